@@ -1,0 +1,79 @@
+// Bundles every program of the application into dist/.
+import { existsSync } from 'node:fs';
+import { cp, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import process from 'node:process';
+import { pathToFileURL } from 'node:url';
+import { ensurePackages, projectRoot } from './prepare.mjs';
+
+/** Programs that Node.js runs, by the name of their file in dist/. */
+const PROGRAMS = {
+  'main/main': 'src/main/app/main.ts',
+  'companions/host-core': 'companions/host-core/main.ts',
+  'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',
+  'companions/service': 'companions/service/main.ts',
+};
+
+/** Scripts that run before a page's own. */
+const BRIDGES = { 'bridge/main-window': 'src/bridge/main-window.ts' };
+
+/** Packages with compiled parts: they stay in node_modules. */
+const NATIVE = ['better-sqlite3'];
+
+/** CommonJS packages inside an ES module still ask for `require`. */
+const REQUIRE = `import { createRequire as $createRequire } from 'node:module';
+const require = $createRequire(import.meta.url);`;
+
+const existing = (entries) =>
+  Object.fromEntries(
+    Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
+  );
+
+export async function build({ production = false } = {}) {
+  const { build: bundle } = await import('esbuild');
+  const common = {
+    absWorkingDir: projectRoot,
+    outdir: 'dist',
+    bundle: true,
+    sourcemap: production ? false : 'linked',
+    minify: production,
+    logLevel: 'warning',
+    define: { 'process.env.NODE_ENV': JSON.stringify(production ? 'production' : 'development') },
+  };
+  await rm(join(projectRoot, 'dist'), { recursive: true, force: true });
+  await Promise.all([
+    bundle({
+      ...common,
+      entryPoints: existing(PROGRAMS),
+      platform: 'node',
+      target: 'node20',
+      format: 'esm',
+      outExtension: { '.js': '.mjs' },
+      external: NATIVE,
+      banner: { js: REQUIRE },
+      define: {},
+    }),
+    bundle({ ...common, entryPoints: existing(BRIDGES), format: 'iife', sourcemap: false }),
+    buildPage(bundle, common),
+  ]);
+}
+
+async function buildPage(bundle, common) {
+  const folder = join(projectRoot, 'src/renderer');
+  if (!existsSync(join(folder, 'main.tsx'))) return;
+  await bundle({
+    ...common,
+    entryPoints: { main: 'src/renderer/main.tsx' },
+    outdir: 'dist/renderer',
+    format: 'esm',
+    splitting: true,
+    target: 'chrome120',
+    loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
+  });
+  await cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html'));
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  ensurePackages();
+  await build({ production: process.argv.includes('--production') });
+}

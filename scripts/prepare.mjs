@@ -1,0 +1,92 @@
+// Brings a fresh machine to the point where the application builds and runs: the packages of the
+// lock file, and a browser to show windows in. Works with Node.js alone.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import process from 'node:process';
+import { fileURLToPath } from 'node:url';
+
+export const projectRoot = fileURLToPath(new URL('..', import.meta.url));
+
+const STAMP = join(projectRoot, 'node_modules', '.installed-lock');
+
+function run(command, args) {
+  const { status, error } = spawnSync(command, args, {
+    cwd: projectRoot,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  return !error && status === 0;
+}
+
+/** Installs the packages of the lock file unless exactly these are there already. */
+export function ensurePackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(projectRoot, 'package-lock.json')))
+    .digest('hex');
+  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
+  console.log('Installing packages…');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund'])) {
+    throw new Error('npm ci failed; its output above says why.');
+  }
+  writeFileSync(STAMP, lock);
+}
+
+const BROWSERS = {
+  linux: [
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+  ],
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap((name) => {
+    const folder = process.env[name];
+    return folder
+      ? [
+          join(folder, 'Google/Chrome/Application/chrome.exe'),
+          join(folder, 'Microsoft/Edge/Application/msedge.exe'),
+        ]
+      : [];
+  }),
+};
+
+function isExecutable(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The browser named by `TESSARY_BROWSER`, one on PATH, or one in its usual place. */
+export function findBrowser() {
+  if (process.env.TESSARY_BROWSER) return process.env.TESSARY_BROWSER;
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return (BROWSERS[process.platform] ?? BROWSERS.linux)
+    .flatMap((name) => (/[\\/]/.test(name) ? [name] : folders.map((folder) => join(folder, name))))
+    .find(isExecutable);
+}
+
+/** Finds the browser; on Debian and as root, installs one that is missing. */
+export function ensureBrowser() {
+  const found = findBrowser();
+  if (found) return found;
+  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+    console.log('Installing Chromium…');
+    run('apt-get', ['update', '-qq']);
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium']);
+    const installed = findBrowser();
+    if (installed) return installed;
+  }
+  throw new Error(
+    'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',
+  );
+}

@@ -1,0 +1,36 @@
+// Everything that must hold before a change lands: the checks, the unit tests, and the tests that
+// start the real programs. Arguments go to the test runner: `npm test -- outbox`.
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import process from 'node:process';
+import { build } from './build.mjs';
+import { check } from './check.mjs';
+import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+
+ensurePackages();
+process.env.TESSARY_BROWSER = ensureBrowser();
+
+const only = process.argv.slice(2);
+const checked = only.length > 0 || (await check());
+await build();
+
+const folder = mkdtempSync(join(tmpdir(), 'tessary-test-'));
+const report = join(folder, 'report.json');
+const { status } = spawnSync(
+  process.execPath,
+  [
+    join(projectRoot, 'node_modules/vitest/vitest.mjs'),
+    'run',
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${report}`,
+    ...only,
+  ],
+  { cwd: projectRoot, stdio: 'inherit' },
+);
+const { numPassedTests = 0, numFailedTests = 0 } = JSON.parse(readFileSync(report, 'utf8'));
+rmSync(folder, { recursive: true, force: true });
+console.log(`${numPassedTests} passed, ${numFailedTests} failed`);
+process.exitCode = checked && status === 0 ? 0 : 1;

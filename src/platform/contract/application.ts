@@ -1,0 +1,97 @@
+import type { Event, Refusable, Unsubscribe } from './events.ts';
+import type { ShellImage } from './images.ts';
+
+export type FolderName =
+  'home' | 'applicationData' | 'userData' | 'desktop' | 'temporary' | 'crashDumps';
+
+/** The running application as the system sees it. */
+export interface Application {
+  /** The name that the system shows. Set it before anything else reads it. */
+  setName(name: string): void;
+  /** A build that was installed, not one that runs from its sources. */
+  readonly isPackaged: boolean;
+  /** Folder of the files that are shipped with the application. */
+  readonly resourcesPath: string;
+  readonly applicationPath: string;
+  readonly executablePath: string;
+  /** How a script is run by this application's own runtime, without a window. */
+  readonly scriptRuntime: { command: string; args: string[]; env: Record<string, string> };
+  /** The system's locale, as the system writes it. */
+  readonly locale: string;
+
+  folder(name: FolderName): string;
+  /** Must be called before `whenReady` settles; the user-data folder also before the lock. */
+  setFolder(name: 'userData' | 'crashDumps', path: string): void;
+  /** Whether the command line holds the switch `--name`, or `--name=…`. */
+  hasSwitch(name: string): boolean;
+  /** Adds a switch for the pages' process. Before ready only. */
+  appendSwitch(name: string, value?: string): void;
+  /** Windows: the id under which the taskbar groups the windows. */
+  setUserModelId(id: string): void;
+
+  /**
+   * Takes the lock of the user-data folder. False when another process of the application holds
+   * it; that one then hears `onSecondStart`.
+   */
+  requestSingleInstanceLock(): boolean;
+  readonly onSecondStart: Event<{ argv: string[] }>;
+
+  readonly isReady: boolean;
+  /** Settles once windows can be opened. */
+  whenReady(): Promise<void>;
+  /** The application was asked to come forward: its dock icon was clicked, say. */
+  readonly onActivate: Event;
+  /** macOS: the application became the active one. */
+  readonly onBecomeActive: Event;
+  /** The last window closed. The application goes on; quitting is up to the listener. */
+  readonly onAllWindowsClosed: Event;
+
+  /** Asks to quit: every `onQuitRequested` listener may refuse. Returns at once. */
+  quit(): void;
+  readonly onQuitRequested: Event<Refusable>;
+  /** Ends the process without asking. */
+  exit(code?: number): void;
+  /** Starts the application again once this process has ended. */
+  relaunch(): void;
+
+  setAboutPanel(about: { name: string; version: string }): void;
+  /** macOS and Linux. False when the system shows no count. */
+  setBadgeCount(count: number): boolean;
+  /** macOS only; absent where there is no dock. */
+  readonly dock?: { setIcon(image: ShellImage): void };
+}
+
+/** Keeps the dumps of crashed processes in the folder "crashDumps". Nothing is sent. */
+export interface CrashReporter {
+  /** Before ready only. */
+  start(options: { productName: string }): void;
+}
+
+/** Keeps the system or the display from going to sleep. */
+export interface PowerBlockers {
+  /** Holds until the returned function is called. */
+  start(kind: 'prevent-display-sleep' | 'prevent-app-suspension'): Unsubscribe;
+}
+
+/** Key combinations that work while another application is in front. */
+export interface GlobalShortcuts {
+  /** False when the system or another application keeps the combination. */
+  register(accelerator: string, handler: () => void): boolean;
+  unregister(accelerator: string): void;
+  unregisterAll(): void;
+}
+
+/** Encrypts with a key that the system keeps for this user. */
+export interface KeyStore {
+  /** False where the system would store the key unprotected. */
+  isAvailable(): boolean;
+  encrypt(text: string): Buffer;
+  /** Fails for bytes that another user or machine encrypted. */
+  decrypt(bytes: Buffer): string;
+}
+
+/** macOS asks the user before an application may listen; elsewhere always granted. */
+export interface MicrophoneAccess {
+  status(): 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown';
+  ask(): Promise<boolean>;
+}

@@ -1,0 +1,148 @@
+import type { Event, Refusable, Unsubscribe } from './events.ts';
+import type { BrowserSession } from './sessions.ts';
+
+export interface PageOptions {
+  /** The script that runs before the page's own; without one the page has no bridge. */
+  bridge?: BridgeScript;
+  /** Texts that the bridge script reads, in this order. */
+  arguments?: string[];
+  /** The default session when absent. */
+  session?: BrowserSession;
+  backgroundThrottling?: boolean;
+}
+
+/**
+ * A bundled script that is given a `BridgeHost` as the variable `bridgeHost`. It runs before every
+ * script of the page, after each load, and alone decides what the page gets to see.
+ */
+export interface BridgeScript {
+  path: string;
+}
+
+/** What a bridge script may use. None of it is in the page's reach unless the script hands it on. */
+export interface BridgeHost {
+  readonly platform: string;
+  readonly arguments: readonly string[];
+  /** Makes `api` a global of the page, frozen. */
+  expose(name: string, api: object): void;
+  /** Asks the main process; rejects only when no handler is registered for the channel. */
+  invoke(channel: string, args: unknown[]): Promise<unknown>;
+  /** One-way to the main process. */
+  send(channel: string, args: unknown[]): void;
+  on(channel: string, listener: (payload: unknown) => void): Unsubscribe;
+  /** The path of a dropped or pasted file; empty when none lies behind it. */
+  pathOfFile(file: unknown): string;
+}
+
+/** A loaded document, from creation to destruction of its window or view. */
+export interface Page {
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  readonly url: string;
+  readonly title: string;
+  readonly isLoading: boolean;
+  readonly mainFrame: Frame;
+  readonly session: BrowserSession;
+
+  /** Settles when the page has loaded; fails when it could not or was cut short. */
+  load(address: string): Promise<void>;
+  /** A file of the application, with a query. */
+  loadFile(path: string, query?: Record<string, string>): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): void;
+  stop(): void;
+  goBack(): void;
+  goForward(): void;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  close(): void;
+
+  /** One payload to the page's listeners of that channel. Lost on a page that is going away. */
+  send(channel: string, payload?: unknown): void;
+  /** Runs a script in the page and answers its value. */
+  evaluate(script: string): Promise<unknown>;
+  /** Carries out an edit in the focused element, as the keyboard would. */
+  edit(command: EditCommand): void;
+  zoomFactor: number;
+  readonly devTools: { readonly isOpen: boolean; open(): void; close(): void };
+  readonly debugger: PageDebugger;
+
+  /**
+   * Decides about every window that the page wants to open: "deny", or "external" to hand the
+   * address to the system. A later handler takes the place of an earlier one; default "deny".
+   */
+  setWindowOpenHandler(handler: (address: string) => 'deny' | 'external'): void;
+
+  /** The page itself, not `load`, wants to go somewhere. */
+  readonly onWillNavigate: Event<Refusable & { url: string; isMainFrame: boolean }>;
+  readonly onNavigationStarted: Event<Navigation>;
+  readonly onRedirected: Event<Navigation>;
+  readonly onNavigated: Event<Navigation>;
+  readonly onLoadStarted: Event;
+  readonly onLoadFinished: Event;
+  readonly onLoadFailed: Event<{
+    code: number;
+    description: string;
+    url: string;
+    isMainFrame: boolean;
+  }>;
+  readonly onTitleChanged: Event<string>;
+  /** A key, before the page sees it. */
+  readonly onKey: Event<Refusable & KeyPress>;
+  /** The process behind the page ended by itself. */
+  readonly onGone: Event<{ reason: string; exitCode: number }>;
+  readonly onDestroyed: Event;
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete';
+
+export interface Navigation {
+  url: string;
+  isMainFrame: boolean;
+  /** The document stays: an anchor, or the history interface. */
+  isInPage: boolean;
+}
+
+export interface KeyPress {
+  type: 'down' | 'up';
+  /** The key's place on the keyboard: "KeyI", "Space", "F12". */
+  code: string;
+  alt: boolean;
+  control: boolean;
+  meta: boolean;
+  shift: boolean;
+}
+
+/** A frame of a page; compare by identity. */
+export interface Frame {
+  readonly url: string;
+}
+
+/** Who sent a request. The page may be gone when the handler runs. */
+export interface RequestSender {
+  readonly page: Page;
+  /** Nothing when the frame is gone. */
+  readonly frame: Frame | undefined;
+}
+
+/** Requests from pages. Arguments and answers are copies: plain data and byte arrays. */
+export interface PageRequests {
+  /** One handler a channel. What it throws reaches the page as an error with the message only. */
+  handle(
+    channel: string,
+    handler: (sender: RequestSender, ...args: unknown[]) => unknown,
+  ): Unsubscribe;
+  /** Messages without an answer, in the order in which the page sent them. */
+  listen(
+    channel: string,
+    listener: (sender: RequestSender, ...args: unknown[]) => void,
+  ): Unsubscribe;
+}
+
+/** The browser's debugging protocol, for one page. */
+export interface PageDebugger {
+  readonly isAttached: boolean;
+  attach(): Promise<void>;
+  detach(): void;
+  send(method: string, params?: object): Promise<unknown>;
+  readonly onMessage: Event<{ method: string; params: unknown }>;
+}

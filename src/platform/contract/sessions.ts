@@ -1,0 +1,28 @@
+/** Cookies, storage, cache, permissions and proxy that some pages share. */
+export interface BrowserSession {
+  /** "persist:…" for one that is kept on disk; empty for the default session. */
+  readonly partition: string;
+  /** Called for every request; false cancels it. A new filter takes the place of the old one. */
+  setRequestFilter(filter: ((url: string) => boolean) | null): void;
+  /** Whether a page may use a device or a service. Refused without a handler. */
+  setPermissionHandler(
+    handler: ((request: { permission: string; origin: string }) => boolean) | null,
+  ): void;
+  /** Downloads are let through to the user's folder unless this says no. */
+  setDownloadHandler(handler: ((url: string) => boolean) | null): void;
+  setProxy(proxy: ProxyRules): Promise<void>;
+  /** "DIRECT", or "PROXY host:port; DIRECT" and the like. */
+  resolveProxy(url: string): Promise<string>;
+  /** A request that goes out as the session's pages do. Redirects are answered when "manual". */
+  fetch(url: string, init?: RequestInit): Promise<Response>;
+  clearStorage(): Promise<void>;
+}
+
+export type ProxyRules =
+  { mode: 'system' | 'direct' } | { mode: 'custom'; rules: string; bypass?: string };
+
+export interface BrowserSessions {
+  readonly default: BrowserSession;
+  /** The same session for the same partition. */
+  of(partition: string): BrowserSession;
+}

@@ -1,0 +1,47 @@
+/** Who the application is, and the closed lists of what a page may ask its window to do. */
+
+export const APP_NAME = 'Tessary';
+export const APP_VERSION = '0.25.2';
+export const APP_ID = 'com.tessary.desktop';
+
+/** Version of the contract between the main process, its children and the page. */
+export const PROTOCOL_VERSION = 11;
+
+/** The page learns the application's language from this argument of its window. */
+export const LOCALE_ARGUMENT = '--wexa-desktop-locale=';
+
+export const APP_MENU_COMMANDS = [
+  'newTask',
+  'openProject',
+  'openSettings',
+  'openSearch',
+  'openCommandPalette',
+  'toggleSidebar',
+  'openHelp',
+  'openLogs',
+  'checkForUpdates',
+] as const;
+export type AppMenuCommand = (typeof APP_MENU_COMMANDS)[number];
+
+export const NATIVE_MENU_ACTIONS = [
+  'undo',
+  'redo',
+  'cut',
+  'copy',
+  'paste',
+  'selectAll',
+  'reload',
+  'zoomIn',
+  'zoomOut',
+  'resetZoom',
+  'toggleFullScreen',
+  'minimize',
+  'toggleMaximize',
+  'close',
+  'restoreMainWindow',
+  'toggleMainWindow',
+] as const;
+export type NativeMenuAction = (typeof NATIVE_MENU_ACTIONS)[number];
+
+export const WINDOW_CONTROL_ACTIONS = ['getState', 'minimize', 'toggleMaximize', 'close'] as const;
+export type WindowControlAction = (typeof WINDOW_CONTROL_ACTIONS)[number];

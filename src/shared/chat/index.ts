@@ -1,0 +1,5 @@
+export * from './events.ts';
+export { applyMessageUpdate } from './message-update.ts';
+export * from './modes.ts';
+export type * from './prompts.ts';
+export type * from './records.ts';

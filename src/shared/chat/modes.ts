@@ -1,0 +1,52 @@
+/** What a session's agent is meant to do: act, write a plan first, or propose a goal. */
+export type SessionMode = 'agent' | 'plan' | 'goal';
+
+/** The two things that a planning session submits for approval. */
+export type ProposalKind = 'plan' | 'goal';
+
+/** What the agent may do without asking, from the least to the most. */
+export const PERMISSION_MODES = ['ask', 'accept-edits', 'auto'] as const;
+export type PermissionMode = (typeof PERMISSION_MODES)[number];
+
+/** How much a model thinks, in rising order. "off" and "none" are two different levels. */
+export const THINKING_LEVELS = [
+  'off',
+  'none',
+  'minimal',
+  'low',
+  'medium',
+  'high',
+  'xhigh',
+  'max',
+  'ultra',
+] as const;
+export type ThinkingLevel = (typeof THINKING_LEVELS)[number];
+
+/** "omit" sends the model no thinking setting at all. */
+export const SESSION_THINKING_LEVELS = [...THINKING_LEVELS, 'omit'] as const;
+export type SessionThinkingLevel = (typeof SESSION_THINKING_LEVELS)[number];
+export const SUBAGENT_THINKING_LEVELS = SESSION_THINKING_LEVELS;
+
+/** Stored sessions may still say "chat", the older name of "plan". */
+export function normalizeMode(value: unknown, fallback: SessionMode = 'agent'): SessionMode {
+  if (value === 'agent' || value === 'goal') return value;
+  return value === 'plan' || value === 'chat' ? 'plan' : fallback;
+}
+
+export function normalizeProposalKind(
+  value: unknown,
+  fallback: ProposalKind = 'plan',
+): ProposalKind {
+  return value === 'goal' || value === 'plan' ? value : fallback;
+}
+
+export function isGlobalPermissionMode(value: unknown): value is PermissionMode {
+  return PERMISSION_MODES.includes(value as PermissionMode);
+}
+
+export function normalizeGlobalPermissionMode(
+  value: unknown,
+  fallback: PermissionMode = 'ask',
+): PermissionMode {
+  return isGlobalPermissionMode(value) ? value : fallback;
+}

@@ -1,0 +1,196 @@
+import type { AppError } from '#shared/errors';
+import type { PermissionMode, ProposalKind, SessionMode, SessionThinkingLevel } from './modes.ts';
+
+/** A session as host-core keeps it. */
+export interface SessionRecord {
+  id: string;
+  title: string;
+  projectId?: string;
+  /** Blank means that the session has no project. */
+  projectPath?: string;
+  mode: SessionMode;
+  permissionMode: PermissionMode;
+  planningState: PlanningState;
+  providerId?: string;
+  modelId?: string;
+  thinkingLevel?: SessionThinkingLevel;
+  createdAt: string;
+  updatedAt: string;
+  /** "desktop" for host-core's own sessions, "wexa-native" for those of the agent runtime. */
+  source?: string;
+}
+
+export type PlanningState = 'inactive' | 'planning' | 'awaiting_approval';
+
+/** One page of a session's transcript, with what lies around it. */
+export interface SessionWindow extends SessionRecord {
+  /** Oldest first. */
+  messages: TranscriptMessage[];
+  messageCount: number;
+  /** Position of the first message of this page in the whole transcript. */
+  messageStart: number;
+  messageEnd: number;
+  hasMoreBefore: boolean;
+  hasMoreAfter: boolean;
+  /** True when long texts were cut to the `contentLimit` of the read. */
+  contentLimited?: boolean;
+  navigationParent?: { id: string; title: string };
+  /** The latest compaction of the session's context, and all of them. */
+  compaction?: CompactionMark;
+  compactions?: CompactionMark[];
+}
+
+/** Which part of a transcript to read; without any of these the whole. */
+export interface SessionWindowRequest {
+  id: string;
+  /** At most so many messages: the newest, or those next to the named one. */
+  messageLimit?: number;
+  /** Cut texts longer than this many characters. */
+  contentLimit?: number;
+  /** The messages before this position. */
+  messageBefore?: number;
+  /** The messages around the one with this id. */
+  messageAround?: string;
+}
+
+/** The record of one compaction: everything up to `throughMessageId` is now the summary. */
+export interface CompactionMark {
+  id: string;
+  throughMessageId?: string;
+  generation?: number;
+  summary?: string;
+  summaryTokens?: number;
+  /** How many messages the summary replaces. */
+  summarized?: number;
+  /** True when older messages were dropped because no summary could be made. */
+  fallback?: boolean;
+  createdAt?: string;
+}
+
+export interface TokenUsage {
+  inputTokens: number;
+  outputTokens: number;
+  totalTokens: number;
+  cacheReadTokens?: number;
+  cacheWriteTokens?: number;
+  reasoningTokens?: number;
+}
+
+export interface MessageAttachment {
+  kind: 'image' | 'file';
+  name: string;
+  /** "attachments/<sha256>" for an image, the given path for a file; both can be sent again. */
+  ref: string;
+  mimeType?: string;
+  size?: number;
+}
+
+/** Where a skill is named in a prompt: offsets in UTF-16 units, `end` exclusive. */
+export interface SkillMention {
+  start: number;
+  end: number;
+  id: string;
+}
+
+/** The session that a delivered prompt came from. */
+export interface CollaborationOrigin {
+  messageId: string;
+  sourceSessionId: string;
+  sourceTitle: string;
+  targetSessionId: string;
+  kind: string;
+  replyToMessageId?: string;
+}
+
+/** One row of a transcript. The groups after `agentName` belong to one role each. */
+export interface TranscriptMessage {
+  /** Unique within the session; a tool row carries its tool call id. */
+  id: string;
+  role: 'user' | 'assistant' | 'tool';
+  content: string;
+  createdAt: string;
+  status: 'streaming' | 'complete' | 'error' | 'aborted';
+  turnId?: string;
+  /** On rows of a subagent: the tool call that runs it, and its name. */
+  parentToolCallId?: string;
+  agentName?: string;
+
+  attachments?: MessageAttachment[];
+  /** The text as typed, when `content` is its expansion. */
+  command?: string;
+  skillMentions?: SkillMention[];
+  sessionMessage?: CollaborationOrigin;
+  /** The message was put into a turn that already ran. */
+  steering?: true;
+  revisionRootId?: string;
+  revisionCount?: number;
+  activeRevision?: number;
+
+  thinking?: string;
+  providerId?: string;
+  modelId?: string;
+  usage?: TokenUsage;
+  error?: AppError;
+  hostedSearch?: unknown;
+  responseDurationMs?: number;
+  responseOutputTokens?: number;
+
+  toolCallId?: string;
+  toolName?: string;
+  toolArgs?: unknown;
+  toolStatus?: 'running' | 'success' | 'error' | 'denied';
+  toolResult?: unknown;
+  toolUsage?: TokenUsage;
+  toolCompletedAt?: string;
+  toolDurationMs?: number;
+  isError?: boolean;
+}
+
+/** Says which of several versions of a prompt the transcript now shows. */
+export interface TranscriptRevision {
+  rootUserId: string;
+  revisionCount: number;
+  activeRevision: number;
+}
+
+/** A plan or goal that waits for, or has had, the user's answer. */
+export interface PlanProposal {
+  id: string;
+  sessionId: string;
+  turnId: string;
+  toolCallId: string;
+  kind: ProposalKind;
+  status: 'pending' | 'approved' | 'rejected' | 'expired' | 'interrupted';
+  title: string;
+  question: string;
+  /** The whole text, as the agent wrote it. */
+  plan: string;
+  artifact: PlanArtifact;
+  version: number;
+  createdAt: string;
+  updatedAt: string;
+  expiresAt?: string;
+  executionId?: string;
+  executionState?: PlanExecution['state'];
+}
+
+/** The file that holds a proposal's text. */
+export interface PlanArtifact {
+  relativePath: string;
+  sha256: string;
+  sizeBytes: number;
+}
+
+/** An approved proposal on its way through the agent. */
+export interface PlanExecution {
+  id: string;
+  proposalId: string;
+  sessionId: string;
+  kind: ProposalKind;
+  plan: string;
+  title: string;
+  question: string;
+  artifact: PlanArtifact;
+  targetPermissionMode: PermissionMode;
+  state: 'queued' | 'running' | 'completed' | 'interrupted';
+}

@@ -1,0 +1,48 @@
+import { record } from '#shared/values';
+
+/** Why something failed, as the page learns it. */
+export interface AppError {
+  code: string;
+  message: string;
+  /** True when the same request may succeed later. */
+  retriable?: boolean;
+  /** Whatever the raiser attached to the failure. */
+  details?: unknown;
+}
+
+/**
+ * A failure with a stable code. Callers compare `errorCode`, never the message; `data` travels
+ * with the error to whoever shows it, and its `retriable: true` says that the same request may
+ * succeed later.
+ */
+export class CodedError extends Error {
+  /** The number of a JSON-RPC error, on errors that came from or go to a child process. */
+  code?: number;
+
+  constructor(
+    readonly errorCode: string | undefined,
+    message: string,
+    readonly data?: unknown,
+  ) {
+    super(message);
+    this.name = 'CodedError';
+  }
+}
+
+/** The code of an error or of a JSON-RPC error object: the one inside `data` wins. */
+export function stableCode(error: unknown): string | undefined {
+  const fields = record(error);
+  const inner = record(fields?.data)?.errorCode;
+  if (typeof inner === 'string') return inner;
+  return typeof fields?.errorCode === 'string' ? fields.errorCode : undefined;
+}
+
+/** What went wrong, in the words of whoever raised it. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** `messageOf`, short enough for a list or a dialog. */
+export function describeError(error: unknown): string {
+  return messageOf(error).slice(0, 300);
+}

@@ -1,0 +1,6 @@
+/** What host-core answers and tells: the contract between the desktop and its store. */
+export type * from './collaboration-methods.ts';
+export type * from './methods.ts';
+export type * from './notifications.ts';
+export type * from './session-methods.ts';
+export type * from './tools.ts';

@@ -1,0 +1,193 @@
+import type { PermissionDecision, ToolPermissionRequest } from '#shared/chat';
+import type { ModelBinding, ProviderRow } from '#shared/models';
+import type { AppSettings } from '#shared/settings';
+import type { CommandShellCatalog } from '#shared/shells';
+import type { CollaborationMethods } from './collaboration-methods.ts';
+import type { NotificationRecord, PlanMethods, SessionMethods } from './session-methods.ts';
+import type { ToolMethods } from './tools.ts';
+
+interface AppMethods {
+  /** The first call. Fails with "PROTOCOL_MISMATCH" for another version. */
+  'app.handshake': (params: { protocolVersion: number }) => {
+    ok: boolean;
+    protocolVersion: number;
+  };
+  'app.health': () => { ok: boolean };
+  'app.getVersion': () => { version: string; protocolVersion: number };
+  'app.getOnboarding': () => Onboarding;
+  'settings.get': () => AppSettings;
+  /** Changes only the members that are given, and answers all. */
+  'settings.set': (params: Partial<AppSettings>) => AppSettings;
+  'commandShells.list': () => CommandShellCatalog;
+}
+
+export interface Onboarding {
+  showChecklist: boolean;
+  steps: { id: string; title: string; done: boolean; action?: string }[];
+}
+
+interface WorkspaceMethods {
+  'workspace.get': () => { workspace?: Workspace };
+  'workspace.set': (params: { path: string }) => { workspace: Workspace };
+  'workspace.clear': () => { ok: boolean };
+  'projects.list': () => { projects: { path: string; name: string }[] };
+  'projects.create': (params: { path: string; pluginId?: string }) => {
+    project: { id: number; path: string; name: string };
+  };
+  /** Takes the project and its sessions out of the store; its folder stays. */
+  'projects.remove': (params: { path: string }) => { removed: boolean; sessionsRemoved: number };
+  'project.groups.list': () => { groups: ProjectGroup[] };
+  'project.group.create': (params: { name: string; folders: string[] }) => { group: ProjectGroup };
+  'project.group.update': (params: { groupId: string; name: string; folders: string[] }) => {
+    group: ProjectGroup;
+  };
+  'project.group.rename': (params: { groupId: string; name: string }) => { group: ProjectGroup };
+  /** What the group of a folder adds to a prompt; nothing for a folder without a group. */
+  'project.group.context': (params: { path: string }) => {
+    context?: { roots: { path: string }[]; instructions?: string; memory?: ProjectMemory };
+  };
+  'project.group.memory.get': (params: { groupId: string }) => { memory?: ProjectMemory };
+  'project.group.memory.set': (params: { groupId: string; entries: string[] }) => {
+    memory: ProjectMemory;
+  };
+  'project.group.instructions.get': (params: { groupId: string }) => { content: string };
+  'project.group.instructions.set': (params: { groupId: string; content: string }) => {
+    content: string;
+  };
+  'project.memory.get': (params: { path: string }) => { memory?: ProjectMemory };
+  'project.memory.set': (params: { path: string; entries?: string[]; content?: string }) => {
+    memory: ProjectMemory;
+  };
+}
+
+export interface Workspace {
+  path: string;
+  name: string;
+  branch?: string;
+}
+
+export interface ProjectGroup {
+  id: string;
+  name: string;
+  primaryPath: string;
+  roots: { path: string; name: string; position: number }[];
+}
+
+/** Notes that the agent keeps about a project: one line an entry. */
+export interface ProjectMemory {
+  entries: string[];
+  content: string;
+}
+
+/** A provider as it is created or changed. `secretValue` is stored encrypted and never read back. */
+export interface ProviderInput {
+  name: string;
+  vendorKey: string;
+  type?: string;
+  protocol?: string;
+  baseUrl: string;
+  authKind: string;
+  apiStyle: string;
+  headers?: Record<string, string>;
+  models: ModelBinding[];
+  defaultModelId?: string;
+  secretValue?: string;
+  enabled?: boolean;
+  supportsReasoning?: boolean;
+}
+
+interface ProviderMethods {
+  'providers.list': (params?: { includeDisabled?: boolean }) => { providers: ProviderRow[] };
+  'providers.get': (params: { id: string }) => { provider?: ProviderRow };
+  'providers.create': (params: ProviderInput) => { provider: ProviderRow };
+  'providers.update': (params: { id: string } & Partial<ProviderInput>) => {
+    provider: ProviderRow;
+  };
+  'providers.delete': (params: { id: string }) => { ok: boolean };
+  'providers.reorder': (params: { ids: string[] }) => { providers: ProviderRow[] };
+  'providers.getSecret': (params: { id: string }) => { value: string | null };
+  /** An empty value takes the secret away. */
+  'providers.setSecret': (params: { id: string; value: string }) => { provider: ProviderRow };
+  'providers.getCachedModels': (params: { id: string }) => { models: unknown[] };
+  'providers.setCachedModels': (params: { id: string; models: unknown[] }) => { ok: boolean };
+  'secrets.set': (params: { secretRef: string; value: string }) => { ok: boolean };
+  'secrets.has': (params: { secretRef: string }) => { has: boolean };
+  'secrets.delete': (params: { secretRef: string }) => { ok: boolean };
+  'secrets.getForRuntime': (params: { secretRef: string }) => { value: string | null };
+}
+
+interface InboxMethods {
+  /** Newest first; `unreadCount` counts all, also beyond the limit. */
+  'notification.list': (params?: { limit?: number }) => {
+    notifications: NotificationRecord[];
+    unreadCount: number;
+  };
+  'notification.markRead': (params: { id: string }) => { ok: boolean };
+  'notification.markAllRead': () => { ok: boolean };
+  'notification.clear': () => { ok: boolean };
+  'permissions.pending': (params?: { sessionId?: string }) => { requests: ToolPermissionRequest[] };
+  'permissions.resolve': (params: { requestId: string; decision: PermissionDecision }) => {
+    ok: boolean;
+  };
+}
+
+/** A task that runs by itself. Weekdays count from 0, a Monday. */
+export interface ScheduledTask {
+  id: string;
+  title: string;
+  prompt: string;
+  cadence: 'manual' | 'hourly' | 'daily' | 'weekly';
+  schedule: { hour: number; minute: number; weekday: number; weekdays?: number[] } | null;
+  enabled: boolean;
+  nextRunAt?: string;
+  workspacePath?: string;
+  permissionMode?: string;
+  providerId?: string;
+  modelId?: string;
+  thinkingLevel?: string;
+}
+
+export type ScheduledTaskInput = Partial<Omit<ScheduledTask, 'id' | 'nextRunAt'>>;
+
+export interface ScheduledRun {
+  id: string;
+  taskId: string;
+  status: 'running' | 'completed' | 'aborted' | 'error';
+  startedAt: string;
+  finishedAt?: string;
+  errorCode?: string;
+  sessionId?: string;
+}
+
+interface ScheduledMethods {
+  'scheduled.list': () => { tasks: ScheduledTask[] };
+  'scheduled.create': (params: ScheduledTaskInput) => { task: ScheduledTask };
+  'scheduled.update': (params: { id: string } & ScheduledTaskInput) => { task: ScheduledTask };
+  'scheduled.delete': (params: { id: string }) => { ok: boolean };
+  /** The enabled tasks whose time has come. */
+  'scheduled.due': () => { ids: string[] };
+  /** Opens a run in a session of its own and sets the task's next time. */
+  'scheduled.run': (params: { id: string; automatic?: boolean }) => {
+    sessionId: string;
+    runId: string;
+    prompt: string;
+  };
+  'scheduled.finishRun': (params: { runId: string; status: string; errorCode?: string }) => {
+    ok: boolean;
+  };
+  /** Newest first. */
+  'scheduled.listRuns': (params?: { limit?: number }) => { runs: ScheduledRun[] };
+  'scheduled.import': (params: { tasks: unknown[] }) => { imported: number };
+}
+
+/** Every request that host-core answers: its parameters and its result. */
+export interface HostMethods
+  extends AppMethods,
+    WorkspaceMethods,
+    ProviderMethods,
+    InboxMethods,
+    ScheduledMethods,
+    SessionMethods,
+    PlanMethods,
+    CollaborationMethods,
+    ToolMethods {}

@@ -1,0 +1,39 @@
+import type {
+  PlanExecution,
+  PlanningState,
+  PlanProposal,
+  SessionMode,
+  ToolPermissionRequest,
+} from '#shared/chat';
+
+/** What host-core tells the main process unasked. */
+export interface HostNotifications {
+  'permissions.request': ToolPermissionRequest;
+  /** A tool that the desktop runs; answered with "plugins.resolveExecution". */
+  'plugins.execute': {
+    executionId: string;
+    toolName: string;
+    args: unknown;
+    sessionId?: string;
+    turnId?: string;
+    toolCallId?: string;
+    mode?: SessionMode;
+  };
+  'plans.changed': PlanChange;
+  'plugin.installProgress': Record<string, unknown>;
+  'keyboard.shortcut': { binding: string };
+  'configSync.changed': Record<string, unknown>;
+  'configSync.progress': Record<string, unknown>;
+}
+
+export interface PlanChange {
+  sessionId: string;
+  state: PlanningState;
+  kind?: string;
+  proposalId?: string;
+  proposal?: PlanProposal;
+  action?: 'approve' | 'reject';
+  executionId?: string;
+  executionState?: PlanExecution['state'];
+  execution?: PlanExecution;
+}

@@ -1,0 +1,227 @@
+import type {
+  CompactionMark,
+  PermissionMode,
+  PlanExecution,
+  PlanningState,
+  PlanProposal,
+  PromptAttachment,
+  ProposalKind,
+  SessionMode,
+  SessionRecord,
+  SessionThinkingLevel,
+  SessionWindow,
+  SessionWindowRequest,
+  TokenUsage,
+  TranscriptMessage,
+  TranscriptRevision,
+} from '#shared/chat';
+
+/** How a turn ended. */
+export type TurnStatus = 'completed' | 'aborted' | 'error';
+
+export interface SessionMethods {
+  'session.list': () => { sessions: SessionRecord[] };
+  /** Answers no session for an id that it does not know. */
+  'session.get': (params: SessionWindowRequest) => { session?: SessionWindow };
+  'session.create': (params: {
+    title?: string;
+    mode?: SessionMode;
+    thinkingLevel?: SessionThinkingLevel;
+    permissionMode?: PermissionMode;
+    providerId?: string;
+    modelId?: string;
+    projectPath?: string;
+  }) => { session: SessionRecord };
+  /** Copies a session up to and with the named message. "CONFLICT" while it runs. */
+  'session.fork': (params: { sessionId: string; title?: string; throughMessageId?: string }) => {
+    session: SessionWindow;
+  };
+  'session.delete': (params: { id: string }) => { ok: boolean };
+  'session.rename': (params: { id: string; title: string }) => { ok: boolean };
+  /** "CONFLICT" while the session runs. */
+  'session.moveProject': (params: { sessionId: string; projectPath: string | null }) => {
+    session: SessionRecord;
+  };
+  'session.configure': (params: {
+    id: string;
+    mode?: SessionMode;
+    providerId?: string;
+    modelId?: string;
+    thinkingLevel?: SessionThinkingLevel;
+    permissionMode?: PermissionMode;
+  }) => { session: SessionRecord };
+  'session.getScratchPath': (params: { sessionId: string }) => { path: string };
+  /** `imported` is false when a session of that id is stored already. */
+  'session.import': (params: {
+    session: Partial<SessionRecord> & { id: string; title: string };
+    messages: TranscriptMessage[];
+  }) => { imported: boolean };
+
+  /** Opens a turn. The answered id is the turn's only identity from then on. */
+  'session.beginTurn': (params: {
+    sessionId: string;
+    providerId: string;
+    modelId: string;
+    sessionMessageId?: string;
+  }) => { turnId: string };
+  'session.endTurn': (params: {
+    turnId: string;
+    status: TurnStatus;
+    errorCode?: string;
+    createNotification?: boolean;
+    usage?: TokenUsage;
+    /** Put the last snapshot of an unfinished reply into the transcript. */
+    recoverInflight?: boolean;
+  }) => { notification?: NotificationRecord; recovered?: TranscriptMessage };
+  /** Stores a message once; a second one of the same id fails with the store's own words. */
+  'session.appendMessage': (params: {
+    sessionId: string;
+    message: TranscriptMessage;
+    turnId?: string;
+  }) => { ok: boolean };
+  'session.appendCompaction': (params: { sessionId: string; compaction: CompactionMark }) => {
+    compaction: CompactionMark;
+  };
+  /** Keeps the newest state of a reply that still streams. */
+  'session.saveInflightMessage': (params: {
+    sessionId: string;
+    turnId: string;
+    message: TranscriptMessage;
+  }) => { ok: boolean };
+  /** Closes the turns that a crash left open and stores what their replies had so far. */
+  'session.recoverInflightMessages': () => { recovered: number };
+
+  'session.replaceMessages': (params: { sessionId: string; messages: TranscriptMessage[] }) => {
+    ok: boolean;
+  };
+  /** Cuts the transcript; with a message id, also files what was cut as a revision of it. */
+  'session.truncateFrom': (
+    params: { sessionId: string } & ({ fromMessageId: string } | { truncateBefore: number }),
+  ) => { revision?: TranscriptRevision };
+  'session.saveRevision': (params: {
+    sessionId: string;
+    rootUserId: string;
+    messages: TranscriptMessage[];
+    makeActive?: boolean;
+  }) => TranscriptRevision;
+  /** Files the messages that now stand behind the session's regenerated prompt. */
+  'session.saveActiveRevision': (params: { sessionId: string }) => {
+    saved?: { root?: TranscriptMessage };
+  };
+  'session.listRevisions': (params: { sessionId: string; rootUserId: string }) => {
+    revisions: { index: number; messageCount: number; createdAt: string; active: boolean }[];
+  };
+  'session.activateRevision': (params: {
+    sessionId: string;
+    rootUserId: string;
+    revisionIndex: number;
+    /** The messages before the root as the caller knows them. */
+    prefix?: TranscriptMessage[];
+  }) => { messages: TranscriptMessage[] };
+
+  'session.queueList': (params?: { sessionId?: string }) => { entries: QueueRecord[] };
+  'session.queuePush': (params: Omit<QueueRecord, 'priority' | 'createdAt'>) => {
+    entry: QueueRecord;
+  };
+  'session.queueRemove': (params: { id: string }) => { removed: boolean };
+  'session.queuePrioritize': (params: { id: string }) => { entry?: QueueRecord };
+  'session.queueReorder': (params: { id: string; direction: 'up' | 'down' }) => { moved: boolean };
+
+  /** Newest first, in pages; `nextOffset` is null on the last one. */
+  'search.sessions': (params: { query: string; offset?: number; limit?: number }) => {
+    hits: SessionSearchHit[];
+    nextOffset: number | null;
+  };
+  'search.context': (params: { sessionId: string; messageId: string; radius?: number }) => {
+    messages: TranscriptMessage[];
+  };
+}
+
+/** A prompt that waits in a session's queue. */
+export interface QueueRecord {
+  id: string;
+  sessionId: string;
+  /** Who asked: opaque to host-core. */
+  principal: unknown;
+  idempotencyKey?: string;
+  inputHash: string;
+  content: string;
+  sessionMessageId?: string;
+  attachments?: PromptAttachment[];
+  permissionMode?: PermissionMode;
+  /** Set on prompts that were moved to the front, in the order of the moves. */
+  priority?: number;
+  createdAt: string;
+}
+
+export interface SessionSearchHit {
+  session: Pick<SessionRecord, 'id' | 'title' | 'projectPath' | 'updatedAt'> & {
+    archived?: boolean;
+  };
+  projectName?: string;
+  /** True when title or project matched, not only the messages. */
+  metadataMatch?: boolean;
+  messageCount?: number;
+  matches: { messageId: string; role: string; createdAt: string; snippet: string }[];
+}
+
+/** One entry of the inbox: a task that ended while nobody looked. */
+export interface NotificationRecord {
+  id: string;
+  kind: 'task.completed' | 'task.failed';
+  sessionId: string;
+  sessionTitle?: string;
+  turnId?: string;
+  errorCode?: string;
+  createdAt: string;
+  /** Absent while unread. */
+  readAt?: string;
+}
+
+export interface PlanMethods {
+  /** Puts the session into planning; fails with the codes of the "PLAN_" family. */
+  'plans.enter': (params: { sessionId: string; kind?: ProposalKind; turnId?: string }) => {
+    state: PlanningState;
+    kind: ProposalKind;
+  };
+  /** Stores the proposal's text as a file of the project and waits for no answer. */
+  'plans.submit': (params: {
+    sessionId: string;
+    turnId: string;
+    toolCallId: string;
+    kind: ProposalKind;
+    title: string;
+    question: string;
+    plan: string;
+  }) => { proposal: PlanProposal; state: PlanningState };
+  'plans.pending': (params?: { sessionId?: string }) => {
+    plans: PlanProposal[];
+    state?: PlanningState;
+    kind?: ProposalKind;
+  };
+  'plans.resolve': (params: {
+    proposalId: string;
+    sessionId: string;
+    turnId: string;
+    toolCallId: string;
+    action: 'approve' | 'reject';
+    version?: number;
+    targetPermissionMode?: PermissionMode;
+  }) => {
+    state: PlanningState;
+    proposal: PlanProposal;
+    action: 'approve' | 'reject';
+    targetPermissionMode?: PermissionMode;
+    execution?: PlanExecution;
+  };
+  /** Withdraws the session's pending proposal and leaves planning. */
+  'plans.abort': (params: { sessionId: string }) => { state: PlanningState };
+  'plans.queuedExecutions': () => { executions: PlanExecution[] };
+  /** Fails with "PLAN_EXECUTION_ALREADY_CLAIMED" when another turn took it. */
+  'plans.claimExecution': (params: { executionId: string }) => { execution: PlanExecution };
+  'plans.finishExecution': (params: {
+    executionId: string;
+    status: 'completed' | 'interrupted';
+    errorCode?: string;
+  }) => { execution?: PlanExecution };
+}

@@ -1,0 +1,96 @@
+import type { PermissionMode, SessionMode } from '#shared/chat';
+
+/** A tool as the model is told of it. */
+export interface ToolDefinition {
+  name: string;
+  description: string;
+  /** JSON schema of the arguments. */
+  parameters: Record<string, unknown>;
+  risk: 'low' | 'medium' | 'high';
+}
+
+export interface ToolCall {
+  sessionId: string;
+  toolCallId: string;
+  toolName: string;
+  args: unknown;
+  turnId?: string;
+  mode?: SessionMode;
+  /** What may be done without asking during this turn, when it is less than the session allows. */
+  permissionMode?: PermissionMode;
+  /** Limit of the run itself, without the wait for a permission. */
+  timeoutMs?: number;
+  commandShell?: string;
+}
+
+/** What a tool call came to. A refusal or a failure is a result too, never an error. */
+export interface ToolResult {
+  ok: boolean;
+  isError: boolean;
+  /** What the model reads. */
+  content: string;
+  errorCode?: string;
+  /** What the transcript shows; its members depend on the tool. */
+  details?: ToolResultDetails;
+}
+
+/** Members that the transcript knows, whichever tool sets them. */
+export interface ToolResultDetails {
+  path?: string;
+  /** Which folder `path` belongs to. */
+  root?: 'workspace' | 'scratch' | 'outside';
+  content?: string;
+  /** Of a read: the first line, counted from 0, and how many were read. */
+  offset?: number;
+  lineCount?: number;
+  files?: string[];
+  matches?: { path: string; line: number; text: string }[] | string[];
+  count?: number;
+  replacements?: number;
+  warnings?: string[];
+  stdout?: string;
+  stderr?: string;
+  exitCode?: number | null;
+  bytes?: number;
+  fileBytes?: number;
+  truncated?: boolean;
+  notice?: string;
+  error?: string;
+  code?: string;
+  review?: WorkspaceChangeReview;
+}
+
+/** What one call changed in a file of the project, and whether that can be taken back. */
+export interface WorkspaceChangeReview {
+  version: 1;
+  snapshotId: string;
+  /** The tool row that shows the change. */
+  messageId: string;
+  path: string;
+  operation: 'write' | 'edit' | 'delete';
+  status: 'added' | 'modified' | 'deleted';
+  state: 'active' | 'rolledBack';
+  additions: number;
+  deletions: number;
+  hunks: DiffHunk[];
+  binary?: true;
+  truncated?: true;
+  reversible: boolean;
+}
+
+export interface DiffHunk {
+  header: string;
+  lines: { type: 'add' | 'del' | 'context'; text: string }[];
+}
+
+export interface ToolMethods {
+  'tools.list': (params?: { sessionId?: string; mode?: SessionMode }) => {
+    tools: ToolDefinition[];
+  };
+  /** Asks for the user's permission where the session requires it, then runs the tool. */
+  'tools.execute': (params: ToolCall) => ToolResult;
+  'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
+  'review.rollback': (params: { sessionId: string; snapshotId: string }) => {
+    status: 'rolledBack' | 'alreadyRolledBack' | 'conflict' | 'unavailable';
+  };
+}

@@ -1,0 +1,45 @@
+import type { AppPushes, AppRequests } from './areas/app.ts';
+import type { ChatPushes, ChatRequests } from './areas/chat.ts';
+import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
+import type { IPC, PushKey, RequestKey } from './channels.ts';
+import type { IpcResult } from './envelope.ts';
+
+/**
+ * What each request takes and answers, by its key in the channel table. An area adds its requests
+ * in a file of its own under `areas/`; a channel that no area describes yet cannot be called.
+ */
+export interface RequestContract extends AppRequests, ChatRequests, SessionRequests {}
+
+/** The one payload of each push. */
+export interface PushContract extends AppPushes, ChatPushes, SessionPushes {}
+
+export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;
+export type RequestAnswer<Key extends keyof RequestContract> = ReturnType<RequestContract[Key]>;
+
+type Requests = {
+  [Key in keyof RequestContract & RequestKey as (typeof IPC.invoke)[Key]]: RequestContract[Key];
+};
+type Pushes = {
+  [Key in keyof PushContract & PushKey as (typeof IPC.event)[Key]]: PushContract[Key];
+};
+
+/** The object `wexaDesktop` that the window bridge gives the page. */
+export interface WexaDesktop {
+  readonly channels: typeof IPC;
+  /** "darwin", "win32" or "linux". */
+  readonly platform: string;
+  /** The application's language; nothing when the window was not told. */
+  readonly locale: string | undefined;
+  /** Never rejects for a failed request, only for a channel outside the table. */
+  invoke<Channel extends keyof Requests>(
+    channel: Channel,
+    ...args: Parameters<Requests[Channel]>
+  ): Promise<IpcResult<ReturnType<Requests[Channel]>>>;
+  /** Calls `listener` with every payload until the returned function is called. */
+  on<Channel extends keyof Pushes>(
+    channel: Channel,
+    listener: (payload: Pushes[Channel]) => void,
+  ): () => void;
+  /** The path of a file that was dropped or pasted; null when none lies behind it. */
+  getDroppedFilePath(file: unknown): string | null;
+}

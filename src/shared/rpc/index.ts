@@ -1,0 +1,3 @@
+export type * from './call.ts';
+export * from './lines.ts';
+export * from './timeouts.ts';

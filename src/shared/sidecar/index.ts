@@ -1,0 +1,3 @@
+/** What the agent sidecar is asked, and what it asks: the contract between the two. */
+export type * from './launch.ts';
+export type * from './methods.ts';

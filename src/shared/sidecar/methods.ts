@@ -1,0 +1,72 @@
+import type {
+  AgentEventEnvelope,
+  AgentPromptResult,
+  AgentStatus,
+  AskAnswers,
+  SessionRecord,
+  SessionWindow,
+  SessionWindowRequest,
+  TranscriptMessage,
+} from '#shared/chat';
+import type { SessionSearchHit } from '#shared/host';
+import type { NetworkProxySettings } from '#shared/settings';
+import type {
+  AgentPromptParams,
+  ApprovedPlanParams,
+  InlineImageAttachment,
+  SidecarParams,
+} from './launch.ts';
+
+/** Every request that the sidecar answers. */
+export interface SidecarMethods {
+  /** The first call, sent again after every change of the settings. */
+  'sidecar.configure': (params: {
+    hostBinary?: string;
+    dataDir: string;
+    networkProxy: NetworkProxySettings;
+  }) => { ok: boolean };
+  'sidecar.health': () => { ok: boolean };
+  /** Answers as soon as the turn is taken; what happens in it comes as events. */
+  'agent.prompt': (params: AgentPromptParams) => AgentPromptResult;
+  'agent.executeApprovedPlan': (params: ApprovedPlanParams) => { accepted: boolean };
+  /** Fails with "TURN_NOT_FOUND" when that turn does not run. */
+  'agent.steeringContext': (params: { sessionId: string; expectedTurnId: string }) => {
+    projectPath?: string;
+    supportsVision: boolean;
+  };
+  'agent.steer': (params: {
+    sessionId: string;
+    expectedTurnId: string;
+    message: TranscriptMessage;
+    content: string;
+    attachments: InlineImageAttachment[];
+  }) => { accepted: boolean };
+  'agent.compact': (params: SidecarParams) => { ok: boolean };
+  /** Ends the turn at once. */
+  'agent.abort': (params: { sessionId: string; turnId?: string }) => { aborted: boolean };
+  /** Ends the turn at the next pause between two steps. */
+  'agent.stop': (params: { sessionId: string }) => { requested: boolean };
+  'agent.disposeSession': (params: { sessionId: string }) => { ok: boolean };
+  'agent.getStatus': (params: { sessionId: string }) => {
+    status: AgentStatus & { sessionId: string };
+  };
+  'asktool.resolve': (params: { sessionId: string; requestId: string; answers: AskAnswers }) => {
+    ok: boolean;
+  };
+  'agent.testRuntimeIdentity': () => { ok: boolean; identity: string };
+  'extensions.command.run': (params: { sessionId: string; name: string; args: string }) => {
+    handled: boolean;
+  };
+  'native.session.list': () => { sessions: SessionRecord[] };
+  'native.session.get': (params: SessionWindowRequest) => { session?: SessionWindow };
+  'native.session.search': (params: { query: string }) => { hits: SessionSearchHit[] };
+  'native.session.fork': (params: { id: string; title?: string; throughMessageId?: string }) => {
+    session: SessionWindow;
+  };
+}
+
+/** What the sidecar tells the main process unasked. */
+export interface SidecarNotifications {
+  'agent.event': AgentEventEnvelope;
+  'native.agent.event': AgentEventEnvelope;
+}

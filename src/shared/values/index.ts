@@ -1,0 +1,15 @@
+export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
+
+export type JsonRecord = Record<string, unknown>;
+
+/** The value itself when it is an object that is neither null nor a list. */
+export function record(value: unknown): JsonRecord | undefined {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as JsonRecord)
+    : undefined;
+}
+
+/** The trimmed text, or nothing for a blank one and for anything that is no text. */
+export function trimmed(value: unknown): string | undefined {
+  return typeof value === 'string' ? value.trim() || undefined : undefined;
+}
