@@ -1,0 +1,54 @@
+// The store of all durable data and the agent's tools, behind JSON-RPC lines on the standard
+// streams. Ends when its input ends.
+import { closeSync, mkdirSync, openSync } from 'node:fs';
+import { join } from 'node:path';
+import process from 'node:process';
+import { messageOf } from '#shared/errors';
+import { createAppHandlers } from './app/app.ts';
+import { createGroupCommit } from './database/group-commit.ts';
+import { openDatabase } from './database/open.ts';
+import { missingMethod } from './server/missing.ts';
+import { LineServer } from './server/server.ts';
+import { createSettingsStore } from './settings/settings.ts';
+
+/** What still runs when the input has ended gets this long to come to its end. */
+const ENDING_MS = 2000;
+
+function start() {
+  const dataDir = process.env.WEXA_DESKTOP_DATA_DIR;
+  if (!dataDir) throw new Error('WEXA_DESKTOP_DATA_DIR must name the data directory');
+  mkdirSync(dataDir, { recursive: true });
+  const file = join(dataDir, 'host-core.sqlite');
+  // Made here so that nobody else can read it, nor the log beside it, which takes over its mode.
+  closeSync(openSync(file, 'a', 0o600));
+  const database = openDatabase(file);
+
+  const server = new LineServer({
+    input: process.stdin,
+    output: process.stdout,
+    commit: createGroupCommit(database),
+  });
+  const settings = createSettingsStore(database);
+
+  const end = (code: number) => {
+    database.close();
+    process.exit(code);
+  };
+  process.stdout.on('error', () => end(1));
+  process.stdin.once('end', () => setTimeout(() => end(0), ENDING_MS));
+  void server.finished.then(() => process.stdout.write('', () => end(0)));
+
+  server.serve({
+    store: { ...createAppHandlers(), ...settings.handlers },
+    // The tools' handlers go here: createToolHandlers({ notify: server.notify, … }).
+    tasks: {},
+    missing: missingMethod,
+  });
+}
+
+try {
+  start();
+} catch (error) {
+  console.error(`error: ${messageOf(error)}`);
+  process.exitCode = 1;
+}

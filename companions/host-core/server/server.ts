@@ -1,0 +1,188 @@
+import type { Readable, Writable } from 'node:stream';
+import { CodedError, messageOf, rpcErrorToWire } from '#shared/errors';
+import type { HostNotifications } from '#shared/host';
+import { MAX_HOST_STDIN_LINE_BYTES, readNdjsonLines } from '#shared/rpc';
+import { record } from '#shared/values';
+import type { GroupCommit, Outcome } from '../database/group-commit.ts';
+import type { AnyHandlers } from './handlers.ts';
+
+/** Tells the main process something unasked. */
+export type Notify = <Name extends keyof HostNotifications>(
+  method: Name,
+  params: HostNotifications[Name],
+) => void;
+
+export interface ServerOptions {
+  input: Readable;
+  output: Writable;
+  commit: GroupCommit;
+}
+
+export interface ServedMethods {
+  /** Requests that share a transaction with those that arrived beside them. */
+  store: AnyHandlers;
+  /** Requests that run on their own. */
+  tasks: AnyHandlers;
+  /** The error for a method without a handler. */
+  missing(method: string): CodedError;
+}
+
+interface Request {
+  id: string | number;
+  method: string;
+  params: unknown;
+}
+
+/** So many requests share one transaction at most, so that the first is not kept waiting. */
+const GROUP_SIZE = 256;
+
+const serialised = (result: unknown) => JSON.stringify(result ?? null);
+
+const answerLine = (id: Request['id'] | null, outcome: Outcome<string>) =>
+  'error' in outcome
+    ? `${JSON.stringify({ jsonrpc: '2.0', id, error: rpcErrorToWire(outcome.error) })}\n`
+    : `{"jsonrpc":"2.0","id":${JSON.stringify(id)},"result":${outcome.value}}\n`;
+
+/**
+ * Answers JSON-RPC lines. What a request changed is on disk before its answer leaves, and so is
+ * all that a notification speaks of.
+ */
+export class LineServer {
+  /** Settles when the input has ended and every request has its answer. */
+  readonly finished: Promise<void>;
+
+  private queue: Request[] = [];
+  private readonly running = new Set<Promise<void>>();
+  /** The notifications of a request that is not committed yet. */
+  private held: string[] | undefined;
+  private scheduled = false;
+  private ended = false;
+  private finish: () => void = () => {};
+
+  constructor(private readonly options: ServerOptions) {
+    this.finished = new Promise((resolve) => {
+      this.finish = resolve;
+    });
+  }
+
+  /** Starts reading. */
+  serve(methods: ServedMethods): void {
+    const { input } = this.options;
+    const end = () => {
+      this.ended = true;
+      this.schedule(methods);
+    };
+    readNdjsonLines(
+      input,
+      (line) => {
+        const request = this.parse(line);
+        if (request) this.queue.push(request);
+        this.schedule(methods);
+      },
+      {
+        maxFrameBytes: MAX_HOST_STDIN_LINE_BYTES,
+        onError: (error) => {
+          console.error(`error: the request stream cannot be read on: ${error.message}`);
+          end();
+        },
+      },
+    );
+    input.once('end', end);
+    input.once('error', end);
+  }
+
+  readonly notify: Notify = (method, params) => {
+    const line = `${JSON.stringify({ jsonrpc: '2.0', method, params })}\n`;
+    if (this.held) this.held.push(line);
+    else this.options.output.write(line);
+  };
+
+  private parse(line: string): Request | undefined {
+    if (!line.trim()) return undefined;
+    const refuse = (id: Request['id'] | null, code: number, message: string) => {
+      const error = Object.assign(new CodedError('INVALID_ARGUMENT', message), { code });
+      this.options.output.write(answerLine(id, { error }));
+      return undefined;
+    };
+    let message: unknown;
+    try {
+      message = JSON.parse(line);
+    } catch (error) {
+      return refuse(null, -32700, `not JSON: ${messageOf(error)}`);
+    }
+    const { id, method, params } = record(message) ?? {};
+    if (typeof id !== 'string' && typeof id !== 'number') {
+      return refuse(null, -32600, 'a request needs an id');
+    }
+    if (typeof method !== 'string') return refuse(id, -32600, 'a request needs a method');
+    return { id, method, params };
+  }
+
+  /** Waits until all that has arrived by now is read, so that it goes to disk together. */
+  private schedule(methods: ServedMethods) {
+    if (this.scheduled) return;
+    this.scheduled = true;
+    setImmediate(() => {
+      this.scheduled = false;
+      this.work(methods);
+    });
+  }
+
+  private work(methods: ServedMethods) {
+    const { store, tasks } = methods;
+    const next = this.queue[0];
+    if (!next) {
+      if (this.ended) void Promise.all(this.running).then(this.finish);
+      return;
+    }
+    const other = this.queue
+      .slice(0, GROUP_SIZE)
+      .findIndex(({ method }) => !Object.hasOwn(store, method));
+    const group = this.queue.splice(0, other < 0 ? GROUP_SIZE : other);
+    if (group.length > 0) {
+      this.runTogether(group, store);
+    } else {
+      this.queue.shift();
+      if (Object.hasOwn(tasks, next.method)) this.runTask(next, tasks);
+      else this.answer(next.id, { error: methods.missing(next.method) });
+    }
+    this.schedule(methods);
+  }
+
+  private answer(id: Request['id'], outcome: Outcome<string>) {
+    this.options.output.write(answerLine(id, outcome));
+  }
+
+  private runTogether(group: Request[], handlers: AnyHandlers) {
+    const outcomes = this.options.commit(
+      group.map(({ method, params }) => () => {
+        const told: string[] = [];
+        this.held = told;
+        try {
+          return { told, value: serialised(handlers[method]?.(params)) };
+        } finally {
+          this.held = undefined;
+        }
+      }),
+    );
+    const lines = outcomes.map((outcome, index) => {
+      const id = group[index]?.id ?? null;
+      if ('error' in outcome) return answerLine(id, outcome);
+      const { told, value } = outcome.value;
+      return told.join('') + answerLine(id, { value });
+    });
+    this.options.output.write(lines.join(''));
+  }
+
+  private runTask({ id, method, params }: Request, handlers: AnyHandlers) {
+    const run = async () => {
+      try {
+        this.answer(id, { value: serialised(await handlers[method]?.(params)) });
+      } catch (error) {
+        this.answer(id, { error });
+      }
+    };
+    const running = run().finally(() => this.running.delete(running));
+    this.running.add(running);
+  }
+}

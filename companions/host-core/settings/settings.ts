@@ -1,0 +1,35 @@
+import type { Database } from 'better-sqlite3';
+import { z } from 'zod';
+import type { AppSettings } from '#shared/settings';
+import { accept, type StoreHandlers } from '../server/handlers.ts';
+
+export interface SettingsStore {
+  read(): AppSettings;
+  handlers: StoreHandlers<'settings.get' | 'settings.set'>;
+}
+
+/** Members are kept one by one, also those that this version does not know. */
+export function createSettingsStore(database: Database): SettingsStore {
+  const all = database.prepare<[], { name: string; value: string }>(
+    'SELECT name, value FROM settings',
+  );
+  const set = database.prepare<[string, string]>(
+    'INSERT INTO settings (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value',
+  );
+
+  const read = (): AppSettings =>
+    Object.fromEntries(all.all().map(({ name, value }) => [name, JSON.parse(value)]));
+
+  return {
+    read,
+    handlers: {
+      'settings.get': read,
+      'settings.set': accept(z.record(z.string(), z.unknown()), (changes) => {
+        for (const [name, value] of Object.entries(changes)) {
+          if (value !== undefined) set.run(name, JSON.stringify(value));
+        }
+        return read();
+      }),
+    },
+  };
+}
