@@ -1,4 +1,5 @@
 /** What host-core answers and tells: the contract between the desktop and its store. */
+export type * from './client.ts';
 export type * from './collaboration-methods.ts';
 export type * from './methods.ts';
 export type * from './notifications.ts';

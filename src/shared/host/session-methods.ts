@@ -78,6 +78,8 @@ export interface SessionMethods {
     sessionId: string;
     message: TranscriptMessage;
     turnId?: string;
+    /** Take the place of the session's stored message with that id, if there is one. */
+    replace?: true;
   }) => { ok: boolean };
   'session.appendCompaction': (params: { sessionId: string; compaction: CompactionMark }) => {
     compaction: CompactionMark;
