@@ -1,0 +1,24 @@
+import type { LogLevel } from './records.ts';
+
+/** Where a line of a child's error output is filed, by what it speaks of. */
+const CATEGORIES: [words: RegExp, category: string][] = [
+  [/\bpermissions?\b/i, 'permission'],
+  [/\bplugins?\b/i, 'plugin'],
+  [/\btool\b|tools::/i, 'tool'],
+  [/\b(?:session|turn)\b/i, 'session'],
+  [/\b(?:provider|model)\b/i, 'provider'],
+];
+
+export function categoryForChild(line: string): string {
+  return CATEGORIES.find(([words]) => words.test(line))?.[1] ?? 'runtime';
+}
+
+const LEVELS: [words: RegExp, level: LogLevel][] = [
+  [/\b(?:error|fatal|panic|failed|failure|exception|unhandled rejection)\b/i, 'error'],
+  [/\bwarn(?:ing)?\b/i, 'warn'],
+  [/\bdebug\b/i, 'debug'],
+];
+
+export function levelForChild(line: string): LogLevel {
+  return LEVELS.find(([words]) => words.test(line))?.[1] ?? 'info';
+}

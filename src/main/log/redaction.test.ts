@@ -1,0 +1,108 @@
+import { homedir } from 'node:os';
+import { expect, it } from 'vitest';
+import { redactPath, redactString } from './redaction.ts';
+import { redactValue } from './values.ts';
+
+const roots = [
+  { path: '/home/u', label: '<home>' },
+  { path: '/home/u/.wexa-desktop', label: '<data-dir>' },
+  { path: '/home/u/.wexa-desktop/logs', label: '<log-dir>' },
+];
+const X = '***REDACTED***';
+const token = 'a1b2c3d4e5f6';
+
+it.each([
+  ['escapes', '\u001b[1;31mred\u001b[0m', 'red'],
+  [
+    'a password in an address',
+    'GET https://u:p/w@host/x failed',
+    'GET https://***:***@host/x failed',
+  ],
+  ['a proxy of another scheme', 'socks5://u:pw@host:1080', 'socks5://***:***@host:1080'],
+  [
+    'a token as the only user part',
+    `clone https://${token}@host/x.git`,
+    'clone https://***@host/x.git',
+  ],
+  ['an @ behind the host', 'https://host/@scope?by=a@b', 'https://host/@scope?by=a@b'],
+  ['a bearer token', `sent Bearer ${token} twice`, `sent Bearer ${X} twice`],
+  ['a short word after bearer', 'bearer of news', 'bearer of news'],
+  ['prose is not spared', 'basic configuration', `basic ${X}`],
+  ['an assignment', 'password = hunter2; retry=1', `password = ${X}; retry=1`],
+  ['a variable of the environment', `MY_API_KEY=${token} node`, `MY_API_KEY=${X} node`],
+  ['a quoted value', 'password="two words", user="me"', `password="${X}", user="me"`],
+  ['a member of JSON', '{"password":"a\\"b","port":1}', `{"password":"${X}","port":1}`],
+  [
+    'JSON inside JSON',
+    '{\\"token\\":\\"a b\\",\\"port\\":1}',
+    `{\\"token\\":\\"${X}\\",\\"port\\":1}`,
+  ],
+  ['a value that was cut off', '{"secret":"two wor', `{"secret":"${X}`],
+  ['every cookie', 'Cookie: a=1; b=2, c=3\nnext', `Cookie: ${X}\nnext`],
+  ['any scheme of a header', `authorization: Custom id ${token}`, `authorization: ${X}`],
+  [
+    'a quoted header',
+    `{ authorization: 'Custom ${token}', port: 1 }`,
+    `{ authorization: '${X}', port: 1 }`,
+  ],
+  ['a token by its shape', `used ghp_${token} and sk-${token}.`, `used ${X} and ${X}.`],
+  [
+    'words that only look alike',
+    'tokens: 5, task-based, monkey=banana',
+    'tokens: 5, task-based, monkey=banana',
+  ],
+  ['the longest root', '/home/u/.wexa-desktop/logs/app', '<log-dir>/app'],
+  ['a root', 'open "/home/u/src/notes.txt"', 'open "<home>/src/notes.txt"'],
+  ['a neighbour of a root', '/home/u2/x', '<local-path>'],
+  ['other paths', 'from=/opt/tool (C:\\x\\y) /', 'from=<local-path> (<local-path>) <local-path>'],
+])('%s', (_, text, safe) => {
+  expect(redactString(text, { roots })).toBe(safe);
+  expect(redactString(safe, { roots })).toBe(safe);
+});
+
+it('cuts what is left, not what was there', () => {
+  expect(redactString('x'.repeat(600))).toBe(`${'x'.repeat(512)}…[truncated 88 chars]`);
+  expect(redactString(`${'/long'.repeat(200)} x`)).toBe('<local-path> x');
+});
+
+it('is done with a long hostile line before anyone notices', () => {
+  expect(redactString('://a:'.repeat(100_000), { roots })).toContain('truncated');
+});
+
+it.each([
+  ['/srv/my project/x', '<local-path>'],
+  ['/home/u/my project/x', '<home>/my project/x'],
+  ['src/x', 'src/x'],
+])('the path %s is written as %s', (path, safe) => {
+  expect(redactPath(path, { roots })).toBe(safe);
+});
+
+it('masks members by name and bounds depth, length and cycles', () => {
+  const shared = { ok: true };
+  const value: Record<string, unknown> = {
+    apiKey: 1,
+    inputTokens: 5,
+    cwd: '/srv/my x',
+    projectPath: `${homedir()}/my x`,
+    error: new Error('password=x'),
+    twice: [shared, shared],
+    deep: { 2: { 3: { 4: { 5: {} } } } },
+    items: Array.from({ length: 40 }, (_, index) => index),
+    members: Object.fromEntries(Array.from({ length: 50 }, (_, index) => [`m${index}`, index])),
+  };
+  value.self = value;
+  const safe = redactValue(value) as { items: unknown[] };
+  expect(safe).toMatchObject({
+    apiKey: X,
+    inputTokens: X,
+    cwd: '<local-path>',
+    projectPath: '<home>/my x',
+    error: `password=${X}`,
+    twice: [shared, shared],
+    deep: { 2: { 3: { 4: { 5: '[DepthLimited]' } } } },
+    self: '[Circular]',
+    members: { m47: 47, _omittedFields: 2 },
+  });
+  expect(safe.items).toHaveLength(33);
+  expect(safe.items[32]).toBe('[8 items omitted]');
+});

@@ -1,0 +1,100 @@
+import { homedir } from 'node:os';
+
+/** A folder whose path the log writes as its label. */
+export interface RedactionRoot {
+  path: string;
+  label: string;
+}
+
+export interface RedactionOptions {
+  roots?: RedactionRoot[];
+  /** Longer texts are cut, with a marker that says by how much. */
+  maxStringChars?: number;
+}
+
+export const MAX_MESSAGE_CHARS = 512;
+export const REDACTED = '***REDACTED***';
+const LOCAL_PATH = '<local-path>';
+
+const home = homedir();
+export const DEFAULT_ROOTS: RedactionRoot[] = home === '/' ? [] : [{ path: home, label: '<home>' }];
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the escape character is what we look for.
+const ANSI_ESCAPE = /\u001b\[[0-?]*[ -/]*[@-~]/g;
+
+export function stripAnsi(text: string): string {
+  return text.replace(ANSI_ESCAPE, '');
+}
+
+export function truncateText(text: string, maxChars: number): string {
+  const cut = text.length - maxChars;
+  return cut > 0 ? `${text.slice(0, maxChars)}…[truncated ${cut} chars]` : text;
+}
+
+const SECRET_WORDS = 'token|secret|password|credentials?|(?:api|private)[_-]?key';
+
+/** A record's member of such a name is never written, whatever its value. */
+export const SECRET_MEMBER = new RegExp(`${SECRET_WORDS}|authorization|cookie`, 'i');
+
+/**
+ * What may hold a secret, and what is left of it. The order counts: a token behind "Bearer" must
+ * be gone before the header's own rule looks at the line.
+ */
+const SECRETS: [pattern: RegExp, replacement: string][] = [
+  [/:\/\/[^\s/:@"]+:(?:(?!:\/\/)[^\s@"])*@/g, '://***:***@'],
+  // A token may stand alone before the host.
+  [/(https?:\/\/)[^\s/:@"?#]+@/gi, '$1***@'],
+  [/\b(bearer|basic)\s+[\w+/=.-]{8,}/gi, `$1 ${REDACTED}`],
+  // These headers hold several words, so all that follows belongs to them, up to a closing quote
+  // when the value is quoted.
+  [
+    /((?:authorization|cookie)(?:\\*["'])?\s*[:=]\s*)(?:(\\*["'])(?:(?!\2)(?:\\+.|.))*|[^\s"'\\].*)/gi,
+    `$1$2${REDACTED}`,
+  ],
+  [
+    new RegExp(
+      `((?:${SECRET_WORDS})(?:\\\\*["'])?\\s*[:=]\\s*)` +
+        `(?:(\\\\*["'])(?:(?!\\2)(?:\\\\+.|.))*|[^\\s,;&}"'\\\\]+)`,
+      'gi',
+    ),
+    `$1$2${REDACTED}`,
+  ],
+  [/\b[prs]k-[\w-]{10,}\b/g, REDACTED],
+  [/\b(?:gh[oprsu]_|github_pat_|glpat-|xox[abprs]-|AIza|ya29\.)[A-Za-z0-9._-]{8,}\b/g, REDACTED],
+];
+
+/** The longest path wins: the data folder lies in the home folder, and the log folder in both. */
+function labelRoots(text: string, roots: RedactionRoot[]): string {
+  let labelled = text;
+  for (const { path, label } of [...roots].sort((a, b) => b.path.length - a.path.length)) {
+    if (path === '' || path === '/') continue;
+    labelled = labelled.replaceAll(path, (found, start: number, whole: string) => {
+      const next = whole[start + found.length];
+      return next === undefined || next === '/' || next === '\\' ? label : found;
+    });
+  }
+  return labelled;
+}
+
+const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\)/;
+const PATH_IN_TEXT = /(^|[\s("'=])(?:\/|[A-Za-z]:[\\/]|\\\\)[^\s"'=,;)}]*/g;
+
+/** The text without secrets, credentials and local paths, and no longer than the limit. */
+export function redactString(
+  text: string,
+  { roots = DEFAULT_ROOTS, maxStringChars = MAX_MESSAGE_CHARS }: RedactionOptions = {},
+): string {
+  let safe = stripAnsi(text);
+  for (const [pattern, replacement] of SECRETS) safe = safe.replace(pattern, replacement);
+  safe = labelRoots(safe, roots).replace(PATH_IN_TEXT, `$1${LOCAL_PATH}`);
+  return truncateText(safe, maxStringChars);
+}
+
+/** `redactString` for a text that is a path, spaces and all. */
+export function redactPath(text: string, options: RedactionOptions = {}): string {
+  const safe = redactString(text, options);
+  const { roots = DEFAULT_ROOTS } = options;
+  return ABSOLUTE_PATH.test(text) && !roots.some(({ label }) => safe.startsWith(label))
+    ? LOCAL_PATH
+    : safe;
+}

@@ -1,0 +1,29 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+
+/** A TypeScript text as a program of its own, for tests that need to end or starve a process. */
+export interface SourceProgram {
+  start(args?: string[], options?: SpawnOptions): ChildProcess;
+  /** Deletes the program's file. */
+  dispose(): Promise<void>;
+}
+
+export async function createSourceProgram(source: string): Promise<SourceProgram> {
+  const folder = await mkdtemp(join(tmpdir(), 'program-'));
+  const file = join(folder, 'program.mjs');
+  await build({
+    stdin: { contents: source, resolveDir: process.cwd(), loader: 'ts' },
+    outfile: file,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+  });
+  return {
+    start: (args = [], options = {}) => spawn(process.execPath, [file, ...args], options),
+    dispose: () => rm(folder, { recursive: true }),
+  };
+}
