@@ -1,0 +1,43 @@
+// The Tessary service for development: the part of the real one that the application needs, on
+// this machine only. It ends when whoever started it closes its standard input.
+import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import process from 'node:process';
+import { parseArgs } from 'node:util';
+import { chatRoutes } from './chat/index.ts';
+import { readRelaySettings } from './chat/relay.ts';
+import { createHttpServer } from './http.ts';
+import { behindKey, developmentKey } from './key.ts';
+import { modelRoutes } from './models.ts';
+import { updateRoutes } from './updates.ts';
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string', default: '0' },
+    'data-dir': { type: 'string', default: join(homedir(), '.tessary-service') },
+  },
+});
+const folder = resolve(values['data-dir']);
+const speed = Number(process.env.TESSARY_MODEL_SPEED ?? 1);
+
+const { key, file: keyFile } = await developmentKey(folder);
+const relaySettings = await readRelaySettings(folder, process.env);
+const server = createHttpServer([
+  ...behindKey(key, [
+    ...modelRoutes({ relayed: relaySettings !== undefined }),
+    ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
+  ]),
+  ...(await updateRoutes(join(folder, 'site'))),
+]);
+
+server.listen(Number(values.port), '127.0.0.1', () => {
+  const { port } = server.address() as AddressInfo;
+  console.log(JSON.stringify({ url: `http://127.0.0.1:${port}`, keyFile }));
+});
+server.on('error', (error) => {
+  console.error(error.message);
+  process.exit(1);
+});
+
+process.stdin.resume().once('close', () => process.exit(0));

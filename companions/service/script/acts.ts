@@ -1,0 +1,264 @@
+import type { ToolOffer } from '../chat/request.ts';
+import { ServiceError } from '../http.ts';
+import { type Instruction, readInstructions } from './instructions.ts';
+import { ESSAY, planFor, SHOWCASE, SLOW_WORDS, thoughtsOn } from './samples.ts';
+import {
+  code,
+  describeFile,
+  describeList,
+  describeMatches,
+  describeRun,
+  plainLines,
+  reasonOf,
+} from './summaries.ts';
+import { argumentsFor, type Purpose, toolFor, type Values } from './tools.ts';
+import type { Result } from './turn.ts';
+
+/** A piece of an answer. Texts that follow each other are paragraphs. */
+export type Part =
+  | { type: 'reasoning' | 'text'; text: string; wordsPerSecond?: number }
+  | { type: 'call'; name: string; arguments: string }
+  | { type: 'break' };
+
+/** Hands over what is to be sent next; where that calls tools, their results come back. */
+export type Act = Generator<Part[], void, Result[]>;
+
+export interface Stage {
+  tools: ToolOffer[];
+  reasons: boolean;
+  /** Whether a failure that is ordered so many times is still due at this place. */
+  failureIsDue(times: number): boolean;
+}
+
+type Call = [purpose: Purpose, values: Values];
+
+export const say = (text: string): Part[] => [{ type: 'text', text }];
+
+/** Says something and calls tools. Without results, a tool was missing and that has been said. */
+function* use(
+  stage: Stage,
+  words: string,
+  ...calls: Call[]
+): Generator<Part[], Result[] | undefined, Result[]> {
+  const parts: Part[] = [];
+  if (stage.reasons) {
+    const steps = calls.map(([, { title }]) => title.charAt(0).toLowerCase() + title.slice(1));
+    parts.push({ type: 'reasoning', text: `The next thing to do: ${steps.join(', ')}.` });
+  }
+  parts.push({ type: 'text', text: words });
+  for (const [purpose, values] of calls) {
+    const tool = toolFor(purpose, stage.tools);
+    if (!tool) {
+      yield say(`That needs a tool for “${purpose}”, and I have none here.`);
+      return undefined;
+    }
+    const parameters = argumentsFor(tool.parameters, values);
+    parts.push({ type: 'call', name: tool.name, arguments: JSON.stringify(parameters) });
+  }
+  return yield parts;
+}
+
+export function* act(step: Instruction, stage: Stage): Act {
+  switch (step.do) {
+    case 'read': {
+      const names = step.paths.map(code).join(' and ');
+      const calls = step.paths.map((path): Call => ['read', { path, title: `Read ${path}` }]);
+      const results = yield* use(stage, `I'll read ${names}.`, ...calls);
+      for (const [index, result] of (results ?? []).entries()) {
+        const path = step.paths[index] ?? '';
+        yield say(
+          result.failed
+            ? `I could not read ${code(path)}: ${reasonOf(result)}.`
+            : describeFile(path, result),
+        );
+      }
+      return;
+    }
+    case 'list':
+    case 'find': {
+      const values: Values =
+        step.do === 'find'
+          ? { pattern: step.pattern, title: `Find ${step.pattern}` }
+          : { path: step.path, pattern: '*', title: 'List the files' };
+      const what = step.do === 'find' ? code(step.pattern) : 'The folder';
+      const results = yield* use(stage, 'Let me look.', [step.do, values]);
+      for (const result of results ?? []) yield say(describeList(what, result));
+      return;
+    }
+    case 'search': {
+      const { text, path } = step;
+      const values: Values = { pattern: text, path, title: `Search for ${text}` };
+      const results = yield* use(stage, `I'll search for ${code(text)}.`, ['search', values]);
+      for (const result of results ?? []) yield say(describeMatches(text, result));
+      return;
+    }
+    case 'write':
+      return yield* write(stage, step.path, step.text);
+    case 'edit':
+      return yield* edit(stage, step);
+    case 'run': {
+      const { command } = step;
+      const values: Values = { command, title: `Run ${command}` };
+      const results = yield* use(stage, `I'll run ${code(command)}.`, ['run', values]);
+      for (const result of results ?? []) yield say(describeRun(command, result));
+      return;
+    }
+    case 'ask': {
+      const { question, options } = step;
+      const values: Values = { question, options, title: 'Question' };
+      const results = yield* use(stage, 'One question first.', ['ask', values]);
+      for (const result of results ?? []) {
+        yield say(
+          result.failed
+            ? 'No answer, then. I go on without one.'
+            : `Thank you. I have noted: ${result.text.trim()}`,
+        );
+      }
+      return;
+    }
+    case 'plan':
+      return yield* plan(stage, step.topic);
+    case 'think':
+      yield [{ type: 'reasoning', text: thoughtsOn(step.topic) }];
+      yield say(
+        `I have thought about ${step.topic}. The short version: start with the smallest part that can be tried out, look at the result, and only then decide on the rest.`,
+      );
+      return;
+    case 'delegate': {
+      const values: Values = { task: step.task, title: step.task.slice(0, 60) };
+      const results = yield* use(stage, "I'll hand this to a helper.", ['delegate', values]);
+      for (const result of results ?? []) {
+        yield say(
+          result.failed
+            ? `The helper did not get it done: ${reasonOf(result)}.`
+            : `The helper reports:\n\n> ${result.text.trim().replaceAll('\n', '\n> ')}`,
+        );
+      }
+      return;
+    }
+    case 'fail':
+      if (stage.failureIsDue(step.times)) throw failure(step.reason);
+      yield say('This time it worked.');
+      return;
+    case 'break':
+      if (stage.failureIsDue(step.times)) {
+        yield [{ type: 'text', text: 'This answer will not come to its' }, { type: 'break' }];
+      }
+      yield say('The answer is complete this time.');
+      return;
+    case 'slow':
+      yield [
+        {
+          type: 'text',
+          text: SLOW_WORDS,
+          wordsPerSecond: SLOW_WORDS.split(' ').length / step.seconds,
+        },
+      ];
+      return;
+    case 'essay':
+      yield say(ESSAY);
+      return;
+    case 'showcase':
+      yield say(SHOWCASE);
+      return;
+    case 'say':
+      yield say(step.text);
+      return;
+  }
+}
+
+function* write(stage: Stage, path: string, text: string): Act {
+  const values: Values = { path, text, title: `Write ${path}` };
+  const results = yield* use(stage, `I'll write ${code(path)}.`, ['write', values]);
+  for (const result of results ?? []) {
+    yield say(
+      result.failed
+        ? `I could not write ${code(path)}: ${reasonOf(result)}.`
+        : `${code(path)} is written.`,
+    );
+  }
+}
+
+function* edit(stage: Stage, step: Extract<Instruction, { do: 'edit' }>): Act {
+  const { path } = step;
+  const read: Call = ['read', { path, title: `Read ${path}` }];
+  const [before] = (yield* use(stage, `First I look at ${code(path)}.`, read)) ?? [];
+  if (!before) return;
+  if (before.failed && step.from === undefined) return yield* write(stage, path, step.to);
+  if (before.failed) {
+    yield say(`I could not read ${code(path)}: ${reasonOf(before)}.`);
+    return;
+  }
+
+  const lines = plainLines(before.text);
+  const from = step.from ?? uniqueEnd(lines);
+  const to = step.from === undefined ? `${from}\n${step.to.trimEnd()}` : step.to;
+  if (!lines.join('\n').includes(from)) {
+    yield say(`${code(path)} has no ${code(from)}.`);
+    return;
+  }
+
+  const change: Call = ['edit', { path, from, to, all: true, title: `Edit ${path}` }];
+  for (const result of (yield* use(stage, 'Now the change.', change)) ?? []) {
+    yield say(
+      result.failed
+        ? `I could not change ${code(path)}: ${reasonOf(result)}.`
+        : `${code(path)} is changed.`,
+    );
+  }
+}
+
+/** As many of the last lines as it takes to name the end of the file and nothing else. */
+function uniqueEnd(lines: string[]): string {
+  const whole = lines.join('\n');
+  for (let size = 1; size < lines.length; size++) {
+    const end = lines.slice(-size).join('\n');
+    if (end.trim() && whole.indexOf(end) === whole.lastIndexOf(end)) return end;
+  }
+  return whole;
+}
+
+function* plan(stage: Stage, topic: string): Act {
+  const proposal = planFor(topic, readInstructions(topic).steps.length > 0);
+  if (!toolFor('plan', stage.tools)) {
+    yield say(`${proposal}\n\nIn plan mode I would submit this for your approval.`);
+    return;
+  }
+  if (toolFor('list', stage.tools)) {
+    const look: Call = ['list', { path: '.', pattern: '*', title: 'List the files' }];
+    yield* use(stage, 'I look around before I plan.', look);
+  }
+  const values: Values = { plan: proposal, title: `Plan for ${topic}`.slice(0, 80) };
+  const results = yield* use(stage, 'Here is my plan.', ['plan', values]);
+  for (const result of results ?? []) {
+    yield say(
+      result.failed ? `The plan did not go through: ${reasonOf(result)}.` : 'The plan is with you.',
+    );
+  }
+}
+
+/** The refusals that a service answers with, by status or by name. */
+function failure(reason: string): ServiceError {
+  const status = Number(reason);
+  if (reason === 'context') {
+    return new ServiceError(400, 'The conversation is longer than the context of this model.', {
+      code: 'context_length_exceeded',
+      param: 'messages',
+    });
+  }
+  if (status === 429) {
+    return new ServiceError(429, 'Too many requests. Try again in a moment.', {
+      code: 'rate_limit_exceeded',
+      retryAfterSeconds: 1,
+    });
+  }
+  if (status === 401) {
+    return new ServiceError(401, 'The API key is missing or not valid.', {
+      code: 'invalid_api_key',
+    });
+  }
+  return new ServiceError(
+    status >= 400 && status < 600 ? status : 500,
+    'The model failed, as it was told to.',
+  );
+}

@@ -1,0 +1,63 @@
+import type { ChatRequest } from '../chat/request.ts';
+import { readInstructions } from './instructions.ts';
+
+/**
+ * Answers the requests that an application makes for itself, in which nobody talks to the model: a
+ * title, a summary, a better draft. They offer no tools and say in the system prompt what they want.
+ */
+export function runErrand({ messages, tools }: ChatRequest): string | undefined {
+  if (tools.length > 0) return undefined;
+  const order = messages
+    .filter(({ role }) => role === 'system')
+    .map(({ text }) => text)
+    .join('\n');
+  const spoken = messages.filter(({ role }) => role !== 'system');
+  const newest = spoken.at(-1)?.text ?? '';
+  if (/\btitles?\b/i.test(order)) return titleOf(newest);
+  if (/\b(?:summar|compact)/i.test(`${order}\n${newest.slice(0, 500)}`)) {
+    return summaryOf(spoken.map(({ role, text }) => ({ role, text })));
+  }
+  if (/\b(?:rewrite|rephrase|improve|enhance)\b/i.test(order)) return betterDraft(newest);
+  return undefined;
+}
+
+/** What a request is about, without the label or the tags that it is wrapped in. */
+function subjectOf(text: string): string {
+  const tagged = /<(\w+)>\s*(.*?)\s*<\/\1>/s.exec(text)?.[2];
+  const labelled =
+    /^(?:user|prompt|draft|request)[^\n:]{0,40}:\s*(.*?)(?:\n+(?:assistant|reply)[^\n:]{0,40}:|$)/im;
+  return (tagged ?? labelled.exec(text)?.[1] ?? text).trim();
+}
+
+function titleOf(text: string): string {
+  const words = (subjectOf(text).split('\n')[0] ?? '')
+    .replace(/^(?:(?:please|hi|hello|can you|could you)\b,? *)+/i, '')
+    .split(/\s+/);
+  const title = words
+    .slice(0, 6)
+    .join(' ')
+    .replace(/(?:[,.;:!?]|\s(?:an?|the|to|of|in|on|and|for|with))+$/i, '');
+  return title.charAt(0).toUpperCase() + title.slice(1) || 'A new conversation';
+}
+
+function summaryOf(messages: { role: string; text: string }[]): string {
+  const firstLine = (text: string) => (text.trim().split('\n')[0] ?? '').slice(0, 160);
+  const asked = messages.filter(({ role, text }) => role === 'user' && text.trim()).slice(-12);
+  const answer = messages.findLast(({ role, text }) => role === 'assistant' && text.trim());
+  return [
+    'What the user asked for, in order:',
+    ...asked.map(({ text }) => `- ${firstLine(text)}`),
+    answer ? `\nThe last answer began: ${firstLine(answer.text)}` : '',
+  ]
+    .join('\n')
+    .trim();
+}
+
+function betterDraft(text: string): string {
+  const draft = subjectOf(text);
+  const sentence = draft.charAt(0).toUpperCase() + draft.slice(1);
+  const whole = /[.!?]$/.test(sentence) ? sentence : `${sentence}.`;
+  return readInstructions(draft).steps.length > 0
+    ? whole
+    : `${whole} Look at the project first, keep the change small, and say how to check the result.`;
+}

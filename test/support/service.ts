@@ -1,0 +1,43 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+
+export interface RunningService {
+  url: string;
+  key: string;
+  keyFile: string;
+  process: ChildProcess;
+  stop(): Promise<void>;
+}
+
+const program = fileURLToPath(new URL('../../dist/companions/service.mjs', import.meta.url));
+
+/** The development service with its data in `folder`; its model answers without pauses. */
+export async function startService(
+  folder: string,
+  environment: Record<string, string> = {},
+): Promise<RunningService> {
+  const child = spawn(process.execPath, [program, '--data-dir', folder], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: { ...process.env, TESSARY_MODEL_SPEED: '0', ...environment },
+  });
+  const ended = once(child, 'exit');
+  const lines = createInterface({ input: child.stdout });
+  const [line] = await Promise.race([
+    once(lines, 'line'),
+    ended.then(() => Promise.reject(new Error('The service ended before it was ready.'))),
+  ]);
+  const { url, keyFile } = JSON.parse(line);
+  return {
+    url,
+    keyFile,
+    key: (await readFile(keyFile, 'utf8')).trim(),
+    process: child,
+    async stop() {
+      child.stdin.end();
+      await ended;
+    },
+  };
+}
