@@ -1,0 +1,214 @@
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { TranscriptMessage } from '#shared/chat';
+import { messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import { record } from '#shared/values';
+import { append, type Refusal } from './append.ts';
+
+/** A transcript message on its way to host-core. */
+export interface OutboxEntry {
+  /** Identity of the message among those that wait: a newer entry of the same key replaces it. */
+  key: string;
+  sessionId: string;
+  message: TranscriptMessage;
+  turnId?: string;
+}
+
+/** Asked before every message: host-core may have been started again since the last one. */
+export type GetHost = () => HostClient | null | undefined;
+
+export interface OutboxOptions {
+  dataDir: string;
+  log(level: 'warn' | 'error', message: string, data: unknown): void;
+}
+
+const FILE_NAME = 'session-message-outbox.json';
+const MAX_ENTRIES = 1024;
+const FIRST_RETRY_MS = 2000;
+const LAST_RETRY_MS = 30_000;
+
+const FULL = 'session persistence outbox is full';
+
+const WARNINGS: Record<Refusal, string> = {
+  duplicate: 'session persistence flush skipped duplicate message id',
+  poisoned: 'session persistence flush dropped poisoned message',
+  orphaned: 'session persistence flush dropped orphaned message',
+};
+
+function storedEntry(value: unknown): OutboxEntry[] {
+  const { key, sessionId, message, turnId } = record(value) ?? {};
+  if (typeof key !== 'string' || typeof sessionId !== 'string' || !record(message)) return [];
+  const entry: OutboxEntry = { key, sessionId, message: message as unknown as TranscriptMessage };
+  return [typeof turnId === 'string' ? { ...entry, turnId } : entry];
+}
+
+/**
+ * Brings transcript messages to host-core, one at a time and in their order, and keeps them in a
+ * file until they have arrived. The file is written whole or not at all. It may still list
+ * messages that host-core has already: sending one again stores it once.
+ */
+export class PersistenceOutbox {
+  readonly #options: OutboxOptions;
+  readonly #file: string;
+  #queue: OutboxEntry[] = [];
+  /** The queue holds something else than the file. */
+  #stale = false;
+  readonly #loading: Promise<void>;
+  #draining: Promise<void> | undefined;
+  #lastSave: Promise<void> = Promise.resolve();
+  #nextSave: Promise<void> | undefined;
+  #retryTimer: NodeJS.Timeout | undefined;
+  #retryDelayMs = FIRST_RETRY_MS;
+
+  constructor(options: OutboxOptions) {
+    this.#options = options;
+    this.#file = join(options.dataDir, FILE_NAME);
+    this.#loading = this.#load();
+  }
+
+  size(): number {
+    return this.#queue.length;
+  }
+
+  /**
+   * Returns once the entry is in the file; sending goes on by itself. Fails when the file cannot be
+   * written, though the entry is then sent all the same, and when too many entries wait.
+   */
+  async enqueue(entry: OutboxEntry, getHost: GetHost): Promise<void> {
+    await this.#loading;
+    if (!this.#replace(entry)) {
+      if (this.#queue.length >= MAX_ENTRIES) await this.flush(getHost);
+      if (this.#queue.length >= MAX_ENTRIES) {
+        const { key, sessionId } = entry;
+        const size = this.#queue.length;
+        this.#options.log('error', FULL, { key, sessionId, size, max: MAX_ENTRIES });
+        throw new Error(FULL);
+      }
+      this.#queue.push(entry);
+    }
+    try {
+      await this.#save();
+    } finally {
+      void this.flush(getHost);
+    }
+  }
+
+  /**
+   * Sends what waits and returns when nothing is left, or when host-core cannot take more now. The
+   * rest is tried again later. Never fails.
+   */
+  flush(getHost: GetHost): Promise<void> {
+    this.#draining ??= this.#drain(getHost);
+    return this.#draining;
+  }
+
+  /** Forgets the messages of a deleted session, which would otherwise bring it back. */
+  async dropSession(sessionId: string): Promise<void> {
+    await this.#loading;
+    const kept = this.#queue.filter((entry) => entry.sessionId !== sessionId);
+    if (kept.length === this.#queue.length) return;
+    this.#queue = kept;
+    await this.#save();
+  }
+
+  /** Ends the retries. What waits stays in the file. */
+  dispose(): void {
+    clearTimeout(this.#retryTimer);
+  }
+
+  #replace(entry: OutboxEntry): boolean {
+    const place = this.#queue.findIndex(({ key }) => key === entry.key);
+    if (place < 0) return false;
+    this.#queue[place] = entry;
+    return true;
+  }
+
+  async #drain(getHost: GetHost): Promise<void> {
+    await this.#loading;
+    let waiting: boolean;
+    do {
+      waiting = !(await this.#sendAll(getHost));
+      if (this.#stale) {
+        await this.#save().catch((error) => {
+          const message = 'session persistence outbox clear failed';
+          this.#options.log('warn', message, messageOf(error));
+        });
+      }
+    } while (!waiting && this.#queue.length > 0);
+    // In the same step as the last look at the queue, so that no entry falls between two drains.
+    this.#draining = undefined;
+    this.#planRetry(getHost);
+  }
+
+  /** False when host-core could not take the first of the queue now. */
+  async #sendAll(getHost: GetHost): Promise<boolean> {
+    for (let head = this.#queue[0]; head; head = this.#queue[0]) {
+      const host = getHost();
+      if (!host?.isAvailable()) return false;
+      const { key, sessionId, message, turnId } = head;
+      try {
+        const refusal = await append(host, { sessionId, message, turnId });
+        if (refusal) this.#options.log('warn', WARNINGS[refusal.kind], { key, data: refusal.text });
+      } catch (error) {
+        const data = messageOf(error);
+        this.#options.log('warn', 'session persistence flush paused', { key, data });
+        return false;
+      }
+      // Another one may have taken its place meanwhile, or its session was dropped.
+      if (this.#queue[0] === head) this.#queue.shift();
+      this.#stale = true;
+    }
+    return true;
+  }
+
+  #planRetry(getHost: GetHost): void {
+    if (this.#queue.length === 0 && !this.#stale) {
+      clearTimeout(this.#retryTimer);
+      this.#retryTimer = undefined;
+      this.#retryDelayMs = FIRST_RETRY_MS;
+      return;
+    }
+    if (this.#retryTimer) return;
+    this.#retryTimer = setTimeout(() => {
+      this.#retryTimer = undefined;
+      void this.flush(getHost);
+    }, this.#retryDelayMs).unref();
+    this.#retryDelayMs = Math.min(this.#retryDelayMs * 2, LAST_RETRY_MS);
+  }
+
+  /** Those who ask before a write begins share it: it takes the queue as it then is. */
+  #save(): Promise<void> {
+    this.#nextSave ??= this.#lastSave.then(() => {
+      this.#nextSave = undefined;
+      return this.#write();
+    });
+    this.#lastSave = this.#nextSave.catch(() => {});
+    return this.#nextSave;
+  }
+
+  async #write(): Promise<void> {
+    this.#stale = false;
+    const temporary = `${this.#file}.tmp`;
+    try {
+      await mkdir(this.#options.dataDir, { recursive: true });
+      await writeFile(temporary, `${JSON.stringify(this.#queue)}\n`, { flush: true });
+      await rename(temporary, this.#file);
+    } catch (error) {
+      this.#stale = true;
+      throw error;
+    }
+  }
+
+  async #load(): Promise<void> {
+    try {
+      const stored: unknown = JSON.parse(await readFile(this.#file, 'utf8'));
+      if (Array.isArray(stored)) this.#queue = stored.flatMap(storedEntry);
+    } catch (error) {
+      if (record(error)?.code === 'ENOENT') return;
+      this.#options.log('warn', 'session persistence outbox load failed', messageOf(error));
+      // The next write would be the end of whatever it holds.
+      await rename(this.#file, `${this.#file}.unreadable`).catch(() => {});
+    }
+  }
+}
