@@ -28,3 +28,12 @@ export interface RpcRequest {
   method: string;
   params: unknown;
 }
+
+/** One of the notifications of a table, as the arguments of a handler: its name and its content. */
+export type Notification<Notifications> = {
+  [Name in keyof Notifications]: [method: Name, params: Notifications[Name]];
+}[keyof Notifications];
+
+export type NotificationHandler<Notifications> = (
+  ...notification: Notification<Notifications>
+) => void;

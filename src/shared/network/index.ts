@@ -1,0 +1,1 @@
+export { PROXY_ENV_KEYS, stripProxyEnv } from './proxy-env.ts';
