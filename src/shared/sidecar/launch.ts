@@ -31,7 +31,8 @@ export interface SidecarParams {
   trustedExtensions: LaunchExtension[];
   subagents: SubagentDefinition[];
   /** By "<provider key>/<model id>". */
-  subagentProviders: Record<string, LaunchProvider>;
+  subagentProviders: Record<string, SubagentProviderRecord>;
+  /** The keys of the models that the agent itself may choose for a helper. */
   subagentModelKeys: string[];
 }
 
@@ -51,6 +52,11 @@ export interface LaunchProvider {
   supportedThinkingLevels: ThinkingLevel[];
   modelConfig?: ModelConfig;
 }
+
+/** The provider and model of a helper agent; what is absent is the same as for the turn itself. */
+export interface SubagentProviderRecord
+  extends Omit<LaunchProvider, 'baseUrl' | 'authKind' | 'apiStyle' | 'supportsVision'>,
+    Partial<Pick<LaunchProvider, 'baseUrl' | 'authKind' | 'apiStyle' | 'supportsVision'>> {}
 
 /** A text that takes the place of the built-in system prompt, and one that follows it. */
 export interface CustomSystemPrompt {
@@ -91,14 +97,24 @@ export interface SubagentDefinition {
   description: string;
   prompt: string;
   source?: 'builtin' | 'user' | 'project';
-  /** Names of the tools it may use; all when absent. */
+  /** Names of the tools it may use. */
   tools?: string[];
-  /** "provider/model"; the parent's model when absent. */
-  model?: string;
-  fallbackModels?: string[];
+  /** It may also use every other tool of its parent that is not reserved to the main agent. */
+  inheritTools?: boolean;
+  /** The parent's model when absent. */
+  model?: ModelPin;
+  /** Tried in this order when the model stays out of reach. */
+  fallbackModels?: ModelPin[];
   thinkingLevel?: SessionThinkingLevel;
   permissionMode?: PermissionMode | 'inherit';
-  maxTurns?: number;
+  /** Longest single reply; 0 or absent leaves it to the model. */
+  maxTokens?: number;
+}
+
+/** A model by the key of its provider, as users write it: "provider/model". */
+export interface ModelPin {
+  providerId: string;
+  modelId: string;
 }
 
 export interface InlineImageAttachment {

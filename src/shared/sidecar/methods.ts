@@ -41,14 +41,16 @@ export interface SidecarMethods {
     content: string;
     attachments: InlineImageAttachment[];
   }) => { accepted: boolean };
-  'agent.compact': (params: SidecarParams) => { ok: boolean };
+  /** Answers once the summary is stored; "CONTEXT_COMPACTION_FAILED" when there is none. */
+  'agent.compact': (params: SidecarParams) => { accepted: boolean };
   /** Ends the turn at once. */
   'agent.abort': (params: { sessionId: string; turnId?: string }) => { aborted: boolean };
   /** Ends the turn at the next pause between two steps. */
   'agent.stop': (params: { sessionId: string }) => { requested: boolean };
   'agent.disposeSession': (params: { sessionId: string }) => { ok: boolean };
   'agent.getStatus': (params: { sessionId: string }) => {
-    status: AgentStatus & { sessionId: string };
+    /** `modelId` is that of the running turn. */
+    status: AgentStatus & { sessionId: string; modelId?: string };
   };
   'asktool.resolve': (params: { sessionId: string; requestId: string; answers: AskAnswers }) => {
     ok: boolean;
