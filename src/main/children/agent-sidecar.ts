@@ -1,0 +1,112 @@
+import { rpcErrorToWire } from '#shared/errors';
+import { type Call, type NotificationHandler, rpcTimeoutMs } from '#shared/rpc';
+import type { SidecarMethods, SidecarNotifications } from '#shared/sidecar';
+import { type JsonRecord, record } from '#shared/values';
+import { HostProxy } from './host-proxy.ts';
+import { type ChildExitInfo, type Launch, RpcChild } from './rpc-child.ts';
+
+const SIDECAR_DISPOSE_GRACE_MS = 2000;
+const SIDECAR_STDERR_TAIL_LINES = 40;
+
+export interface SidecarExitInfo extends ChildExitInfo {
+  /** The last lines of its error output, blank ones left out. */
+  stderrTail: string[];
+}
+
+export interface AgentSidecarOptions {
+  launch: Launch;
+  onStderr(text: string): void;
+}
+
+const lineOf = (message: JsonRecord) => `${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`;
+
+/** One running agent sidecar: calls it, and answers what it asks. A restart makes another client. */
+export class AgentSidecar extends HostProxy {
+  readonly call: Call<SidecarMethods>;
+  readonly #rpc: RpcChild;
+  #stderrTail: string[] = [];
+  #disposal: Promise<void> | undefined;
+
+  constructor({ launch, onStderr }: AgentSidecarOptions) {
+    super((method, params) => {
+      this.#rpc.write(lineOf({ method: 'host.notification', params: { method, params } }));
+    });
+    this.call = ((method: string, params: unknown = {}, timeoutMs?: number) =>
+      this.#rpc.call(
+        method,
+        params,
+        timeoutMs ?? rpcTimeoutMs(method, params),
+      )) as Call<SidecarMethods>;
+    this.#rpc = new RpcChild({
+      launch,
+      name: 'sidecar',
+      program: 'agent-sidecar',
+      onStderr: (text) => {
+        const lines = text.split(/\r?\n/).filter((line) => line.trim());
+        this.#stderrTail = [...this.#stderrTail, ...lines].slice(-SIDECAR_STDERR_TAIL_LINES);
+        onStderr(text);
+      },
+      onMessage: (message) => this.#read(message),
+      onClose: () => this.closeProxy(),
+      failures: {
+        closed: () => new Error('agent sidecar is unavailable'),
+        exited: () => new Error('agent sidecar exited'),
+        process: (error) => error,
+        framing: ({ message }) => new Error(`sidecar stdout framing failed: ${message}`),
+        write: (error) => error ?? new Error('agent sidecar stdin is unavailable'),
+        disposed: () => new Error('agent sidecar disposed'),
+      },
+    });
+  }
+
+  /** The calls that wait for an answer. */
+  pendingCount(): number {
+    return this.#rpc.pendingCount;
+  }
+
+  onNotification(handler: NotificationHandler<SidecarNotifications>): () => void {
+    return this.#rpc.onNotification(handler as (method: string, params: unknown) => void);
+  }
+
+  /** Told of a crash only; a sidecar that was disposed goes without a word. */
+  onExit(handler: (exit: SidecarExitInfo) => void): () => void {
+    return this.#rpc.onExit((exit) => {
+      if (!exit.intentional) handler({ ...exit, stderrTail: [...this.#stderrTail] });
+    });
+  }
+
+  /** Ends a sidecar that hangs. Its exit counts as a crash, so it is started again. */
+  killForRestart(): void {
+    if (!this.#disposal) this.#rpc.kill('SIGKILL');
+  }
+
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#end();
+    return this.#disposal;
+  }
+
+  async #end(): Promise<void> {
+    this.#rpc.retire();
+    this.#rpc.kill('SIGTERM');
+    await this.#rpc.isGoneWithin(SIDECAR_DISPOSE_GRACE_MS);
+  }
+
+  #read(message: JsonRecord): void {
+    const { id, method, params } = message;
+    const hasId = id !== undefined && id !== null;
+    if (method === 'host.proxy' && hasId) void this.#answer(id, record(params) ?? {});
+    else if (typeof method === 'string') this.#rpc.notify(method, params);
+    else if (hasId) this.#rpc.settle(message);
+  }
+
+  async #answer(id: unknown, { method, params }: JsonRecord): Promise<void> {
+    let line: string;
+    try {
+      const result = await this.answer(String(method), record(params) ?? {});
+      line = lineOf({ id, result: result ?? null });
+    } catch (error) {
+      line = lineOf({ id, error: rpcErrorToWire(error) });
+    }
+    this.#rpc.write(line);
+  }
+}

@@ -1,0 +1,151 @@
+import { randomUUID } from 'node:crypto';
+import { extname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { PROTOCOL_VERSION } from '#shared/app';
+import { CodedError, stableCode } from '#shared/errors';
+import type { HostClient, HostMethods, HostNotifications } from '#shared/host';
+import { stripProxyEnv } from '#shared/network';
+import {
+  type Call,
+  MAX_HOST_STDIN_LINE_BYTES,
+  type NotificationHandler,
+  rpcTimeoutMs,
+} from '#shared/rpc';
+import { type ChildExitInfo, type Launch, RpcChild } from './rpc-child.ts';
+
+/** The waits before the second and each further attempt of a call that found host-core busy. */
+const HOST_OVERLOAD_RETRY_DELAYS_MS = [50, 100, 200, 400];
+
+/** How long host-core may take to go when its input ends, and then when it is killed. */
+const HOST_DISPOSE_GRACE_MS = 3000;
+const HOST_FORCE_KILL_GRACE_MS = 1000;
+
+const STDERR_TAIL_LENGTH = 4000;
+
+export interface HostProcessOptions {
+  binaryPath: string;
+  dataDir: string;
+  /** Variables on top of this process's own. */
+  env?: Record<string, string>;
+  onStderr(text: string): void;
+  /** Finds the cause of a lost host-core in what it last wrote; nothing when it tells none. */
+  diagnoseFailure?(failure: { lastStderr: string; message: string }): Error | null;
+}
+
+/** A script is run by this process's own Node.js, so that a development build runs anywhere. */
+function launchOf({ binaryPath, dataDir, env }: HostProcessOptions): Launch {
+  const isScript = ['.js', '.mjs', '.cjs'].includes(extname(binaryPath));
+  return {
+    command: isScript ? process.execPath : binaryPath,
+    args: isScript ? [binaryPath] : [],
+    env: { ...stripProxyEnv(process.env), WEXA_DESKTOP_DATA_DIR: dataDir, ...env },
+  };
+}
+
+const isHostOverloaded = (error: unknown) => stableCode(error) === 'HOST_OVERLOADED';
+
+/** One running host-core, which keeps every durable record. A restart makes another client. */
+export class HostProcess implements HostClient {
+  readonly binaryPath: string;
+  /** Tells one host-core from the next in the log. */
+  readonly generation = randomUUID();
+  readonly call: Call<HostMethods>;
+  readonly #rpc: RpcChild;
+  #disposal: Promise<void> | undefined;
+
+  constructor(options: HostProcessOptions) {
+    this.binaryPath = options.binaryPath;
+    this.call = this.relay.bind(this) as Call<HostMethods>;
+
+    let lastStderr = '';
+    const unavailable = (message: string) =>
+      options.diagnoseFailure?.({ lastStderr, message }) ??
+      new CodedError('HOST_UNAVAILABLE', message);
+
+    this.#rpc = new RpcChild({
+      launch: launchOf(options),
+      name: 'host',
+      program: 'host-process',
+      onStderr(text) {
+        lastStderr = (lastStderr + text).slice(-STDERR_TAIL_LENGTH);
+        options.onStderr(text);
+      },
+      // Host-core asks nothing, so whatever has an id is an answer.
+      onMessage: (message) => {
+        const { id, method, params } = message;
+        if (id !== undefined && id !== null) this.#rpc.settle(message);
+        else if (typeof method === 'string') this.#rpc.notify(method, params);
+      },
+      admit: (method, line) => {
+        if (!this.isAvailable()) throw unavailable(`host RPC unavailable: ${method}`);
+        if (Buffer.byteLength(line) > MAX_HOST_STDIN_LINE_BYTES) {
+          const error = new CodedError('LIMIT_EXCEEDED', 'request line exceeds 64 MiB');
+          error.code = 1002;
+          throw error;
+        }
+      },
+      failures: {
+        closed: () => unavailable('host-core is unavailable'),
+        exited: () => unavailable('host-core exited'),
+        process: ({ message }) => unavailable(`host-core process error: ${message}`),
+        framing: ({ message }) => unavailable(`host stdout framing failed: ${message}`),
+        write: (error) =>
+          unavailable(`host RPC write failed: ${error?.message ?? 'the input is closed'}`),
+        disposed: () => unavailable('host-core disposed'),
+      },
+    });
+  }
+
+  isAvailable(): boolean {
+    return !this.#rpc.closed && this.#rpc.running;
+  }
+
+  /** The calls that wait for an answer. */
+  pendingCount(): number {
+    return this.#rpc.pendingCount;
+  }
+
+  /** `call` for a method that is known by its name only. */
+  async relay(method: string, params: unknown = {}, timeoutMs?: number): Promise<unknown> {
+    const timeout = timeoutMs ?? rpcTimeoutMs(method, params);
+    for (const delay of HOST_OVERLOAD_RETRY_DELAYS_MS) {
+      try {
+        return await this.#rpc.call(method, params, timeout);
+      } catch (error) {
+        if (!isHostOverloaded(error)) throw error;
+        await wait(delay);
+      }
+    }
+    return this.#rpc.call(method, params, timeout);
+  }
+
+  async handshake(): Promise<void> {
+    await this.call('app.handshake', { protocolVersion: PROTOCOL_VERSION });
+  }
+
+  onNotification(handler: NotificationHandler<HostNotifications>): () => void {
+    return this.#rpc.onNotification(handler as (method: string, params: unknown) => void);
+  }
+
+  onExit(handler: (exit: ChildExitInfo) => void): () => void {
+    return this.#rpc.onExit(handler);
+  }
+
+  /** Ends a host-core that hangs. Its exit counts as a crash, so it is started again. */
+  killForRestart(): void {
+    if (!this.#disposal) this.#rpc.kill('SIGKILL');
+  }
+
+  /** Ends host-core: it goes when its input ends, or is made to. */
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#end();
+    return this.#disposal;
+  }
+
+  async #end(): Promise<void> {
+    this.#rpc.retire();
+    if (await this.#rpc.isGoneWithin(HOST_DISPOSE_GRACE_MS)) return;
+    this.#rpc.kill('SIGKILL');
+    await this.#rpc.isGoneWithin(HOST_FORCE_KILL_GRACE_MS);
+  }
+}

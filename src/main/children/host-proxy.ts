@@ -1,0 +1,274 @@
+import { CodedError } from '#shared/errors';
+import { imageGenerationPrompts } from '#shared/media';
+import type { HostProxyMethods, InstructionChain, SubagentProviderRecord } from '#shared/sidecar';
+import { type JsonRecord, record, trimmed } from '#shared/values';
+import type { HostProcess } from './host-process.ts';
+import { type LocalToolHandler, type LocalToolResult, LocalToolRuns } from './local-tools.ts';
+
+/** As much of host-core's client as the sidecar's requests need. */
+export type ProxiedHost = Pick<HostProcess, 'relay' | 'onNotification' | 'onExit'>;
+
+export type ProjectInstructionResolver = (request: {
+  sessionId: string;
+  path: string;
+  /** The root bound to the session; never one that the sidecar names. */
+  projectPath?: string;
+}) => Promise<InstructionChain | undefined>;
+
+export type VendorAuthResolver = (request: {
+  sessionId: string;
+  providerId: string;
+}) => Promise<unknown>;
+
+export type SubagentModelResolver = (key: string) => Promise<SubagentProviderRecord>;
+
+/** Carries out what trusted extensions of the agent ask for. The requests come unchecked. */
+export interface TrustedExtensionBridge {
+  publishCommands(request: JsonRecord): void;
+  publishDiagnostics(request: JsonRecord): void;
+  requestUi(request: JsonRecord): unknown;
+  configureModel(request: JsonRecord): unknown;
+  queuePush(request: JsonRecord): unknown;
+  queuePrioritize(request: JsonRecord): unknown;
+}
+
+/** What host-core answers. The tools that the main process runs itself are taken out on the way. */
+const RELAYED = [
+  'tools.execute',
+  'tools.abort',
+  'tools.list',
+  'session.get',
+  'session.appendMessage',
+  'session.appendCompaction',
+  'session.replaceMessages',
+  'session.rename',
+  'session.create',
+  'session.fork',
+  'workspace.get',
+  'plans.enter',
+  'plans.submit',
+  'plans.pending',
+  'plans.abort',
+  'app.health',
+] as const satisfies (keyof HostProxyMethods)[];
+
+type OwnMethod = Exclude<keyof HostProxyMethods, (typeof RELAYED)[number]>;
+
+const relayed: ReadonlySet<string> = new Set(RELAYED);
+
+/** Tools that change the desktop itself, beside every tool of a plugin. */
+const REFUSED_WHILE_PLANNING = new Set(['Skill', 'PluginCheck', 'PluginScaffold', 'PluginPack']);
+
+/** These run only after host-core has had the call approved like one of its own. */
+const APPROVED_BY_HOST = new Set(['GenerateImages', 'PlatformMedia']);
+
+const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+
+function refusal(code: number, message: string, errorCode?: string): CodedError {
+  const error = new CodedError(errorCode, message);
+  error.code = code;
+  return error;
+}
+
+function present<Value>(value: Value | undefined, name: string): Value {
+  if (value === undefined) throw new Error(`${name} unavailable`);
+  return value;
+}
+
+/**
+ * Answers what the agent sidecar asks of the desktop: some of it here, through the functions that
+ * are set, the rest through host-core. Nothing else of host-core is within the sidecar's reach.
+ */
+export class HostProxy {
+  readonly #forward: (method: string, params: unknown) => void;
+  readonly #localTools = new Map<string, LocalToolHandler>();
+  readonly #runs = new LocalToolRuns();
+  readonly #projectRoots = new Map<string, string>();
+  readonly #vendorBindings = new Map<string, ReadonlySet<string>>();
+  #resolveInstructions: ProjectInstructionResolver | undefined;
+  #resolveVendorAuth: VendorAuthResolver | undefined;
+  #resolveSubagentModel: SubagentModelResolver | undefined;
+  #extensions: TrustedExtensionBridge | undefined;
+  #host: ProxiedHost | undefined;
+  #leaveHost: (() => void) | undefined;
+  #closed = false;
+
+  /** `forward` gets every notification of host-core that the sidecar may see. */
+  constructor(forward: (method: string, params: unknown) => void) {
+    this.#forward = forward;
+  }
+
+  /** The main process runs this tool for the sidecar. */
+  setLocalTool(name: string, handler: LocalToolHandler): void {
+    this.#localTools.set(name, handler);
+  }
+
+  setProjectInstructionResolver(resolver: ProjectInstructionResolver): void {
+    this.#resolveInstructions = resolver;
+  }
+
+  /** Binds the project whose instructions the session may read; a blank path ends that. */
+  setProjectInstructionRoot(sessionId: string, projectPath: string | undefined): void {
+    bind(this.#projectRoots, sessionId, trimmed(projectPath));
+  }
+
+  clearProjectInstructionRoot(sessionId: string): void {
+    bind(this.#projectRoots, sessionId, undefined);
+  }
+
+  setVendorAuthResolver(resolver: VendorAuthResolver): void {
+    this.#resolveVendorAuth = resolver;
+  }
+
+  /** Names the vendor accounts whose credentials the session may use, and no others. */
+  setVendorAuthBindings(sessionId: string, bindings: { providerId?: string }[]): void {
+    const ids = bindings.flatMap(({ providerId }) => trimmed(providerId) ?? []);
+    bind(this.#vendorBindings, sessionId, ids.length > 0 ? new Set(ids) : undefined);
+  }
+
+  clearVendorAuthBindings(sessionId: string): void {
+    bind(this.#vendorBindings, sessionId, undefined);
+  }
+
+  setSubagentModelResolver(resolver: SubagentModelResolver): void {
+    this.#resolveSubagentModel = resolver;
+  }
+
+  setTrustedExtensionBridge(bridge: TrustedExtensionBridge): void {
+    this.#extensions = bridge;
+  }
+
+  /** Attaches the current host-core. Tools that run for the one before are aborted. */
+  setHost(host: ProxiedHost): void {
+    if (this.#closed || host === this.#host) return;
+    this.#dropHost();
+    const subscriptions = [
+      host.onNotification((method, params) => {
+        // The user is asked by the desktop.
+        if (method !== 'permissions.request') this.#forward(method, params);
+      }),
+      host.onExit(() => this.#dropHost()),
+    ];
+    this.#host = host;
+    this.#leaveHost = () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }
+
+  /** The answer to one request, or its failure. */
+  async answer(method: string, params: JsonRecord): Promise<unknown> {
+    if (Object.hasOwn(this.#own, method)) return this.#own[method as OwnMethod](params);
+    if (!relayed.has(method)) {
+      throw refusal(-32601, `host method not allowed from sidecar: ${method}`);
+    }
+    if (method === 'tools.execute') {
+      const toolName = text(params.toolName);
+      const planning = params.mode === 'plan';
+      if (planning && (REFUSED_WHILE_PLANNING.has(toolName) || toolName.startsWith('plugin_'))) {
+        const message = `${toolName} is unavailable in Plan mode`;
+        throw refusal(-32000, message, 'TOOL_DISABLED_IN_PLAN');
+      }
+      const handler = this.#localTools.get(toolName);
+      if (handler) return this.#runLocalTool(toolName, handler, params);
+    }
+    // Host-core hears of every abort, since it may have had a hand in the call.
+    if (method === 'tools.abort') {
+      this.#runs.abort(text(params.sessionId), text(params.toolCallId));
+    }
+    return present(this.#host, 'host').relay(method, params);
+  }
+
+  /** Ends what runs for the sidecar, and takes no other host-core. */
+  protected closeProxy(): void {
+    this.#closed = true;
+    this.#dropHost();
+    this.#runs.abortAll();
+    this.#projectRoots.clear();
+    this.#vendorBindings.clear();
+  }
+
+  #dropHost(): void {
+    if (!this.#host) return;
+    this.#leaveHost?.();
+    this.#host = undefined;
+    this.#runs.abortAll();
+  }
+
+  readonly #own: { [Method in OwnMethod]: (params: JsonRecord) => unknown } = {
+    'project.instructions.resolve': ({ sessionId, path }) => {
+      const resolve = present(this.#resolveInstructions, 'project instruction resolver');
+      const id = text(sessionId);
+      return resolve({
+        sessionId: id,
+        path: text(path),
+        projectPath: this.#projectRoots.get(id.trim()),
+      });
+    },
+    'provider.resolveAuth': (params) => {
+      const resolve = present(this.#resolveVendorAuth, 'vendor account auth resolver');
+      const sessionId = text(params.sessionId).trim();
+      const providerId = text(params.providerId).trim();
+      if (!this.#vendorBindings.get(sessionId)?.has(providerId)) {
+        throw refusal(-32000, 'provider is not bound to this session', 'PROVIDER_NOT_BOUND');
+      }
+      return resolve({ sessionId, providerId });
+    },
+    'provider.resolveSubagentModel': (params) => {
+      const resolve = present(this.#resolveSubagentModel, 'subagent model resolver');
+      const key = text(params.key).trim();
+      if (!key.includes('/')) {
+        throw refusal(-32602, "invalid model key; expected 'provider/model'");
+      }
+      return resolve(key);
+    },
+    'extensions.commands.publish': (params) => {
+      this.#bridge().publishCommands(params);
+      return { ok: true };
+    },
+    'extensions.diagnostics.publish': (params) => {
+      this.#bridge().publishDiagnostics(params);
+      return { ok: true };
+    },
+    'extensions.ui.request': (params) => this.#bridge().requestUi(params),
+    'extensions.model.configure': (params) => this.#bridge().configureModel(params),
+    'session.queuePush': (params) => this.#bridge().queuePush(params),
+    'session.queuePrioritize': (params) => this.#bridge().queuePrioritize(params),
+  };
+
+  #bridge(): TrustedExtensionBridge {
+    return present(this.#extensions, 'trusted extension bridge');
+  }
+
+  async #runLocalTool(
+    toolName: string,
+    handler: LocalToolHandler,
+    params: JsonRecord,
+  ): Promise<unknown> {
+    if (params.mode === 'plan' && toolName !== 'BrowserPreview') {
+      return {
+        ok: false,
+        isError: true,
+        errorCode: 'TOOL_DISABLED_IN_PLAN',
+        content: `${toolName} is unavailable in Plan mode.`,
+      } satisfies LocalToolResult;
+    }
+    const sessionId = text(params.sessionId);
+    const toolCallId = text(params.toolCallId);
+    return this.#runs.run({ toolName, sessionId, toolCallId }, async (signal) => {
+      if (APPROVED_BY_HOST.has(toolName)) {
+        if (toolName === 'GenerateImages') imageGenerationPrompts(params.args);
+        const approval = await present(this.#host, 'host').relay('tools.execute', params);
+        if (record(approval)?.ok !== true) return approval;
+        if (signal.aborted) throw new CodedError('TOOL_ABORTED', `${toolName} was aborted`);
+      }
+      return handler({ sessionId, toolCallId, args: params.args, signal });
+    });
+  }
+}
+
+/** Sets or, without a value, takes away what belongs to a session. A blank id belongs to none. */
+function bind<Value>(table: Map<string, Value>, sessionId: string, value: Value | undefined) {
+  const id = sessionId.trim();
+  if (id && value !== undefined) table.set(id, value);
+  else table.delete(id);
+}

@@ -1,0 +1,73 @@
+import type { ToolResult } from '#shared/host';
+import { IMAGE_BATCH_TIMEOUT_MS, PLATFORM_MEDIA_TIMEOUT_MS } from '#shared/rpc';
+
+export interface LocalToolInput {
+  sessionId: string;
+  toolCallId: string;
+  args: unknown;
+  /** Aborted when the call ends in any way. */
+  signal: AbortSignal;
+}
+
+/** What the sidecar makes of a tool that the main process runs. */
+export interface LocalToolResult extends Pick<ToolResult, 'ok' | 'errorCode'> {
+  isError?: boolean;
+  /** A text, or a record for a tool that has more to show. */
+  content: unknown;
+}
+
+export type LocalToolHandler = (
+  input: LocalToolInput,
+) => LocalToolResult | Promise<LocalToolResult>;
+
+const DEFAULT_LIMIT_MS = 130_000;
+const LIMITS_MS: Record<string, number> = {
+  PlatformMedia: PLATFORM_MEDIA_TIMEOUT_MS + 160_000,
+  GenerateImages: IMAGE_BATCH_TIMEOUT_MS + 130_000,
+};
+
+/** The running calls of tools that the main process runs itself. */
+export class LocalToolRuns {
+  readonly #running = new Map<string, AbortController>();
+
+  /** Runs `work` under a limit of time; one call can run only once at a time. */
+  async run<Result>(
+    { toolName, ...call }: { toolName: string; sessionId: string; toolCallId: string },
+    work: (signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    const key = keyOf(call.sessionId, call.toolCallId);
+    if (this.#running.has(key)) throw new Error('duplicate local tool call');
+    const controller = new AbortController();
+    this.#running.set(key, controller);
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<never>((_, reject) => {
+      timer = setTimeout(
+        () => reject(new Error('host-local tool timeout')),
+        LIMITS_MS[toolName] ?? DEFAULT_LIMIT_MS,
+      ).unref();
+    });
+    try {
+      return await Promise.race([work(controller.signal), late]);
+    } finally {
+      clearTimeout(timer);
+      this.#running.delete(key);
+      controller.abort();
+    }
+  }
+
+  /** Aborts one call, or all calls of the session. */
+  abort(sessionId: string, toolCallId?: string): void {
+    for (const [key, controller] of this.#running) {
+      const isMeant = toolCallId
+        ? key === keyOf(sessionId, toolCallId)
+        : key.startsWith(keyOf(sessionId, ''));
+      if (isMeant) controller.abort();
+    }
+  }
+
+  abortAll(): void {
+    for (const controller of this.#running.values()) controller.abort();
+  }
+}
+
+const keyOf = (sessionId: string, toolCallId: string) => `${sessionId}:${toolCallId}`;
