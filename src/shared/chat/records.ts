@@ -16,6 +16,7 @@ export interface SessionRecord {
   thinkingLevel?: SessionThinkingLevel;
   createdAt: string;
   updatedAt: string;
+  messageCount?: number;
   /** "desktop" for host-core's own sessions, "wexa-native" for those of the agent runtime. */
   source?: string;
 }
@@ -34,7 +35,8 @@ export interface SessionWindow extends SessionRecord {
   hasMoreAfter: boolean;
   /** True when long texts were cut to the `contentLimit` of the read. */
   contentLimited?: boolean;
-  navigationParent?: { id: string; title: string };
+  /** The tool row of the task that the message named by `messageAround` belongs to. */
+  navigationParent?: TranscriptMessage;
   /** The latest compaction of the session's context, and all of them. */
   compaction?: CompactionMark;
   compactions?: CompactionMark[];
@@ -170,6 +172,8 @@ export interface PlanProposal {
   createdAt: string;
   updatedAt: string;
   expiresAt?: string;
+  /** How the user decided. */
+  action?: 'approve' | 'reject';
   executionId?: string;
   executionState?: PlanExecution['state'];
 }

@@ -1,4 +1,4 @@
-import type { PermissionDecision, ToolPermissionRequest } from '#shared/chat';
+import type { PermissionDecision, TokenUsage, ToolPermissionRequest } from '#shared/chat';
 import type { ModelBinding, ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
@@ -46,18 +46,20 @@ interface WorkspaceMethods {
   'project.group.context': (params: { path: string }) => {
     context?: { roots: { path: string }[]; instructions?: string; memory?: ProjectMemory };
   };
-  'project.group.memory.get': (params: { groupId: string }) => { memory?: ProjectMemory };
-  'project.group.memory.set': (params: { groupId: string; entries: string[] }) => {
+  'project.group.memory.get': (params: { groupId: string }) => { memory: ProjectMemory };
+  'project.group.memory.set': (params: { groupId: string; entries: ProjectMemoryEntry[] }) => {
     memory: ProjectMemory;
   };
   'project.group.instructions.get': (params: { groupId: string }) => { content: string };
   'project.group.instructions.set': (params: { groupId: string; content: string }) => {
     content: string;
   };
-  'project.memory.get': (params: { path: string }) => { memory?: ProjectMemory };
-  'project.memory.set': (params: { path: string; entries?: string[]; content?: string }) => {
-    memory: ProjectMemory;
-  };
+  'project.memory.get': (params: { path: string }) => { memory: ProjectMemory };
+  'project.memory.set': (params: {
+    path: string;
+    entries?: ProjectMemoryEntry[];
+    content?: string;
+  }) => { memory: ProjectMemory };
 }
 
 export interface Workspace {
@@ -71,11 +73,22 @@ export interface ProjectGroup {
   name: string;
   primaryPath: string;
   roots: { path: string; name: string; position: number }[];
+  /** Milliseconds since the epoch. */
+  lastOpenedAt: number;
+  pinned: boolean;
 }
 
-/** Notes that the agent keeps about a project: one line an entry. */
+/** What the agent is to remember about a project. */
 export interface ProjectMemory {
-  entries: string[];
+  /** All of it as one text, for the agent. */
+  content: string;
+  /** Absent when it was saved as one text. */
+  entries?: ProjectMemoryEntry[];
+}
+
+export interface ProjectMemoryEntry {
+  id: string;
+  title: string;
   content: string;
 }
 
@@ -180,6 +193,20 @@ interface ScheduledMethods {
   'scheduled.import': (params: { tasks: unknown[] }) => { imported: number };
 }
 
+/** What one model used on one day, in the machine's own time. Kept when its sessions are deleted. */
+export interface TokenUsageDay extends Required<TokenUsage> {
+  /** Such as "2026-09-21". */
+  day: string;
+  providerId: string;
+  modelId: string;
+  turns: number;
+}
+
+interface StatisticsMethods {
+  /** The last days, today among them; newest first. A day without any use is left out. */
+  'stats.getTokenUsageHistory': (params?: { days?: number }) => { history: TokenUsageDay[] };
+}
+
 /** Every request that host-core answers: its parameters and its result. */
 export interface HostMethods
   extends AppMethods,
@@ -190,4 +217,5 @@ export interface HostMethods
     SessionMethods,
     PlanMethods,
     CollaborationMethods,
+    StatisticsMethods,
     ToolMethods {}

@@ -31,6 +31,8 @@ export interface SessionMethods {
     providerId?: string;
     modelId?: string;
     projectPath?: string;
+    /** "desktop" when absent. */
+    source?: string;
   }) => { session: SessionRecord };
   /** Copies a session up to and with the named message. "CONFLICT" while it runs. */
   'session.fork': (params: { sessionId: string; title?: string; throughMessageId?: string }) => {
@@ -44,6 +46,7 @@ export interface SessionMethods {
   };
   'session.configure': (params: {
     id: string;
+    title?: string;
     mode?: SessionMode;
     providerId?: string;
     modelId?: string;
@@ -96,7 +99,7 @@ export interface SessionMethods {
   'session.replaceMessages': (params: { sessionId: string; messages: TranscriptMessage[] }) => {
     ok: boolean;
   };
-  /** Cuts the transcript; with a message id, also files what was cut as a revision of it. */
+  /** Cuts the transcript, and files what was cut when it began with a prompt of the user. */
   'session.truncateFrom': (
     params: { sessionId: string } & ({ fromMessageId: string } | { truncateBefore: number }),
   ) => { revision?: TranscriptRevision };
@@ -216,7 +219,7 @@ export interface PlanMethods {
     targetPermissionMode?: PermissionMode;
     execution?: PlanExecution;
   };
-  /** Withdraws the session's pending proposal and leaves planning. */
+  /** Withdraws the session's pending proposal, so that it plans on. */
   'plans.abort': (params: { sessionId: string }) => { state: PlanningState };
   'plans.queuedExecutions': () => { executions: PlanExecution[] };
   /** Fails with "PLAN_EXECUTION_ALREADY_CLAIMED" when another turn took it. */
