@@ -100,6 +100,9 @@ export interface AgentStatus {
   activity?: RunActivity;
 }
 
+/** How often one model request is tried again, unless the user wants it tried without limit. */
+export const PROVIDER_RETRY_MAX_RETRIES = 10;
+
 /** What a running turn is busy with while no text comes. */
 export interface RunActivity {
   phase:

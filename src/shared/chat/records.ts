@@ -38,8 +38,8 @@ export interface SessionWindow extends SessionRecord {
   /** The tool row of the task that the message named by `messageAround` belongs to. */
   navigationParent?: TranscriptMessage;
   /** The latest compaction of the session's context, and all of them. */
-  compaction?: CompactionMark;
-  compactions?: CompactionMark[];
+  compaction?: CompactionRecord;
+  compactions?: CompactionRecord[];
 }
 
 /** Which part of a transcript to read; without any of these the whole. */
@@ -55,18 +55,31 @@ export interface SessionWindowRequest {
   messageAround?: string;
 }
 
-/** The record of one compaction: everything up to `throughMessageId` is now the summary. */
+/** A compaction as host-core stores it: everything up to `throughMessageId` is now the summary. */
+export interface CompactionRecord {
+  id: string;
+  throughMessageId?: string;
+  summary?: string;
+  createdAt?: string;
+  details?: {
+    /** Counts the compactions of a session, from 1. */
+    generation?: number;
+    /** "fresh_window" starts over without a summary. */
+    strategy?: 'summary' | 'fresh_window';
+    /** Set when no summary could be made, and only the newest messages were kept. */
+    fallback?: 'retained_tail';
+  };
+}
+
+/** A compaction as the transcript shows it. */
 export interface CompactionMark {
   id: string;
   throughMessageId?: string;
-  generation?: number;
+  generation: number;
+  summaryTokens: number;
+  summarized: boolean;
+  fallback?: 'retained_tail';
   summary?: string;
-  summaryTokens?: number;
-  /** How many messages the summary replaces. */
-  summarized?: number;
-  /** True when older messages were dropped because no summary could be made. */
-  fallback?: boolean;
-  createdAt?: string;
 }
 
 export interface TokenUsage {

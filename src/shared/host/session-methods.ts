@@ -1,5 +1,5 @@
 import type {
-  CompactionMark,
+  CompactionRecord,
   PermissionMode,
   PlanExecution,
   PlanningState,
@@ -84,8 +84,8 @@ export interface SessionMethods {
     /** Take the place of the session's stored message with that id, if there is one. */
     replace?: true;
   }) => { ok: boolean };
-  'session.appendCompaction': (params: { sessionId: string; compaction: CompactionMark }) => {
-    compaction: CompactionMark;
+  'session.appendCompaction': (params: { sessionId: string; compaction: CompactionRecord }) => {
+    compaction: CompactionRecord;
   };
   /** Keeps the newest state of a reply that still streams. */
   'session.saveInflightMessage': (params: {

@@ -1,0 +1,100 @@
+import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
+import { record } from '#shared/values';
+import type { ToolRequest } from '../context/conversation.ts';
+import { type AgentTool, resultRecord, type ToolOutcome } from '../tools/tool.ts';
+import type { AgentEvents } from './events.ts';
+import type { MutationBudget } from './mutations.ts';
+
+export interface CallsContext {
+  tools: ReadonlyMap<string, AgentTool>;
+  events: AgentEvents;
+  signal: AbortSignal;
+  mutations: MutationBudget;
+}
+
+const failed = (text: string, errorCode: string | undefined): ToolOutcome => ({
+  text,
+  isError: true,
+  errorCode,
+});
+
+async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOutcome> {
+  const { tools, events, signal, mutations } = context;
+  const tool = tools.get(call.name);
+  const args = record(JSON.parse(call.argumentsText)) ?? {};
+  events.emit({ type: 'tool_start', toolCallId: call.id, toolName: call.name, args });
+
+  const perform = async (): Promise<ToolOutcome> => {
+    if (!tool) {
+      const names = [...tools.keys()].join(', ');
+      const text = `There is no tool "${call.name}". Available: ${names}.`;
+      return failed(text, ErrorCodes.TOOL_NOT_FOUND);
+    }
+    if (call.fault) return failed(call.fault, ErrorCodes.INVALID_ARGUMENT);
+    const update = (partial: ToolOutcome) => {
+      if (signal.aborted) return;
+      const partialResult = resultRecord(partial);
+      events.emit({ type: 'tool_update', toolCallId: call.id, partialResult });
+    };
+    return await tool.run(args, { toolCallId: call.id, signal, update });
+  };
+
+  let outcome: ToolOutcome;
+  try {
+    outcome = await perform();
+  } catch (error) {
+    outcome = signal.aborted
+      ? failed('Stopped by the user.', ErrorCodes.TOOL_ABORTED)
+      : failed(messageOf(error), stableCode(error) ?? ErrorCodes.TOOL_FAILED);
+  }
+  events.emit({
+    type: 'tool_end',
+    toolCallId: call.id,
+    result: resultRecord(outcome),
+    isError: outcome.isError ?? false,
+  });
+  mutations.record(call.name, args, outcome);
+  return outcome;
+}
+
+/** Neighbours that change nothing go together; every other call waits for the ones before it. */
+function* batches(
+  calls: readonly ToolRequest[],
+  tools: CallsContext['tools'],
+): Generator<ToolRequest[]> {
+  let batch: ToolRequest[] = [];
+  for (const call of calls) {
+    if (tools.get(call.name)?.sideBySide) {
+      batch.push(call);
+      continue;
+    }
+    if (batch.length > 0) yield batch;
+    batch = [];
+    yield [call];
+  }
+  if (batch.length > 0) yield batch;
+}
+
+/** Runs the calls of one reply; `done` hears of each result as soon as it is there. */
+export async function runToolCalls(
+  calls: readonly ToolRequest[],
+  context: CallsContext,
+  done: (call: ToolRequest, outcome: ToolOutcome) => void,
+): Promise<void> {
+  for (const batch of batches(calls, context.tools)) {
+    const outcomes = await Promise.all(
+      batch.map(async (call) => {
+        const outcome = await runCall(call, context);
+        done(call, outcome);
+        return outcome;
+      }),
+    );
+    context.signal.throwIfAborted();
+    const path = context.mutations.exhausted;
+    if (path !== undefined) {
+      const text = `Changing ${path} failed three times in a row`;
+      throw new CodedError(ErrorCodes.MUTATION_RETRY_BUDGET_EXHAUSTED, text);
+    }
+    if (outcomes.some(({ endsTurn }) => endsTurn)) return;
+  }
+}

@@ -1,0 +1,148 @@
+import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
+import type { TokenUsage } from '#shared/chat';
+import type { ModelReply } from '../model/client.ts';
+
+export interface ContextImage {
+  mimeType: string;
+  /** Base64. */
+  data: string;
+}
+
+export interface ToolRequest {
+  /** Ours, unique in the session: services number their calls anew in every reply. */
+  id: string;
+  name: string;
+  /** Always a JSON object. */
+  argumentsText: string;
+  /** Why the call cannot be run as the model wrote it. */
+  fault?: string;
+}
+
+/** One message as the model reads it. `id` is that of its row in the transcript. */
+export type ContextEntry =
+  | { role: 'user'; id?: string; text: string; images?: ContextImage[] }
+  | {
+      role: 'assistant';
+      id: string;
+      text: string;
+      thinking?: string;
+      thinkingField?: ModelReply['thinkingField'];
+      toolCalls: ToolRequest[];
+    }
+  | { role: 'tool'; id: string; text: string };
+
+/** What stands for all that came before the entries. */
+export interface ContextSummary {
+  text: string;
+  generation: number;
+}
+
+const IMAGE_TOKENS = 1_500;
+const ENTRY_TOKENS = 8;
+
+/** A rough count that holds for every script: four bytes a token. */
+export function textTokens(text: string): number {
+  return Math.ceil(Buffer.byteLength(text) / 4);
+}
+
+export function entryTokens(entry: ContextEntry): number {
+  let tokens = ENTRY_TOKENS + textTokens(entry.text);
+  if (entry.role === 'user') tokens += (entry.images?.length ?? 0) * IMAGE_TOKENS;
+  if (entry.role === 'assistant') {
+    for (const call of entry.toolCalls) tokens += textTokens(call.name + call.argumentsText);
+  }
+  return tokens;
+}
+
+const MISSING_RESULT = 'The call was stopped before it had a result.';
+
+/** The messages of one agent, in the order in which its model reads them. */
+export class Conversation {
+  /** How much the service counted, and for how many entries. */
+  private counted?: { tokens: number; entries: number };
+
+  constructor(
+    public entries: ContextEntry[] = [],
+    public summary?: ContextSummary,
+  ) {}
+
+  add(...entries: ContextEntry[]): void {
+    this.entries.push(...entries);
+  }
+
+  /** Call it when the reply that brought the usage stands at the end of the entries. */
+  count({ totalTokens }: TokenUsage): void {
+    this.counted = { tokens: totalTokens, entries: this.entries.length };
+  }
+
+  /** Tokens that the next request will take; `base` counts what travels beside the messages. */
+  tokens(base = 0): number {
+    const { tokens, entries } = this.counted ?? {
+      tokens: base + textTokens(this.summary?.text ?? ''),
+      entries: 0,
+    };
+    return this.entries.slice(entries).reduce((sum, entry) => sum + entryTokens(entry), tokens);
+  }
+
+  /** Puts a summary in the place of the first `count` entries. */
+  compact(count: number, summary: ContextSummary | undefined): void {
+    this.entries = this.entries.slice(count);
+    this.summary = summary;
+    this.counted = undefined;
+  }
+
+  /** As the service wants it: every call followed by its result, and no result without a call. */
+  messages(system: string): ChatCompletionMessageParam[] {
+    const messages: ChatCompletionMessageParam[] = [{ role: 'system', content: system }];
+    if (this.summary) messages.push({ role: 'user', content: this.summary.text });
+    const results = new Map(
+      this.entries.flatMap((entry) => (entry.role === 'tool' ? [[entry.id, entry.text]] : [])),
+    );
+    const turnStart = this.entries.findLastIndex(({ role }) => role === 'user');
+    for (const [index, entry] of this.entries.entries()) {
+      if (entry.role === 'user') messages.push(userMessage(entry));
+      if (entry.role !== 'assistant' || !(entry.text || entry.toolCalls.length > 0)) continue;
+      const message: ChatCompletionMessageParam = {
+        role: 'assistant',
+        content: entry.text || null,
+      };
+      if (entry.toolCalls.length > 0) {
+        message.tool_calls = entry.toolCalls.map(({ id, name, argumentsText }) => ({
+          id,
+          type: 'function',
+          function: { name, arguments: argumentsText },
+        }));
+      }
+      // Models that think between their calls want to see those thoughts until the turn is over.
+      if (index > turnStart && entry.thinking && entry.thinkingField) {
+        Object.assign(message, { [entry.thinkingField]: entry.thinking });
+      }
+      messages.push(message);
+      for (const { id } of entry.toolCalls) {
+        messages.push({
+          role: 'tool',
+          tool_call_id: id,
+          content: results.get(id) ?? MISSING_RESULT,
+        });
+      }
+    }
+    return messages;
+  }
+}
+
+function userMessage({
+  text,
+  images = [],
+}: Extract<ContextEntry, { role: 'user' }>): ChatCompletionMessageParam {
+  if (images.length === 0) return { role: 'user', content: text };
+  return {
+    role: 'user',
+    content: [
+      { type: 'text', text },
+      ...images.map(({ mimeType, data }) => ({
+        type: 'image_url' as const,
+        image_url: { url: `data:${mimeType};base64,${data}` },
+      })),
+    ],
+  };
+}

@@ -1,0 +1,110 @@
+import { APIConnectionError, APIError } from 'openai';
+import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
+import type { LaunchProvider } from '#shared/sidecar';
+import { record } from '#shared/values';
+
+/** What is known of a failed model request, beside its code and message. */
+export interface FailureDetails {
+  retriable: boolean;
+  /** The system's or the TLS client's name for a broken connection. */
+  networkCode?: string;
+  providerStatus?: number;
+  /** How long the service asked to wait. */
+  retryAfterMs?: number;
+}
+
+export class ModelFailure extends CodedError {
+  constructor(
+    override readonly errorCode: string,
+    message: string,
+    override readonly data: FailureDetails,
+  ) {
+    super(errorCode, message, data);
+  }
+}
+
+const OVERFLOW =
+  /context[_ ]length|context window|maximum context|prompt is too long|input is too long|too many (?:input )?tokens|exceeds? the (?:model's )?(?:context|maximum)/i;
+const SPENT = /insufficient[_ ](?:quota|balance|credits?)|exceeded your current quota|billing/i;
+const MAX_MESSAGE_CHARS = 2_000;
+
+/** The first code in the chain of causes: the outer ones only say that the request failed. */
+function networkCodeOf(error: unknown): string | undefined {
+  for (let at = record(error); at; at = record(at.cause)) {
+    if (typeof at.code === 'string') return at.code;
+  }
+  return undefined;
+}
+
+function retryAfterMs(headers: Headers | undefined, now: number): number | undefined {
+  const exact = Number.parseFloat(headers?.get('retry-after-ms') ?? '');
+  if (exact >= 0) return exact;
+  const value = headers?.get('retry-after') ?? '';
+  const seconds = Number(value);
+  if (value && seconds >= 0) return seconds * 1000;
+  const date = Date.parse(value);
+  return Number.isNaN(date) ? undefined : Math.max(0, date - now);
+}
+
+/** What a text may not show: the secrets that went out with the request. */
+export function withoutSecrets(
+  text: string,
+  { apiKey, headers }: Pick<LaunchProvider, 'apiKey' | 'headers'>,
+): string {
+  let clean = text;
+  for (const secret of [apiKey, ...Object.values(headers ?? {})]) {
+    if (secret.length >= 6) clean = clean.replaceAll(secret, '[redacted]');
+  }
+  return clean;
+}
+
+function codeOfStatus(status: number | undefined, text: string): [string, boolean] {
+  if (OVERFLOW.test(text) && (status === undefined || (status >= 400 && status < 500))) {
+    return [ErrorCodes.CONTEXT_TOO_LARGE, false];
+  }
+  if (status === 429 || /rate.?limit/i.test(text)) {
+    return [ErrorCodes.PROVIDER_RATE_LIMITED, !SPENT.test(text)];
+  }
+  if (status === 401 || status === 403) return [ErrorCodes.PROVIDER_UNAUTHORIZED, false];
+  if (status === 404) return [ErrorCodes.MODEL_NOT_CONFIGURED, false];
+  if (status === 408 || status === 504) return [ErrorCodes.TIMEOUT, true];
+  if (status === 413) return [ErrorCodes.CONTEXT_TOO_LARGE, false];
+  const retriable = status === undefined || status >= 500 || status === 409 || status === 425;
+  return [ErrorCodes.PROVIDER_ERROR, retriable];
+}
+
+/** Names whatever a request came to grief on; `started` says that the reply had begun. */
+export function modelFailure(
+  error: unknown,
+  provider: LaunchProvider,
+  started: boolean,
+  now = Date.now(),
+): ModelFailure {
+  if (error instanceof ModelFailure) return error;
+  const fail = (code: string, message: string, details: FailureDetails) =>
+    new ModelFailure(
+      code,
+      withoutSecrets(message, provider).slice(0, MAX_MESSAGE_CHARS) || code,
+      details,
+    );
+
+  if (error instanceof APIError && !(error instanceof APIConnectionError)) {
+    const status = typeof error.status === 'number' ? error.status : undefined;
+    const page = /<html|<!doctype/i.test(error.message);
+    const text = [error.message, error.code, error.type].filter(Boolean).join(' ');
+    const [code, retriable] = codeOfStatus(status, text);
+    return fail(code, page ? `The service answered with status ${status}` : error.message, {
+      retriable,
+      providerStatus: status,
+      retryAfterMs: retryAfterMs(error.headers, now),
+    });
+  }
+  const networkCode = networkCodeOf(error);
+  const cause = record(error)?.cause;
+  const message = cause ? `${messageOf(error)} ${messageOf(cause)}` : messageOf(error);
+  if (started) return fail(ErrorCodes.STREAM_FAILED, message, { retriable: true, networkCode });
+  return fail(ErrorCodes.NETWORK_ERROR, message, {
+    retriable: !isCertificateVerificationError(networkCode),
+    networkCode,
+  });
+}

@@ -1,0 +1,37 @@
+import { PROVIDER_RETRY_MAX_RETRIES } from '#shared/chat';
+import type { ModelFailure } from './failure.ts';
+
+const FIRST_DELAY_MS = 1_000;
+const LONGEST_DELAY_MS = 60_000;
+/** A service that wants more patience than this has failed for now. */
+const LONGEST_RETRY_AFTER_MS = 600_000;
+
+/** How patient the agent is, in one place; tests make its clock run faster. */
+export interface Patience {
+  /** Limit of a reply's silence. */
+  idleMs: number;
+  /** The wait before the given retry, counted from 1; nothing when trying again is no use. */
+  retryDelayMs(retry: number, failure: ModelFailure, infinite: boolean): number | undefined;
+}
+
+export function createPatience({
+  idleMs,
+  speed = 1,
+  random = Math.random,
+}: {
+  idleMs: number;
+  speed?: number;
+  random?: () => number;
+}): Patience {
+  return {
+    idleMs: idleMs / speed,
+    retryDelayMs(retry, { data: { retriable, retryAfterMs = 0 } }, infinite) {
+      if (!retriable || retryAfterMs > LONGEST_RETRY_AFTER_MS) return undefined;
+      if (!infinite && retry > PROVIDER_RETRY_MAX_RETRIES) return undefined;
+      const growing = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retry - 1));
+      // Many desktops that lost the service together shall not come back together.
+      const spread = growing * (0.8 + 0.4 * random());
+      return Math.round(Math.max(spread, retryAfterMs) / speed);
+    },
+  };
+}

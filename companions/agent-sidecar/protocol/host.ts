@@ -1,0 +1,25 @@
+import { rpcTimeoutMs } from '#shared/rpc';
+import type { HostProxyMethods, HostProxyRequest } from '#shared/sidecar';
+import type { Connection } from './connection.ts';
+
+/** The desktop gives up first and says why; this is only for a desktop that says nothing. */
+const GRACE_MS = 5_000;
+
+/** Asks the desktop, which answers itself or hands the question on to host-core. */
+export type HostCall = <Name extends keyof HostProxyMethods>(
+  method: Name,
+  params: Parameters<HostProxyMethods[Name]>[0],
+  signal?: AbortSignal,
+) => Promise<ReturnType<HostProxyMethods[Name]>>;
+
+export function createHostCall(connection: Pick<Connection, 'request'>): HostCall {
+  return async (method, params, signal) => {
+    const request: HostProxyRequest = { method, params: params ?? {} };
+    const answer = await connection.request('host.proxy', request, {
+      timeoutMs: rpcTimeoutMs(method, params) + GRACE_MS,
+      timeoutMessage: `parent host proxy RPC timeout: ${method}`,
+      signal,
+    });
+    return answer as ReturnType<HostProxyMethods[typeof method]>;
+  };
+}

@@ -1,0 +1,192 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { SidecarMethods, SidecarParams } from '#shared/sidecar';
+import { type ScriptedModel, startScriptedModel } from './scripted-model.ts';
+
+const program = fileURLToPath(new URL('../../dist/companions/agent-sidecar.mjs', import.meta.url));
+
+type Host = Record<string, (params: Record<string, unknown>) => unknown>;
+type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
+
+export interface SidecarUnderTest {
+  process: ChildProcess;
+  model: ScriptedModel;
+  /** Answers what the sidecar asks the desktop for; tests put their own in. */
+  host: Host;
+  /** What the sidecar asked the desktop for. */
+  asked: { method: string; params: Record<string, unknown> }[];
+  events: AgentEventEnvelope[];
+  errorOutput(): string;
+  call<Name extends keyof SidecarMethods>(
+    method: Name,
+    params?: Parameters<SidecarMethods[Name]>[0],
+  ): Promise<ReturnType<SidecarMethods[Name]>>;
+  write(line: string): void;
+  launch(more?: Partial<SidecarParams>): SidecarParams;
+  prompt(content: string, more?: Partial<SidecarParams>): Promise<void>;
+  /** Events of one kind, in their order. */
+  all<Type extends AgentEvent['type']>(type: Type): EventOf<Type>[];
+  /** Waits until an event of the kind has come that the test accepts. */
+  next<Type extends AgentEvent['type']>(
+    type: Type,
+    accept?: (event: EventOf<Type>, envelope: AgentEventEnvelope) => boolean,
+  ): Promise<EventOf<Type>>;
+  /** Waits for the end of the turn, and answers its event. */
+  ended(turnId?: string): Promise<EventOf<'agent_end' | 'error'>>;
+  stop(): Promise<void>;
+}
+
+const isEnd = ({ event, parentToolCallId }: AgentEventEnvelope) =>
+  !parentToolCallId && (event.type === 'agent_end' || event.type === 'error');
+
+/** The real program, with a scripted model and a desktop that the test plays. */
+export async function startSidecar(env: Record<string, string> = {}): Promise<SidecarUnderTest> {
+  const model = await startScriptedModel();
+  const child = spawn(process.execPath, [program], {
+    stdio: ['pipe', 'pipe', 'pipe'],
+    env: { ...process.env, AGENT_SIDECAR_SPEED: '1000', ...env },
+  });
+  const exited = once(child, 'exit');
+  const events: AgentEventEnvelope[] = [];
+  const asked: SidecarUnderTest['asked'] = [];
+  const pending = new Map<string, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const watchers = new Set<() => void>();
+  let stderr = '';
+  child.stderr.on('data', (text) => {
+    stderr += text;
+  });
+  const write = (line: string) => void child.stdin.write(`${line}\n`);
+  const host: Host = {
+    'tools.list': () => ({ tools: [] }),
+    'session.get': () => ({ session: undefined }),
+    'session.appendCompaction': ({ compaction }) => ({ compaction }),
+    'tools.abort': () => ({ aborted: 1 }),
+  };
+
+  const answerHost = async (id: string, method: string, params: Record<string, unknown>) => {
+    asked.push({ method, params });
+    for (const watcher of watchers) watcher();
+    try {
+      const result = await host[method]?.(params);
+      write(JSON.stringify({ jsonrpc: '2.0', id, result: result ?? null }));
+    } catch (error) {
+      const { message, errorCode } = error as Error & { errorCode?: string };
+      const data = errorCode ? { errorCode } : undefined;
+      write(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message, data } }));
+    }
+  };
+  createInterface({ input: child.stdout }).on('line', (line) => {
+    const { id, method, params, result, error } = JSON.parse(line);
+    if (method === 'host.proxy') void answerHost(id, params.method, params.params);
+    else if (method === 'agent.event') {
+      events.push(params);
+      for (const watcher of watchers) watcher();
+    } else if (id) {
+      const call = pending.get(id);
+      pending.delete(id);
+      if (error) call?.reject(Object.assign(new Error(error.message), error));
+      else call?.resolve(result);
+    }
+  });
+
+  const when = <Value>(find: () => Value | undefined): Promise<Value> =>
+    new Promise((resolve, reject) => {
+      const look = () => {
+        const found = find();
+        if (found === undefined) return;
+        watchers.delete(look);
+        resolve(found);
+      };
+      watchers.add(look);
+      look();
+      void exited.then(() => reject(new Error(`The sidecar ended: ${stderr}`)));
+    });
+
+  let calls = 0;
+  let turns = 0;
+  const sidecar: SidecarUnderTest = {
+    process: child,
+    model,
+    host,
+    asked,
+    events,
+    errorOutput: () => stderr,
+    write,
+    call(method, params) {
+      calls += 1;
+      const id = `call-${calls}`;
+      return new Promise((resolve, reject) => {
+        pending.set(id, { resolve: resolve as (value: unknown) => void, reject });
+        write(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
+      });
+    },
+    launch: (more) => ({
+      sessionId: 's',
+      mode: 'agent',
+      thinkingLevel: 'off',
+      infiniteProviderRetry: false,
+      commandShell: {
+        id: 'bash',
+        dialect: 'posix',
+        label: 'Bash',
+        available: true,
+        isDefault: true,
+      },
+      scratchDir: '/tmp/scratch',
+      attachmentsDir: '/tmp/attachments',
+      provider: {
+        id: 'p',
+        name: 'Tessary',
+        vendorKey: 'tessary',
+        baseUrl: model.baseUrl,
+        modelId: 'main-model',
+        apiKey: 'key-that-stays-secret',
+        authKind: 'api_key',
+        apiStyle: 'chat_completions',
+        supportsReasoning: false,
+        supportsVision: true,
+        supportedThinkingLevels: ['off'],
+      },
+      pluginTools: [],
+      pluginSkills: [],
+      trustedExtensions: [],
+      subagents: [],
+      subagentProviders: {},
+      subagentModelKeys: [],
+      ...more,
+    }),
+    async prompt(content, more) {
+      turns += 1;
+      const turn = { turnId: `turn-${turns}`, userMessageId: `user-${turns}` };
+      const launch = sidecar.launch(more);
+      await sidecar.call('agent.prompt', { ...launch, content, attachments: [], ...turn });
+    },
+    all: (type) =>
+      events.flatMap(({ event }) => (event.type === type ? [event as EventOf<typeof type>] : [])),
+    next: (type, accept = () => true) =>
+      when(
+        () =>
+          events.find(
+            (envelope) =>
+              envelope.event.type === type &&
+              accept(envelope.event as EventOf<typeof type>, envelope),
+          )?.event as EventOf<typeof type> | undefined,
+      ),
+    ended: (turnId = `turn-${turns}`) =>
+      when(
+        () =>
+          events.find((envelope) => envelope.turnId === turnId && isEnd(envelope))?.event as
+            | EventOf<'agent_end' | 'error'>
+            | undefined,
+      ),
+    async stop() {
+      child.stdin.end();
+      await exited;
+      await model.close();
+    },
+  };
+  return sidecar;
+}
