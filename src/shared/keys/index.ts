@@ -1,0 +1,23 @@
+export {
+  isAllowedKeybinding,
+  isReservedKeybinding,
+  keybindingToAccelerator,
+  normalizeKeybinding,
+} from './bindings.ts';
+export {
+  type KeyPress,
+  keybindingDisplayParts,
+  keybindingFromKeyboardEvent,
+  keybindingsEquivalent,
+  keyboardEventMatchesBinding,
+  keyFromKeyboardEvent,
+} from './presses.ts';
+export {
+  defaultKeybinding,
+  KEYBOARD_SHORTCUTS,
+  type KeybindingOverrides,
+  type KeyboardShortcut,
+  type KeyboardShortcutId,
+  migrateKeybindingOverrides,
+  resolveKeybinding,
+} from './shortcuts.ts';

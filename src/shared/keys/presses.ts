@@ -1,0 +1,121 @@
+import { normalizeKey, normalizeKeybinding } from './bindings.ts';
+
+/** What a keyboard event tells of the key. */
+export interface KeyPress {
+  /** The character or name that the press produces. */
+  key: string;
+  /** The physical key; empty when the system does not tell. */
+  code?: string;
+  metaKey: boolean;
+  ctrlKey: boolean;
+  altKey: boolean;
+  shiftKey: boolean;
+}
+
+const MODIFIER_KEY_NAMES: ReadonlySet<string> = new Set([
+  'Alt',
+  'AltGraph',
+  'Control',
+  'Meta',
+  'Shift',
+]);
+const MODIFIER_CODE = /^(?:Alt|Control|Meta|Shift)(?:Left|Right)$/;
+
+const KEYS_BY_CHARACTER: Record<string, string> = {
+  ' ': 'Space',
+  ',': 'Comma',
+  '.': 'Period',
+  '=': 'Equal',
+  '+': 'Equal',
+  '-': 'Minus',
+  '/': 'Slash',
+  '\\': 'Backslash',
+  ';': 'Semicolon',
+  "'": 'Quote',
+  '[': 'BracketLeft',
+  ']': 'BracketRight',
+  '`': 'Backquote',
+};
+
+/** The key of a press; the physical key counts first, so shortcuts stay where they are. */
+export function keyFromKeyboardEvent({ key, code = '' }: Pick<KeyPress, 'key' | 'code'>) {
+  if (MODIFIER_KEY_NAMES.has(key) || MODIFIER_CODE.test(code)) return null;
+  const physical = /^(?:Key([A-Z])|Digit(\d))$/.exec(code);
+  if (physical) return physical[1] ?? physical[2] ?? null;
+  // A code is written as a key's name, letters and digits apart.
+  if (code.length > 1 && normalizeKey(code) === code) return code;
+  return normalizeKey(KEYS_BY_CHARACTER[key] ?? key);
+}
+
+/** The binding that a press amounts to; null for a modifier alone and for keys without a name. */
+export function keybindingFromKeyboardEvent(event: KeyPress, platform: string): string | null {
+  const key = keyFromKeyboardEvent(event);
+  if (key === null) return null;
+  const mac = platform === 'darwin';
+  const modifiers = [
+    (mac ? event.metaKey : event.ctrlKey) && 'Mod',
+    mac && event.ctrlKey && 'Ctrl',
+    event.altKey && 'Alt',
+    event.shiftKey && 'Shift',
+  ];
+  return normalizeKeybinding([...modifiers.filter(Boolean), key].join('+'));
+}
+
+/** Most keyboards type "+" with Shift on "=", so "Mod+Equal" answers to that press too. */
+function shiftedEqualBinding(binding: string): string | null {
+  return binding.endsWith('+Equal') && !binding.includes('+Shift+')
+    ? binding.replace(/Equal$/, 'Shift+Equal')
+    : null;
+}
+
+export function keyboardEventMatchesBinding(
+  binding: unknown,
+  event: KeyPress,
+  platform: string,
+): boolean {
+  const wanted = normalizeKeybinding(binding);
+  const pressed = keybindingFromKeyboardEvent(event, platform);
+  if (wanted === null || pressed === null) return false;
+  return wanted === pressed || shiftedEqualBinding(wanted) === pressed;
+}
+
+/** Whether one press could mean both. */
+export function keybindingsEquivalent(first: unknown, second: unknown): boolean {
+  const [left, right] = [normalizeKeybinding(first), normalizeKeybinding(second)];
+  if (left === null || right === null) return false;
+  return (
+    left === right || shiftedEqualBinding(left) === right || shiftedEqualBinding(right) === left
+  );
+}
+
+const KEY_GLYPHS: Record<string, string> = {
+  Comma: ',',
+  Period: '.',
+  Equal: '=',
+  Minus: '-',
+  Slash: '/',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backquote: '`',
+  ArrowUp: '↑',
+  ArrowDown: '↓',
+  ArrowLeft: '←',
+  ArrowRight: '→',
+};
+const MAC_GLYPHS: Record<string, string> = {
+  ...KEY_GLYPHS,
+  Mod: '⌘',
+  Ctrl: '⌃',
+  Alt: '⌥',
+  Shift: '⇧',
+};
+const OTHER_GLYPHS: Record<string, string> = { ...KEY_GLYPHS, Mod: 'Ctrl' };
+
+/** The captions of a binding's key caps; none for what is no binding. */
+export function keybindingDisplayParts(binding: unknown, platform: string): string[] {
+  const glyphs = platform === 'darwin' ? MAC_GLYPHS : OTHER_GLYPHS;
+  return (normalizeKeybinding(binding)?.split('+') ?? []).map((part) => glyphs[part] ?? part);
+}
