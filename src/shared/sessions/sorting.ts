@@ -1,0 +1,109 @@
+import type { SessionRecord } from '#shared/chat';
+import type { NotificationRecord } from '#shared/host';
+
+/** The user's marks of one session in the sidebar. Stored by the page, so checked when read. */
+export interface SessionMark {
+  pinned?: boolean;
+  archived?: boolean;
+  /** Place in the manual order, from 0. */
+  order?: number;
+  /** The title was given by the user, so it stays. */
+  manualTitle?: boolean;
+}
+
+export type SessionMeta = Record<string, SessionMark | undefined>;
+
+/** Any other value sorts like "recent". */
+export type SessionSort = 'recent' | 'name' | 'created' | 'oldest' | 'manual';
+
+export function sessionIsPinned(id: string, meta: SessionMeta): boolean {
+  return meta[id]?.pinned === true;
+}
+
+export function sessionIsArchived(id: string, meta: SessionMeta): boolean {
+  return meta[id]?.archived === true;
+}
+
+type SortedMembers = Pick<SessionRecord, 'id' | 'title'> &
+  Partial<Pick<SessionRecord, 'createdAt' | 'updatedAt'>>;
+
+/** A row with all that it is sorted by, read once. */
+interface Keyed<Session> {
+  session: Session;
+  archived: boolean;
+  pinned: boolean;
+  /** 0 when the session has no such time. */
+  created: number;
+  updated: number;
+  order: number;
+}
+
+const timeOf = (text: string | undefined) => Date.parse(text ?? '') || 0;
+
+const newestFirst = (left: number, right: number) => right - left;
+/** Those without a time come last here too. */
+const oldestFirst = (left: number, right: number) =>
+  left && right ? left - right : newestFirst(left, right);
+
+const names = new Intl.Collator(undefined, { sensitivity: 'base' });
+const ids = new Intl.Collator();
+
+/** The sort's own key, between the marks and the last change. */
+const COMPARE: Record<string, (left: Keyed<SortedMembers>, right: Keyed<SortedMembers>) => number> =
+  {
+    name: (left, right) => names.compare(left.session.title, right.session.title),
+    created: (left, right) => newestFirst(left.created, right.created),
+    oldest: (left, right) => oldestFirst(left.created, right.created),
+    manual: (left, right) => left.order - right.order,
+  };
+
+/** The sessions as lists show them: pinned ones first, archived ones left out or last. */
+export function sortSessions<Session extends SortedMembers>(
+  sessions: readonly Session[],
+  meta: SessionMeta,
+  sort: string = 'recent',
+  includeArchived = false,
+): Session[] {
+  const rows = sessions.map((session): Keyed<Session> => {
+    const order = meta[session.id]?.order;
+    return {
+      session,
+      archived: sessionIsArchived(session.id, meta),
+      pinned: sessionIsPinned(session.id, meta),
+      created: timeOf(session.createdAt),
+      updated: timeOf(session.updatedAt),
+      order:
+        Number.isSafeInteger(order) && Number(order) >= 0 ? Number(order) : Number.MAX_SAFE_INTEGER,
+    };
+  });
+  const compare = Object.hasOwn(COMPARE, sort) ? COMPARE[sort] : undefined;
+  return rows
+    .filter(({ archived }) => includeArchived || !archived)
+    .sort(
+      (left, right) =>
+        Number(left.archived) - Number(right.archived) ||
+        Number(right.pinned) - Number(left.pinned) ||
+        compare?.(left, right) ||
+        newestFirst(left.updated, right.updated) ||
+        ids.compare(left.session.id, right.session.id),
+    )
+    .map(({ session }) => session);
+}
+
+export type SessionOutcome = 'failed' | 'completed';
+
+/** How each session's last task ended, as long as the user has not seen it. Newest first. */
+export function latestSessionOutcomes(
+  notifications: readonly Pick<NotificationRecord, 'sessionId' | 'kind' | 'readAt'>[],
+): Record<string, SessionOutcome> {
+  const latest = new Map<string, SessionOutcome | undefined>();
+  for (const { sessionId, kind, readAt } of notifications) {
+    if (latest.has(sessionId)) continue;
+    const outcome = kind === 'task.failed' ? 'failed' : 'completed';
+    latest.set(sessionId, readAt ? undefined : outcome);
+  }
+  const unseen = [...latest].filter((entry): entry is [string, SessionOutcome] =>
+    Boolean(entry[1]),
+  );
+  return Object.fromEntries(unseen);
+}
