@@ -1,0 +1,6 @@
+export {
+  createProjectGroups,
+  type PluginWorkspaceInfo,
+  type ProjectGroups,
+  type WorkspaceRoots,
+} from './project-groups.ts';

@@ -1,0 +1,82 @@
+import type { HostClient, ProjectGroup } from '#shared/host';
+
+/** What the project of a folder adds to the folder itself; nothing for a folder of its own. */
+export interface WorkspaceRoots {
+  projectId?: string;
+  /** In the project's order. */
+  roots?: { path: string; name: string; primary: boolean }[];
+}
+
+export interface PluginWorkspaceInfo extends WorkspaceRoots {
+  path: string;
+  name: string;
+}
+
+const REFRESH_TIMEOUT_MS = 5000;
+
+/** For comparing only; paths are handed out as host-core wrote them. */
+const comparable = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase();
+
+/**
+ * Which folders belong together, as host-core last told. Until then, and after a failed refresh,
+ * each folder is a project of its own.
+ */
+export function createProjectGroups() {
+  let known: ProjectGroup[] | undefined;
+
+  function workspaceRootsFor(path: string | null | undefined): WorkspaceRoots {
+    if (!path) return {};
+    const folder = comparable(path);
+    const group = known?.find(({ roots }) =>
+      roots.some((root) => comparable(root.path) === folder),
+    );
+    if (!group) return {};
+    const primary = comparable(group.primaryPath);
+    return {
+      projectId: group.id,
+      roots: [...group.roots]
+        .sort((left, right) => left.position - right.position)
+        .map((root) => ({
+          path: root.path,
+          name: root.name,
+          primary: comparable(root.path) === primary,
+        })),
+    };
+  }
+
+  return {
+    rememberProjectGroups(groups: ProjectGroup[] | undefined): void {
+      known = groups && [...groups];
+    },
+
+    knownProjectGroups: (): ProjectGroup[] | undefined => known,
+
+    /** Answers whether anything changed. Never fails; without host-core it leaves all as it is. */
+    async refreshProjectGroups(host: HostClient | null | undefined): Promise<boolean> {
+      if (!host?.isAvailable()) return false;
+      const answer = await host
+        .call('project.groups.list', undefined, REFRESH_TIMEOUT_MS)
+        .catch(() => undefined);
+      const before = JSON.stringify(known);
+      known = Array.isArray(answer?.groups) ? answer.groups : undefined;
+      return JSON.stringify(known) !== before;
+    },
+
+    workspaceRootsFor,
+
+    /** Every folder of the project that holds this one. */
+    projectFolderPaths(path: string | null | undefined): string[] {
+      if (!path) return [];
+      return workspaceRootsFor(path).roots?.map((root) => root.path) ?? [path];
+    },
+
+    /** The workspace as plugins learn it. */
+    pluginWorkspaceInfo(path: string | null | undefined): PluginWorkspaceInfo | null {
+      if (!path) return null;
+      const name = path.split(/[\\/]/).findLast(Boolean) ?? path;
+      return { path, name, ...workspaceRootsFor(path) };
+    },
+  };
+}
+
+export type ProjectGroups = ReturnType<typeof createProjectGroups>;
