@@ -219,6 +219,7 @@ it.each([
   ['a record', '{"key":"k"}', 0, 0],
   ['half a file', '[{"key"', 0, 1],
 ])('opens with %s', async (_, text, size, warnings) => {
+  await outbox.flush(() => null);
   outbox.dispose();
   writeFileSync(file(), text);
   open();

@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest';
-import type { HostClient } from '#shared/host';
+import type { HostClient, ProjectGroup } from '#shared/host';
 import { createProjectGroups } from './index.ts';
 
-const shop = {
+const shop: ProjectGroup = {
   id: 'g1',
   name: 'Shop',
+  pinned: false,
+  lastOpenedAt: 0,
   primaryPath: 'd:/work/api/',
   roots: [
     { path: 'D:\\Work\\api', name: 'api', position: 1 },
