@@ -9,7 +9,7 @@ module.exports = {
         'Shared modules run in every process: nothing of ours, no package, no runtime module.',
       severity: 'error',
       from: { path: '^src/shared/', pathNot: '\\.test\\.ts$' },
-      to: elsewhere('src/shared/'),
+      to: elsewhere('(?:src/shared/|resources/texts/)'),
     },
     {
       name: 'through-the-door',
