@@ -18,7 +18,7 @@ const PROGRAMS = {
 const BRIDGES = { 'bridge/main-window': 'src/bridge/main-window.ts' };
 
 /** Packages with compiled parts: they stay in node_modules. */
-const NATIVE = ['better-sqlite3', '@napi-rs/keyring', 'uiohook-napi'];
+const NATIVE = ['better-sqlite3', '@napi-rs/keyring', '@vscode/ripgrep', 'uiohook-napi'];
 
 /** CommonJS packages inside an ES module still ask for `require`. */
 const REQUIRE = `import { createRequire as $createRequire } from 'node:module';

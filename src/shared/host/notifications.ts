@@ -5,6 +5,7 @@ import type {
   SessionMode,
   ToolPermissionRequest,
 } from '#shared/chat';
+import type { ToolResultDetails } from './tools.ts';
 
 /** What host-core tells the main process unasked. */
 export interface HostNotifications {
@@ -19,6 +20,8 @@ export interface HostNotifications {
     toolCallId?: string;
     mode?: SessionMode;
   };
+  /** What a running tool has put out so far, a few times a second; each replaces the one before. */
+  'tools.output': { sessionId: string; toolCallId: string; details: ToolResultDetails };
   'plans.changed': PlanChange;
   'plugin.installProgress': Record<string, unknown>;
   'keyboard.shortcut': { binding: string };

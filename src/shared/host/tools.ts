@@ -18,8 +18,12 @@ export interface ToolCall {
   mode?: SessionMode;
   /** What may be done without asking during this turn, when it is less than the session allows. */
   permissionMode?: PermissionMode;
-  /** Limit of the run itself, without the wait for a permission. */
+  /**
+   * Limit of the run itself, without the wait for a permission. Callers copy it from the
+   * arguments of a "Bash" call, since their own wait for the answer depends on it.
+   */
   timeoutMs?: number;
+  /** Id of the shell that the turn's commands are written for. */
   commandShell?: string;
 }
 
@@ -89,7 +93,16 @@ export interface ToolMethods {
   };
   /** Asks for the user's permission where the session requires it, then runs the tool. */
   'tools.execute': (params: ToolCall) => ToolResult;
+  /** Ends one running call, or all of the session; each answers "TOOL_ABORTED". */
   'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
+  /** What a tool came to that "plugins.execute" asked the desktop to run. */
+  'plugins.resolveExecution': (params: {
+    executionId: string;
+    ok: boolean;
+    /** The tool's result, or a record with `error`. */
+    content: unknown;
+    errorCode?: string;
+  }) => { ok: boolean };
   'review.rollback': (params: { sessionId: string; snapshotId: string }) => {
     status: 'rolledBack' | 'alreadyRolledBack' | 'conflict' | 'unavailable';
   };

@@ -9,6 +9,8 @@ export const PLATFORM_MEDIA_TIMEOUT_MS = 1_200_000;
 export const IMAGE_BATCH_TIMEOUT_MS = 950_000;
 
 export const DEFAULT_COMMAND_TIMEOUT_MS = 60_000;
+/** How long the desktop may take over a tool of a plugin or an MCP server. */
+export const DESKTOP_TOOL_DISPATCH_TIMEOUT_MS = 150_000;
 export const STREAM_IDLE_TIMEOUT_MS = 180_000;
 export const COMPACTION_SUMMARY_MAX_RETRIES = 3;
 
@@ -16,7 +18,6 @@ const DEFAULT_RPC_TIMEOUT_MS = 130_000;
 /** What an answer may take on top of the work itself. */
 const ANSWER_BUFFER_MS = 10_000;
 const TOOL_QUEUE_WAIT_MS = 30_000;
-const DESKTOP_TOOL_DISPATCH_TIMEOUT_MS = 150_000;
 const COMPACTION_RETRY_BUDGET_MS = 14_000;
 const CONFIG_SYNC_TIMEOUT_MS = 1_800_000;
 const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;

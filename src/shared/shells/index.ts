@@ -8,10 +8,33 @@ export const COMMAND_SHELL_IDS = [
 ] as const;
 export type CommandShellId = (typeof COMMAND_SHELL_IDS)[number];
 
+/** The language that a shell reads. */
+export type CommandShellDialect = 'powershell' | 'cmd' | 'posix';
+
+const DIALECTS: Record<CommandShellId, CommandShellDialect> = {
+  'windows-powershell': 'powershell',
+  'windows-pwsh': 'powershell',
+  cmd: 'cmd',
+  'git-bash': 'posix',
+  bash: 'posix',
+};
+
+export function isCommandShellId(value: unknown): value is CommandShellId {
+  return COMMAND_SHELL_IDS.includes(value as CommandShellId);
+}
+
+export function commandShellDialect(id: CommandShellId): CommandShellDialect {
+  return DIALECTS[id];
+}
+
+/** `platform` as Node.js names it. */
+export function defaultCommandShellForPlatform(platform: string): CommandShellId {
+  return platform === 'win32' ? 'windows-powershell' : 'bash';
+}
+
 export interface CommandShellOption {
   id: CommandShellId;
-  /** The language that the shell reads: "powershell", "cmd" or "bash". */
-  dialect: string;
+  dialect: CommandShellDialect;
   label: string;
   /** Found on this machine. */
   available: boolean;
