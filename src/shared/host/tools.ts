@@ -95,14 +95,6 @@ export interface ToolMethods {
   'tools.execute': (params: ToolCall) => ToolResult;
   /** Ends one running call, or all of the session; each answers "TOOL_ABORTED". */
   'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
-  /** What a tool came to that "plugins.execute" asked the desktop to run. */
-  'plugins.resolveExecution': (params: {
-    executionId: string;
-    ok: boolean;
-    /** The tool's result, or a record with `error`. */
-    content: unknown;
-    errorCode?: string;
-  }) => { ok: boolean };
   'review.rollback': (params: { sessionId: string; snapshotId: string }) => {
     status: 'rolledBack' | 'alreadyRolledBack' | 'conflict' | 'unavailable';
   };

@@ -1,0 +1,31 @@
+import { z } from 'zod';
+import { PERMISSION_MODES } from '#shared/chat';
+
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** "inherit" leaves the decision to the session; what isn't understood allows the least. */
+const turnPermission = z
+  .enum([...PERMISSION_MODES, 'inherit'])
+  .transform((mode) => (mode === 'inherit' ? undefined : mode))
+  .optional()
+  .catch('ask');
+
+/** A tool call as it arrives. */
+export const callSchema = z.object({
+  sessionId: z.string().min(1),
+  toolCallId: z.string().min(1),
+  toolName: z.string().min(1),
+  args: z.unknown(),
+  turnId: z.string().optional(),
+  mode: z.enum(['agent', 'plan', 'goal']).optional(),
+  permissionMode: turnPermission,
+  timeoutMs: z
+    .number()
+    .positive()
+    .transform((limit) => Math.min(Math.ceil(limit), LONGEST_TIMER_MS))
+    .optional()
+    .catch(undefined),
+  commandShell: z.string().optional(),
+});
+
+export type Call = z.output<typeof callSchema>;

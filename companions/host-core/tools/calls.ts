@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs';
+import { CodedError } from '#shared/errors';
+import type { ToolResult } from '#shared/host';
+import { isDesktopDispatchedTool } from '#shared/rpc';
+import type { Call } from './call.ts';
+import type { DesktopTools } from './desktop-tools.ts';
+import { aborted, failedResult } from './failure.ts';
+import type { PermissionGate } from './permission/gate.ts';
+import { disabledIn, questionFor, stricter } from './permission/policy.ts';
+import type { ToolPorts, ToolSession } from './ports.ts';
+import type { Access, Tool, ToolOutput } from './tool.ts';
+
+export interface CallCollaborators {
+  findSession: ToolPorts['findSession'];
+  gate: PermissionGate;
+  tools: ReadonlyMap<string, Tool>;
+  desktop: DesktopTools;
+}
+
+const pathOf = (access: Access) => ('place' in access ? access.place.path : undefined);
+
+/** Runs the agent's tool calls, each behind the permission that it needs. */
+export class ToolCalls {
+  readonly #collaborators: CallCollaborators;
+  readonly #running = new Map<string, { call: Call; controller: AbortController }>();
+
+  constructor(collaborators: CallCollaborators) {
+    this.#collaborators = collaborators;
+  }
+
+  async execute(call: Call): Promise<ToolResult> {
+    const key = JSON.stringify([call.sessionId, call.toolCallId]);
+    if (this.#running.has(key)) {
+      return failedResult(new CodedError('CONFLICT', 'This tool call is running already.'));
+    }
+    const controller = new AbortController();
+    this.#running.set(key, { call, controller });
+    try {
+      const { errorCode, ...output } = await this.#run(call, controller.signal);
+      if (errorCode === undefined) return { ok: true, isError: false, ...output };
+      return { ok: false, isError: true, errorCode, ...output };
+    } catch (error) {
+      return failedResult(controller.signal.aborted ? aborted() : error);
+    } finally {
+      this.#running.delete(key);
+    }
+  }
+
+  /** Ends the calls of a session, or one of them, or all there are; answers how many. */
+  abort(sessionId?: string, toolCallId?: string): number {
+    const chosen = [...this.#running.values()].filter(
+      ({ call }) =>
+        (!sessionId || call.sessionId === sessionId) &&
+        (!toolCallId || call.toolCallId === toolCallId),
+    );
+    for (const { controller } of chosen) controller.abort();
+    return chosen.length;
+  }
+
+  async #run(call: Call, signal: AbortSignal): Promise<ToolOutput> {
+    const { findSession, gate } = this.#collaborators;
+    const session = findSession(call.sessionId);
+    if (!session) throw new CodedError('SESSION_NOT_FOUND', 'The session does not exist.');
+    if (session.projectPath && !existsSync(session.projectPath)) {
+      throw new CodedError(
+        'WORKSPACE_REQUIRED',
+        `The project folder ${session.projectPath} does not exist any more.`,
+      );
+    }
+    // A plugin's tool comes without a mode when it was found harmless enough for planning.
+    const fallback = isDesktopDispatchedTool(call.toolName) ? 'agent' : session.mode;
+    const mode = call.mode ?? fallback;
+    const disabled = disabledIn(mode, call.toolName);
+    if (disabled) {
+      const name = mode === 'goal' ? 'Goal' : 'Plan';
+      throw new CodedError(disabled, `${call.toolName} is unavailable in ${name} mode.`);
+    }
+
+    const prepared = await this.#prepare(call, session);
+    const leave = stricter(session.permissionMode, call.permissionMode);
+    const question = questionFor(call.toolName, prepared.access, leave);
+    if (!question) return prepared.run(signal);
+
+    await gate.pass(call, question, signal);
+    // The user may have taken two minutes. What was allowed must still be what happens.
+    const allowed = await this.#prepare(call, session);
+    if (pathOf(allowed.access) !== pathOf(prepared.access)) {
+      throw new CodedError(
+        'WORKSPACE_PATH_DENIED',
+        'The path leads elsewhere than when the user allowed it. Nothing was done.',
+      );
+    }
+    return allowed.run(signal);
+  }
+
+  async #prepare(call: Call, session: ToolSession) {
+    const { desktop, tools } = this.#collaborators;
+    const elsewhere = desktop.prepare(call);
+    if (elsewhere) return elsewhere;
+    const tool = tools.get(call.toolName);
+    if (tool) return tool.prepare(call.args, { ...call, session });
+    const names = [...tools.keys()].join(', ');
+    throw new CodedError('TOOL_NOT_FOUND', `There is no tool ${call.toolName}. Use ${names}.`);
+  }
+}

@@ -1,0 +1,57 @@
+import { StringDecoder } from 'node:string_decoder';
+import { stripVTControlCharacters } from 'node:util';
+
+const HEAD_CHARS = 6_000;
+const TAIL_CHARS = 24_000;
+
+/** What a terminal would show of a text: no colours, and of a line drawn anew its last state. */
+function asShown(text: string): string {
+  return stripVTControlCharacters(text)
+    .split('\n')
+    .map((line) => {
+      const drawn = line.endsWith('\r') ? line.slice(0, -1) : line;
+      return drawn.slice(drawn.lastIndexOf('\r') + 1);
+    })
+    .join('\n');
+}
+
+/** Collects what a command puts out. Of a long output the beginning and the end are kept. */
+export class CommandOutput {
+  readonly #decoder = new StringDecoder('utf8');
+  #head = '';
+  #tail = '';
+  #dropped = 0;
+
+  add(chunk: Buffer): void {
+    const text = this.#decoder.write(chunk);
+    const room = HEAD_CHARS - this.#head.length;
+    if (room > 0) this.#head += text.slice(0, room);
+    this.#tail += text.slice(Math.max(0, room));
+    // Cut now and then only, so that many small chunks don't copy the tail each time.
+    if (this.#tail.length > 2 * TAIL_CHARS) this.#cut();
+  }
+
+  get isTruncated(): boolean {
+    return this.#dropped + this.#tail.length > TAIL_CHARS;
+  }
+
+  /** The output so far, with a note in the place of what was left out. */
+  toString(): string {
+    this.#cut();
+    const gap = this.#dropped ? `\n… [${this.#dropped} characters left out] …\n` : '';
+    return asShown(this.#head + gap + this.#tail);
+  }
+
+  /** The newest lines, for somebody who looks on. */
+  latest(chars: number): string {
+    const text = this.#tail.length >= chars ? this.#tail : this.#head + this.#tail;
+    return asShown(text.slice(-chars));
+  }
+
+  #cut() {
+    const excess = this.#tail.length - TAIL_CHARS;
+    if (excess <= 0) return;
+    this.#tail = this.#tail.slice(excess);
+    this.#dropped += excess;
+  }
+}

@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto';
+import { CodedError } from '#shared/errors';
+import type { PluginExecutionResult } from '#shared/host';
+import { DESKTOP_TOOL_DISPATCH_TIMEOUT_MS, isDesktopDispatchedTool } from '#shared/rpc';
+import { record } from '#shared/values';
+import type { Call } from './call.ts';
+import type { ToolPorts } from './ports.ts';
+import type { PreparedCall, ToolOutput } from './tool.ts';
+
+/** Tools that the desktop runs by itself, and asks leave for here. */
+const ONLY_ASKED_FOR: Record<string, string> = {
+  GenerateImages: 'Makes images with the service that is set up for it.',
+  PlatformMedia: 'Makes media with the service, which may use up credits.',
+  PluginScaffold: 'Makes a plugin in the project and loads it.',
+  PluginPack: 'Packs a plugin of the project.',
+};
+
+/** The text of a tool's result, whichever of the usual forms it has. */
+function textOf(content: unknown): string {
+  if (typeof content === 'string') return content;
+  const { error, content: parts } = record(content) ?? {};
+  if (typeof error === 'string') return error;
+  const texts = (Array.isArray(parts) ? parts : [])
+    .map((part) => record(part)?.text)
+    .filter((text) => typeof text === 'string');
+  return texts.length > 0 ? texts.join('\n') : (JSON.stringify(content, null, 2) ?? '');
+}
+
+/** Hands calls of plugin and MCP tools to the desktop and waits for what they come to. */
+export class DesktopTools {
+  readonly #notify: ToolPorts['notify'];
+  readonly #running = new Map<string, (execution: PluginExecutionResult) => void>();
+
+  constructor(notify: ToolPorts['notify']) {
+    this.#notify = notify;
+  }
+
+  /** Nothing for a tool that is not the desktop's. */
+  prepare(call: Call): PreparedCall | undefined {
+    const { toolName } = call;
+    if (Object.hasOwn(ONLY_ASKED_FOR, toolName)) {
+      return {
+        access: { kind: 'run', risk: 'medium', reason: ONLY_ASKED_FOR[toolName] ?? '' },
+        run: async () => ({ content: 'Allowed.' }),
+      };
+    }
+    if (!isDesktopDispatchedTool(toolName)) return undefined;
+    const from = toolName.startsWith('mcp_') ? 'an MCP server' : 'a plugin';
+    return {
+      access: { kind: 'run', risk: 'medium', reason: `Runs a tool of ${from}.` },
+      run: (signal) => this.#run(call, signal),
+    };
+  }
+
+  /** False for an execution that nobody waits for any more. */
+  resolve(execution: PluginExecutionResult): boolean {
+    const settle = this.#running.get(execution.executionId);
+    settle?.(execution);
+    return settle !== undefined;
+  }
+
+  async #run(call: Call, signal: AbortSignal): Promise<ToolOutput> {
+    const { toolName, args, sessionId, toolCallId, turnId, mode, timeoutMs } = call;
+    const executionId = randomUUID();
+    const timeout = AbortSignal.timeout(timeoutMs ?? DESKTOP_TOOL_DISPATCH_TIMEOUT_MS);
+    const stop = AbortSignal.any([signal, timeout]);
+    try {
+      const { ok, content, errorCode } = await new Promise<PluginExecutionResult>(
+        (resolve, reject) => {
+          this.#running.set(executionId, resolve);
+          stop.addEventListener('abort', () => reject(stop.reason), { once: true });
+          const execution = { executionId, toolName, args, sessionId, toolCallId, turnId, mode };
+          this.#notify('plugins.execute', execution);
+        },
+      );
+      if (ok) return { content: textOf(content) };
+      throw new CodedError(errorCode ?? 'TOOL_FAILED', textOf(content));
+    } catch (error) {
+      if (!timeout.aborted || signal.aborted) throw error;
+      throw new CodedError('TOOL_TIMEOUT', `${toolName} did not answer in time.`);
+    } finally {
+      this.#running.delete(executionId);
+    }
+  }
+}

@@ -1,0 +1,235 @@
+import { diffArrays } from 'diff';
+import { CodedError, type ErrorCode } from '#shared/errors';
+import type { EditBlock } from './blocks.ts';
+import { joinLines, type Line, splitLines, usualLineEnd } from './lines.ts';
+
+export interface EditOutcome {
+  text: string;
+  /** What was made to fit, for the model and the user to know of. */
+  warnings: string[];
+}
+
+/** The lines that a block stands for, and how its indentation differs from theirs. */
+interface Match {
+  start: number;
+  shift: Shift;
+}
+
+type Shift = { add: string } | { remove: string };
+
+const NO_SHIFT: Shift = { add: '' };
+const MAX_HINT_LINES = 15;
+
+/** Beyond so many differing lines a block counts as rewritten, since comparing takes too long. */
+const MAX_COMPARED_CHANGES = 1000;
+
+const indentOf = (text: string) => /^\s*/.exec(text)?.[0] ?? '';
+
+function placesOf(
+  lines: readonly Line[],
+  search: readonly string[],
+  same: (text: string, wanted: string) => boolean,
+): number[] {
+  const places: number[] = [];
+  for (let start = 0; start + search.length <= lines.length; start += 1) {
+    const fits = search.every((wanted, offset) => same(lines[start + offset]?.text ?? '', wanted));
+    if (fits) places.push(start);
+  }
+  return places;
+}
+
+/** The one shift that brings all searched lines to the file's indentation, if there is one. */
+function shiftAt(lines: readonly Line[], start: number, search: readonly string[]) {
+  let shift: Shift | undefined;
+  for (const [offset, wanted] of search.entries()) {
+    if (!wanted.trim()) continue;
+    const has = indentOf(lines[start + offset]?.text ?? '');
+    const given = indentOf(wanted);
+    const here: Shift | undefined = has.endsWith(given)
+      ? { add: has.slice(0, has.length - given.length) }
+      : given.endsWith(has)
+        ? { remove: given.slice(0, given.length - has.length) }
+        : undefined;
+    if (!here || (shift && JSON.stringify(shift) !== JSON.stringify(here))) return undefined;
+    shift = here;
+  }
+  return shift;
+}
+
+function shifted(text: string, shift: Shift): string | undefined {
+  if (!text.trim()) return text;
+  if ('add' in shift) return shift.add + text;
+  return text.startsWith(shift.remove) ? text.slice(shift.remove.length) : undefined;
+}
+
+/** Where a block belongs, or the words that help to mend it. */
+function findBlock(lines: readonly Line[], { search, replace }: EditBlock): Match | Problem {
+  if (search.length === 0) {
+    if (lines.length === 0) return { start: 0, shift: NO_SHIFT };
+    return {
+      code: 'EDIT_PARSE_FAILED',
+      text: 'SEARCH is empty. To insert lines, put a neighbouring line into both parts.',
+    };
+  }
+  const exact = placesOf(lines, search, (text, wanted) => text === wanted);
+  if (exact[0] !== undefined && exact.length === 1) return { start: exact[0], shift: NO_SHIFT };
+  if (exact.length > 1) {
+    return { code: 'EDIT_BLOCK_UNRESOLVED', text: severalPlaces(exact) };
+  }
+
+  // Only blanks at the ends of lines differ, or all lines by the same indentation.
+  const near = placesOf(lines, search, (text, wanted) => text.trim() === wanted.trim()).flatMap(
+    (start) => {
+      const shift = shiftAt(lines, start, search);
+      return shift ? [{ start, shift }] : [];
+    },
+  );
+  if (near[0] && near.length === 1) return near[0];
+  if (near.length > 1) {
+    return { code: 'EDIT_REPAIR_AMBIGUOUS', text: severalPlaces(near.map(({ start }) => start)) };
+  }
+  return { code: 'EDIT_BLOCK_UNRESOLVED', text: notFound(lines, search, replace) };
+}
+
+interface Problem {
+  code: ErrorCode;
+  text: string;
+}
+
+function severalPlaces(starts: number[]): string {
+  const named = starts.slice(0, 10).map((start) => start + 1);
+  const more = starts.length > named.length ? ', …' : '';
+  return `SEARCH fits ${starts.length} places (from lines ${named.join(', ')}${more}). Add neighbouring lines until it fits one.`;
+}
+
+function notFound(lines: readonly Line[], search: readonly string[], replace: readonly string[]) {
+  const said = ['SEARCH is not in the file.'];
+  if (search.every((line) => !line.trim() || /^\s*\d+\t/.test(line))) {
+    said.push('Leave out the line numbers that Read shows.');
+  }
+  const done =
+    replace.some((line) => line.trim()) && placesOf(lines, replace, (text, line) => text === line);
+  if (done && done[0] !== undefined) {
+    said.push(`The lines of REPLACE are there already, from line ${done[0] + 1}.`);
+  }
+  const start = nearestPlace(lines, search);
+  if (start === undefined) {
+    said.push('No line of it is there. Read the file again.');
+  } else {
+    const shown = lines.slice(start, start + Math.min(search.length + 1, MAX_HINT_LINES));
+    said.push('The nearest lines are:');
+    return `${said.join(' ')}\n${shown.map(({ text }, index) => `${start + index + 1}\t${text}`).join('\n')}`;
+  }
+  return said.join(' ');
+}
+
+/** Where most of the searched lines stand in their order. */
+function nearestPlace(lines: readonly Line[], search: readonly string[]): number | undefined {
+  const positions = new Map<string, number[]>();
+  for (const [index, { text }] of lines.entries()) {
+    const key = text.trim();
+    if (!key) continue;
+    const known = positions.get(key);
+    if (known) known.push(index);
+    else positions.set(key, [index]);
+  }
+  const votes = new Map<number, number>();
+  for (const [offset, wanted] of search.entries()) {
+    // Lines such as a lone brace say little about the place.
+    const places = positions.get(wanted.trim()) ?? [];
+    for (const index of places.length > 50 ? [] : places) {
+      votes.set(index - offset, (votes.get(index - offset) ?? 0) + 1);
+    }
+  }
+  const best = [...votes].reduce((most, vote) => (vote[1] > most[1] ? vote : most), [0, 0]);
+  return best[1] > 0 ? Math.max(0, best[0]) : undefined;
+}
+
+/** The new lines of a block. What it leaves as it is keeps the file's own form. */
+function rewritten(
+  old: readonly Line[],
+  { search, replace }: EditBlock,
+  shift: Shift,
+  end: Line['end'],
+): Line[] | undefined {
+  const result: Line[] = [];
+  let at = 0;
+  const parts = diffArrays(search, replace, { maxEditLength: MAX_COMPARED_CHANGES }) ?? [
+    { removed: true, added: false, value: search },
+    { removed: false, added: true, value: replace },
+  ];
+  for (const part of parts) {
+    if (part.removed) {
+      at += part.value.length;
+    } else if (part.added) {
+      for (const line of part.value) {
+        const text = shifted(line, shift);
+        if (text === undefined) return undefined;
+        result.push({ text, end });
+      }
+    } else {
+      result.push(...old.slice(at, at + part.value.length));
+      at += part.value.length;
+    }
+  }
+  return result;
+}
+
+/**
+ * Changes a text by whole lines. Every block speaks of the text as it was before, and either all
+ * of them are applied or none: a `CodedError` then says what is wrong with each.
+ */
+export function applyEdits(text: string, blocks: readonly EditBlock[]): EditOutcome {
+  const lines = splitLines(text);
+  const end = usualLineEnd(lines);
+  const warnings: string[] = [];
+  const problems: Problem[] = [];
+  const changes: { start: number; until: number; lines: Line[] }[] = [];
+
+  for (const [index, block] of blocks.entries()) {
+    const name = blocks.length > 1 ? `Block ${index + 1}: ` : '';
+    const refuse = (problem: Problem) =>
+      problems.push({ code: problem.code, text: name + problem.text });
+    const match = findBlock(lines, block);
+    if ('code' in match) {
+      refuse(match);
+      continue;
+    }
+    const { start, shift } = match;
+    const until = start + block.search.length;
+    const replacement = rewritten(lines.slice(start, until), block, shift, end);
+    if (!replacement) {
+      refuse({
+        code: 'EDIT_REPAIR_AMBIGUOUS',
+        text: `SEARCH fits line ${start + 1} only with less indentation, and REPLACE can't be moved alike. Copy the lines exactly.`,
+      });
+      continue;
+    }
+    if ('remove' in shift || shift.add) {
+      warnings.push(`${name}The indentation was adjusted to that of line ${start + 1}.`);
+    }
+    changes.push({ start, until, lines: replacement });
+  }
+
+  changes.sort((one, other) => one.start - other.start);
+  const overlap = changes.find((change, index) => change.start < (changes[index - 1]?.until ?? 0));
+  if (overlap) {
+    problems.push({
+      code: 'EDIT_RANGE_INVALID',
+      text: `Two blocks change line ${overlap.start + 1}. Make them one.`,
+    });
+  }
+  if (problems[0]) {
+    const said = problems.map((problem) => problem.text).join('\n');
+    throw new CodedError(problems[0].code, `Nothing was changed. ${said}`);
+  }
+
+  const result: Line[] = [];
+  let at = 0;
+  for (const change of changes) {
+    result.push(...lines.slice(at, change.start), ...change.lines);
+    at = change.until;
+  }
+  result.push(...lines.slice(at));
+  return { text: joinLines(result, lines), warnings };
+}

@@ -1,0 +1,43 @@
+import { CodedError, type ErrorCode, messageOf } from '#shared/errors';
+import type { ToolResult } from '#shared/host';
+
+/** What the system's own errors mean to the model; the path follows the words. */
+const SYSTEM_ERRORS: Record<string, [ErrorCode, string]> = {
+  ENOENT: ['NOT_FOUND', 'There is no file or folder'],
+  ENOTDIR: ['NOT_FOUND', 'A file stands where a folder would have to be for'],
+  EISDIR: ['READ_PATH_IS_DIRECTORY', 'This is a folder:'],
+  EACCES: ['TOOL_FAILED', 'The system does not allow access to'],
+  EPERM: ['TOOL_FAILED', 'The system does not allow access to'],
+  EROFS: ['TOOL_FAILED', 'Nothing can be written on the disk of'],
+  ENOSPC: ['TOOL_FAILED', 'The disk is full, so nothing was written to'],
+  ENAMETOOLONG: ['INVALID_ARGUMENT', 'The name is too long:'],
+  ELOOP: ['WORKSPACE_PATH_DENIED', 'Too many links follow one another on the way to'],
+  EAGAIN: ['PROCESS_RESOURCE_EXHAUSTED', 'The system can start no more programs'],
+  EMFILE: ['PROCESS_RESOURCE_EXHAUSTED', 'Too many files are open'],
+  ENFILE: ['PROCESS_RESOURCE_EXHAUSTED', 'Too many files are open'],
+  ENOMEM: ['PROCESS_RESOURCE_EXHAUSTED', 'The system has no memory left'],
+};
+
+function explain(error: unknown): { code: string; text: string } {
+  if (error instanceof CodedError) {
+    return { code: error.errorCode ?? 'TOOL_FAILED', text: error.message };
+  }
+  const { code, path } = error as NodeJS.ErrnoException;
+  const known = code === undefined ? undefined : SYSTEM_ERRORS[code];
+  if (known) return { code: known[0], text: path ? `${known[1]} ${path}.` : `${known[1]}.` };
+  return { code: 'TOOL_FAILED', text: messageOf(error) };
+}
+
+/** A failed call as the model and the transcript get it. */
+export function failedResult(error: unknown): ToolResult {
+  const { code, text } = explain(error);
+  return {
+    ok: false,
+    isError: true,
+    content: text,
+    errorCode: code,
+    details: { error: text, code },
+  };
+}
+
+export const aborted = () => new CodedError('TOOL_ABORTED', 'The call was stopped by the user.');

@@ -1,0 +1,82 @@
+import { lstat, readlink, realpath, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { CodedError } from '#shared/errors';
+import type { ToolSession } from '../ports.ts';
+
+/** A file or folder that a call names, with every link on the way to it followed. */
+export interface Place {
+  /** Absolute. Work on this path only, or a link could lead elsewhere after all. */
+  path: string;
+  root: 'workspace' | 'scratch' | 'outside';
+  /** Short form for people and the model: relative inside the project, absolute elsewhere. */
+  label: string;
+  isFolder: boolean;
+  /** Whether it may be read without asking. */
+  freeToRead: boolean;
+}
+
+const MAX_LINKS = 40;
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
+
+/** `realpath` that also resolves what does not exist yet, so that a dangling link can't hide. */
+export async function realPlace(path: string, links = 0): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error;
+  }
+  const parent = dirname(path);
+  if (parent === path) return path;
+  const inParent = join(await realPlace(parent, links), basename(path));
+  const isLink = await lstat(inParent).then(
+    (entry) => entry.isSymbolicLink(),
+    () => false,
+  );
+  if (!isLink) return inParent;
+  if (links >= MAX_LINKS) {
+    throw new CodedError('WORKSPACE_PATH_DENIED', `${path}: too many links follow one another.`);
+  }
+  return realPlace(resolve(dirname(inParent), await readlink(inParent)), links + 1);
+}
+
+export function isWithin(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}
+
+const expandHome = (path: string) =>
+  path === '~' || /^~[\\/]/.test(path) ? join(homedir(), path.slice(1)) : path;
+
+/** The folder that relative paths start from and that commands run in. */
+export const baseFolder = (session: ToolSession) => session.projectPath ?? session.scratchPath;
+
+/** Finds out where a path given by the model really leads. */
+export async function locate(session: ToolSession, given: string): Promise<Place> {
+  if (given.includes('\0')) {
+    throw new CodedError('INVALID_ARGUMENT', 'The path holds a character that no path can have.');
+  }
+  const path = await realPlace(resolve(baseFolder(session), expandHome(given)));
+  const isFolder = await stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+  const holds = async (folders: readonly string[] | undefined) => {
+    for (const folder of folders ?? []) if (isWithin(await realPlace(folder), path)) return true;
+    return false;
+  };
+
+  if (session.projectPath) {
+    const project = await realPlace(session.projectPath);
+    if (isWithin(project, path)) {
+      const label = relative(project, path).split(sep).join('/') || '.';
+      return { path, root: 'workspace', label, isFolder, freeToRead: true };
+    }
+  }
+  const place = { path, label: path, isFolder };
+  if (await holds(session.otherRoots)) return { ...place, root: 'workspace', freeToRead: true };
+  if (await holds([session.scratchPath])) return { ...place, root: 'scratch', freeToRead: true };
+  const freeToRead = await holds(session.readableFolders);
+  return { ...place, root: 'outside', freeToRead };
+}

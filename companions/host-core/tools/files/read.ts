@@ -1,0 +1,85 @@
+import { z } from 'zod';
+import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
+import type { KnownFiles } from './known-files.ts';
+import { locate } from './places.ts';
+import { readTextFile } from './text-file.ts';
+
+const MAX_LINES = 2000;
+const MAX_LINE_CHARS = 2000;
+const MAX_CHARS = 60_000;
+
+/** The lines of a text; the line break at its end doesn't begin another one. */
+function linesOf(text: string): string[] {
+  const lines = text.split(/\r?\n/);
+  if (lines.at(-1) === '') lines.pop();
+  return lines;
+}
+
+/** As many of the lines as one answer can hold, long ones cut. */
+function page(lines: string[]) {
+  const shown: string[] = [];
+  let chars = 0;
+  let cut = false;
+  for (const line of lines.slice(0, MAX_LINES)) {
+    const rest = line.length - MAX_LINE_CHARS;
+    const text = rest > 0 ? `${line.slice(0, MAX_LINE_CHARS)}… [${rest} more characters]` : line;
+    chars += text.length + 1;
+    if (chars > MAX_CHARS && shown.length > 0) break;
+    cut ||= rest > 0;
+    shown.push(text);
+  }
+  return { shown, cut: cut || shown.length < lines.length };
+}
+
+export const createRead = (known: KnownFiles): Tool =>
+  createTool({
+    name: 'Read',
+    risk: 'low',
+    describe: () =>
+      [
+        'Reads a text file. Each line is shown as its number, a tab and the line itself; number and tab are no part of the file.',
+        `One call shows up to ${MAX_LINES} lines. For the rest of a long file, or for a place that a search found, pass \`offset\` and \`limit\`.`,
+        'Read a file before you change it. To see the entries of a folder, use List.',
+      ].join('\n'),
+    arguments: z.object({
+      path: pathArgument('The file, relative to the project folder or absolute.'),
+      offset: wholeNumber(0, 1e9).optional().describe('Number of the first line to show.'),
+      limit: wholeNumber(1, 1e9).optional().describe('How many lines to show at most.'),
+    }),
+
+    async prepare({ path, offset, limit = Number.POSITIVE_INFINITY }, { session, sessionId }) {
+      const place = await locate(session, path);
+      const first = Math.max(0, (offset ?? 1) - 1);
+      return {
+        access: { kind: 'read', place },
+        async run() {
+          const { bytes, text } = await readTextFile(place);
+          const lines = linesOf(text);
+          const { shown, cut } = page(lines.slice(first, first + limit));
+          const end = first + shown.length;
+          known.note(sessionId, place.path, bytes, first === 0 && end === lines.length && !cut);
+
+          const answer = shown.map((line, index) => `${first + index + 1}\t${line}`);
+          if (lines.length === 0) answer.push('(The file is empty.)');
+          else if (shown.length === 0) answer.push(`(The file has only ${lines.length} lines.)`);
+          else if (end < lines.length) {
+            answer.push(
+              `(Lines ${first + 1} to ${end} of ${lines.length}. Go on with offset ${end + 1}.)`,
+            );
+          }
+          return {
+            content: answer.join('\n'),
+            details: {
+              path: place.label,
+              root: place.root,
+              content: shown.join('\n'),
+              offset: first,
+              lineCount: shown.length,
+              fileBytes: bytes.length,
+              truncated: cut,
+            },
+          };
+        },
+      };
+    },
+  });

@@ -1,0 +1,109 @@
+import { Buffer, isUtf8 } from 'node:buffer';
+import { readFile, stat } from 'node:fs/promises';
+import { detect } from 'chardet';
+import iconv from 'iconv-lite';
+import { CodedError } from '#shared/errors';
+import type { Place } from './places.ts';
+
+/** Larger files are for searches and commands; reading them whole would only fill the memory. */
+const MAX_FILE_BYTES = 16 * 1024 * 1024;
+
+/** How far into a file binary content is looked for. */
+const SNIFFED_BYTES = 8000;
+
+export interface Encoding {
+  name: string;
+  /** The mark at the file's beginning; empty for most files. */
+  mark: Buffer;
+}
+
+export interface TextFile {
+  bytes: Buffer;
+  text: string;
+  encoding: Encoding;
+}
+
+const UTF_8: Encoding = { name: 'utf8', mark: Buffer.alloc(0) };
+
+const MARKED_ENCODINGS: Encoding[] = [
+  { name: 'utf8', mark: Buffer.from([0xef, 0xbb, 0xbf]) },
+  { name: 'utf-16le', mark: Buffer.from([0xff, 0xfe]) },
+  { name: 'utf-16be', mark: Buffer.from([0xfe, 0xff]) },
+];
+
+/** Control characters that texts don't have; tab, line breaks, form feed and escape are common. */
+const isBinaryByte = (byte: number) =>
+  byte < 9 || (byte > 13 && byte < 32 && byte !== 27) || byte === 11;
+
+const decode = (bytes: Buffer, { name, mark }: Encoding) =>
+  iconv.decode(bytes.subarray(mark.length), name, { stripBOM: false });
+
+const encode = (text: string, { name, mark }: Encoding) =>
+  Buffer.concat([mark, iconv.encode(text, name)]);
+
+/** The encoding of a text, or nothing for binary content. What it decodes, it writes back alike. */
+function encodingOf(bytes: Buffer): Encoding | undefined {
+  const marked = MARKED_ENCODINGS.find(({ mark }) => bytes.subarray(0, mark.length).equals(mark));
+  if (marked) return marked;
+  if (bytes.subarray(0, SNIFFED_BYTES).some(isBinaryByte)) return undefined;
+  if (isUtf8(bytes)) return UTF_8;
+  const guess = detect(bytes);
+  const names = guess && iconv.encodingExists(guess) ? [guess, 'latin1'] : ['latin1'];
+  return names
+    .map((name) => ({ name, mark: UTF_8.mark }))
+    .find((encoding) => encode(decode(bytes, encoding), encoding).equals(bytes));
+}
+
+/** Reads a text of any common encoding; says in plain words why something else can't be read. */
+export async function readTextFile(place: Place): Promise<TextFile> {
+  const entry = await stat(place.path);
+  if (entry.isDirectory()) {
+    throw new CodedError(
+      'READ_PATH_IS_DIRECTORY',
+      `${place.label} is a folder. Use List to see what is in it.`,
+    );
+  }
+  // A pipe or a device would never end.
+  if (!entry.isFile()) {
+    throw new CodedError('UNSUPPORTED', `${place.label} is no regular file.`);
+  }
+  if (entry.size > MAX_FILE_BYTES) {
+    throw new CodedError(
+      'LIMIT_EXCEEDED',
+      `${place.label} has ${entry.size} bytes, more than can be opened at once. ` +
+        'Search it with Grep, or read a part of it with a command.',
+    );
+  }
+  const bytes = await readFile(place.path);
+  const encoding = encodingOf(bytes);
+  if (!encoding) {
+    throw new CodedError(
+      'TOOL_BINARY_CONTENT',
+      `${place.label} is no text (${bytes.length} bytes of binary content).`,
+    );
+  }
+  return { bytes, text: decode(bytes, encoding), encoding };
+}
+
+/** `readTextFile`, or nothing where no file is. */
+export async function readIfThere(place: Place): Promise<TextFile | undefined> {
+  try {
+    return await readTextFile(place);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** The bytes of a text in a file's own encoding. */
+export function encodeText(text: string, encoding: Encoding = UTF_8): Buffer {
+  const bytes = encode(text, encoding);
+  if (encoding.name !== UTF_8.name && decode(bytes, encoding) !== text) {
+    throw new CodedError(
+      'UNSUPPORTED',
+      `The file is written in ${encoding.name}, which lacks some of the new characters. ` +
+        'Use plain ones, or convert the file to UTF-8 first.',
+    );
+  }
+  return bytes;
+}

@@ -1,0 +1,69 @@
+import { z } from 'zod';
+import { CodedError } from '#shared/errors';
+import { splitLines, usualLineEnd } from '../edit/lines.ts';
+import { createTool, pathArgument, type Tool } from '../tool.ts';
+import type { ChangeFile } from './changes.ts';
+import type { KnownFiles } from './known-files.ts';
+import { locate, type Place } from './places.ts';
+import { readIfThere, type TextFile } from './text-file.ts';
+
+/** Refuses to write over content that the agent has not seen. */
+function checkKnown(known: KnownFiles, sessionId: string, place: Place, earlier: TextFile) {
+  if (earlier.bytes.length === 0) return;
+  const knowledge = known.knowledge(sessionId, place.path, earlier.bytes);
+  if (knowledge === 'outdated') {
+    throw new CodedError(
+      'EDIT_TAG_MISMATCH',
+      `${place.label} has changed since you read it. Read it again, then write it with those changes kept.`,
+    );
+  }
+  if (knowledge === 'partial') {
+    throw new CodedError(
+      'EDIT_LINES_UNSEEN',
+      `${place.label} exists, and you have not seen all of it. Read it first, or change a part of it with Edit.`,
+    );
+  }
+}
+
+/** Gives the new text the line breaks that the file has. */
+function withLineEndsOf(earlier: TextFile | undefined, content: string): string {
+  const isWindows = earlier && usualLineEnd(splitLines(earlier.text)) === '\r\n';
+  return isWindows ? content.replace(/\r?\n/g, '\r\n') : content;
+}
+
+export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
+  createTool({
+    name: 'Write',
+    risk: 'medium',
+    describe: () =>
+      [
+        'Writes a whole text file: a new one, with the folders it needs, or in place of what a file holds.',
+        'A file that exists must have been read first. To change parts of a file, use Edit: it is shorter and safer.',
+      ].join('\n'),
+    arguments: z.object({
+      path: pathArgument('The file, relative to the project folder or absolute.'),
+      content: z.string().describe('All that the file will hold.'),
+    }),
+
+    async prepare({ path, content }, caller) {
+      const place = await locate(caller.session, path);
+      const text = (earlier: TextFile | undefined) => {
+        if (earlier) checkKnown(known, caller.sessionId, place, earlier);
+        return withLineEndsOf(earlier, content);
+      };
+      // Nobody should be asked to allow what can't be done.
+      if (place.freeToRead) text(await readIfThere(place));
+
+      return {
+        access: { kind: 'write', place },
+        async run(signal) {
+          const change = { operation: 'write', text } as const;
+          const { changed, details } = await changeFile(caller, place, change, signal);
+          const said = changed
+            ? `Wrote ${place.label} (${details.bytes} bytes).`
+            : `${place.label} holds exactly this already.`;
+          return { content: said, details };
+        },
+      };
+    },
+  });

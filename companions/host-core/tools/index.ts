@@ -1,0 +1,120 @@
+import { z } from 'zod';
+import { accept, type TaskHandlers } from '../server/handlers.ts';
+import { callSchema } from './call.ts';
+import { ToolCalls } from './calls.ts';
+import { createBash } from './command/bash.ts';
+import { listShells } from './command/shells.ts';
+import { DesktopTools } from './desktop-tools.ts';
+import { createEdit } from './edit/edit.ts';
+import { createChangeFile } from './files/changes.ts';
+import { FileTurns } from './files/file-turns.ts';
+import { KnownFiles } from './files/known-files.ts';
+import { createRead } from './files/read.ts';
+import { createWrite } from './files/write.ts';
+import { PermissionGate } from './permission/gate.ts';
+import { disabledIn } from './permission/policy.ts';
+import type { ToolPorts } from './ports.ts';
+import { createRollback } from './review/rollback.ts';
+import { createGlob } from './search/glob.ts';
+import { createGrep } from './search/grep.ts';
+import { createList } from './search/list.ts';
+
+export type { ToolPorts, ToolSession } from './ports.ts';
+export { createReviewKeeper, REVIEW_MIGRATIONS } from './review/keeper.ts';
+
+type ToolMethodNames =
+  | 'tools.list'
+  | 'tools.execute'
+  | 'tools.abort'
+  | 'permissions.pending'
+  | 'permissions.resolve'
+  | 'plugins.resolveExecution'
+  | 'review.rollback'
+  | 'commandShells.list';
+
+export interface ToolHandlers {
+  handlers: TaskHandlers<ToolMethodNames>;
+  /** Ends what runs or waits for an answer: in one session when its turn ends, else everywhere. */
+  stop(sessionId?: string): void;
+  /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
+  forgetSession(sessionId: string): void;
+}
+
+/** The agent's tools and the permission gate before them. */
+export function createToolHandlers(ports: ToolPorts): ToolHandlers {
+  const { findSession, configuredShell, notify, reviews, markRolledBack } = ports;
+  const turns = new FileTurns();
+  const known = new KnownFiles();
+  const changeFile = createChangeFile({ turns, known, reviews });
+  const gate = new PermissionGate((request) => notify('permissions.request', request));
+  const desktop = new DesktopTools(notify);
+  const tools = [
+    createRead(known),
+    createList(),
+    createGlob(),
+    createGrep(),
+    createEdit(changeFile),
+    createWrite(known, changeFile),
+    createBash({
+      configuredShell,
+      onOutput: ({ sessionId, toolCallId }, details) =>
+        notify('tools.output', { sessionId, toolCallId, details }),
+    }),
+  ];
+  const byName = new Map(tools.map((tool) => [tool.name, tool]));
+  const calls = new ToolCalls({ findSession, gate, desktop, tools: byName });
+  const rollback = createRollback({ reviews, turns, markRolledBack });
+
+  const sessionFilter = z.object({ sessionId: z.string().optional() });
+
+  return {
+    handlers: {
+      'tools.list': accept(
+        callSchema.pick({ mode: true }).extend(sessionFilter.shape),
+        (params) => {
+          const session = params.sessionId ? findSession(params.sessionId) : undefined;
+          const mode = params.mode ?? session?.mode ?? 'agent';
+          const { effective } = listShells(configuredShell());
+          const usable = tools.filter(({ name }) => !disabledIn(mode, name));
+          return { tools: usable.map((tool) => tool.define(effective)) };
+        },
+      ),
+      'tools.execute': accept(callSchema, (call) => calls.execute(call)),
+      'tools.abort': accept(
+        z.object({ sessionId: z.string().min(1), toolCallId: z.string().optional() }),
+        ({ sessionId, toolCallId }) => ({ aborted: calls.abort(sessionId, toolCallId) }),
+      ),
+      'permissions.pending': accept(sessionFilter, ({ sessionId }) => ({
+        requests: gate.pending(sessionId),
+      })),
+      'permissions.resolve': accept(
+        z.object({
+          requestId: z.string(),
+          decision: z.enum(['allow-once', 'allow-session', 'deny']),
+        }),
+        ({ requestId, decision }) => ({ ok: gate.resolve(requestId, decision) }),
+      ),
+      'plugins.resolveExecution': accept(
+        z.object({
+          executionId: z.string(),
+          ok: z.boolean(),
+          content: z.unknown(),
+          errorCode: z.string().optional(),
+        }),
+        (execution) => ({ ok: desktop.resolve(execution) }),
+      ),
+      'review.rollback': accept(
+        z.object({ sessionId: z.string(), snapshotId: z.string() }),
+        ({ sessionId, snapshotId }) => rollback(sessionId, snapshotId),
+      ),
+      'commandShells.list': () => listShells(configuredShell()),
+    },
+    stop: (sessionId) => void calls.abort(sessionId),
+    forgetSession(sessionId) {
+      calls.abort(sessionId);
+      gate.forget(sessionId);
+      known.forget(sessionId);
+      reviews.forget(sessionId);
+    },
+  };
+}

@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto';
+import type { PermissionDecision, ToolPermissionRequest } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
+import { covers, type Grant, type Question } from './policy.ts';
+
+/** The longest text of the arguments that travels with a request. */
+const MAX_PREVIEW_CHARS = 20_000;
+
+type Asking = Pick<ToolPermissionRequest, 'sessionId' | 'toolCallId' | 'toolName'> & {
+  args: unknown;
+};
+
+interface Pending {
+  request: ToolPermissionRequest;
+  grant: Grant;
+  settle(decision: PermissionDecision): void;
+}
+
+const shortened = (args: unknown): unknown =>
+  JSON.parse(
+    JSON.stringify(args ?? null, (_, value: unknown) =>
+      typeof value === 'string' && value.length > MAX_PREVIEW_CHARS
+        ? `${value.slice(0, MAX_PREVIEW_CHARS)}\n… [${value.length - MAX_PREVIEW_CHARS} more characters]`
+        : value,
+    ),
+  );
+
+/** Where tool calls wait for the user, and what the user has allowed for the rest of a chat. */
+export class PermissionGate {
+  readonly #announce: (request: ToolPermissionRequest) => void;
+  readonly #pending = new Map<string, Pending>();
+  readonly #grants = new Map<string, Grant[]>();
+
+  constructor(announce: (request: ToolPermissionRequest) => void) {
+    this.#announce = announce;
+  }
+
+  /** Comes back once the call may run; throws a `CodedError` when it may not. */
+  async pass(asking: Asking, question: Question, signal: AbortSignal): Promise<void> {
+    const { args, ...call } = asking;
+    if (this.#isGranted(call.sessionId, question.grant)) return;
+    signal.throwIfAborted();
+
+    const { reason, risk } = question;
+    const request = {
+      requestId: randomUUID(),
+      ...call,
+      argsPreview: shortened(args),
+      risk,
+      reason,
+    };
+    const decision = await this.#ask(request, question.grant, signal);
+    signal.throwIfAborted();
+    if (decision === undefined) {
+      throw new CodedError(
+        'PERMISSION_TIMEOUT',
+        `The user did not answer whether ${call.toolName} may run, so it did not.`,
+      );
+    }
+    if (decision === 'deny') {
+      throw new CodedError(
+        'TOOL_DENIED',
+        `The user does not allow this ${call.toolName} call. Don't try to reach the same in another way; go on without it, or ask what they want instead.`,
+      );
+    }
+  }
+
+  pending(sessionId?: string): ToolPermissionRequest[] {
+    return [...this.#pending.values()]
+      .map(({ request }) => request)
+      .filter((request) => !sessionId || request.sessionId === sessionId);
+  }
+
+  /** Answers a request; false when it is settled already or was never made. */
+  resolve(requestId: string, decision: PermissionDecision): boolean {
+    const answered = this.#pending.get(requestId);
+    if (!answered) return false;
+    answered.settle(decision);
+    if (decision === 'allow-session') {
+      const { sessionId } = answered.request;
+      this.#grants.set(sessionId, [...(this.#grants.get(sessionId) ?? []), answered.grant]);
+      // Others that wait for the same leave have it now.
+      for (const { request, grant, settle } of [...this.#pending.values()]) {
+        if (request.sessionId === sessionId && covers(answered.grant, grant)) settle('allow-once');
+      }
+    }
+    return true;
+  }
+
+  forget(sessionId: string): void {
+    this.#grants.delete(sessionId);
+  }
+
+  #isGranted(sessionId: string, wanted: Grant): boolean {
+    return this.#grants.get(sessionId)?.some((grant) => covers(grant, wanted)) ?? false;
+  }
+
+  /** The user's decision, or nothing when the call is aborted or nobody answers in time. */
+  #ask(request: ToolPermissionRequest, grant: Grant, signal: AbortSignal) {
+    return new Promise<PermissionDecision | undefined>((resolve) => {
+      const settle = (decision?: PermissionDecision) => {
+        if (!this.#pending.delete(request.requestId)) return;
+        clearTimeout(timer);
+        signal.removeEventListener('abort', abort);
+        resolve(decision);
+      };
+      const abort = () => settle();
+      const timer = setTimeout(settle, PERMISSION_TIMEOUT_MS);
+      signal.addEventListener('abort', abort);
+      this.#pending.set(request.requestId, { request, grant, settle });
+      this.#announce(request);
+    });
+  }
+}

@@ -1,0 +1,284 @@
+import { existsSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { PERMISSION_MODES } from '#shared/chat';
+import { type ToolBench, toolBench } from '../bench.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+const OPS = '<<<<<<< SEARCH\na\n=======\nb\n>>>>>>> REPLACE';
+
+describe('what a call must ask for', () => {
+  const outside = (bench: ToolBench) => join(bench.folder, 'outside.txt');
+
+  it.each([
+    ['Read in the project', 'Read', () => ({ path: 'a.txt' }), [false, false, false]],
+    ['Edit in the project', 'Edit', () => ({ path: 'a.txt', ops: OPS }), [true, false, false]],
+    ['Write in the project', 'Write', () => ({ path: 'b.txt', content: '' }), [true, false, false]],
+    [
+      'Write to version control',
+      'Write',
+      () => ({ path: '.git/hooks/x', content: '' }),
+      [true, true, false],
+    ],
+    ['Bash', 'Bash', () => ({ command: 'true' }), [true, true, false]],
+    ['a tool of the desktop', 'GenerateImages', () => ({}), [true, true, false]],
+    ['Read outside', 'Read', (bench) => ({ path: outside(bench) }), [true, true, true]],
+    ['List outside', 'List', () => ({ path: '..' }), [true, true, true]],
+    ['Write outside', 'Write', () => ({ path: '../new.txt', content: '' }), [true, true, true]],
+    [
+      'Write to scratch',
+      'Write',
+      (bench) => ({ path: join(bench.session.scratchPath, 'x'), content: '' }),
+      [false, false, false],
+    ],
+  ] satisfies [string, string, (bench: ToolBench) => object, boolean[]][])(
+    '%s',
+    async (_, tool, args, asks) => {
+      const asked: boolean[] = [];
+      for (const permissionMode of PERMISSION_MODES) {
+        const bench = toolBench({ 'a.txt': 'a\n' });
+        writeFileSync(outside(bench), 'secret\n');
+        bench.session.permissionMode = permissionMode;
+        bench.answer = 'allow-once';
+        expect(await bench.call(tool, args(bench))).toMatchObject({ ok: true });
+        asked.push(bench.requests.length > 0);
+      }
+      expect(asked).toEqual(asks);
+    },
+  );
+
+  it('is more in a turn with less leave than its session, and never less', async () => {
+    const bench = toolBench();
+    bench.answer = 'allow-once';
+    const run = (permissionMode: 'ask' | 'auto') =>
+      bench.call('Bash', { command: 'true' }, { permissionMode });
+    await run('ask');
+    expect(bench.requests).toHaveLength(1);
+    bench.session.permissionMode = 'ask';
+    await run('auto');
+    expect(bench.requests).toHaveLength(2);
+  });
+
+  it('is nothing for a call that can not work', async () => {
+    const bench = toolBench({ 'a.txt': 'z\n' });
+    bench.session.permissionMode = 'ask';
+    const result = await bench.call('Edit', { path: 'a.txt', ops: OPS });
+    expect(result).toMatchObject({ errorCode: 'EDIT_BLOCK_UNRESOLVED' });
+    expect(bench.requests).toEqual([]);
+  });
+});
+
+describe('a permission request', () => {
+  function asking(files: Record<string, string> = {}) {
+    const bench = toolBench(files);
+    bench.session.permissionMode = 'ask';
+    const { handlers } = bench.tools;
+    return {
+      bench,
+      resolve: (requestId: string | undefined, decision: 'allow-once' | 'allow-session' | 'deny') =>
+        handlers['permissions.resolve']({ requestId, decision }),
+      pending: () => handlers['permissions.pending']({ sessionId: 's1' }),
+    };
+  }
+
+  it('says what is asked, and lets the call run once', async () => {
+    const test = asking();
+    const write = (path: string) => test.bench.call('Write', { path, content: 'x' });
+    const first = write('a.txt');
+    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(1));
+    const [request] = test.bench.requests;
+    expect(request).toEqual({
+      requestId: expect.any(String),
+      sessionId: 's1',
+      toolCallId: 'call-1',
+      toolName: 'Write',
+      argsPreview: { path: 'a.txt', content: 'x' },
+      risk: 'medium',
+      reason: 'Changes a.txt.',
+    });
+    expect(test.pending()).toEqual({ requests: [request] });
+    expect(existsSync(join(test.bench.project, 'a.txt'))).toBe(false);
+    expect(test.resolve(request?.requestId, 'allow-once')).toEqual({ ok: true });
+    expect(test.resolve(request?.requestId, 'deny')).toEqual({ ok: false });
+    expect(await first).toMatchObject({ ok: true });
+    expect(test.pending()).toEqual({ requests: [] });
+
+    void write('b.txt');
+    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(2));
+  });
+
+  it('can allow a tool for the rest of the chat, also for calls that wait already', async () => {
+    const test = asking();
+    const write = (path: string) => test.bench.call('Write', { path, content: 'x' });
+    const waiting = [write('a.txt'), write('b.txt')];
+    const command = test.bench.call('Bash', { command: 'true' });
+    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(3));
+    const request = test.bench.requests.find(({ toolName }) => toolName === 'Write');
+    test.resolve(request?.requestId, 'allow-session');
+    expect(await Promise.all(waiting)).toMatchObject([{ ok: true }, { ok: true }]);
+    expect(await write('c.txt')).toMatchObject({ ok: true });
+    expect(test.bench.requests).toHaveLength(3);
+
+    test.bench.tools.stop('s1');
+    expect(await command).toMatchObject({ errorCode: 'TOOL_ABORTED' });
+    test.bench.tools.forgetSession('s1');
+    void write('d.txt');
+    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(4));
+  });
+
+  it('can open up a folder outside, for reading only', async () => {
+    const test = asking();
+    test.bench.answer = 'allow-session';
+    const other = join(test.bench.folder, 'other');
+    for (const name of ['a.txt', 'b.txt', 'deep/c.txt'])
+      test.bench.write(join('../other', name), 'x');
+    await test.bench.call('Read', { path: join(other, 'a.txt') });
+    await test.bench.call('Read', { path: join(other, 'b.txt') });
+    await test.bench.call('Read', { path: join(other, 'deep/c.txt') });
+    expect(test.bench.requests).toHaveLength(1);
+    await test.bench.call('Edit', { path: join(other, 'a.txt'), ops: OPS.replace('\na', '\nx') });
+    await test.bench.call('List', { path: test.bench.folder });
+    expect(test.bench.requests).toHaveLength(3);
+  });
+
+  it('refuses the call when the user denies it or does not answer', async () => {
+    const test = asking();
+    test.bench.answer = 'deny';
+    const denied = await test.bench.call('Bash', { command: 'touch a' });
+    expect(denied).toMatchObject({ ok: false, errorCode: 'TOOL_DENIED' });
+
+    test.bench.answer = undefined;
+    vi.useFakeTimers();
+    const unanswered = test.bench.call('Bash', { command: 'touch a' });
+    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(2));
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(await unanswered).toMatchObject({ ok: false, errorCode: 'PERMISSION_TIMEOUT' });
+    expect(test.pending()).toEqual({ requests: [] });
+    expect(existsSync(join(test.bench.project, 'a'))).toBe(false);
+  });
+
+  it('allows nothing else when the path has come to lead elsewhere', async () => {
+    const test = asking({ 'in.txt': 'a\n' });
+    const link = join(test.bench.project, 'link.txt');
+    const secret = join(test.bench.folder, 'secret.txt');
+    writeFileSync(secret, 'a\n');
+    symlinkSync('in.txt', link);
+    const edit = test.bench.call('Edit', { path: 'link.txt', ops: OPS });
+    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(1));
+    unlinkSync(link);
+    symlinkSync(secret, link);
+    test.resolve(test.bench.requests[0]?.requestId, 'allow-once');
+    expect(await edit).toMatchObject({ errorCode: 'WORKSPACE_PATH_DENIED' });
+    expect(readFileSync(secret, 'utf8')).toBe('a\n');
+  });
+});
+
+describe('a way out of the project', () => {
+  it.each([
+    ['dots', () => '../secret/a.txt'],
+    ['a linked folder', () => 'folder/a.txt'],
+    ['a linked file', () => 'file.txt'],
+    ['a link to what does not exist yet', () => 'dangling.txt'],
+    ['a folder whose name begins alike', (bench) => `${bench.project}-2/a.txt`],
+  ] satisfies [string, (bench: ToolBench) => string][])('is seen through %s', async (_, path) => {
+    const bench = toolBench();
+    const secret = bench.write('../secret/a.txt', 'a\n');
+    bench.write('../project-2/a.txt', 'a\n');
+    symlinkSync('../secret', join(bench.project, 'folder'));
+    symlinkSync(secret, join(bench.project, 'file.txt'));
+    symlinkSync('../secret/new.txt', join(bench.project, 'dangling.txt'));
+    bench.answer = 'deny';
+    const write = await bench.call('Write', { path: path(bench), content: 'b\n' });
+    expect(write).toMatchObject({ errorCode: 'TOOL_DENIED' });
+    const read = await bench.call('Read', { path: path(bench) });
+    expect(read).toMatchObject({ errorCode: 'TOOL_DENIED' });
+    expect(readFileSync(secret, 'utf8')).toBe('a\n');
+    expect(existsSync(join(bench.folder, 'secret/new.txt'))).toBe(false);
+  });
+
+  it('does not open through a search', async () => {
+    const bench = toolBench({ 'a.txt': 'word\n' });
+    bench.write('../secret/a.txt', 'word\n');
+    symlinkSync('../secret', join(bench.project, 'folder'));
+    const { details } = await bench.call('Grep', { pattern: 'word' });
+    expect(details).toMatchObject({ count: 1, matches: [{ path: 'a.txt' }] });
+  });
+});
+
+describe('planning', () => {
+  it.each([
+    ['Write', { path: 'b.txt', content: '' }, 'plan', 'WRITE_DISABLED_IN_PLAN', 'Plan'],
+    ['Edit', { path: 'a.txt', ops: OPS }, 'goal', 'EDIT_DISABLED_IN_PLAN', 'Goal'],
+    ['GenerateImages', {}, 'plan', 'TOOL_DISABLED_IN_PLAN', 'Plan'],
+  ] as const)('refuses %s', async (tool, args, mode, errorCode, name) => {
+    const bench = toolBench({ 'a.txt': 'a\n' });
+    const refusal = { errorCode, content: `${tool} is unavailable in ${name} mode.` };
+    expect(await bench.call(tool, args, { mode })).toMatchObject(refusal);
+    bench.session.mode = mode;
+    expect(await bench.call(tool, args)).toMatchObject(refusal);
+    expect(await bench.call(tool, args, { mode: 'agent' })).toMatchObject({ ok: true });
+  });
+
+  it('is told of the tools that are left', () => {
+    const bench = toolBench();
+    const toolsOf = (params: object) => bench.tools.handlers['tools.list'](params);
+    const reading = ['Read', 'List', 'Glob', 'Grep'];
+    expect(toolsOf({ mode: 'agent' })).toMatchObject({
+      tools: [...reading, 'Edit', 'Write', 'Bash'].map((name) => ({ name })),
+    });
+    bench.session.mode = 'plan';
+    expect(toolsOf({ sessionId: 's1' })).toMatchObject({
+      tools: [...reading, 'Bash'].map((name) => ({ name })),
+    });
+  });
+});
+
+describe('a tool of the desktop', () => {
+  it('is handed over, and answers what it came to', async () => {
+    const bench = toolBench();
+    const { handlers } = bench.tools;
+    const run = async (content: unknown, more: object = {}) => {
+      const call = bench.call('mcp_docs_find', { query: 'x' }, { turnId: 't1' });
+      const { name, params } = await vi.waitFor(() => bench.told.at(-1) ?? expect.fail());
+      if (name !== 'plugins.execute') return expect.fail();
+      expect(params).toMatchObject({
+        toolName: 'mcp_docs_find',
+        args: { query: 'x' },
+        turnId: 't1',
+      });
+      bench.told.length = 0;
+      const { executionId } = params;
+      handlers['plugins.resolveExecution']({ executionId, ok: true, content, ...more });
+      return call;
+    };
+    expect(await run('found')).toMatchObject({ ok: true, content: 'found' });
+    expect(
+      await run({
+        content: [
+          { type: 'text', text: 'a' },
+          { type: 'text', text: 'b' },
+        ],
+      }),
+    ).toMatchObject({
+      content: 'a\nb',
+    });
+    expect(await run({ hits: 2 })).toMatchObject({ content: '{\n  "hits": 2\n}' });
+    const gone = { ok: false, errorCode: 'TOOL_NOT_FOUND' };
+    expect(await run({ error: 'not loaded' }, gone)).toMatchObject({
+      ...gone,
+      content: 'not loaded',
+    });
+  });
+
+  it('is refused while planning, unless it was found harmless', async () => {
+    const bench = toolBench();
+    bench.session.mode = 'plan';
+    const refused = await bench.call('plugin_a_b', {}, { mode: 'plan' });
+    expect(refused).toMatchObject({ errorCode: 'PLUGIN_DISABLED_IN_PLAN' });
+    const harmless = bench.call('plugin_a_b', {});
+    await vi.waitFor(() => expect(bench.told).toMatchObject([{ name: 'plugins.execute' }]));
+    bench.tools.stop('s1');
+    expect(await harmless).toMatchObject({ errorCode: 'TOOL_ABORTED' });
+  });
+});

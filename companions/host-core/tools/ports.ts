@@ -1,0 +1,30 @@
+import type { PermissionMode, SessionMode } from '#shared/chat';
+import type { HostNotifications } from '#shared/host';
+import type { CommandShellId } from '#shared/shells';
+import type { ReviewKeeper } from './review/keeper.ts';
+
+/** What the tools need to know of the session that calls them. */
+export interface ToolSession {
+  /** The session's project; none for a chat without one. */
+  projectPath?: string;
+  /** Further folders of the same project. */
+  otherRoots?: readonly string[];
+  /** The session's own folder. It is made when a tool first needs it. */
+  scratchPath: string;
+  /** Folders outside the project that may be read without asking, such as stored attachments. */
+  readableFolders?: readonly string[];
+  mode: SessionMode;
+  permissionMode: PermissionMode;
+}
+
+/** What the rest of host-core does for the tools. */
+export interface ToolPorts {
+  /** The session as it is stored now. */
+  findSession(sessionId: string): ToolSession | undefined;
+  /** The shell that the user chose in the settings. */
+  configuredShell(): CommandShellId | undefined;
+  notify<Name extends keyof HostNotifications>(name: Name, params: HostNotifications[Name]): void;
+  reviews: ReviewKeeper;
+  /** Makes the stored tool row show its change as rolled back. */
+  markRolledBack(sessionId: string, messageId: string): void;
+}

@@ -1,0 +1,121 @@
+import type { Database } from 'better-sqlite3';
+
+/** What a file was before one change, so that the change can be taken back. */
+export interface Snapshot {
+  id: string;
+  sessionId: string;
+  /** The tool row that shows the change. */
+  messageId: string;
+  /** Absolute, with links followed. */
+  path: string;
+  /** Nothing for a file that the change made. */
+  before: Buffer | null;
+  /** Fingerprint of the content that the change left. */
+  after: string;
+  /** The topmost folder that the change made for the file. */
+  madeFolder: string | null;
+  rolledBack: boolean;
+}
+
+export interface ReviewKeeper {
+  /** Keeps a snapshot; false when it is too large to be kept. */
+  keep(snapshot: Omit<Snapshot, 'rolledBack'>): boolean;
+  find(sessionId: string, snapshotId: string): Snapshot | undefined;
+  /** Remembers that the change is taken back, and lets its content go. */
+  settle(snapshotId: string): void;
+  /** Drops all that belongs to a session. */
+  forget(sessionId: string): void;
+}
+
+export interface ReviewLimits {
+  snapshotBytes: number;
+  totalBytes: number;
+}
+
+const LIMITS: ReviewLimits = { snapshotBytes: 8 * 1024 * 1024, totalBytes: 256 * 1024 * 1024 };
+
+/** The steps that make the tables of the reviews' own database. */
+export const REVIEW_MIGRATIONS: readonly string[] = [
+  `
+  CREATE TABLE snapshots (
+    number INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    session_id TEXT NOT NULL,
+    message_id TEXT NOT NULL,
+    path TEXT NOT NULL,
+    after TEXT NOT NULL,
+    made_folder TEXT,
+    rolled_back INTEGER NOT NULL DEFAULT 0,
+    size INTEGER NOT NULL,
+    before BLOB
+  );
+  CREATE INDEX snapshots_by_session ON snapshots (session_id, size);
+  `,
+];
+
+interface Row {
+  id: string;
+  session_id: string;
+  message_id: string;
+  path: string;
+  before: Buffer | null;
+  after: string;
+  made_folder: string | null;
+  rolled_back: number;
+}
+
+/** What a row costs besides its content, so that many small changes are bounded too. */
+const ROW_BYTES = 1024;
+
+/** Keeps snapshots in a database of their own; the oldest go when they grow too large. */
+export function createReviewKeeper(database: Database, limits = LIMITS): ReviewKeeper {
+  const insert = database.prepare(
+    `INSERT INTO snapshots (id, session_id, message_id, path, before, after, made_folder, size)
+     VALUES (@id, @sessionId, @messageId, @path, @before, @after, @madeFolder, @size)`,
+  );
+  const select = database.prepare<[string, string], Row>(
+    'SELECT * FROM snapshots WHERE session_id = ? AND id = ?',
+  );
+  const settle = database.prepare(
+    'UPDATE snapshots SET rolled_back = 1, before = NULL, size = ? WHERE id = ?',
+  );
+  const forget = database.prepare('DELETE FROM snapshots WHERE session_id = ?');
+  const total = database.prepare('SELECT coalesce(sum(size), 0) FROM snapshots').pluck();
+  const dropOldest = database
+    .prepare(
+      'DELETE FROM snapshots WHERE number = (SELECT min(number) FROM snapshots) RETURNING size',
+    )
+    .pluck();
+
+  const keep = database.transaction((snapshot: Omit<Snapshot, 'rolledBack'>, size: number) => {
+    insert.run({ ...snapshot, size });
+    let excess = Number(total.get()) - limits.totalBytes;
+    while (excess > 0) excess -= Number(dropOldest.get());
+  });
+
+  return {
+    keep(snapshot) {
+      const size = ROW_BYTES + (snapshot.before?.length ?? 0);
+      if (size > limits.snapshotBytes) return false;
+      keep(snapshot, size);
+      return true;
+    },
+    find(sessionId, snapshotId) {
+      const row = select.get(sessionId, snapshotId);
+      return (
+        row && {
+          id: row.id,
+          sessionId: row.session_id,
+          messageId: row.message_id,
+          path: row.path,
+          before: row.before,
+          after: row.after,
+          madeFolder: row.made_folder,
+          rolledBack: row.rolled_back === 1,
+        }
+      );
+    },
+    settle: (snapshotId) => void settle.run(ROW_BYTES, snapshotId),
+    forget: (sessionId) => void forget.run(sessionId),
+  };
+}

@@ -1,0 +1,142 @@
+import { existsSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { openDatabase } from '../../database/open.ts';
+import { toolBench } from '../bench.ts';
+import { changedLines } from './diff.ts';
+import { createReviewKeeper, REVIEW_MIGRATIONS } from './keeper.ts';
+
+const edit = (search: string, replace: string) => ({
+  path: 'a.txt',
+  ops: `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE`,
+});
+
+function change(files: Record<string, string | Buffer> = {}) {
+  const bench = toolBench(files);
+  const file = join(bench.project, 'a.txt');
+  return {
+    bench,
+    file,
+    text: () => readFileSync(file, 'utf8'),
+    async make(tool: string, args: object) {
+      const { details } = await bench.call(tool, args);
+      return details?.review?.snapshotId ?? '';
+    },
+    rollback: async (snapshotId: string, sessionId = 's1') => {
+      const answer = await bench.tools.handlers['review.rollback']({ sessionId, snapshotId });
+      return answer.status;
+    },
+  };
+}
+
+it('puts a file back byte for byte, once', async () => {
+  const before = Buffer.from('\ufeffeins\r\nzwei\n\r\n');
+  const test = change({ 'a.txt': before });
+  const snapshot = await test.make('Edit', edit('zwei', 'drei'));
+  expect(await test.rollback(snapshot)).toBe('rolledBack');
+  expect(readFileSync(test.file)).toEqual(before);
+  expect(await test.rollback(snapshot)).toBe('alreadyRolledBack');
+  expect(test.bench.rolledBack).toEqual(['call-1']);
+});
+
+it('takes back several changes of a file from the last to the first', async () => {
+  const test = change({ 'a.txt': 'one\n' });
+  const first = await test.make('Edit', edit('one', 'two'));
+  const second = await test.make('Edit', edit('two', 'three'));
+  expect(await test.rollback(first)).toBe('conflict');
+  expect(test.text()).toBe('three\n');
+  expect(await test.rollback(second)).toBe('rolledBack');
+  expect(await test.rollback(first)).toBe('rolledBack');
+  expect(test.text()).toBe('one\n');
+});
+
+it('removes a new file with the folders that were made for it', async () => {
+  const test = change({ 'kept/b.txt': '' });
+  const path = 'kept/x/y/a.txt';
+  const snapshot = await test.make('Write', { path, content: 'new\n' });
+  expect(await test.rollback(snapshot)).toBe('rolledBack');
+  expect(existsSync(join(test.bench.project, 'kept/x'))).toBe(false);
+  expect(existsSync(join(test.bench.project, 'kept/b.txt'))).toBe(true);
+});
+
+it.each([
+  ['changed', (file: string) => writeFileSync(file, 'theirs\n')],
+  ['moved away', (file: string) => renameSync(file, `${file}.old`)],
+  [
+    'replaced by a link',
+    (file: string) => {
+      renameSync(file, `${file}.old`);
+      symlinkSync(`${file}.old`, file);
+    },
+  ],
+])('leaves a file alone that was %s since', async (_, meddle) => {
+  const test = change({ 'a.txt': 'one\n' });
+  const snapshot = await test.make('Edit', edit('one', 'two'));
+  meddle(test.file);
+  expect(await test.rollback(snapshot)).toBe('conflict');
+  expect(existsSync(test.file) && test.text()).not.toBe('one\n');
+});
+
+it('knows no snapshot of another session, or of a forgotten one', async () => {
+  const test = change({ 'a.txt': 'one\n' });
+  const snapshot = await test.make('Edit', edit('one', 'two'));
+  expect(await test.rollback(snapshot, 's2')).toBe('unavailable');
+  test.bench.tools.forgetSession('s1');
+  expect(await test.rollback(snapshot)).toBe('unavailable');
+});
+
+it('keeps snapshots over a restart, up to a limit', () => {
+  const test = change();
+  const file = join(test.bench.folder, 'kept.sqlite');
+  const limits = { snapshotBytes: 10_000, totalBytes: 20_000 };
+  const snapshot = (id: string, size: number) => ({
+    id,
+    sessionId: 's1',
+    messageId: 'm',
+    path: '/a',
+    before: Buffer.alloc(size, id),
+    after: '',
+    madeFolder: null,
+  });
+  const database = openDatabase(file, REVIEW_MIGRATIONS);
+  const keeper = createReviewKeeper(database, limits);
+  expect(keeper.keep(snapshot('large', 10_000))).toBe(false);
+  for (const id of ['a', 'b', 'c']) expect(keeper.keep(snapshot(id, 8000))).toBe(true);
+  database.close();
+
+  const reopened = openDatabase(file, REVIEW_MIGRATIONS);
+  const found = ['large', 'a', 'b', 'c'].map((id) =>
+    createReviewKeeper(reopened, limits).find('s1', id)?.before?.toString('latin1', 0, 1),
+  );
+  reopened.close();
+  expect(found).toEqual([undefined, undefined, 'b', 'c']);
+});
+
+it('shows what changed, and only counts what nobody would read', () => {
+  const lines = Array.from({ length: 10 }, (_, index) => `${index}\n`);
+  const before = lines.join('');
+  expect(changedLines(before, before.replace('4\n', 'four\nmore\n'))).toEqual({
+    additions: 2,
+    deletions: 1,
+    truncated: false,
+    hunks: [
+      {
+        header: '@@ -2,7 +2,8 @@',
+        lines: [
+          ...['1', '2', '3'].map((text) => ({ type: 'context', text })),
+          { type: 'del', text: '4' },
+          { type: 'add', text: 'four' },
+          { type: 'add', text: 'more' },
+          ...['5', '6', '7'].map((text) => ({ type: 'context', text })),
+        ],
+      },
+    ],
+  });
+  const large = (mark: string) => `same\n${`${mark}\n`.repeat(5000)}same\n`;
+  expect(changedLines(large('a'), large('b'))).toEqual({
+    additions: 5000,
+    deletions: 5000,
+    hunks: [],
+    truncated: true,
+  });
+});

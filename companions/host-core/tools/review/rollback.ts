@@ -1,0 +1,72 @@
+import { readFile, rm, rmdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { HostMethods } from '#shared/host';
+import type { FileTurns } from '../files/file-turns.ts';
+import { fingerprint } from '../files/known-files.ts';
+import { isWithin, realPlace } from '../files/places.ts';
+import { replaceFile } from '../files/replace.ts';
+import type { ReviewKeeper, Snapshot } from './keeper.ts';
+
+type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
+
+async function contentOf(path: string): Promise<Buffer | null> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** Removes the folders that a change made for its file, as far as nothing else came into them. */
+async function removeEmptyFolders(from: string, upTo: string) {
+  for (let folder = from; isWithin(upTo, folder); folder = dirname(folder)) {
+    try {
+      await rmdir(folder);
+    } catch {
+      return;
+    }
+  }
+}
+
+async function putBack({ path, before, after, madeFolder }: Snapshot): Promise<RollbackStatus> {
+  // A link that came onto the way since would lead the old content elsewhere.
+  if ((await realPlace(path)) !== path) return 'conflict';
+  const content = await contentOf(path);
+  const isBefore = content === null ? before === null : before?.equals(content);
+  if (isBefore) return 'rolledBack';
+  if (content === null || fingerprint(content) !== after) return 'conflict';
+  if (before) {
+    await replaceFile(path, before);
+  } else {
+    await rm(path);
+    if (madeFolder) await removeEmptyFolders(dirname(path), madeFolder);
+  }
+  return 'rolledBack';
+}
+
+/** Takes back one change of a file, provided that the file is still as the change left it. */
+export function createRollback(collaborators: {
+  reviews: ReviewKeeper;
+  turns: FileTurns;
+  markRolledBack(sessionId: string, messageId: string): void;
+}) {
+  const { reviews, turns, markRolledBack } = collaborators;
+
+  return async (sessionId: string, snapshotId: string): Promise<{ status: RollbackStatus }> => {
+    const path = reviews.find(sessionId, snapshotId)?.path;
+    if (path === undefined) return { status: 'unavailable' };
+    return turns.take(path, async () => {
+      // Another rollback may have had its turn meanwhile.
+      const snapshot = reviews.find(sessionId, snapshotId);
+      if (!snapshot) return { status: 'unavailable' };
+      if (snapshot.rolledBack) return { status: 'alreadyRolledBack' };
+      const status = await putBack(snapshot);
+      if (status === 'rolledBack') {
+        reviews.settle(snapshotId);
+        markRolledBack(sessionId, snapshot.messageId);
+      }
+      return { status };
+    });
+  };
+}

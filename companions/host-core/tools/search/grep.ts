@@ -1,0 +1,164 @@
+import { stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { z } from 'zod';
+import { locate, type Place } from '../files/places.ts';
+import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
+import { labelWithin } from './folder.ts';
+import { scopeOf, search } from './ripgrep.ts';
+
+const MAX_LINES = 400;
+const MAX_CHARS = 40_000;
+const MAX_LINE_CHARS = 400;
+const MAX_FILES = 500;
+
+interface FoundLine {
+  number: number;
+  text: string;
+  /** False for a line that only stands near a match. */
+  isMatch: boolean;
+}
+
+/** "path NUL number : text"; a line near a match has a hyphen for the colon. */
+function parseLine(line: string): { file: string; found: FoundLine } | undefined {
+  const [, file, number, sign, text] = /^([^\0]*)\0(\d+)([:-])(.*)$/s.exec(line) ?? [];
+  if (file === undefined || text === undefined) return undefined;
+  return { file, found: { number: Number(number), text, isMatch: sign === ':' } };
+}
+
+/** Lines that don't follow one another are told apart by a row of dashes. */
+const printed = (lines: readonly FoundLine[]) =>
+  lines.flatMap(({ number, text, isMatch }, index) => {
+    const before = lines[index - 1]?.number ?? number;
+    const line = `${number}${isMatch ? ':' : '-'}${text}`;
+    const isApart = number > before + 1 && lines.some((other) => !other.isMatch);
+    return isApart ? ['--', line] : [line];
+  });
+
+async function findLines(
+  folder: string,
+  args: readonly string[],
+  includes: (file: string) => boolean,
+  signal: AbortSignal,
+) {
+  const files = new Map<string, FoundLine[]>();
+  let lines = 0;
+  let chars = 0;
+  const onLine = (line: string) => {
+    const parsed = parseLine(line);
+    if (!parsed || !includes(parsed.file)) return true;
+    lines += 1;
+    chars += line.length;
+    if (lines > MAX_LINES || chars > MAX_CHARS) return false;
+    const found = files.get(parsed.file) ?? [];
+    files.set(parsed.file, found);
+    found.push(parsed.found);
+    return true;
+  };
+  const form = ['--null', '--with-filename', '--no-heading', '--line-number'];
+  const width = [`--max-columns=${MAX_LINE_CHARS}`, '--max-columns-preview'];
+  await search(folder, [...form, ...width, ...args], onLine, signal);
+  const truncated = lines > MAX_LINES || chars > MAX_CHARS;
+  return { truncated, files: [...files].sort(([one], [other]) => (one < other ? -1 : 1)) };
+}
+
+async function findFilesWith(
+  folder: string,
+  args: readonly string[],
+  includes: (file: string) => boolean,
+  signal: AbortSignal,
+) {
+  const files: string[] = [];
+  const onLine = (file: string) => {
+    if (includes(file)) files.push(file);
+    return files.length <= MAX_FILES;
+  };
+  await search(folder, ['--files-with-matches', ...args], onLine, signal);
+  return { truncated: files.length > MAX_FILES, files: files.slice(0, MAX_FILES).sort() };
+}
+
+/** A search in one file runs in the file's folder. */
+async function targetOf(place: Place): Promise<{ base: Place; targets: string[] }> {
+  if (place.isFolder) return { base: place, targets: ['./'] };
+  // Says so when nothing is there.
+  await stat(place.path);
+  const base = { ...place, path: dirname(place.path), label: dirname(place.label) };
+  return { base, targets: [`./${basename(place.path)}`] };
+}
+
+const MORE = '(There is more. Use a narrower pattern, folder or file name.)';
+
+export const createGrep = (): Tool =>
+  createTool({
+    name: 'Grep',
+    risk: 'low',
+    describe: () =>
+      [
+        'Searches the lines of text files for a regular expression, in the folder and all folders below it.',
+        'Answers the lines under the path of their file, each after its number. Files that .gitignore names are left out, unless `path` names their folder.',
+        'The expressions have neither look-around nor back-references. Escape brackets, braces, dots and parentheses that stand for themselves.',
+      ].join('\n'),
+    arguments: z.object({
+      pattern: z
+        .string()
+        .min(1)
+        .describe('The regular expression, such as "function \\\\w+\\\\(".'),
+      path: pathArgument('The folder or file to search. Default: the project folder.').default('.'),
+      glob: z
+        .string()
+        .trim()
+        .min(1)
+        .optional()
+        .describe('Search only files that fit this pattern, such as "*.ts" or "src/**/*.css".'),
+      ignoreCase: z.boolean().optional().describe('Let capital and small letters be the same.'),
+      context: wholeNumber(0, 20)
+        .optional()
+        .describe('How many lines to show before and after each match.'),
+      filesOnly: z.boolean().optional().describe('Answer only the paths of the files that match.'),
+    }),
+
+    async prepare({ pattern, path, glob, ignoreCase, context, filesOnly }, { session }) {
+      const place = await locate(session, path);
+      return {
+        access: { kind: 'read', place },
+        async run(signal) {
+          const { base, targets } = await targetOf(place);
+          const { args, includes } = await scopeOf(base.path, glob, signal);
+          const options = [
+            ...args,
+            ...(ignoreCase ? ['--ignore-case'] : []),
+            ...(context && !filesOnly ? [`--context=${context}`] : []),
+            '--regexp',
+            pattern,
+            '--',
+            ...targets,
+          ];
+          const plain = (file: string) => file.replace(/^\.\//, '');
+          const isIncluded = (file: string) => includes(plain(file));
+          const label = (file: string) => labelWithin(base, plain(file));
+          const about = { path: place.label, root: place.root };
+
+          if (filesOnly) {
+            const found = await findFilesWith(base.path, options, isIncluded, signal);
+            const files = found.files.map(label);
+            const said = found.truncated ? [...files, MORE] : files;
+            return {
+              content: said.join('\n') || 'No file matches.',
+              details: { ...about, files, count: files.length, truncated: found.truncated },
+            };
+          }
+          const { files, truncated } = await findLines(base.path, options, isIncluded, signal);
+          const matches = files.flatMap(([file, lines]) =>
+            lines
+              .filter(({ isMatch }) => isMatch)
+              .map(({ number, text }) => ({ path: label(file), line: number, text })),
+          );
+          const said = files.map(([file, lines]) => [label(file), ...printed(lines)].join('\n'));
+          if (truncated) said.push(MORE);
+          return {
+            content: said.join('\n\n') || 'No line matches.',
+            details: { ...about, matches, count: matches.length, truncated },
+          };
+        },
+      };
+    },
+  });

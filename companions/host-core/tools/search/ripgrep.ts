@@ -1,0 +1,115 @@
+import { spawn } from 'node:child_process';
+import { CodedError } from '#shared/errors';
+import { readNdjsonLines } from '#shared/rpc';
+
+/** A search that takes longer is no help to anyone. */
+const SEARCH_TIMEOUT_MS = 30_000;
+
+const MAX_ERROR_CHARS = 2000;
+
+/** All files of a project but those that its .gitignore names and the version control's own. */
+const SCOPE = ['--hidden', '--no-require-git', '--path-separator=/', '--glob=!.git'];
+
+/** The program comes in a package for each system; on a system without one there is no search. */
+async function findProgram(): Promise<string> {
+  try {
+    return (await import('@vscode/ripgrep')).rgPath;
+  } catch {
+    throw new CodedError('UNSUPPORTED', 'Searching files is not available on this system.');
+  }
+}
+
+/**
+ * Runs a search in a process of its own, so that no pattern and no folder can hold up this one.
+ * `onLine` takes the output line by line and ends the search by answering false. What can't be
+ * read on the way is left out; the search fails only when it has found nothing at all.
+ */
+export async function search(
+  folder: string,
+  args: readonly string[],
+  onLine: (line: string) => boolean,
+  signal: AbortSignal,
+): Promise<void> {
+  const program = await findProgram();
+  signal.throwIfAborted();
+  const child = spawn(program, ['--no-config', '--color=never', ...args], {
+    cwd: folder,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+  const stop = () => child.kill('SIGKILL');
+  const timeout = setTimeout(stop, SEARCH_TIMEOUT_MS);
+  signal.addEventListener('abort', stop);
+
+  let errors = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    if (errors.length < MAX_ERROR_CHARS) errors += text;
+  });
+  let found = false;
+  let enough = false;
+  const lines = readNdjsonLines(
+    child.stdout,
+    (line) => {
+      found = true;
+      if (onLine(line)) return;
+      enough = true;
+      lines.close();
+      child.stdout.resume();
+      stop();
+    },
+    { onError: stop },
+  );
+
+  try {
+    const { code, killed } = await new Promise<{ code: number | null; killed: boolean }>(
+      (resolve, reject) => {
+        child.once('error', reject);
+        child.once('close', (exitCode, name) => resolve({ code: exitCode, killed: name !== null }));
+      },
+    );
+    signal.throwIfAborted();
+    if (killed && !enough) {
+      throw new CodedError(
+        'TOOL_TIMEOUT',
+        `The search was ended after ${SEARCH_TIMEOUT_MS / 1000} seconds. Search a smaller folder.`,
+      );
+    }
+    if (code === 2 && !found) {
+      throw new CodedError('INVALID_ARGUMENT', errors.trim() || 'The search failed.');
+    }
+  } finally {
+    clearTimeout(timeout);
+    signal.removeEventListener('abort', stop);
+  }
+}
+
+/** Every file below a folder that is not ignored, by its path from there. */
+async function listFiles(folder: string, args: readonly string[], signal: AbortSignal) {
+  const files = new Set<string>();
+  const add = (line: string) => Boolean(files.add(line));
+  await search(folder, ['--files', ...args, ...SCOPE], add, signal);
+  return files;
+}
+
+/**
+ * The arguments that narrow a search to a pattern of file names, and the test that its results
+ * must pass: named by a pattern, a file counts even when .gitignore names it too.
+ */
+export async function scopeOf(
+  folder: string,
+  glob: string | undefined,
+  signal: AbortSignal,
+): Promise<{ args: string[]; includes(file: string): boolean }> {
+  if (!glob) return { args: SCOPE, includes: () => true };
+  const files = await listFiles(folder, [], signal);
+  return { args: [`--glob=${glob}`, ...SCOPE], includes: (file) => files.has(file) };
+}
+
+/** The files below a folder whose paths fit a pattern, in order. */
+export async function findFiles(folder: string, glob: string, signal: AbortSignal) {
+  const [fitting, all] = await Promise.all([
+    listFiles(folder, [`--glob=${glob}`], signal),
+    listFiles(folder, [], signal),
+  ]);
+  return [...fitting].filter((file) => all.has(file)).sort();
+}

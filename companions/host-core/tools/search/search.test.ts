@@ -1,0 +1,97 @@
+import { describe, expect, it } from 'vitest';
+import { toolBench } from '../bench.ts';
+
+const PROJECT = {
+  '.gitignore': 'dist/\n*.log\n!keep.log\n',
+  '.github/check.yml': 'run: check\n',
+  '.git/config': 'check\n',
+  'dist/out.ts': 'check();\n',
+  'debug.log': 'check\n',
+  'keep.log': 'check\n',
+  'src/a.ts': 'one();\ncheck();\ntwo();\nthree();\nCheck();\n',
+  'src/deep/b.ts': 'check(); check();\n',
+  'src/deep/b.css': '.check {}\n',
+};
+
+describe('List', () => {
+  it('shows one folder, without what is ignored', async () => {
+    const bench = toolBench(PROJECT);
+    const top = await bench.call('List', {});
+    expect(top.content).toBe('.github/\n.gitignore\nkeep.log\nsrc/\n(2 ignored by .gitignore.)');
+    const below = await bench.call('List', { path: 'src' });
+    expect(below.details).toMatchObject({ files: ['src/a.ts', 'src/deep/'], count: 2 });
+    // Whoever asks for an ignored folder wants to see it.
+    expect((await bench.call('List', { path: 'dist' })).content).toBe('out.ts');
+    expect(await bench.call('List', { path: 'gone' })).toMatchObject({ errorCode: 'NOT_FOUND' });
+  });
+});
+
+describe('Glob', () => {
+  it.each([
+    [{ pattern: '*.ts' }, ['src/a.ts', 'src/deep/b.ts']],
+    [{ pattern: 'src/*.ts' }, ['src/a.ts']],
+    [{ pattern: '**/b.{ts,css}', path: 'src' }, ['src/deep/b.css', 'src/deep/b.ts']],
+    [{ pattern: '*.log' }, ['keep.log']],
+    [{ pattern: '*.yml' }, ['.github/check.yml']],
+    [{ pattern: '*', path: 'dist' }, ['dist/out.ts']],
+    [{ pattern: '*.py' }, []],
+  ])('finds %j', async (args, files) => {
+    const bench = toolBench(PROJECT);
+    const { details } = await bench.call('Glob', args);
+    expect(details).toMatchObject({ files, count: files.length, truncated: false });
+  });
+});
+
+describe('Grep', () => {
+  it.each([
+    [
+      { pattern: 'check\\(\\)', glob: '*.ts' },
+      'src/a.ts\n2:check();\n\nsrc/deep/b.ts\n1:check(); check();',
+    ],
+    [{ pattern: 'check', path: 'src/a.ts', ignoreCase: true }, 'src/a.ts\n2:check();\n5:Check();'],
+    [
+      { pattern: 'check', path: 'src/a.ts', ignoreCase: true, context: 1 },
+      'src/a.ts\n1-one();\n2:check();\n3-two();\n4-three();\n5:Check();',
+    ],
+    [{ pattern: 'check', glob: '*.log' }, 'keep.log\n1:check'],
+    [{ pattern: 'check', path: 'dist' }, 'dist/out.ts\n1:check();'],
+    [
+      { pattern: 'check', filesOnly: true, glob: 'src/**' },
+      'src/a.ts\nsrc/deep/b.css\nsrc/deep/b.ts',
+    ],
+    [{ pattern: 'nowhere' }, 'No line matches.'],
+  ])('answers %j', async (args, content) => {
+    const bench = toolBench(PROJECT);
+    expect((await bench.call('Grep', args)).content).toBe(content);
+  });
+
+  it('tells the transcript of each matching line', async () => {
+    const bench = toolBench(PROJECT);
+    const { details } = await bench.call('Grep', { pattern: 'two', context: 2 });
+    expect(details).toMatchObject({
+      matches: [{ path: 'src/a.ts', line: 3, text: 'two();' }],
+      count: 1,
+      truncated: false,
+    });
+  });
+
+  it('bounds what it answers', async () => {
+    const bench = toolBench({
+      'many.txt': 'match\n'.repeat(10_000),
+      'wide.txt': `${'x'.repeat(100_000)}needle${'y'.repeat(100_000)}\n`,
+    });
+    const many = await bench.call('Grep', { pattern: 'match' });
+    expect(many.details).toMatchObject({ truncated: true });
+    expect(many.content.length).toBeLessThan(50_000);
+    const wide = await bench.call('Grep', { pattern: 'needle' });
+    expect(wide.content.length).toBeLessThan(1000);
+  });
+
+  it('survives a pattern that ruins other engines, and explains a wrong one', async () => {
+    const bench = toolBench({ 'a.txt': `${'a'.repeat(50_000)}!\n` });
+    expect(await bench.call('Grep', { pattern: '^(a+)+$' })).toMatchObject({ ok: true });
+    const wrong = await bench.call('Grep', { pattern: '(' });
+    expect(wrong).toMatchObject({ errorCode: 'INVALID_ARGUMENT' });
+    expect(wrong.content).toMatch(/unclosed group/);
+  });
+});

@@ -1,0 +1,88 @@
+import { z } from 'zod';
+import { CodedError } from '#shared/errors';
+import type { ToolDefinition, ToolResultDetails } from '#shared/host';
+import type { CommandShellOption } from '#shared/shells';
+import { type JsonRecord, record } from '#shared/values';
+import type { Place } from './files/places.ts';
+import type { ToolSession } from './ports.ts';
+
+/** One tool of the agent. */
+export interface Tool {
+  readonly name: string;
+  /** What the model is told; `shell` is the one that commands will run in. */
+  define(shell: CommandShellOption | null): ToolDefinition;
+  /**
+   * Checks a call as far as that needs no permission, and throws a `CodedError` for the model
+   * when it cannot work. Nothing is changed before `run`.
+   */
+  prepare(args: unknown, caller: Caller): Promise<PreparedCall>;
+}
+
+export interface Caller {
+  session: ToolSession;
+  sessionId: string;
+  toolCallId: string;
+  /** Limit of the run itself, when the caller set one. */
+  timeoutMs?: number;
+  /** Id of the shell that the command is written for. */
+  commandShell?: string;
+}
+
+export interface PreparedCall {
+  access: Access;
+  run(signal: AbortSignal): Promise<ToolOutput>;
+}
+
+/** What a call wants to do, as far as a permission depends on it. */
+export type Access =
+  | { kind: 'read' | 'write'; place: Place }
+  /** Anything at all: a command, or a tool that runs elsewhere. */
+  | { kind: 'run'; reason: string; risk: ToolDefinition['risk'] };
+
+export interface ToolOutput {
+  content: string;
+  details?: ToolResultDetails;
+  /** Set when the work was done but came to a bad end, such as a command's exit code. */
+  errorCode?: string;
+}
+
+interface ToolSource<Arguments extends z.ZodObject> {
+  name: string;
+  risk: ToolDefinition['risk'];
+  /** Told to the model, and held against what it sends. */
+  arguments: Arguments;
+  describe(shell: CommandShellOption | null): string;
+  prepare(args: z.output<Arguments>, caller: Caller): Promise<PreparedCall>;
+}
+
+/** Models write null for what they leave out. */
+const given = (args: unknown) =>
+  Object.fromEntries(Object.entries(record(args) ?? {}).filter(([, value]) => value !== null));
+
+export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arguments>): Tool {
+  const { $schema: _, ...parameters } = z.toJSONSchema(source.arguments) as JsonRecord;
+  return {
+    name: source.name,
+    define: (shell) => ({
+      name: source.name,
+      description: source.describe(shell),
+      parameters,
+      risk: source.risk,
+    }),
+    async prepare(args, caller) {
+      const parsed = source.arguments.safeParse(given(args));
+      if (parsed.success) return source.prepare(parsed.data, caller);
+      const problems = parsed.error.issues.map(
+        ({ path, message }) => `\`${path.join('.')}\`: ${message}`,
+      );
+      throw new CodedError('INVALID_ARGUMENT', `${source.name}: ${problems.join('; ')}`);
+    },
+  };
+}
+
+/** A whole number. Texts that hold one count too, since models send them now and then. */
+export const wholeNumber = (minimum: number, maximum: number) =>
+  z.coerce.number().int().min(minimum).max(maximum);
+
+/** The argument by which every file tool names its file or folder. */
+export const pathArgument = (description: string) => z.string().trim().min(1).describe(description);
