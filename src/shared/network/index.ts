@@ -1,1 +1,32 @@
+export {
+  type AddressKind,
+  classifyIpLiteral,
+  isCloudMetadataAddress,
+} from './addresses.ts';
+export { type HeaderValue, inspectHeaderValue, normalizeProviderHeaders } from './headers.ts';
+export {
+  classifyProxyRoute,
+  isAcceptableResolvedAddress,
+  isAcceptableUserEndpointAddress,
+  isProxyFakeIpAddress,
+  isPublicHostname,
+  isPublicHttpsUrl,
+  isSafeUserEndpointUrl,
+  isUserSuppliedHostname,
+  type NetworkRoute,
+} from './hosts.ts';
+export {
+  type Checked,
+  DEFAULT_NETWORK_POLICY,
+  isRelaxedNetworkPolicy,
+  normalizeNetworkPolicy,
+  validateNetworkPolicy,
+} from './policy.ts';
+export {
+  DEFAULT_NETWORK_PROXY_BYPASS,
+  normalizeNetworkProxy,
+  type ProxyUrl,
+  parseProxyUrl,
+  validateNetworkProxy,
+} from './proxy.ts';
 export { PROXY_ENV_KEYS, stripProxyEnv } from './proxy-env.ts';
