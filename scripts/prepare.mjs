@@ -2,10 +2,11 @@
 // lock file, and a browser to show windows in. Works with Node.js alone.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import process from 'node:process';
 import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../src/platform/chromium/find-browser.mjs';
 
 export const projectRoot = fileURLToPath(new URL('..', import.meta.url));
 
@@ -31,48 +32,6 @@ export function ensurePackages() {
     throw new Error('npm ci failed; its output above says why.');
   }
   writeFileSync(STAMP, lock);
-}
-
-const BROWSERS = {
-  linux: [
-    'chromium',
-    'chromium-browser',
-    'google-chrome',
-    'google-chrome-stable',
-    'microsoft-edge',
-  ],
-  darwin: [
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-  ],
-  win32: ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap((name) => {
-    const folder = process.env[name];
-    return folder
-      ? [
-          join(folder, 'Google/Chrome/Application/chrome.exe'),
-          join(folder, 'Microsoft/Edge/Application/msedge.exe'),
-        ]
-      : [];
-  }),
-};
-
-function isExecutable(path) {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** The browser named by `TESSARY_BROWSER`, one on PATH, or one in its usual place. */
-export function findBrowser() {
-  if (process.env.TESSARY_BROWSER) return process.env.TESSARY_BROWSER;
-  const folders = (process.env.PATH ?? '').split(delimiter);
-  return (BROWSERS[process.platform] ?? BROWSERS.linux)
-    .flatMap((name) => (/[\\/]/.test(name) ? [name] : folders.map((folder) => join(folder, name))))
-    .find(isExecutable);
 }
 
 /** Finds the browser; on Debian and as root, installs one that is missing. */

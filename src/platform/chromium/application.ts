@@ -1,0 +1,155 @@
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import process from 'node:process';
+import type { Application, FolderName } from '../contract/application.ts';
+import type { Refusable } from '../contract/events.ts';
+import type { ShellWindow } from '../contract/windows.ts';
+import { Emitter, emitRefusable } from '../support/emitter.ts';
+
+export interface ApplicationOptions {
+  applicationPath: string;
+  resourcesPath: string;
+  isPackaged: boolean;
+  argv: readonly string[];
+  /** Starts what windows need. */
+  start(): Promise<void>;
+  windows(): readonly ShellWindow[];
+  /** Ends all that the layer started. */
+  dispose(): Promise<void>;
+  endProcess(code: number): void;
+  lock: Pick<Application, 'requestSingleInstanceLock' | 'onSecondStart'>;
+}
+
+function applicationDataFolder(): string {
+  if (process.platform === 'win32') {
+    return process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming');
+  }
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+}
+
+/** "de_DE.UTF-8" of the environment as "de-DE"; what the runtime found where it says nothing. */
+export function systemLocale(env: NodeJS.ProcessEnv = process.env): string {
+  const named = [env.LC_ALL, env.LC_MESSAGES, env.LANG].find((value) => value);
+  const [tag = ''] = (process.platform === 'linux' ? (named ?? '') : '').split(/[.@]/);
+  if (/^[a-z]{2,3}([_-][A-Za-z0-9]+)*$/.test(tag)) return tag.replaceAll('_', '-');
+  return Intl.DateTimeFormat().resolvedOptions().locale;
+}
+
+export class ChromiumApplication implements Application {
+  readonly #with: ApplicationOptions;
+  readonly #folders = new Map<FolderName, string>();
+  readonly #switches: string[] = [];
+  readonly #quitRequested = new Emitter<Refusable>();
+  readonly #activate = new Emitter();
+  readonly #becomeActive = new Emitter();
+  readonly #allWindowsClosed = new Emitter();
+  #name = 'application';
+  #ready: Promise<void> | undefined;
+  #ending = false;
+
+  readonly onQuitRequested = this.#quitRequested.event;
+  readonly onActivate = this.#activate.event;
+  readonly onBecomeActive = this.#becomeActive.event;
+  readonly onAllWindowsClosed = this.#allWindowsClosed.event;
+  readonly onSecondStart: Application['onSecondStart'];
+  readonly isPackaged: boolean;
+  readonly resourcesPath: string;
+  readonly applicationPath: string;
+  readonly executablePath = process.execPath;
+  readonly scriptRuntime = { command: process.execPath, args: [], env: {} };
+  readonly locale = systemLocale();
+  isReady = false;
+
+  constructor(options: ApplicationOptions) {
+    this.#with = options;
+    this.isPackaged = options.isPackaged;
+    this.resourcesPath = options.resourcesPath;
+    this.applicationPath = options.applicationPath;
+    this.onSecondStart = options.lock.onSecondStart;
+  }
+
+  /** The switches that `appendSwitch` has gathered. */
+  get switches(): readonly string[] {
+    return this.#switches;
+  }
+
+  setName(name: string): void {
+    this.#name = name;
+  }
+
+  folder(name: FolderName): string {
+    const chosen = this.#folders.get(name);
+    if (chosen) return chosen;
+    switch (name) {
+      case 'home':
+        return homedir();
+      case 'desktop':
+        return join(homedir(), 'Desktop');
+      case 'temporary':
+        return tmpdir();
+      case 'applicationData':
+        return applicationDataFolder();
+      case 'userData':
+        return join(applicationDataFolder(), this.#name);
+      case 'crashDumps':
+        return join(this.folder('userData'), 'Crash Dumps');
+    }
+  }
+
+  setFolder(name: 'userData' | 'crashDumps', path: string): void {
+    this.#folders.set(name, path);
+  }
+
+  hasSwitch(name: string): boolean {
+    return this.#with.argv.some((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`));
+  }
+
+  appendSwitch(name: string, value?: string): void {
+    this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`);
+  }
+
+  /** Only the taskbar of Windows asks for one, and there the browser sets its own. */
+  setUserModelId(): void {}
+
+  requestSingleInstanceLock(): boolean {
+    return this.#with.lock.requestSingleInstanceLock();
+  }
+
+  whenReady(): Promise<void> {
+    this.#ready ??= this.#with.start().then(() => {
+      this.isReady = true;
+    });
+    return this.#ready;
+  }
+
+  quit(): void {
+    setImmediate(() => {
+      if (this.#ending || !emitRefusable(this.#quitRequested, {})) return;
+      for (const window of this.#with.windows()) {
+        window.close();
+        if (!window.isDestroyed) return;
+      }
+      this.exit();
+    });
+  }
+
+  exit(code = 0): void {
+    if (this.#ending) return;
+    this.#ending = true;
+    this.#with.dispose().finally(() => this.#with.endProcess(code));
+  }
+
+  relaunch(): void {}
+
+  setAboutPanel(): void {}
+
+  setBadgeCount(): boolean {
+    return false;
+  }
+
+  /** The last window has closed. */
+  allWindowsClosed(): void {
+    if (!this.#ending) this.#allWindowsClosed.emit();
+  }
+}

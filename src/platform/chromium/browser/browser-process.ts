@@ -1,0 +1,91 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { readlinkSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { CodedError } from '#shared/errors';
+import { Connection } from './connection.ts';
+import { rootSwitches } from './switches.ts';
+
+const CLOSE_TIME = 3_000;
+
+/** A running browser without a window of its own. */
+export class BrowserProcess {
+  readonly connection: Connection;
+  readonly pid: number | undefined;
+  /** Settles when the process has ended, whoever ended it. */
+  readonly ended: Promise<void>;
+  readonly #child: ChildProcess;
+  readonly #path: string;
+  readonly #folder: string;
+
+  private constructor(child: ChildProcess, path: string, folder: string) {
+    const [, , , input, output] = child.stdio;
+    this.#child = child;
+    this.#path = path;
+    this.#folder = folder;
+    this.pid = child.pid;
+    this.connection = new Connection(input as Writable, output as Readable);
+    this.ended = new Promise((resolve) => {
+      child.once('exit', () => resolve());
+      child.once('error', () => resolve());
+    });
+    this.ended.then(() => this.connection.close());
+  }
+
+  /** Answers once the browser does. */
+  static async start(path: string, folder: string, switches: string[]): Promise<BrowserProcess> {
+    const child = spawn(path, [`--user-data-dir=${folder}`, ...switches], {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Keeps a browser that was built without keys from telling so in every window.
+      env: { ...process.env, GOOGLE_API_KEY: 'no' },
+    });
+    let complaints = '';
+    child.stderr?.on('data', (chunk) => {
+      complaints = (complaints + chunk).slice(-2_000);
+    });
+    const browser = new BrowserProcess(child, path, folder);
+    try {
+      await browser.connection.browser.send('Browser.getVersion');
+      return browser;
+    } catch {
+      throw new CodedError('BROWSER_FAILED', `the browser did not start: ${complaints.trim()}`);
+    }
+  }
+
+  /**
+   * Opens a window without any of the browser's own controls. The protocol has no command for it,
+   * but a browser that is started a second time hands its arguments to the first: said over the
+   * socket that it uses for that, or with a real second start where there is no such socket.
+   */
+  async openApplicationWindow(address: string): Promise<void> {
+    const args = [...rootSwitches(), `--app=${address}`];
+    try {
+      const socket = connect(readlinkSync(join(this.#folder, 'SingletonSocket')));
+      await new Promise<void>((resolve, reject) => {
+        socket.once('error', reject);
+        socket.once('data', () => resolve());
+        socket.once('end', () => reject(new Error('the browser did not take the message')));
+        socket.write(['START', this.#folder, this.#path, ...args].join('\0'));
+      });
+      socket.destroy();
+    } catch {
+      const second = spawn(this.#path, [`--user-data-dir=${this.#folder}`, ...args], {
+        stdio: 'ignore',
+      });
+      second.once('error', () => {});
+    }
+  }
+
+  /** Lets the browser write its files; one that does not end by itself is killed. */
+  async close(): Promise<void> {
+    this.connection.browser.post('Browser.close');
+    const timer = setTimeout(() => this.kill(), CLOSE_TIME);
+    await this.ended;
+    clearTimeout(timer);
+  }
+
+  kill(): void {
+    this.#child.kill('SIGKILL');
+  }
+}

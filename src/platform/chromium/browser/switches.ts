@@ -1,0 +1,56 @@
+import process from 'node:process';
+
+export interface BrowserLook {
+  headless: boolean;
+  locale: string;
+  /** The display of a browser that has none. */
+  screen: { width: number; height: number };
+}
+
+/** What a browser brings that an application's windows have no use for. */
+const FEATURES_OFF = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  // Pages of the browser's own that it would load with every window.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'PreloadTopChromeWebUI',
+];
+
+const isRoot = () => process.getuid?.() === 0;
+
+/** The browser refuses to run as root with its sandbox, and warns of what it cannot do without. */
+export const rootSwitches = (): string[] => (isRoot() ? ['--no-sandbox', '--test-type'] : []);
+
+export function browserSwitches({ headless, locale, screen }: BrowserLook): string[] {
+  return [
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-default-apps',
+    '--disable-extensions',
+    '--disable-component-update',
+    '--disable-background-networking',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    '--disable-search-engine-choice-screen',
+    '--disable-session-crashed-bubble',
+    '--hide-crash-restore-bubble',
+    // A page that hangs is the application's own affair; nobody else may ask about it.
+    '--disable-hang-monitor',
+    '--noerrdialogs',
+    '--no-pings',
+    '--metrics-recording-only',
+    `--disable-features=${FEATURES_OFF.join(',')}`,
+    // The system's key ring would ask for its password before the first window shows.
+    '--password-store=basic',
+    '--use-mock-keychain',
+    `--lang=${locale}`,
+    ...rootSwitches(),
+    ...(headless ? ['--headless=new', `--screen-info={${screen.width}x${screen.height}}`] : []),
+  ];
+}

@@ -1,0 +1,71 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Connection, ProtocolSession } from './connection.ts';
+
+/** A page that the browser has made and holds back until it is told to run. */
+export interface NewTarget {
+  id: string;
+  openerId: string | undefined;
+  session: ProtocolSession;
+}
+
+/** What happens to a page, told by the browser. */
+export interface TargetWatcher {
+  described(info: Protocol.Target.TargetInfo): void;
+  crashed(reason: string, exitCode: number): void;
+  destroyed(): void;
+}
+
+/** The pages of a running browser. */
+export class Targets {
+  readonly #browser: ProtocolSession;
+  readonly #expected = new Map<string, (target: NewTarget) => void>();
+  readonly #watchers = new Map<string, TargetWatcher>();
+
+  /** `onUnexpected` hears of pages that nobody here has asked for. */
+  constructor(connection: Connection, onUnexpected: (target: NewTarget) => void) {
+    const { browser } = connection;
+    this.#browser = browser;
+    const filter = [{ type: 'page' }];
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const target = {
+        id: targetInfo.targetId,
+        openerId: targetInfo.openerId,
+        session: connection.session(sessionId),
+      };
+      const take = this.#expected.get(targetInfo.url) ?? onUnexpected;
+      this.#expected.delete(targetInfo.url);
+      take(target);
+    });
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) =>
+      this.#watchers.get(targetInfo.targetId)?.described(targetInfo),
+    );
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.#watchers.get(targetId)?.crashed(status, errorCode),
+    );
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      const watcher = this.#watchers.get(targetId);
+      this.#watchers.delete(targetId);
+      watcher?.destroyed();
+    });
+    browser.post('Target.setDiscoverTargets', { discover: true, filter });
+    browser.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    });
+  }
+
+  /** The page that opens with this address, which no other page has. */
+  expect(address: string): Promise<NewTarget> {
+    return new Promise((resolve) => this.#expected.set(address, resolve));
+  }
+
+  watch(targetId: string, watcher: TargetWatcher): void {
+    this.#watchers.set(targetId, watcher);
+  }
+
+  close(targetId: string): void {
+    this.#browser.post('Target.closeTarget', { targetId });
+  }
+}

@@ -1,0 +1,67 @@
+import type { Display, Displays, Point, Rectangle } from '../contract/geometry.ts';
+import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
+import { Emitter } from '../support/emitter.ts';
+import type { ProtocolSession } from './browser/connection.ts';
+
+/** What counts until the browser has told which displays there are. */
+export const UNKNOWN_SCREEN = { width: 1920, height: 1080 };
+
+/** The displays as the browser sees them. */
+export class ScreenDisplays implements Displays {
+  readonly #cursor: () => Point;
+  readonly #change = new Emitter();
+  readonly onChange = this.#change.event;
+  #all: Display[] = [
+    {
+      id: '0',
+      bounds: { x: 0, y: 0, ...UNKNOWN_SCREEN },
+      workArea: { x: 0, y: 0, ...UNKNOWN_SCREEN },
+      scaleFactor: 1,
+    },
+  ];
+  #known = '';
+
+  constructor(cursor: () => Point) {
+    this.#cursor = cursor;
+  }
+
+  get all(): Display[] {
+    return this.#all;
+  }
+  get primary(): Display {
+    const [first] = this.#all;
+    return first ?? nearestDisplay([], { x: 0, y: 0 });
+  }
+  matching(bounds: Rectangle): Display {
+    return matchingDisplay(this.#all, bounds);
+  }
+  nearest(point: Point): Display {
+    return nearestDisplay(this.#all, point);
+  }
+  cursor(): Point {
+    return this.#cursor();
+  }
+
+  /** Asks the browser again. */
+  async refresh(browser: ProtocolSession): Promise<void> {
+    const { screenInfos } = await browser.send('Emulation.getScreenInfos');
+    const known = JSON.stringify(screenInfos);
+    if (known === this.#known || screenInfos.length === 0) return;
+    const isFirst = this.#known === '';
+    this.#known = known;
+    this.#all = screenInfos
+      .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+      .map((screen) => ({
+        id: screen.id,
+        bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+        workArea: {
+          x: screen.availLeft,
+          y: screen.availTop,
+          width: screen.availWidth,
+          height: screen.availHeight,
+        },
+        scaleFactor: screen.devicePixelRatio,
+      }));
+    if (!isFirst) this.#change.emit();
+  }
+}

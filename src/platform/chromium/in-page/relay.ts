@@ -1,0 +1,37 @@
+import type { createCopies } from '../../support/copies.ts';
+import type { createCrossing } from './crossing.ts';
+import type { PageNode, PageWindow } from './dom.ts';
+
+/**
+ * Runs among the page's own scripts, before the first of them, and gives the page what the bridge
+ * script exposes. The node over which both ends speak is in no document and in no variable that
+ * the page could read. Runs in pages as source text.
+ */
+export function relay(
+  window: PageWindow,
+  names: { meet: string; inward: string; outward: string },
+  tools: { createCopies: typeof createCopies; createCrossing: typeof createCrossing },
+): void {
+  if (window.top !== window) return;
+  const freeze = (value: unknown): unknown => {
+    if (typeof value !== 'object' || value === null) return value;
+    for (const field of Object.values(value)) freeze(field);
+    return Object.freeze(value);
+  };
+  const meet = () => {
+    window.removeEventListener(names.meet, meet);
+    const port: PageNode = window.document.createElement('i');
+    const crossing = tools.createCrossing(
+      window,
+      tools.createCopies(),
+      port,
+      names.inward,
+      names.outward,
+    );
+    crossing.onOffer((name, value) => {
+      Object.defineProperty(window, name, { value: freeze(value), enumerable: true });
+    });
+    window.dispatchEvent(new window.MouseEvent(`${names.meet}-at`, { relatedTarget: port }));
+  };
+  window.addEventListener(names.meet, meet);
+}

@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { basename, dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
+import type { SchemeRequest, SchemeResponse } from '../contract/schemes.ts';
+
+const DOMAIN = 'desktop.invalid';
+
+/** Requests to the origins of application files. */
+export const FILE_ORIGINS = `https://*.${DOMAIN}/*`;
+
+const TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.gif': 'image/gif',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.ttf': 'font/ttf',
+  '.txt': 'text/plain; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
+  '.webm': 'video/webm',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+/**
+ * Serves folders of files, each at a secure origin of its own that exists only here: a page gets
+ * what needs a secure context, and storage that no other folder's page can read.
+ */
+export class PageFiles {
+  readonly #applicationPath: string;
+  readonly #policy: () => string;
+  readonly #folders = new Map<string, { path: string; isOurs: boolean }>();
+
+  constructor(applicationPath: string, policy: () => string) {
+    this.#applicationPath = applicationPath;
+    this.#policy = policy;
+  }
+
+  /** The address of a file. Its folder, with all in it, is served from then on. */
+  address(path: string, query: Record<string, string> = {}): string {
+    const folder = dirname(path);
+    const inside = relative(this.#applicationPath, folder);
+    // The same from wherever the application was started, so that the page finds its storage again.
+    const isOurs = !inside.startsWith('..') && !isAbsolute(inside);
+    const name = isOurs ? inside.split(sep).join('/') : folder;
+    const label = basename(folder)
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-+|-+$/g, '')
+      .slice(0, 30);
+    const mark = createHash('sha256').update(name).digest('hex').slice(0, 12);
+    const host = `${label ? `${label}-` : ''}${mark}.${DOMAIN}`;
+    this.#folders.set(host, { path: folder, isOurs });
+    const url = new URL(`https://${host}/${encodeURIComponent(basename(path))}`);
+    for (const [key, value] of Object.entries(query)) url.searchParams.set(key, value);
+    return url.href;
+  }
+
+  isServed({ host }: URL): boolean {
+    return host.endsWith(`.${DOMAIN}`);
+  }
+
+  async answer({ url }: SchemeRequest): Promise<SchemeResponse> {
+    const { host, pathname } = new URL(url);
+    const folder = this.#folders.get(host);
+    let path: string;
+    try {
+      path = decodeURIComponent(pathname);
+    } catch {
+      return { status: 400 };
+    }
+    // The address was resolved already: what still climbs was written to get out.
+    if (!folder || path.split(/[\\/]/).includes('..') || path.includes('\0')) {
+      return { status: 404 };
+    }
+    try {
+      const body = await readFile(join(folder.path, path));
+      return {
+        status: 200,
+        headers: {
+          'content-type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
+          // Pages from elsewhere, a plugin's say, bring a policy of their own.
+          ...(folder.isOurs ? { 'content-security-policy': this.#policy() } : {}),
+          'cache-control': 'no-cache',
+          'x-content-type-options': 'nosniff',
+        },
+        body,
+      };
+    } catch {
+      return { status: 404 };
+    }
+  }
+}

@@ -1,0 +1,145 @@
+import { readFileSync } from 'node:fs';
+import type { Displays, Rectangle } from '../contract/geometry.ts';
+import { Unavailable } from '../contract/index.ts';
+import type { Page } from '../contract/pages.ts';
+import type { BrowserSession } from '../contract/sessions.ts';
+import type {
+  EmbeddedView,
+  EmbeddedViews,
+  ShellWindow,
+  WindowOptions,
+  Windows,
+} from '../contract/windows.ts';
+import { centred } from '../support/displays.ts';
+import { Emitter } from '../support/emitter.ts';
+import { WindowModel } from '../support/window-model.ts';
+import type { NewTarget } from './browser/targets.ts';
+import type { RunningBrowser, WindowSystem } from './desktop/window-system.ts';
+import { ChromiumPage, type PageCollaborators } from './page.ts';
+
+export interface WindowsOptions {
+  /** The running browser; starts one when there is none. */
+  browser(): Promise<RunningBrowser>;
+  system: WindowSystem;
+  displays: Displays;
+  defaultSession: BrowserSession;
+  pages: Omit<PageCollaborators, 'id' | 'options' | 'session' | 'bridgeScript' | 'end'>;
+}
+
+interface Entry {
+  window: WindowModel;
+  page: ChromiumPage;
+}
+
+const NO_VIEWS: EmbeddedViews = { all: [], add() {}, remove() {} };
+
+export class ChromiumWindows implements Windows {
+  readonly #with: WindowsOptions;
+  readonly #entries = new Set<Entry>();
+  readonly #byTarget = new Map<string, ChromiumPage>();
+  readonly #pageCreated = new Emitter<Page>();
+  readonly #allClosed = new Emitter();
+  readonly onPageCreated = this.#pageCreated.event;
+  readonly onAllClosed = this.#allClosed.event;
+  #lastId = 0;
+
+  constructor(options: WindowsOptions) {
+    this.#with = options;
+  }
+
+  get all(): readonly ShellWindow[] {
+    return [...this.#entries].map(({ window }) => window);
+  }
+
+  ofPage(page: Page): ShellWindow | undefined {
+    return [...this.#entries].find((entry) => entry.page === page)?.window;
+  }
+
+  create(options: WindowOptions): ShellWindow {
+    this.#lastId += 1;
+    const id = this.#lastId;
+    const { displays, defaultSession, pages } = this.#with;
+    const { bridge, session = defaultSession } = options.page;
+    const bounds: Rectangle = options.position
+      ? { ...options.position, ...options.size }
+      : centred(options.size, displays.primary);
+    const targetId: { value?: string; browser?: RunningBrowser } = {};
+    const end = () => {
+      if (targetId.value) targetId.browser?.targets.close(targetId.value);
+    };
+    const page = new ChromiumPage({
+      ...pages,
+      id,
+      options: options.page,
+      session,
+      bridgeScript: bridge && readFileSync(bridge.path, 'utf8'),
+      end: () => window.destroy(),
+    });
+    const window = new WindowModel({
+      id,
+      page,
+      views: NO_VIEWS,
+      options,
+      bounds,
+      end,
+      setBackgroundColor: () => {},
+    });
+    const entry = { window, page };
+    this.#entries.add(entry);
+    window.onClosed(() => {
+      this.#entries.delete(entry);
+      page.destroyed();
+      if (this.#entries.size === 0) this.#allClosed.emit();
+    });
+    const stop = page.onFirstPaint(() => {
+      stop();
+      window.readyToShow();
+    });
+    this.#pageCreated.emit(page);
+
+    this.#open(entry, options, bounds)
+      .then((opened) => {
+        if (!opened) return;
+        Object.assign(targetId, opened);
+        if (window.isDestroyed) end();
+      })
+      .catch(() => window.closed());
+    return window;
+  }
+
+  createView(): EmbeddedView {
+    throw new Unavailable('an embedded view');
+  }
+
+  /** A page wants a window that nobody here has asked for. */
+  refuse(target: NewTarget, { targets }: RunningBrowser): void {
+    targets.close(target.id);
+    const opener = target.openerId && this.#byTarget.get(target.openerId);
+    if (opener) opener.windowWanted('');
+  }
+
+  async #open({ window, page }: Entry, options: WindowOptions, bounds: Rectangle) {
+    const browser = await this.#with.browser();
+    const { target, native } = await this.#with.system.open(browser, options, bounds, page);
+    const { id, session } = target;
+    this.#byTarget.set(id, page);
+    browser.targets.watch(id, {
+      described: (info) => page.describe(info),
+      crashed: (reason, exitCode) => page.gone(reason, exitCode),
+      destroyed: () => {
+        this.#byTarget.delete(id);
+        window.closed();
+      },
+    });
+    browser.process.connection.browser.onEnded(() => window.closed());
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = page.isLeaving || window.askToClose();
+      session.post('Page.handleJavaScriptDialog', { accept });
+    });
+    await page.attach(session, id);
+    session.post('Runtime.runIfWaitingForDebugger');
+    window.attach(native);
+    return { value: id, browser };
+  }
+}

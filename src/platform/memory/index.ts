@@ -1,0 +1,187 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import process from 'node:process';
+import type { Application, FolderName } from '../contract/application.ts';
+import type { Theme } from '../contract/desktop.ts';
+import type { Refusable } from '../contract/events.ts';
+import type { Display, Displays, Point } from '../contract/geometry.ts';
+import type { Shell } from '../contract/index.ts';
+import type { SchemeRequest, SchemeResponse } from '../contract/schemes.ts';
+import type { BrowserSession } from '../contract/sessions.ts';
+import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
+import { Emitter, emitRefusable } from '../support/emitter.ts';
+import { RequestTable } from '../support/page-requests.ts';
+import { unavailable } from '../support/unavailable-facility.ts';
+import { MemoryWindows } from './windows.ts';
+
+export type { MemoryPage } from './page.ts';
+export type { MemoryWindow } from './windows.ts';
+
+const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
+
+class MemoryDisplays implements Displays {
+  readonly #change = new Emitter();
+  readonly onChange = this.#change.event;
+  all: Display[] = [{ id: '1', bounds: SCREEN, workArea: SCREEN, scaleFactor: 1 }];
+  pointer: Point = { x: 0, y: 0 };
+
+  get primary(): Display {
+    return nearestDisplay(this.all, { x: 0, y: 0 });
+  }
+  matching = (bounds: Parameters<Displays['matching']>[0]) => matchingDisplay(this.all, bounds);
+  nearest = (point: Point) => nearestDisplay(this.all, point);
+  cursor = () => this.pointer;
+
+  /** Displays come, go or change. */
+  change(all: Display[]): void {
+    this.all = all;
+    this.#change.emit();
+  }
+}
+
+class MemoryTheme implements Theme {
+  readonly #change = new Emitter();
+  readonly onChange = this.#change.event;
+  #source: Theme['source'] = 'system';
+  #systemIsDark = false;
+
+  get isDark(): boolean {
+    return this.#source === 'system' ? this.#systemIsDark : this.#source === 'dark';
+  }
+  get source(): Theme['source'] {
+    return this.#source;
+  }
+  set source(source) {
+    this.#source = source;
+    this.#change.emit();
+  }
+  /** The user chooses other colours for the system. */
+  systemIs(dark: boolean): void {
+    this.#systemIsDark = dark;
+    this.#change.emit();
+  }
+}
+
+class MemoryApplication implements Application {
+  readonly #folders = new Map<FolderName, string>();
+  readonly #switches: readonly string[];
+  readonly #quitRequested = new Emitter<Refusable>();
+  readonly #windows: MemoryWindows;
+
+  readonly secondStart = new Emitter<{ argv: string[] }>();
+  readonly activate = new Emitter();
+  readonly becomeActive = new Emitter();
+  readonly onQuitRequested = this.#quitRequested.event;
+  readonly onSecondStart = this.secondStart.event;
+  readonly onActivate = this.activate.event;
+  readonly onBecomeActive = this.becomeActive.event;
+  readonly onAllWindowsClosed: Application['onAllWindowsClosed'];
+  readonly isPackaged = false;
+  readonly applicationPath = process.cwd();
+  readonly resourcesPath = join(process.cwd(), 'resources');
+  readonly executablePath = process.execPath;
+  readonly scriptRuntime = { command: process.execPath, args: [], env: {} };
+  locale = 'en-US';
+  isReady = false;
+  name = '';
+  badgeCount = 0;
+  /** What the process ended with; nothing while it runs. */
+  exitCode: number | undefined;
+  /** Whether this process is the first one. */
+  isFirst = true;
+
+  constructor(windows: MemoryWindows, switches: readonly string[]) {
+    this.#windows = windows;
+    this.#switches = switches;
+    this.onAllWindowsClosed = windows.onAllClosed;
+  }
+
+  setName(name: string): void {
+    this.name = name;
+  }
+  folder(name: FolderName): string {
+    return this.#folders.get(name) ?? join(tmpdir(), 'memory-shell', name);
+  }
+  setFolder(name: FolderName, path: string): void {
+    this.#folders.set(name, path);
+  }
+  hasSwitch(name: string): boolean {
+    return this.#switches.includes(name);
+  }
+  appendSwitch(): void {}
+  setUserModelId(): void {}
+  requestSingleInstanceLock(): boolean {
+    return this.isFirst;
+  }
+  async whenReady(): Promise<void> {
+    this.isReady = true;
+  }
+  quit(): void {
+    queueMicrotask(() => {
+      if (this.exitCode !== undefined || !emitRefusable(this.#quitRequested, {})) return;
+      for (const window of this.#windows.all) if (!window.clickClose()) return;
+      this.exit();
+    });
+  }
+  exit(code = 0): void {
+    this.exitCode ??= code;
+  }
+  relaunch(): void {}
+  setAboutPanel(): void {}
+  setBadgeCount(count: number): boolean {
+    this.badgeCount = count;
+    return true;
+  }
+}
+
+/**
+ * The desktop without a desktop, for unit tests. What a test can do beyond the contract, as the
+ * user, the system or a page, stands in the classes of its parts.
+ */
+export function createMemoryShell({ switches = [] }: { switches?: string[] } = {}) {
+  const requests = new RequestTable();
+  const displays = new MemoryDisplays();
+  const theme = new MemoryTheme();
+  const session = { partition: '' } as BrowserSession;
+  const opened: string[] = [];
+  const schemes = new Map<string, (request: SchemeRequest) => unknown>();
+  const windows = new MemoryWindows({
+    displays,
+    session,
+    requests,
+    openExternal: (address) => opened.push(address),
+  });
+  return {
+    application: new MemoryApplication(windows, switches),
+    windows,
+    requests,
+    sessions: { default: session, of: () => session },
+    schemes: {
+      register() {},
+      handle(
+        scheme: string,
+        handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>,
+      ) {
+        schemes.set(scheme, handler);
+      },
+    },
+    displays,
+    theme,
+    menus: unavailable<Shell['menus']>('a menu'),
+    trays: unavailable<Shell['trays']>('a tray icon'),
+    images: unavailable<Shell['images']>('an image'),
+    dialogs: unavailable<Shell['dialogs']>('a dialog'),
+    notifications: unavailable<Shell['notifications']>('a notification'),
+    clipboard: unavailable<Shell['clipboard']>('the clipboard'),
+    system: unavailable<Shell['system']>('the system shell'),
+    shortcuts: unavailable<Shell['shortcuts']>('a global shortcut'),
+    power: unavailable<Shell['power']>('a power blocker'),
+    keyStore: unavailable<Shell['keyStore']>('the key store'),
+    microphone: unavailable<Shell['microphone']>('the microphone'),
+    crashReporter: unavailable<Shell['crashReporter']>('the crash reporter'),
+    processes: unavailable<Shell['processes']>('a utility process'),
+    async dispose() {
+      for (const window of windows.all) window.destroy();
+    },
+  } satisfies Shell;
+}

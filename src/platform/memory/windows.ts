@@ -1,0 +1,156 @@
+import type { Displays } from '../contract/geometry.ts';
+import type { Page, PageOptions } from '../contract/pages.ts';
+import type { BrowserSession } from '../contract/sessions.ts';
+import type {
+  EmbeddedView,
+  EmbeddedViews,
+  ShellWindow,
+  WindowOptions,
+  Windows,
+} from '../contract/windows.ts';
+import { centred } from '../support/displays.ts';
+import { Emitter } from '../support/emitter.ts';
+import type { NativeWindow, WindowReport } from '../support/native-window.ts';
+import type { RequestTable } from '../support/page-requests.ts';
+import { WindowModel } from '../support/window-model.ts';
+import { MemoryPage } from './page.ts';
+
+/** Does as it is told at once, and says so a moment later, as a real system would. */
+class ObedientWindow implements NativeWindow {
+  readonly #reports = new Emitter<Partial<WindowReport>>();
+  readonly onReport = this.#reports.event;
+
+  report(report: Partial<WindowReport>): void {
+    queueMicrotask(() => this.#reports.emit(report));
+  }
+
+  setVisible(visible: boolean): void {
+    this.report(visible ? { visible } : { visible, focused: false });
+  }
+  setBounds(bounds: WindowReport['bounds']): void {
+    this.report({ bounds });
+  }
+  setState(state: WindowReport['state']): void {
+    this.report({ state });
+  }
+  focus(): void {
+    this.report({ focused: true });
+  }
+  setMinimumSize(): void {}
+  setTitle(): void {}
+  setAlwaysOnTop(): void {}
+  setVisibleOnAllWorkspaces(): void {}
+  raise(): void {}
+}
+
+/** A window without a screen. The last two methods do what its user would. */
+export interface MemoryWindow extends ShellWindow {
+  readonly page: MemoryPage;
+  readonly options: WindowOptions;
+  /** Clicks the close button. False when the window stayed. */
+  clickClose(): boolean;
+  /** Moves, resizes, minimises, focuses or leaves the window. */
+  change(report: Partial<WindowReport>): void;
+}
+
+class MemoryViews implements EmbeddedViews {
+  #all: EmbeddedView[] = [];
+  get all(): readonly EmbeddedView[] {
+    return this.#all;
+  }
+  add(view: EmbeddedView): void {
+    this.#all = [...this.#all.filter((other) => other !== view), view];
+  }
+  remove(view: EmbeddedView): void {
+    this.#all = this.#all.filter((other) => other !== view);
+  }
+}
+
+export class MemoryWindows implements Windows {
+  readonly #displays: Displays;
+  readonly #session: BrowserSession;
+  readonly #requests: RequestTable;
+  readonly #openExternal: (address: string) => void;
+  readonly #pageCreated = new Emitter<Page>();
+  readonly #allClosed = new Emitter();
+  readonly onPageCreated = this.#pageCreated.event;
+  readonly onAllClosed = this.#allClosed.event;
+  #all: MemoryWindow[] = [];
+  #lastId = 0;
+
+  constructor(collaborators: {
+    displays: Displays;
+    session: BrowserSession;
+    requests: RequestTable;
+    openExternal(address: string): void;
+  }) {
+    this.#displays = collaborators.displays;
+    this.#session = collaborators.session;
+    this.#requests = collaborators.requests;
+    this.#openExternal = collaborators.openExternal;
+  }
+
+  get all(): readonly MemoryWindow[] {
+    return this.#all;
+  }
+
+  ofPage(page: Page): MemoryWindow | undefined {
+    return this.#all.find((window) => window.page === page);
+  }
+
+  create(options: WindowOptions): MemoryWindow {
+    const page = this.#page(options.page, () => window.destroy());
+    const native = new ObedientWindow();
+    const model = new WindowModel({
+      id: page.id,
+      page,
+      views: new MemoryViews(),
+      options,
+      bounds: options.position
+        ? { ...options.position, ...options.size }
+        : centred(options.size, this.#displays.primary),
+      end: () => {},
+      setBackgroundColor: () => {},
+    });
+    const window = Object.assign(model, {
+      page,
+      options,
+      clickClose() {
+        model.close();
+        return model.isDestroyed;
+      },
+      change: (report: Partial<WindowReport>) => native.report(report),
+    });
+    this.#all = [...this.#all, window];
+    window.onClosed(() => {
+      this.#all = this.#all.filter((other) => other !== window);
+      page.destroyed();
+      if (this.#all.length === 0) this.#allClosed.emit();
+    });
+    const stop = page.onLoadFinished(() => {
+      stop();
+      model.readyToShow();
+    });
+    model.attach(native);
+    this.#pageCreated.emit(page);
+    return window;
+  }
+
+  createView(options: PageOptions): EmbeddedView & { page: MemoryPage } {
+    const page = this.#page(options, () => page.destroyed());
+    this.#pageCreated.emit(page);
+    return { page, setBounds() {}, setVisible() {}, destroy: () => page.close() };
+  }
+
+  #page(options: PageOptions, end: () => void): MemoryPage {
+    this.#lastId += 1;
+    return new MemoryPage({
+      id: this.#lastId,
+      options,
+      session: options.session ?? this.#session,
+      requests: this.#requests,
+      openExternal: this.#openExternal,
+      end,
+    });
+  }
+}

@@ -1,0 +1,29 @@
+import type { Event } from '../contract/events.ts';
+import type { Rectangle, Size } from '../contract/geometry.ts';
+
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+/** What the system says about a window. */
+export interface WindowReport {
+  visible: boolean;
+  focused: boolean;
+  state: WindowState;
+  bounds: Rectangle;
+}
+
+/**
+ * A window as the system moves it about. Commands are carried out in their order; what came of
+ * them, and what the user does, shows in the reports.
+ */
+export interface NativeWindow {
+  setVisible(visible: boolean): void;
+  setBounds(bounds: Rectangle): void;
+  setState(state: WindowState): void;
+  setMinimumSize(size: Size): void;
+  setTitle(title: string): void;
+  setAlwaysOnTop(alwaysOnTop: boolean): void;
+  setVisibleOnAllWorkspaces(visible: boolean): void;
+  focus(): void;
+  raise(): void;
+  readonly onReport: Event<Partial<WindowReport>>;
+}
