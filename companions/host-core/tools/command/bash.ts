@@ -1,15 +1,15 @@
 import { mkdir } from 'node:fs/promises';
 import process from 'node:process';
 import { z } from 'zod';
-import { CodedError } from '#shared/errors';
+import { CodedError, type ErrorCode } from '#shared/errors';
 import type { ToolResultDetails } from '#shared/host';
 import { DEFAULT_COMMAND_TIMEOUT_MS } from '#shared/rpc';
 import { type CommandShellId, type CommandShellOption, isCommandShellId } from '#shared/shells';
 import { baseFolder } from '../files/places.ts';
-import { type Caller, createTool, type Tool, wholeNumber } from '../tool.ts';
+import { type Caller, createTool, type Tool, type ToolOutput, wholeNumber } from '../tool.ts';
 import { commandEnvironment } from './environment.ts';
 import { CommandOutput } from './output.ts';
-import { runCommand } from './process.ts';
+import { type CommandEnd, runCommand } from './process.ts';
 import { findShell, listShells, shellArguments } from './shells.ts';
 
 const MAX_TIMEOUT_MS = 1_800_000;
@@ -54,6 +54,61 @@ function shellFor(caller: Caller, configured: CommandShellId | undefined): Comma
   throw new CodedError('SHELL_NOT_FOUND', 'This computer has no command shell that can be used.');
 }
 
+/** Calls `tell` a few times a second while something changes. */
+function followed(tell: () => void) {
+  let timer: NodeJS.Timeout | undefined;
+  return {
+    changed() {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        tell();
+      }, LOOK_MS);
+    },
+    stop: () => clearTimeout(timer),
+  };
+}
+
+/** Why a command did not come to a good end. */
+interface Failure {
+  code: ErrorCode;
+  text: string;
+}
+
+const STOPPED: Failure = { code: 'TOOL_ABORTED', text: 'The command was stopped by the user.' };
+
+const overdue = (limitMs: number): Failure => ({
+  code: 'TOOL_TIMEOUT',
+  text: `The command was ended after ${limitMs / 1000} seconds. Pass a larger \`timeoutMs\` if it needs more.`,
+});
+
+function badEnd({ exitCode, signal }: CommandEnd): Failure | undefined {
+  if (exitCode === 0) return undefined;
+  const end = signal ? `was ended by ${signal}` : `ended with exit code ${exitCode}`;
+  return { code: 'TOOL_FAILED', text: `The command ${end}.` };
+}
+
+function report(
+  output: Record<'stdout' | 'stderr', CommandOutput>,
+  { exitCode }: CommandEnd,
+  failure: Failure | undefined,
+): ToolOutput {
+  const stdout = output.stdout.toString();
+  const stderr = output.stderr.toString();
+  const said = [stdout.trimEnd(), stderr.trim() && `stderr:\n${stderr.trimEnd()}`, failure?.text];
+  return {
+    content: said.filter(Boolean).join('\n\n') || 'No output.',
+    details: {
+      stdout,
+      stderr,
+      exitCode,
+      truncated: output.stdout.isTruncated || output.stderr.isTruncated,
+      // An exit code speaks for itself.
+      ...(failure && exitCode === null && { error: failure.text, code: failure.code }),
+    },
+    errorCode: failure?.code,
+  };
+}
+
 export const createBash = ({ configuredShell, onOutput }: BashCollaborators): Tool =>
   createTool({
     name: 'Bash',
@@ -66,7 +121,7 @@ export const createBash = ({ configuredShell, onOutput }: BashCollaborators): To
         .describe(`After how many milliseconds to end it. Default: ${DEFAULT_COMMAND_TIMEOUT_MS}.`),
     }),
 
-    async prepare({ command, timeoutMs }, caller) {
+    async prepare({ command: line, timeoutMs }, caller) {
       const shell = shellFor(caller, configuredShell());
       const program = findShell(shell.id) ?? shell.id;
       // Without a limit of its own, the caller waits no longer than the usual one.
@@ -81,63 +136,28 @@ export const createBash = ({ configuredShell, onOutput }: BashCollaborators): To
           if (cwd === caller.session.scratchPath) await mkdir(cwd, { recursive: true });
 
           const output = { stdout: new CommandOutput(), stderr: new CommandOutput() };
-          let told: NodeJS.Timeout | undefined;
-          const tell = () => {
-            told = undefined;
+          const look = followed(() =>
             onOutput(caller, {
               stdout: output.stdout.latest(SHOWN_CHARS),
               stderr: output.stderr.latest(SHOWN_CHARS),
-            });
-          };
+            }),
+          );
           const timeout = AbortSignal.timeout(limitMs);
-          const { exitCode, signal: endedBy } = await runCommand(
-            {
-              program,
-              args: shellArguments(shell.id, command),
-              cwd,
-              env: commandEnvironment(process.env),
-              onOutput(stream, chunk) {
-                output[stream].add(chunk);
-                told ??= setTimeout(tell, LOOK_MS);
-              },
+          const command = {
+            program,
+            args: shellArguments(shell.id, line),
+            cwd,
+            env: commandEnvironment(process.env),
+            onOutput(stream: keyof typeof output, chunk: Buffer) {
+              output[stream].add(chunk);
+              look.changed();
             },
-            AbortSignal.any([signal, timeout]),
-          ).finally(() => clearTimeout(told));
-
-          const stdout = output.stdout.toString();
-          const stderr = output.stderr.toString();
-          const outcome = signal.aborted
-            ? { errorCode: 'TOOL_ABORTED', said: 'The command was stopped by the user.' }
-            : timeout.aborted
-              ? {
-                  errorCode: 'TOOL_TIMEOUT',
-                  said: `The command was ended after ${limitMs / 1000} seconds. Pass a larger \`timeoutMs\` if it needs more.`,
-                }
-              : exitCode === 0
-                ? undefined
-                : {
-                    errorCode: 'TOOL_FAILED',
-                    said: endedBy
-                      ? `The command was ended by ${endedBy}.`
-                      : `The command ended with exit code ${exitCode}.`,
-                  };
-          const parts = [
-            stdout.trimEnd(),
-            stderr.trim() && `stderr:\n${stderr.trimEnd()}`,
-            outcome ? outcome.said : !stdout.trim() && !stderr.trim() && 'No output.',
-          ];
-          return {
-            content: parts.filter(Boolean).join('\n\n'),
-            details: {
-              stdout,
-              stderr,
-              exitCode,
-              truncated: output.stdout.isTruncated || output.stderr.isTruncated,
-              // An exit code speaks for itself.
-              ...(outcome && exitCode === null && { error: outcome.said, code: outcome.errorCode }),
-            },
-            errorCode: outcome?.errorCode,
           };
+          const end = await runCommand(command, AbortSignal.any([signal, timeout])).finally(
+            look.stop,
+          );
+          if (signal.aborted) return report(output, end, STOPPED);
+          return report(output, end, timeout.aborted ? overdue(limitMs) : badEnd(end));
         },
       };
     },

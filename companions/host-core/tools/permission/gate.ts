@@ -38,30 +38,31 @@ export class PermissionGate {
 
   /** Comes back once the call may run; throws a `CodedError` when it may not. */
   async pass(asking: Asking, question: Question, signal: AbortSignal): Promise<void> {
-    const { args, ...call } = asking;
-    if (this.#isGranted(call.sessionId, question.grant)) return;
+    const { sessionId, toolCallId, toolName, args } = asking;
+    if (this.#isGranted(sessionId, question.grant)) return;
     signal.throwIfAborted();
 
-    const { reason, risk } = question;
     const request = {
       requestId: randomUUID(),
-      ...call,
+      sessionId,
+      toolCallId,
+      toolName,
       argsPreview: shortened(args),
-      risk,
-      reason,
+      risk: question.risk,
+      reason: question.reason,
     };
     const decision = await this.#ask(request, question.grant, signal);
     signal.throwIfAborted();
     if (decision === undefined) {
       throw new CodedError(
         'PERMISSION_TIMEOUT',
-        `The user did not answer whether ${call.toolName} may run, so it did not.`,
+        `The user did not answer whether ${toolName} may run, so it did not.`,
       );
     }
     if (decision === 'deny') {
       throw new CodedError(
         'TOOL_DENIED',
-        `The user does not allow this ${call.toolName} call. Don't try to reach the same in another way; go on without it, or ask what they want instead.`,
+        `The user does not allow this ${toolName} call. Don't try to reach the same in another way; go on without it, or ask what they want instead.`,
       );
     }
   }

@@ -88,7 +88,7 @@ describe('a permission request', () => {
     const first = write('a.txt');
     await vi.waitFor(() => expect(test.bench.requests).toHaveLength(1));
     const [request] = test.bench.requests;
-    expect(request).toEqual({
+    expect(request).toStrictEqual({
       requestId: expect.any(String),
       sessionId: 's1',
       toolCallId: 'call-1',
