@@ -68,7 +68,7 @@ export class ToolCalls {
         `The project folder ${session.projectPath} does not exist any more.`,
       );
     }
-    // A plugin's tool comes without a mode when it was found harmless enough for planning.
+    // Without a mode, the desktop holds its tools against the session's own.
     const fallback = isDesktopDispatchedTool(call.toolName) ? 'agent' : session.mode;
     const mode = call.mode ?? fallback;
     const disabled = disabledIn(mode, call.toolName);

@@ -284,7 +284,7 @@ describe('a tool of the desktop', () => {
     bench.session.mode = 'plan';
     const refused = await bench.call('plugin_a_b', {}, { mode: 'plan' });
     expect(refused).toMatchObject({ errorCode: 'PLUGIN_DISABLED_IN_PLAN' });
-    const harmless = bench.call('plugin_a_b', {});
+    const harmless = bench.call('plugin_a_b', {}, { mode: 'goal' });
     await vi.waitFor(() => expect(bench.told).toMatchObject([{ name: 'plugins.execute' }]));
     bench.tools.stop({ sessionId: 's1' });
     expect(await harmless).toMatchObject({ errorCode: 'TOOL_ABORTED' });

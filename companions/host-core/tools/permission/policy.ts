@@ -33,11 +33,15 @@ const DISABLED_WHILE_PLANNING: Record<string, ErrorCode> = {
 
 /**
  * The code by which a session that still plans refuses a tool. Commands and the tools of MCP
- * servers stay: planning needs them to look around, and they ask like everywhere.
+ * servers stay: planning needs them to look around, and they ask like everywhere. So do those
+ * actions of a plugin that it calls harmless: they come under another mode than "plan", and the
+ * desktop holds them against the plugin's list.
  */
 export function disabledIn(mode: SessionMode, toolName: string): ErrorCode | undefined {
   if (mode === 'agent') return undefined;
-  if (toolName.startsWith('plugin_')) return 'PLUGIN_DISABLED_IN_PLAN';
+  if (toolName.startsWith('plugin_')) {
+    return mode === 'plan' ? 'PLUGIN_DISABLED_IN_PLAN' : undefined;
+  }
   return Object.hasOwn(DISABLED_WHILE_PLANNING, toolName)
     ? DISABLED_WHILE_PLANNING[toolName]
     : undefined;
