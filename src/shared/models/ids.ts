@@ -48,3 +48,34 @@ export function catalogModelIdsMatch(candidate: string, requested: string): bool
   const [left, right] = [candidate, requested].map((id) => id.trim().toLowerCase());
   return Boolean(left && right) && pathLeaf(left ?? '') === pathLeaf(right ?? '');
 }
+
+/** A date at the end of an id: "-2024-08-06", "-20240806" or "-0806". */
+const RELEASE_SUFFIXES = [
+  /[-._]\d{4}[-._](?<month>\d{1,2})[-._](?<day>\d{1,2})$/,
+  /[-._](?:19|2\d)\d{2}(?<month>\d{2})(?<day>\d{2})$/,
+  /[-._](?<month>\d{2})(?<day>\d{2})$/,
+];
+
+/** In a leap year, since the year may be missing. */
+const DAYS_OF_MONTH = [31, 29, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
+
+/** The id without the date of its release. */
+export function stripReleaseSuffix(id: string): string {
+  for (const suffix of RELEASE_SUFFIXES) {
+    const date = suffix.exec(id);
+    if (!date) continue;
+    const day = Number(date.groups?.day);
+    const days = DAYS_OF_MONTH[Number(date.groups?.month) - 1] ?? 0;
+    return day >= 1 && day <= days ? id.slice(0, date.index) : id;
+  }
+  return id;
+}
+
+/** Whether two ids are the same as a user types them. An empty id is the same as none. */
+export function modelIdsEqual(
+  candidate: string | null | undefined,
+  requested: string | null | undefined,
+): boolean {
+  const id = requested?.trim().toLowerCase();
+  return Boolean(id) && candidate?.trim().toLowerCase() === id;
+}

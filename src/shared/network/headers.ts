@@ -40,14 +40,22 @@ export function inspectHeaderValue(raw: string): HeaderValue {
   return { value, folded: half !== raw, ...(fault && { fault }) };
 }
 
-/** Headers that only the sender itself may set: they carry credentials or frame the message. */
-const FORBIDDEN_HEADER_KEYS: ReadonlySet<string> = new Set([
+const CREDENTIAL_HEADERS: ReadonlySet<string> = new Set([
   'authorization',
-  'proxy-authorization',
   'x-api-key',
   'api-key',
-  'cookie',
   'host',
+  'cookie',
+  'proxy-authorization',
+]);
+
+/** Whether the header says who asks, or whom. Only the sender itself may set such a one. */
+export function isCredentialHeader(name: string): boolean {
+  return CREDENTIAL_HEADERS.has(name.toLowerCase());
+}
+
+/** These frame the message, so only the sender can know them. */
+const FRAMING_HEADERS: ReadonlySet<string> = new Set([
   'connection',
   'content-length',
   'content-type',
@@ -66,7 +74,8 @@ export function normalizeProviderHeaders(headers: unknown): Record<string, strin
     const name = key.trim();
     const lower = name.toLowerCase();
     if (typeof raw !== 'string' || !/^[a-z\d][a-z\d-]*$/.test(lower)) continue;
-    if (name.length > HEADER_NAME_MAX_BYTES || FORBIDDEN_HEADER_KEYS.has(lower)) continue;
+    if (name.length > HEADER_NAME_MAX_BYTES) continue;
+    if (isCredentialHeader(lower) || FRAMING_HEADERS.has(lower)) continue;
     const { value, fault } = inspectHeaderValue(raw);
     if (!value || fault || value.length > HEADER_VALUE_MAX_BYTES) continue;
     kept.delete(lower);

@@ -3,7 +3,12 @@ export {
   classifyIpLiteral,
   isCloudMetadataAddress,
 } from './addresses.ts';
-export { type HeaderValue, inspectHeaderValue, normalizeProviderHeaders } from './headers.ts';
+export {
+  type HeaderValue,
+  inspectHeaderValue,
+  isCredentialHeader,
+  normalizeProviderHeaders,
+} from './headers.ts';
 export {
   classifyProxyRoute,
   isAcceptableResolvedAddress,
@@ -19,11 +24,13 @@ export {
   type Checked,
   DEFAULT_NETWORK_POLICY,
   isRelaxedNetworkPolicy,
+  type NetworkPolicy,
   normalizeNetworkPolicy,
   validateNetworkPolicy,
 } from './policy.ts';
 export {
   DEFAULT_NETWORK_PROXY_BYPASS,
+  type NetworkProxySettings,
   normalizeNetworkProxy,
   type ProxyUrl,
   parseProxyUrl,

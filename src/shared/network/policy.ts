@@ -1,5 +1,12 @@
-import type { NetworkPolicy } from '#shared/settings';
 import { record } from '#shared/values';
+
+/** How far a request may go that the user's own settings cause. */
+export interface NetworkPolicy {
+  /** "relaxed" also reaches typed endpoints without encryption. */
+  mode: 'strict' | 'relaxed';
+  /** The user has read the notice about such an endpoint. */
+  insecureNoticeAcknowledged?: boolean;
+}
 
 /** The outcome of a check, with the message for whoever typed the value. */
 export type Checked<Value> = { ok: true; value: Value } | { ok: false; error: string };

@@ -1,6 +1,12 @@
-import type { NetworkProxySettings } from '#shared/settings';
 import { record, trimmed } from '#shared/values';
 import type { Checked } from './policy.ts';
+
+export interface NetworkProxySettings {
+  mode: 'system' | 'direct' | 'custom';
+  url?: string;
+  /** Hosts to reach without the proxy, between commas. */
+  bypass?: string;
+}
 
 const MODES: readonly unknown[] = ['system', 'direct', 'custom'];
 const SCHEMES: readonly string[] = ['http', 'https', 'socks', 'socks5', 'socks5h'];
