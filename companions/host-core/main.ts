@@ -4,12 +4,12 @@ import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import process from 'node:process';
 import { messageOf } from '#shared/errors';
-import { createAppHandlers } from './app/app.ts';
 import { createGroupCommit } from './database/group-commit.ts';
 import { openDatabase } from './database/open.ts';
 import { missingMethod } from './server/missing.ts';
 import { LineServer } from './server/server.ts';
-import { createSettingsStore } from './settings/settings.ts';
+import { createStore } from './store.ts';
+import { REVIEW_MIGRATIONS } from './tools/index.ts';
 
 /** What still runs when the input has ended gets this long to come to its end. */
 const ENDING_MS = 2000;
@@ -18,32 +18,36 @@ function start() {
   const dataDir = process.env.WEXA_DESKTOP_DATA_DIR;
   if (!dataDir) throw new Error('WEXA_DESKTOP_DATA_DIR must name the data directory');
   mkdirSync(dataDir, { recursive: true });
-  const file = join(dataDir, 'host-core.sqlite');
-  // Made here so that nobody else can read it, nor the log beside it, which takes over its mode.
-  closeSync(openSync(file, 'a', 0o600));
-  const database = openDatabase(file);
+  const open = (name: string, migrations?: readonly string[]) => {
+    const file = join(dataDir, name);
+    // Made here so that nobody else can read it, nor the log beside it, which takes over its mode.
+    closeSync(openSync(file, 'a', 0o600));
+    return openDatabase(file, migrations);
+  };
+  const database = open('host-core.sqlite');
+  const reviews = open('reviews.sqlite', REVIEW_MIGRATIONS);
 
   const server = new LineServer({
     input: process.stdin,
     output: process.stdout,
     commit: createGroupCommit(database),
   });
-  const settings = createSettingsStore(database);
+  const { notify } = server;
+  const store = createStore({ database, dataDir, notify, now: () => new Date() }, reviews);
 
   const end = (code: number) => {
     database.close();
+    reviews.close();
     process.exit(code);
   };
   process.stdout.on('error', () => end(1));
-  process.stdin.once('end', () => setTimeout(() => end(0), ENDING_MS));
+  process.stdin.once('end', () => {
+    store.stop();
+    setTimeout(() => end(0), ENDING_MS);
+  });
   void server.finished.then(() => process.stdout.write('', () => end(0)));
 
-  server.serve({
-    store: { ...createAppHandlers(), ...settings.handlers },
-    // The tools' handlers go here: createToolHandlers({ notify: server.notify, … }).
-    tasks: {},
-    missing: missingMethod,
-  });
+  server.serve({ store: store.handlers, tasks: store.tasks, missing: missingMethod });
 }
 
 try {

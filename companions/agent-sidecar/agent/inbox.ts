@@ -12,28 +12,26 @@ export interface SteeringMessage {
 /** What the user says while the agent works, until the agent reads it. */
 export class Inbox {
   private waiting: SteeringMessage[] = [];
-  private arrival = new AbortController();
+  private readonly listeners = new Set<() => void>();
 
   get size(): number {
     return this.waiting.length;
   }
 
-  /** Aborted as soon as a message waits. */
-  get arrived(): AbortSignal {
-    return this.arrival.signal;
-  }
-
   add(message: SteeringMessage): void {
     this.waiting.push(message);
-    this.arrival.abort();
+    for (const listener of [...this.listeners]) listener();
   }
 
   take(): SteeringMessage[] {
     const taken = this.waiting;
-    if (taken.length > 0) {
-      this.waiting = [];
-      this.arrival = new AbortController();
-    }
+    this.waiting = [];
     return taken;
+  }
+
+  /** Answers the function that ends the listening. */
+  onArrival(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
   }
 }

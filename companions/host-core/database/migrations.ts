@@ -1,6 +1,9 @@
 /**
  * The steps that make the store's tables, in order; a store knows how many it has behind it.
  * Released steps never change: a change of the tables is a new step at the end.
+ *
+ * A session's messages lie side by side: the key of a message is the session's number and the
+ * message's place in the transcript (see sessions/keys.ts), and the search index uses the same keys.
  */
 export const MIGRATIONS: readonly string[] = [
   `
@@ -9,20 +12,217 @@ export const MIGRATIONS: readonly string[] = [
     value TEXT NOT NULL
   ) WITHOUT ROWID;
 
-  CREATE TABLE sessions (
+  CREATE TABLE secrets (
+    ref TEXT PRIMARY KEY,
+    sealed BLOB NOT NULL
+  ) WITHOUT ROWID;
+
+  CREATE TABLE providers (
     id TEXT PRIMARY KEY,
+    position INTEGER NOT NULL,
+    enabled INTEGER NOT NULL,
+    fields TEXT NOT NULL,
+    known_models TEXT,
+    updated_at TEXT NOT NULL
+  ) WITHOUT ROWID;
+
+  CREATE TABLE projects (
+    id INTEGER PRIMARY KEY,
+    key TEXT NOT NULL UNIQUE,
+    path TEXT NOT NULL,
+    name TEXT NOT NULL,
+    memory TEXT,
+    opened_at INTEGER NOT NULL,
+    is_workspace INTEGER NOT NULL DEFAULT 0
+  );
+
+  CREATE TABLE project_groups (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL,
+    instructions TEXT NOT NULL DEFAULT '',
+    memory TEXT,
+    opened_at INTEGER NOT NULL
+  ) WITHOUT ROWID;
+
+  CREATE TABLE project_group_roots (
+    key TEXT PRIMARY KEY,
+    group_id TEXT NOT NULL REFERENCES project_groups (id) ON DELETE CASCADE,
+    path TEXT NOT NULL,
+    position INTEGER NOT NULL
+  ) WITHOUT ROWID;
+  CREATE INDEX project_group_roots_by_group ON project_group_roots (group_id, position);
+
+  CREATE TABLE sessions (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
     title TEXT NOT NULL,
-    project_path TEXT,
-    mode TEXT NOT NULL DEFAULT 'agent',
-    permission_mode TEXT NOT NULL DEFAULT 'ask',
-    planning_state TEXT NOT NULL DEFAULT 'inactive',
+    project INTEGER REFERENCES projects (id) ON DELETE CASCADE,
+    mode TEXT NOT NULL,
+    permission_mode TEXT NOT NULL,
+    planning_state TEXT NOT NULL,
     provider_id TEXT,
     model_id TEXT,
     thinking_level TEXT,
-    source TEXT NOT NULL DEFAULT 'desktop',
+    source TEXT NOT NULL,
+    message_count INTEGER NOT NULL DEFAULT 0,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL
+  );
+  CREATE INDEX sessions_by_update ON sessions (updated_at, id);
+  CREATE INDEX sessions_by_project ON sessions (project);
+
+  CREATE TABLE messages (
+    key INTEGER PRIMARY KEY,
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    body TEXT NOT NULL,
+    provisional INTEGER NOT NULL DEFAULT 0,
+    UNIQUE (session, id)
+  );
+
+  CREATE VIRTUAL TABLE search USING fts5 (
+    text,
+    content = '',
+    contentless_delete = 1,
+    tokenize = 'unicode61 remove_diacritics 2'
+  );
+
+  CREATE TABLE turns (
+    id TEXT PRIMARY KEY,
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    provider_id TEXT NOT NULL,
+    model_id TEXT NOT NULL,
+    status TEXT NOT NULL,
+    error_code TEXT,
+    started_at TEXT NOT NULL,
+    ended_at TEXT,
+    snapshot TEXT
   ) WITHOUT ROWID;
-  CREATE INDEX sessions_by_update ON sessions (updated_at DESC);
+  CREATE INDEX turns_by_session ON turns (session);
+  CREATE INDEX running_turns ON turns (session) WHERE status = 'running';
+
+  CREATE TABLE compactions (
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    number INTEGER NOT NULL,
+    body TEXT NOT NULL,
+    PRIMARY KEY (session, number)
+  ) WITHOUT ROWID;
+
+  CREATE TABLE revisions (
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    root_id TEXT NOT NULL,
+    number INTEGER NOT NULL,
+    prompt_id TEXT NOT NULL,
+    messages TEXT,
+    message_count INTEGER NOT NULL,
+    created_at TEXT NOT NULL,
+    PRIMARY KEY (session, root_id, number)
+  ) WITHOUT ROWID;
+
+  CREATE TABLE queued_prompts (
+    id TEXT PRIMARY KEY,
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    priority INTEGER,
+    position INTEGER NOT NULL,
+    body TEXT NOT NULL
+  ) WITHOUT ROWID;
+  CREATE INDEX queued_prompts_by_session ON queued_prompts (session);
+
+  CREATE TABLE notifications (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    kind TEXT NOT NULL,
+    turn_id TEXT,
+    error_code TEXT,
+    created_at TEXT NOT NULL,
+    read_at TEXT
+  );
+  CREATE INDEX notifications_by_session ON notifications (session);
+  CREATE INDEX unread_notifications ON notifications (number) WHERE read_at IS NULL;
+
+  CREATE TABLE proposals (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    session INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    turn_id TEXT NOT NULL,
+    tool_call_id TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    status TEXT NOT NULL,
+    title TEXT NOT NULL,
+    question TEXT NOT NULL,
+    plan TEXT NOT NULL,
+    artifact TEXT NOT NULL,
+    version INTEGER NOT NULL,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    execution_id TEXT UNIQUE,
+    execution_state TEXT,
+    permission_mode TEXT
+  );
+  CREATE INDEX proposals_by_session ON proposals (session, number);
+  CREATE INDEX open_proposals ON proposals (number)
+    WHERE status = 'pending' OR execution_state IN ('queued', 'running');
+
+  CREATE TABLE scheduled_tasks (
+    id TEXT PRIMARY KEY,
+    fields TEXT NOT NULL,
+    enabled INTEGER NOT NULL,
+    next_run_at INTEGER,
+    created_at TEXT NOT NULL
+  ) WITHOUT ROWID;
+  CREATE INDEX due_tasks ON scheduled_tasks (next_run_at) WHERE enabled;
+
+  CREATE TABLE scheduled_runs (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    task_id TEXT NOT NULL REFERENCES scheduled_tasks (id) ON DELETE CASCADE,
+    session_id TEXT NOT NULL,
+    status TEXT NOT NULL,
+    error_code TEXT,
+    started_at TEXT NOT NULL,
+    finished_at TEXT
+  );
+  CREATE INDEX scheduled_runs_by_task ON scheduled_runs (task_id);
+
+  CREATE TABLE collaboration_messages (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    plugin_id TEXT NOT NULL,
+    source_session_id TEXT NOT NULL,
+    source_title TEXT NOT NULL,
+    source_turn_id TEXT,
+    target INTEGER NOT NULL REFERENCES sessions (number) ON DELETE CASCADE,
+    kind TEXT NOT NULL,
+    content TEXT NOT NULL,
+    status TEXT NOT NULL,
+    spawned INTEGER NOT NULL DEFAULT 0,
+    idempotency_key TEXT,
+    notify INTEGER NOT NULL DEFAULT 0,
+    reply_to TEXT,
+    turn_id TEXT,
+    result TEXT,
+    error TEXT,
+    created_at TEXT NOT NULL,
+    UNIQUE (plugin_id, source_session_id, idempotency_key)
+  );
+  CREATE INDEX collaboration_by_target ON collaboration_messages (target, number);
+  CREATE INDEX collaboration_by_source ON collaboration_messages (source_session_id, number);
+  CREATE INDEX collaboration_by_turn ON collaboration_messages (turn_id) WHERE turn_id IS NOT NULL;
+  CREATE INDEX waiting_collaboration ON collaboration_messages (number) WHERE status = 'queued';
+
+  CREATE TABLE token_usage (
+    day TEXT NOT NULL,
+    provider_id TEXT NOT NULL,
+    model_id TEXT NOT NULL,
+    turns INTEGER NOT NULL,
+    input_tokens INTEGER NOT NULL,
+    output_tokens INTEGER NOT NULL,
+    total_tokens INTEGER NOT NULL,
+    cache_read_tokens INTEGER NOT NULL,
+    cache_write_tokens INTEGER NOT NULL,
+    reasoning_tokens INTEGER NOT NULL,
+    PRIMARY KEY (day, provider_id, model_id)
+  ) WITHOUT ROWID;
   `,
 ];

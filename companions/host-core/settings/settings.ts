@@ -1,6 +1,6 @@
-import type { Database } from 'better-sqlite3';
 import { z } from 'zod';
 import type { AppSettings } from '#shared/settings';
+import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 
 export interface SettingsStore {
@@ -9,7 +9,7 @@ export interface SettingsStore {
 }
 
 /** Members are kept one by one, also those that this version does not know. */
-export function createSettingsStore(database: Database): SettingsStore {
+export function createSettingsStore({ database }: Core): SettingsStore {
   const all = database.prepare<[], { name: string; value: string }>(
     'SELECT name, value FROM settings',
   );

@@ -17,8 +17,6 @@ export interface CallCollaborators {
   desktop: DesktopTools;
 }
 
-export type CallFilter = Partial<Pick<Call, 'sessionId' | 'turnId' | 'toolCallId'>>;
-
 const pathOf = (access: Access) => ('place' in access ? access.place.path : undefined);
 
 /** Runs the agent's tool calls, each behind the permission that it needs. */
@@ -48,11 +46,12 @@ export class ToolCalls {
     }
   }
 
-  /** Ends all calls that have the given members; answers how many. */
-  abort(wanted: CallFilter = {}): number {
-    const names = Object.keys(wanted) as (keyof CallFilter)[];
-    const chosen = [...this.#running.values()].filter(({ call }) =>
-      names.every((name) => wanted[name] === undefined || call[name] === wanted[name]),
+  /** Ends the calls of a session, or one of them, or all there are; answers how many. */
+  abort(sessionId?: string, toolCallId?: string): number {
+    const chosen = [...this.#running.values()].filter(
+      ({ call }) =>
+        (!sessionId || call.sessionId === sessionId) &&
+        (!toolCallId || call.toolCallId === toolCallId),
     );
     for (const { controller } of chosen) controller.abort();
     return chosen.length;

@@ -60,8 +60,7 @@ const given = (args: unknown) =>
   Object.fromEntries(Object.entries(record(args) ?? {}).filter(([, value]) => value !== null));
 
 export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arguments>): Tool {
-  const schema: JsonRecord = z.toJSONSchema(source.arguments, { io: 'input' });
-  const { $schema: _, ...parameters } = schema;
+  const { $schema: _, ...parameters } = z.toJSONSchema(source.arguments) as JsonRecord;
   return {
     name: source.name,
     define: (shell) => ({

@@ -23,6 +23,58 @@ export interface CollaborationMessage extends CollaborationSource {
   createdAt: string;
 }
 
+export type CollaborationStatus =
+  | 'idle'
+  | 'queued'
+  | 'running'
+  | 'waiting_permission'
+  | Exclude<CollaborationMessage['status'], 'queued' | 'running'>;
+
+/** Another session, as it is named beside a message. */
+export interface CollaborationPeer {
+  sessionId: string;
+  title: string;
+  /** False once the session was deleted. */
+  available: boolean;
+}
+
+/** How a delivered message ended, or how far it is. */
+export interface CollaborationResult {
+  sessionId: string;
+  messageId: string;
+  turnId?: string;
+  status: CollaborationMessage['status'];
+  /** The last reply of the turn that delivered it. */
+  text?: string;
+  error?: string;
+}
+
+/** What a session does for others, and what others do for it. */
+export interface CollaborationSummary {
+  sessionId: string;
+  title: string;
+  status: CollaborationStatus;
+  providerName?: string;
+  modelName?: string;
+  createdBySession?: CollaborationPeer;
+  createdSessions: CollaborationPeer[];
+  currentTask?: {
+    messageId: string;
+    status: CollaborationMessage['status'];
+    turnId?: string;
+    text: string;
+    senderSession: CollaborationPeer;
+  };
+  /** Newest first. */
+  recentExchanges: {
+    messageId: string;
+    direction: 'incoming' | 'outgoing';
+    peer: CollaborationPeer;
+    preview: string;
+  }[];
+  result?: CollaborationResult;
+}
+
 type Sent = { content: string; idempotencyKey: string; notifyOnCompletion?: boolean };
 
 export interface CollaborationMethods {
@@ -36,15 +88,23 @@ export interface CollaborationMethods {
   'session.collaboration.send': (
     params: CollaborationSource & Sent & { sessionId: string; kind: 'task' | 'message' },
   ) => { message: CollaborationMessage };
-  'session.collaboration.status': (params: { sessionId: string }) => Record<string, unknown>;
-  'session.collaboration.list': (params: { sourceSessionId?: string; pluginId?: string }) => {
-    sessions: Record<string, unknown>[];
+  'session.collaboration.status': (params: { sessionId: string }) => CollaborationSummary;
+  /** The sessions that can be written to, newest change first. */
+  'session.collaboration.list': () => {
+    sessions: {
+      sessionId: string;
+      title: string;
+      status: CollaborationStatus;
+      projectPath?: string;
+      updatedAt: string;
+    }[];
   };
+  /** The named delivery, else the latest. */
   'session.collaboration.result': (params: {
     sessionId: string;
     messageId?: string;
     turnId?: string;
-  }) => Record<string, unknown>;
+  }) => CollaborationResult;
   'session.collaboration.cancel': (params: {
     sessionId: string;
     messageId?: string;

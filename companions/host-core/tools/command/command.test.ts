@@ -66,7 +66,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
         },
       }),
     );
-    bench.tools.stop({ sessionId: 's1' });
+    bench.tools.stop('s1');
     expect(await running).toMatchObject({
       errorCode: 'TOOL_ABORTED',
       details: { stdout: 'begun\n' },

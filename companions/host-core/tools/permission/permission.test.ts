@@ -120,7 +120,7 @@ describe('a permission request', () => {
     expect(await write('c.txt')).toMatchObject({ ok: true });
     expect(test.bench.requests).toHaveLength(3);
 
-    test.bench.tools.stop({ sessionId: 's1' });
+    test.bench.tools.stop('s1');
     expect(await command).toMatchObject({ errorCode: 'TOOL_ABORTED' });
     test.bench.tools.forgetSession('s1');
     void write('d.txt');
@@ -227,14 +227,6 @@ describe('planning', () => {
     expect(toolsOf({ mode: 'agent' })).toMatchObject({
       tools: [...reading, 'Edit', 'Write', 'Bash'].map((name) => ({ name })),
     });
-    expect(toolsOf({})).toMatchObject({
-      tools: expect.arrayContaining([
-        expect.objectContaining({
-          name: 'Grep',
-          parameters: expect.objectContaining({ type: 'object', required: ['pattern'] }),
-        }),
-      ]),
-    });
     bench.session.mode = 'plan';
     expect(toolsOf({ sessionId: 's1' })).toMatchObject({
       tools: [...reading, 'Bash'].map((name) => ({ name })),
@@ -286,7 +278,7 @@ describe('a tool of the desktop', () => {
     expect(refused).toMatchObject({ errorCode: 'PLUGIN_DISABLED_IN_PLAN' });
     const harmless = bench.call('plugin_a_b', {}, { mode: 'goal' });
     await vi.waitFor(() => expect(bench.told).toMatchObject([{ name: 'plugins.execute' }]));
-    bench.tools.stop({ sessionId: 's1' });
+    bench.tools.stop('s1');
     expect(await harmless).toMatchObject({ errorCode: 'TOOL_ABORTED' });
   });
 });

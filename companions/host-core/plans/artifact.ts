@@ -1,0 +1,82 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { isAbsolute, join, relative, sep } from 'node:path';
+import type { PlanArtifact } from '#shared/chat';
+import { CodedError, messageOf } from '#shared/errors';
+
+/** Where a project keeps the plans that its agent wrote. */
+const FOLDER = '.wexa/plans';
+const NAME_CHARACTERS = 60;
+const NAMES_TRIED = 100;
+
+const sha256 = (text: string | Buffer) => createHash('sha256').update(text).digest('hex');
+
+/** The title as a file name: its letters and digits, with hyphens between the words. */
+export function planFileName(title: string, fallback: string): string {
+  const words =
+    title
+      .normalize()
+      .toLowerCase()
+      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  return words.join('-').slice(0, NAME_CHARACTERS).replace(/-$/, '') || fallback;
+}
+
+function planFolder(projectPath: string): string {
+  const folder = join(projectPath, FOLDER);
+  mkdirSync(folder, { recursive: true });
+  const way = relative(realpathSync(projectPath), realpathSync(folder));
+  if (way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) {
+    throw new CodedError('PLAN_ARTIFACT_PATH_UNSAFE', `${FOLDER} leads out of the project`);
+  }
+  return folder;
+}
+
+/** Writes a plan into a new file of the project; no file that is there already is touched. */
+export function writePlan(projectPath: string, name: string, plan: string): PlanArtifact {
+  let folder: string;
+  try {
+    folder = planFolder(projectPath);
+  } catch (error) {
+    if (error instanceof CodedError) throw error;
+    throw new CodedError('PLAN_ARTIFACT_WRITE_FAILED', messageOf(error));
+  }
+  for (let attempt = 1; attempt <= NAMES_TRIED; attempt += 1) {
+    const file = attempt === 1 ? `${name}.md` : `${name}-${attempt}.md`;
+    try {
+      writeFileSync(join(folder, file), plan, { flag: 'wx' });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
+      rmSync(join(folder, file), { force: true });
+      throw new CodedError('PLAN_ARTIFACT_WRITE_FAILED', messageOf(error));
+    }
+    return {
+      relativePath: `${FOLDER}/${file}`,
+      sha256: sha256(plan),
+      sizeBytes: Buffer.byteLength(plan),
+    };
+  }
+  throw new CodedError(
+    'PLAN_ARTIFACT_COLLISION_LIMIT',
+    `${FOLDER} has too many plans named ${name}`,
+  );
+}
+
+export function removePlan(projectPath: string, { relativePath }: PlanArtifact): void {
+  rmSync(join(projectPath, relativePath), { force: true });
+}
+
+/** Fails unless the file still holds what the user was shown. */
+export function requireUnchanged(projectPath: string, artifact: PlanArtifact): void {
+  let content: Buffer;
+  try {
+    content = readFileSync(join(projectPath, artifact.relativePath));
+  } catch {
+    throw new CodedError('PLAN_ARTIFACT_NOT_READY', `${artifact.relativePath} cannot be read`);
+  }
+  if (sha256(content) !== artifact.sha256) {
+    throw new CodedError(
+      'PLAN_ARTIFACT_HASH_MISMATCH',
+      `${artifact.relativePath} was changed since it was submitted; reject it and ask for a new one`,
+    );
+  }
+}

@@ -1,0 +1,55 @@
+import { z } from 'zod';
+import type { Core } from '../core.ts';
+import { accept, type StoreHandlers } from '../server/handlers.ts';
+import { id } from '../server/params.ts';
+import type { Vault } from './vault.ts';
+
+/** Texts that are stored sealed, by name. */
+export interface Secrets {
+  read(ref: string): string | null;
+  /** An empty value takes the secret away. */
+  write(ref: string, value: string): void;
+  has(ref: string): boolean;
+  handlers: StoreHandlers<
+    'secrets.set' | 'secrets.has' | 'secrets.delete' | 'secrets.getForRuntime'
+  >;
+}
+
+export function createSecrets({ database }: Core, vault: Vault): Secrets {
+  const find = database.prepare<[string], { sealed: Buffer }>(
+    'SELECT sealed FROM secrets WHERE ref = ?',
+  );
+  const put = database.prepare<[string, Buffer]>(
+    'INSERT INTO secrets (ref, sealed) VALUES (?, ?) ON CONFLICT DO UPDATE SET sealed = excluded.sealed',
+  );
+  const remove = database.prepare<[string]>('DELETE FROM secrets WHERE ref = ?');
+
+  const read = (ref: string) => {
+    const secret = find.get(ref);
+    return secret ? vault.open(ref, secret.sealed) : null;
+  };
+  const write = (ref: string, value: string) => {
+    if (value) put.run(ref, vault.seal(ref, value));
+    else remove.run(ref);
+  };
+  const has = (ref: string) => find.get(ref) !== undefined;
+
+  const named = z.object({ secretRef: id });
+  return {
+    read,
+    write,
+    has,
+    handlers: {
+      'secrets.set': accept(named.extend({ value: z.string() }), ({ secretRef, value }) => {
+        write(secretRef, value);
+        return { ok: true };
+      }),
+      'secrets.has': accept(named, ({ secretRef }) => ({ has: has(secretRef) })),
+      'secrets.delete': accept(named, ({ secretRef }) => {
+        remove.run(secretRef);
+        return { ok: true };
+      }),
+      'secrets.getForRuntime': accept(named, ({ secretRef }) => ({ value: read(secretRef) })),
+    },
+  };
+}

@@ -1,0 +1,219 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { CodedError } from '#shared/errors';
+import type { HostMethods, ScheduledRun, ScheduledTask } from '#shared/host';
+import type { Core } from '../core.ts';
+import { present } from '../database/rows.ts';
+import { accept, type StoreHandlers } from '../server/handlers.ts';
+import {
+  filledText,
+  id,
+  limit,
+  optionalText,
+  permissionMode,
+  thinkingLevel,
+} from '../server/params.ts';
+import type { CreateSession } from '../sessions/create.ts';
+import { nextRun } from './next-run.ts';
+
+export interface ScheduledTasks {
+  /** Ends the runs that a stopped program left behind. */
+  interruptRuns(): void;
+  handlers: StoreHandlers<Extract<keyof HostMethods, `scheduled.${string}`>>;
+}
+
+interface TaskRow {
+  id: string;
+  fields: string;
+  enabled: number;
+  nextRunAt: number | null;
+}
+
+interface RunRow {
+  id: string;
+  taskId: string;
+  sessionId: string;
+  status: ScheduledRun['status'];
+  errorCode: string | null;
+  startedAt: string;
+  finishedAt: string | null;
+}
+
+/** A run that is later than this was missed, and is left out. */
+const LATE_MS = 5 * 60_000;
+
+const taskFields = z.object({
+  title: filledText,
+  prompt: filledText,
+  cadence: z.enum(['manual', 'hourly', 'daily', 'weekly']).default('manual'),
+  schedule: z
+    .object({
+      hour: z.number().int().min(0).max(23),
+      minute: z.number().int().min(0).max(59),
+      weekday: z.number().int().min(0).max(6).default(0),
+      weekdays: z.array(z.number().int().min(0).max(6)).min(1).optional(),
+    })
+    .nullable()
+    .default(null),
+  workspacePath: optionalText,
+  permissionMode: permissionMode.nullish(),
+  providerId: optionalText,
+  modelId: optionalText,
+  thinkingLevel: thinkingLevel.nullish(),
+});
+type TaskFields = z.output<typeof taskFields>;
+
+const withEnabled = taskFields.extend({ enabled: z.boolean().default(true) });
+
+export function createScheduledTasks(
+  { database, now }: Core,
+  createSession: CreateSession,
+): ScheduledTasks {
+  const select = 'SELECT id, fields, enabled, next_run_at AS nextRunAt FROM scheduled_tasks';
+  const all = database.prepare<[], TaskRow>(`${select} ORDER BY created_at, id`);
+  const byId = database.prepare<[string], TaskRow>(`${select} WHERE id = ?`);
+  const due = database.prepare<[number], TaskRow>(
+    `${select} WHERE enabled AND next_run_at <= ? ORDER BY next_run_at, id`,
+  );
+  const put = database.prepare(`
+    INSERT INTO scheduled_tasks (id, fields, enabled, next_run_at, created_at)
+    VALUES (@id, @fields, @enabled, @nextRunAt, @createdAt)
+    ON CONFLICT DO UPDATE SET fields = excluded.fields, enabled = excluded.enabled,
+      next_run_at = excluded.next_run_at`);
+  const plan = database.prepare<[number | null, string]>(
+    'UPDATE scheduled_tasks SET next_run_at = ? WHERE id = ?',
+  );
+  const remove = database.prepare<[string]>('DELETE FROM scheduled_tasks WHERE id = ?');
+  const open = database.prepare(`
+    INSERT INTO scheduled_runs (id, task_id, session_id, status, started_at)
+    VALUES (@id, @taskId, @sessionId, 'running', @startedAt)`);
+  const finish = database.prepare<[string, string | null, string, string]>(
+    'UPDATE scheduled_runs SET status = ?, error_code = ?, finished_at = ? WHERE id = ?',
+  );
+  const interrupt = database.prepare<[string]>(
+    "UPDATE scheduled_runs SET status = 'aborted', finished_at = ? WHERE status = 'running'",
+  );
+  const runs = database.prepare<[number], RunRow>(`
+    SELECT id, task_id AS taskId, session_id AS sessionId, status, error_code AS errorCode,
+      started_at AS startedAt, finished_at AS finishedAt
+    FROM scheduled_runs ORDER BY number DESC LIMIT ?`);
+
+  const get = (id: string): TaskRow => {
+    const task = byId.get(id);
+    if (task) return task;
+    throw new CodedError('NOT_FOUND', `scheduled task ${id} is unknown`);
+  };
+  const fieldsOf = ({ fields }: TaskRow): TaskFields => JSON.parse(fields);
+  const record = (row: TaskRow): ScheduledTask => {
+    const { schedule, ...fields } = fieldsOf(row);
+    return {
+      ...present(fields),
+      schedule,
+      id: row.id,
+      enabled: row.enabled === 1,
+      ...(row.nextRunAt !== null && { nextRunAt: new Date(row.nextRunAt).toISOString() }),
+    };
+  };
+  const nextTime = (fields: TaskFields, enabled: boolean) =>
+    (enabled ? nextRun(fields, now())?.getTime() : undefined) ?? null;
+
+  function save(id: string, { enabled, ...fields }: z.output<typeof withEnabled>): ScheduledTask {
+    put.run({
+      id,
+      fields: JSON.stringify(fields),
+      enabled: Number(enabled),
+      nextRunAt: nextTime(fields, enabled),
+      createdAt: now().toISOString(),
+    });
+    return record(get(id));
+  }
+
+  // The hours of an hourly task begin anew with the program.
+  for (const task of all.all()) {
+    const fields = fieldsOf(task);
+    if (fields.cadence === 'hourly') plan.run(nextTime(fields, task.enabled === 1), task.id);
+  }
+
+  return {
+    interruptRuns: () => interrupt.run(now().toISOString()),
+    handlers: {
+      'scheduled.list': () => ({ tasks: all.all().map(record) }),
+      'scheduled.create': accept(withEnabled, (task) => ({ task: save(randomUUID(), task) })),
+      'scheduled.update': accept(z.looseObject({ id }), ({ id, ...changes }) => {
+        const row = get(id);
+        const merged = { ...fieldsOf(row), enabled: row.enabled === 1, ...changes };
+        return { task: accept(withEnabled, (task) => save(id, task))(merged) };
+      }),
+      'scheduled.delete': accept(z.object({ id }), ({ id }) => ({
+        ok: remove.run(id).changes > 0,
+      })),
+
+      'scheduled.due': () => {
+        const time = now().getTime();
+        return {
+          ids: due.all(time).flatMap((task) => {
+            if (time - (task.nextRunAt ?? 0) <= LATE_MS) return task.id;
+            plan.run(nextTime(fieldsOf(task), true), task.id);
+            return [];
+          }),
+        };
+      },
+      'scheduled.run': accept(
+        z.object({ id, automatic: z.boolean().default(false) }),
+        ({ id, automatic }) => {
+          const row = get(id);
+          const fields = fieldsOf(row);
+          if (automatic) {
+            if (row.enabled === 0 || (row.nextRunAt ?? Infinity) > now().getTime()) {
+              throw new CodedError('CONFLICT', 'the task is not due');
+            }
+            plan.run(nextTime(fields, true), id);
+          }
+          const session = createSession({
+            title: fields.title,
+            mode: 'agent',
+            permissionMode: fields.permissionMode ?? undefined,
+            projectPath: fields.workspacePath,
+            providerId: fields.providerId,
+            modelId: fields.modelId,
+            thinkingLevel: fields.thinkingLevel ?? undefined,
+          });
+          const runId = randomUUID();
+          open.run({
+            id: runId,
+            taskId: id,
+            sessionId: session.id,
+            startedAt: now().toISOString(),
+          });
+          return { sessionId: session.id, runId, prompt: fields.prompt };
+        },
+      ),
+      'scheduled.finishRun': accept(
+        z.object({
+          runId: id,
+          status: z.enum(['completed', 'aborted', 'error']),
+          errorCode: optionalText,
+        }),
+        ({ runId, status, errorCode }) => {
+          const { changes } = finish.run(status, errorCode ?? null, now().toISOString(), runId);
+          return { ok: changes > 0 };
+        },
+      ),
+      'scheduled.listRuns': accept(z.object({ limit: limit.default(100) }), ({ limit }) => ({
+        runs: runs.all(limit).map(present),
+      })),
+
+      'scheduled.import': accept(z.object({ tasks: z.array(z.unknown()) }), ({ tasks }) => {
+        let imported = 0;
+        for (const task of tasks) {
+          const known = z.object({ id }).safeParse(task).data?.id;
+          const read = withEnabled.safeParse(task);
+          if (!read.success || (known && byId.get(known))) continue;
+          save(known ?? randomUUID(), read.data);
+          imported += 1;
+        }
+        return { imported };
+      }),
+    },
+  };
+}

@@ -1,0 +1,26 @@
+const BEFORE = 60;
+const LENGTH = 200;
+
+const folded = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
+/** Where the query stands in the text: as it was typed, else its first word that occurs. */
+function placeOf(text: string, query: string): number {
+  const plain = text.toLowerCase();
+  const exact = plain.indexOf(query.trim().toLowerCase());
+  if (exact >= 0) return exact;
+  const words = folded(query).match(/[\p{L}\p{N}]+/gu) ?? [];
+  const places = words.map((word) => folded(text).indexOf(word)).filter((place) => place >= 0);
+  return places.length > 0 ? Math.min(...places) : 0;
+}
+
+/** One line of the text around the first place that the query names. */
+export function snippet(text: string, query: string): string {
+  const place = placeOf(text, query);
+  const from = place <= BEFORE ? 0 : Math.max(0, text.lastIndexOf(' ', place - BEFORE) + 1);
+  const start = place - from > BEFORE * 2 ? place - BEFORE : from;
+  const cut = text
+    .slice(start, start + LENGTH)
+    .replace(/\s+/g, ' ')
+    .trim();
+  return `${start > 0 ? '…' : ''}${cut}${start + LENGTH < text.length ? '…' : ''}`;
+}

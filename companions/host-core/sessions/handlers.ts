@@ -1,0 +1,224 @@
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { z } from 'zod';
+import { CodedError } from '#shared/errors';
+import type { Core } from '../core.ts';
+import type { Plans } from '../plans/plans.ts';
+import type { Projects } from '../projects/projects.ts';
+import { accept, type StoreHandlers } from '../server/handlers.ts';
+import {
+  count,
+  filledText,
+  id,
+  limit,
+  optionalText,
+  permissionMode,
+  sessionMode,
+  thinkingLevel,
+} from '../server/params.ts';
+import type { Compactions } from './compactions.ts';
+import { type CreateSession, planningStateOf } from './create.ts';
+import { transcriptMessage } from './message.ts';
+import type { Revisions } from './revisions.ts';
+import { type Sessions, sessionRecord } from './sessions.ts';
+import type { Transcript } from './transcript.ts';
+import type { WindowReader } from './window.ts';
+
+export type SessionHandlers = StoreHandlers<
+  | 'session.list'
+  | 'session.get'
+  | 'session.create'
+  | 'session.fork'
+  | 'session.delete'
+  | 'session.rename'
+  | 'session.moveProject'
+  | 'session.configure'
+  | 'session.getScratchPath'
+  | 'session.import'
+  | 'session.appendMessage'
+  | 'session.appendCompaction'
+  | 'session.replaceMessages'
+>;
+
+export interface SessionDependencies {
+  sessions: Sessions;
+  transcript: Transcript;
+  compactions: Compactions;
+  revisions: Revisions;
+  windows: WindowReader;
+  projects: Projects;
+  plans: Pick<Plans, 'requireNoneWaiting'>;
+  createSession: CreateSession;
+}
+
+const named = z.object({ id });
+const inSession = z.object({ sessionId: id });
+
+const configuration = z.object({
+  title: optionalText,
+  mode: sessionMode.nullish().transform((mode) => mode ?? undefined),
+  permissionMode: permissionMode.nullish().transform((mode) => mode ?? undefined),
+  providerId: z.string().nullish(),
+  modelId: z.string().nullish(),
+  thinkingLevel: thinkingLevel.nullish(),
+});
+
+const newSession = configuration.extend({
+  providerId: optionalText,
+  modelId: optionalText,
+  thinkingLevel: thinkingLevel.nullish().transform((level) => level ?? undefined),
+  projectPath: optionalText,
+  source: optionalText,
+});
+
+export function createSessionHandlers(
+  { dataDir }: Core,
+  {
+    sessions,
+    transcript,
+    compactions,
+    revisions,
+    windows,
+    projects,
+    plans,
+    createSession,
+  }: SessionDependencies,
+): SessionHandlers {
+  return {
+    'session.list': () => ({ sessions: sessions.all().map(sessionRecord) }),
+
+    'session.get': accept(
+      named.extend({
+        messageLimit: limit.optional(),
+        messageBefore: count.optional(),
+        messageAround: optionalText,
+        contentLimit: limit.optional(),
+      }),
+      ({ id, ...request }) => {
+        const session = sessions.find(id);
+        return session ? { session: windows.read(session, request) } : {};
+      },
+    ),
+
+    'session.create': accept(newSession, (session) => ({
+      session: sessionRecord(createSession(session)),
+    })),
+
+    'session.fork': accept(
+      inSession.extend({ title: optionalText, throughMessageId: optionalText }),
+      ({ sessionId, title, throughMessageId }) => {
+        const source = sessions.get(sessionId);
+        const last = throughMessageId
+          ? transcript.position(source.number, throughMessageId)
+          : source.messageCount - 1;
+        if (last === undefined) {
+          throw new CodedError('NOT_FOUND', `message ${throughMessageId} is unknown`);
+        }
+        if (!throughMessageId) sessions.requireIdle(source);
+        const fork = createSession({
+          title: title ?? source.title,
+          mode: source.mode,
+          permissionMode: source.permissionMode,
+          providerId: source.providerId ?? undefined,
+          modelId: source.modelId ?? undefined,
+          thinkingLevel: source.thinkingLevel ?? undefined,
+          projectPath: source.projectPath ?? undefined,
+        });
+        transcript.rewrite(fork.number, 0, transcript.tail(source.number, 0).slice(0, last + 1));
+        compactions.copy(source.number, fork.number);
+        revisions.copy(source.number, fork.number);
+        return { session: windows.read(sessions.get(fork.id)) };
+      },
+    ),
+
+    'session.delete': accept(named, ({ id }) => {
+      const session = sessions.find(id);
+      if (session) sessions.remove(session.number);
+      return { ok: session !== undefined };
+    }),
+
+    'session.rename': accept(named.extend({ title: filledText }), ({ id, title }) => {
+      const session = sessions.find(id);
+      if (session) sessions.change(session.number, { title });
+      return { ok: session !== undefined };
+    }),
+
+    'session.moveProject': accept(
+      inSession.extend({ projectPath: optionalText }),
+      ({ sessionId, projectPath }) => {
+        const session = sessions.get(sessionId);
+        sessions.requireIdle(session);
+        const project = projectPath ? projects.ensure(projectPath).id : null;
+        sessions.change(session.number, { project });
+        return { session: sessionRecord(sessions.get(sessionId)) };
+      },
+    ),
+
+    'session.configure': accept(configuration.extend({ id }), ({ id, mode, ...changes }) => {
+      const session = sessions.get(id);
+      const planning = mode &&
+        mode !== session.mode && { mode, planningState: planningStateOf(mode) };
+      if (planning) plans.requireNoneWaiting(session);
+      sessions.change(session.number, { ...changes, ...planning });
+      return { session: sessionRecord(sessions.get(id)) };
+    }),
+
+    'session.getScratchPath': accept(inSession, ({ sessionId }) => {
+      if (/[\\/]/.test(sessionId) || /^\.+$/.test(sessionId)) {
+        throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
+      }
+      return { path: join(dataDir, 'scratch', sessionId) };
+    }),
+
+    'session.import': accept(
+      z.object({
+        session: newSession.extend({
+          id,
+          title: z.string(),
+          createdAt: z.iso.datetime({ offset: true }).optional(),
+          updatedAt: z.iso.datetime({ offset: true }).optional(),
+        }),
+        messages: z.array(transcriptMessage),
+      }),
+      ({ session: given, messages }) => {
+        if (sessions.find(given.id)) return { imported: false };
+        const session = createSession(given);
+        transcript.rewrite(session.number, 0, messages, session.updatedAt);
+        return { imported: true };
+      },
+    ),
+
+    'session.appendMessage': accept(
+      inSession.extend({
+        message: transcriptMessage,
+        turnId: optionalText,
+        replace: z.boolean().optional(),
+      }),
+      ({ sessionId, message, turnId, replace }) => {
+        transcript.append(sessionId, message, { turnId, replace });
+        if (message.revisionRootId) revisions.promptStored(sessions.get(sessionId), message);
+        return { ok: true };
+      },
+    ),
+
+    'session.appendCompaction': accept(
+      inSession.extend({ compaction: z.looseObject({ id: id.optional() }) }),
+      ({ sessionId, compaction }) => ({
+        compaction: compactions.add(sessions.get(sessionId).number, compaction),
+      }),
+    ),
+
+    'session.replaceMessages': accept(
+      inSession.extend({ messages: z.array(transcriptMessage) }),
+      ({ sessionId, messages }) => {
+        const { number } = sessions.get(sessionId);
+        const stored = transcript.tail(number, 0);
+        const same = messages.findIndex((message, at) => !isDeepStrictEqual(message, stored[at]));
+        const from = same < 0 ? messages.length : same;
+        transcript.rewrite(number, from, messages.slice(from));
+        compactions.prune(number);
+        return { ok: true };
+      },
+    ),
+  };
+}

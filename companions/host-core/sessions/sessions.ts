@@ -1,0 +1,153 @@
+import type { PermissionMode, PlanningState, SessionMode, SessionRecord } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import type { Core } from '../core.ts';
+import { type Present, present } from '../database/rows.ts';
+import type { SearchIndex } from '../search/index.ts';
+import { messageKey, titleKey } from './keys.ts';
+
+export interface SessionRow {
+  /** What other tables call the session by. */
+  number: number;
+  id: string;
+  title: string;
+  projectId: string | null;
+  projectPath: string | null;
+  projectName: string | null;
+  mode: SessionMode;
+  permissionMode: PermissionMode;
+  planningState: PlanningState;
+  providerId: string | null;
+  modelId: string | null;
+  thinkingLevel: SessionRecord['thinkingLevel'] | null;
+  source: string;
+  messageCount: number;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** The columns that a caller sets; the rest belongs to the transcript. */
+export type SessionFields = Pick<
+  SessionRow,
+  'title' | 'mode' | 'permissionMode' | 'planningState' | 'providerId' | 'modelId' | 'thinkingLevel'
+> & { project: number | null };
+
+/** The rows of all sessions. Titles and project names are kept findable here. */
+export interface Sessions {
+  find(id: string): SessionRow | undefined;
+  /** Fails with "SESSION_NOT_FOUND". */
+  get(id: string): SessionRow;
+  byNumber(number: number): SessionRow | undefined;
+  /** Newest change first. */
+  all(): SessionRow[];
+  insert(
+    session: SessionFields & Pick<SessionRow, 'id' | 'source' | 'createdAt' | 'updatedAt'>,
+  ): SessionRow;
+  change(number: number, fields: Partial<SessionFields>): void;
+  /** Takes the session away with everything that belongs to it. */
+  remove(number: number): void;
+  /** Told the id of every session that is taken away. */
+  onRemoved(listener: (sessionId: string) => void): void;
+  isRunning(number: number): boolean;
+  /** Fails with "CONFLICT" while a turn of the session runs. */
+  requireIdle(session: SessionRow): void;
+}
+
+const COLUMNS = {
+  title: 'title',
+  project: 'project',
+  mode: 'mode',
+  permissionMode: 'permission_mode',
+  planningState: 'planning_state',
+  providerId: 'provider_id',
+  modelId: 'model_id',
+  thinkingLevel: 'thinking_level',
+} satisfies Record<keyof SessionFields, string>;
+
+const SELECT = `
+  SELECT s.number, s.id, s.title, CAST(s.project AS TEXT) AS projectId, p.path AS projectPath,
+    p.name AS projectName, s.mode, s.permission_mode AS permissionMode, s.planning_state AS planningState,
+    s.provider_id AS providerId, s.model_id AS modelId, s.thinking_level AS thinkingLevel,
+    s.source, s.message_count AS messageCount, s.created_at AS createdAt, s.updated_at AS updatedAt
+  FROM sessions s LEFT JOIN projects p ON p.id = s.project`;
+
+export function createSessions({ database }: Core, index: SearchIndex): Sessions {
+  const byId = database.prepare<[string], SessionRow>(`${SELECT} WHERE s.id = ?`);
+  const byNumber = database.prepare<[number], SessionRow>(`${SELECT} WHERE s.number = ?`);
+  const all = database.prepare<[], SessionRow>(`${SELECT} ORDER BY s.updated_at DESC, s.id`);
+  const insert = database.prepare(`
+    INSERT INTO sessions (id, title, project, mode, permission_mode, planning_state, provider_id,
+      model_id, thinking_level, source, created_at, updated_at)
+    VALUES (@id, @title, @project, @mode, @permissionMode, @planningState, @providerId,
+      @modelId, @thinkingLevel, @source, @createdAt, @updatedAt)`);
+  const removalListeners: ((sessionId: string) => void)[] = [];
+  const removeMessages = database.prepare<[number, number]>(
+    'DELETE FROM messages WHERE key >= ? AND key < ?',
+  );
+  const remove = database.prepare<[number], { id: string }>(
+    'DELETE FROM sessions WHERE number = ? RETURNING id',
+  );
+  const running = database.prepare<[number]>(
+    "SELECT 1 FROM turns WHERE session = ? AND status = 'running' LIMIT 1",
+  );
+
+  const find = (id: string) => byId.get(id);
+  const get = (id: string) => {
+    const session = find(id);
+    if (session) return session;
+    throw new CodedError('SESSION_NOT_FOUND', `session ${id} is unknown`);
+  };
+  const isRunning = (number: number) => running.get(number) !== undefined;
+  const indexTitle = (session: SessionRow | undefined) => {
+    if (!session) return;
+    index.put(titleKey(session.number), `${session.title}\n${session.projectName ?? ''}`);
+  };
+
+  return {
+    find,
+    get,
+    byNumber: (number) => byNumber.get(number),
+    all: () => all.all(),
+    insert(session) {
+      insert.run(session);
+      const row = get(session.id);
+      indexTitle(row);
+      return row;
+    },
+    change(number, fields) {
+      const names = (Object.keys(COLUMNS) as (keyof SessionFields)[]).filter(
+        (name) => fields[name] !== undefined,
+      );
+      if (names.length === 0) return;
+      const columns = names.map((name) => `${COLUMNS[name]} = @${name}`).join(', ');
+      database
+        .prepare(`UPDATE sessions SET ${columns} WHERE number = @number`)
+        .run({ ...fields, number });
+      if (fields.title !== undefined || fields.project !== undefined) {
+        indexTitle(byNumber.get(number));
+      }
+    },
+    remove(number) {
+      const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
+      index.remove(from, to);
+      removeMessages.run(from, to);
+      for (const { id } of remove.all(number)) {
+        for (const listener of removalListeners) listener(id);
+      }
+    },
+    onRemoved: (listener) => void removalListeners.push(listener),
+    isRunning,
+    requireIdle(session) {
+      if (!isRunning(session.number)) return;
+      throw new CodedError('CONFLICT', 'the session runs a turn; stop it first');
+    },
+  };
+}
+
+/** The session as callers see it. */
+export function sessionRecord({
+  number: _number,
+  projectName: _projectName,
+  ...row
+}: SessionRow): Present<Omit<SessionRow, 'number' | 'projectName'>> {
+  return present(row);
+}

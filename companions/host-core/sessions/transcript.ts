@@ -1,0 +1,191 @@
+import type { TranscriptMessage } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import type { Core } from '../core.ts';
+import type { SearchIndex } from '../search/index.ts';
+import { MAX_MESSAGES, messageKey, positionOf } from './keys.ts';
+
+export interface AppendOptions {
+  turnId?: string;
+  /** Take the place of a stored message with the same id. */
+  replace?: boolean;
+  /** The last that is known of an unfinished reply: the reply itself may still come. */
+  provisional?: boolean;
+}
+
+export interface Page {
+  messages: TranscriptMessage[];
+  /** Position of the first message; later than asked for when the page would be too long. */
+  start: number;
+  /** Whether texts were cut. */
+  limited: boolean;
+}
+
+/** The messages of the sessions, each at its position, with their counts and search texts. */
+export interface Transcript {
+  /** Fails in the words of the database when the session is gone or the id is taken. */
+  append(sessionId: string, message: TranscriptMessage, options?: AppendOptions): void;
+  /** The messages from `from` up to, not including, `to`. */
+  read(session: number, from: number, to: number, textLimit?: number): Page;
+  /** All messages from a position on. */
+  tail(session: number, from: number): TranscriptMessage[];
+  position(session: number, messageId: string): number | undefined;
+  /** Whether the message is stored as it is to stay, and not only what was last known of it. */
+  isFinal(session: number, messageId: string): boolean;
+  message(session: number, messageId: string): TranscriptMessage | undefined;
+  /** Puts other messages in the place of those from a position on; `at` is the time of that. */
+  rewrite(session: number, from: number, messages: readonly TranscriptMessage[], at?: string): void;
+  /** Changes a stored message; nothing happens when it is gone. */
+  update(session: number, message: TranscriptMessage): void;
+}
+
+/** Characters of stored messages that one page carries, so that every answer fits into a line. */
+const PAGE_CHARACTERS = 24 * 1024 * 1024;
+
+const searchText = ({ role, content }: TranscriptMessage) =>
+  role === 'tool' ? '' : content.trim();
+
+/** The stored message with its long texts cut, and whether there were any. */
+function shortened(body: string, limit: number): { message: TranscriptMessage; cut: boolean } {
+  let cut = false;
+  const message = JSON.parse(body, (_, value) => {
+    if (typeof value !== 'string' || value.length <= limit) return value;
+    cut = true;
+    return value.slice(0, limit);
+  });
+  return { message, cut };
+}
+
+export function createTranscript({ database, now }: Core, index: SearchIndex): Transcript {
+  const grow = database.prepare<[string, string], { number: number; position: number }>(`
+    UPDATE sessions SET message_count = message_count + 1, updated_at = max(updated_at, ?)
+    WHERE id = ? RETURNING number, message_count - 1 AS position`);
+  const shrink = database.prepare<[number]>(
+    'UPDATE sessions SET message_count = message_count - 1 WHERE number = ?',
+  );
+  const resize = database.prepare<[number, string, number]>(
+    'UPDATE sessions SET message_count = ?, updated_at = max(updated_at, ?) WHERE number = ?',
+  );
+  const turnOf = database.prepare<[string, number]>(
+    'SELECT 1 FROM turns WHERE id = ? AND session = ?',
+  );
+  const insert = database.prepare<[number, number, string, string, number]>(
+    'INSERT OR IGNORE INTO messages (key, session, id, body, provisional) VALUES (?, ?, ?, ?, ?)',
+  );
+  const find = database.prepare<
+    [number, string],
+    { key: number; provisional: number; body: string }
+  >('SELECT key, provisional, body FROM messages WHERE session = ? AND id = ?');
+  const change = database.prepare<[string, number, number]>(
+    'UPDATE messages SET body = ?, provisional = ? WHERE key = ?',
+  );
+  const backwards = database.prepare<[number, number], { body: string }>(
+    'SELECT body FROM messages WHERE key >= ? AND key < ? ORDER BY key DESC',
+  );
+  const onwards = database.prepare<[number, number], { body: string }>(
+    'SELECT body FROM messages WHERE key >= ? AND key < ? ORDER BY key',
+  );
+  const cut = database.prepare<[number, number]>('DELETE FROM messages WHERE key >= ? AND key < ?');
+
+  const put = (key: number, message: TranscriptMessage) => {
+    const text = searchText(message);
+    if (text) index.put(key, text);
+  };
+
+  const overwrite = (key: number, message: TranscriptMessage, provisional: boolean) => {
+    change.run(JSON.stringify(message), Number(provisional), key);
+    index.remove(key, key + 1);
+    put(key, message);
+  };
+
+  const position = (session: number, messageId: string) => {
+    const found = find.get(session, messageId);
+    return found && positionOf(found.key);
+  };
+
+  return {
+    append(sessionId, message, { turnId, replace = false, provisional = false } = {}) {
+      const place = grow.get(now().toISOString(), sessionId);
+      if (!place || (turnId && !turnOf.get(turnId, place.number))) {
+        const missing = place ? `turn ${turnId}` : `session ${sessionId}`;
+        throw new CodedError('NOT_FOUND', `FOREIGN KEY constraint failed: no ${missing}`);
+      }
+      if (place.position >= MAX_MESSAGES) {
+        throw new CodedError('LIMIT_EXCEEDED', 'the session is full');
+      }
+      const stored = turnId ? { ...message, turnId } : message;
+      const key = messageKey(place.number, place.position);
+      const body = JSON.stringify(stored);
+      const { changes } = insert.run(key, place.number, message.id, body, Number(provisional));
+      if (changes > 0) {
+        put(key, stored);
+        return;
+      }
+      const earlier = find.get(place.number, message.id);
+      if (!earlier || !(replace || earlier.provisional)) {
+        throw new CodedError('CONFLICT', 'UNIQUE constraint failed: messages.id');
+      }
+      shrink.run(place.number);
+      overwrite(earlier.key, stored, provisional);
+    },
+
+    read(session, from, to, textLimit = Number.POSITIVE_INFINITY) {
+      const messages: TranscriptMessage[] = [];
+      let characters = 0;
+      let limited = false;
+      for (const { body } of backwards.iterate(
+        messageKey(session, from),
+        messageKey(session, to),
+      )) {
+        const { message, cut } =
+          body.length > textLimit
+            ? shortened(body, textLimit)
+            : { message: JSON.parse(body), cut: false };
+        characters += cut ? JSON.stringify(message).length : body.length;
+        if (messages.length > 0 && characters > PAGE_CHARACTERS) break;
+        limited ||= cut;
+        messages.push(message);
+      }
+      return { messages: messages.reverse(), start: to - messages.length, limited };
+    },
+
+    tail: (session, from) =>
+      onwards
+        .all(messageKey(session, from), messageKey(session, MAX_MESSAGES))
+        .map(({ body }) => JSON.parse(body)),
+
+    position,
+
+    isFinal: (session, messageId) => find.get(session, messageId)?.provisional === 0,
+
+    message(session, messageId) {
+      const found = find.get(session, messageId);
+      return found && JSON.parse(found.body);
+    },
+
+    rewrite(session, from, messages, at = now().toISOString()) {
+      const end = messageKey(session, MAX_MESSAGES);
+      const start = messageKey(session, from);
+      cut.run(start, end);
+      index.remove(start, end);
+      messages.forEach((message, offset) => {
+        const { changes } = insert.run(
+          start + offset,
+          session,
+          message.id,
+          JSON.stringify(message),
+          0,
+        );
+        if (changes === 0) {
+          throw new CodedError('INVALID_PARAMS', `messages: id ${message.id} occurs twice`);
+        }
+        put(start + offset, message);
+      });
+      resize.run(from + messages.length, at, session);
+    },
+
+    update(session, message) {
+      const found = find.get(session, message.id);
+      if (found) overwrite(found.key, message, false);
+    },
+  };
+}

@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import type { TranscriptMessage } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import type { TurnStatus } from '#shared/host';
+import type { Collaboration } from '../collaboration/collaboration.ts';
+import type { Core } from '../core.ts';
+import type { Inbox } from '../inbox/notifications.ts';
+import { accept, type StoreHandlers } from '../server/handlers.ts';
+import { filledText, id, optionalText } from '../server/params.ts';
+import { type TokenUsageStore, tokenUsage } from '../statistics/token-usage.ts';
+import { transcriptMessage } from './message.ts';
+import type { Sessions } from './sessions.ts';
+import type { Transcript } from './transcript.ts';
+
+export type TurnHandlers = StoreHandlers<
+  | 'session.beginTurn'
+  | 'session.endTurn'
+  | 'session.saveInflightMessage'
+  | 'session.recoverInflightMessages'
+>;
+
+interface TurnRow {
+  id: string;
+  session: number;
+  providerId: string;
+  modelId: string;
+  /**
+   * "interrupted" is a turn that was open when this program started. It may go on all the same,
+   * when only this program was started anew, and is told its real end then.
+   */
+  status: 'running' | 'interrupted' | TurnStatus;
+  snapshot: string | null;
+}
+
+export interface TurnDependencies {
+  sessions: Sessions;
+  transcript: Transcript;
+  inbox: Inbox;
+  usage: TokenUsageStore;
+  collaboration: Pick<Collaboration, 'deliver'>;
+  /** Told of a session whose turn has ended. */
+  ended(sessionId: string): void;
+  /** Told of the turns that a stopped program left open. */
+  interrupted(turnIds: string[]): void;
+}
+
+export function createTurnHandlers(
+  { database, now }: Core,
+  { sessions, transcript, inbox, usage, collaboration, ended, interrupted }: TurnDependencies,
+): TurnHandlers {
+  const insert = database.prepare(`
+    INSERT INTO turns (id, session, provider_id, model_id, status, started_at)
+    VALUES (@id, @session, @providerId, @modelId, 'running', @startedAt)`);
+  const select = `SELECT id, session, provider_id AS providerId, model_id AS modelId, status, snapshot
+    FROM turns`;
+  const find = database.prepare<[string], TurnRow>(`${select} WHERE id = ?`);
+  const running = database.prepare<[], TurnRow>(`${select} WHERE status = 'running'`);
+  const close = database.prepare<[string, string | null, string, string]>(
+    'UPDATE turns SET status = ?, error_code = ?, ended_at = ?, snapshot = NULL WHERE id = ?',
+  );
+  const snapshot = database.prepare<[string, string, number]>(`
+    UPDATE turns SET snapshot = ?, status = 'running'
+    WHERE id = ? AND session = ? AND status IN ('running', 'interrupted')`);
+
+  /** Puts what is known of a turn's unfinished reply into the transcript. */
+  function recover(turn: TurnRow): TranscriptMessage | undefined {
+    const session = sessions.byNumber(turn.session);
+    if (!turn.snapshot || !session) return undefined;
+    const message: TranscriptMessage = { ...JSON.parse(turn.snapshot), status: 'aborted' };
+    if (transcript.isFinal(turn.session, message.id)) return undefined;
+    transcript.append(session.id, message, { turnId: turn.id, provisional: true });
+    return { ...message, turnId: turn.id };
+  }
+
+  return {
+    'session.beginTurn': accept(
+      z.object({
+        sessionId: id,
+        providerId: filledText,
+        modelId: filledText,
+        sessionMessageId: optionalText,
+      }),
+      ({ sessionId, providerId, modelId, sessionMessageId }) => {
+        const session = sessions.get(sessionId);
+        if (sessions.isRunning(session.number)) {
+          throw new CodedError('AGENT_BUSY', 'the session already runs a turn');
+        }
+        const turnId = randomUUID();
+        insert.run({
+          id: turnId,
+          session: session.number,
+          providerId,
+          modelId,
+          startedAt: now().toISOString(),
+        });
+        if (sessionMessageId) collaboration.deliver(sessionMessageId, session, turnId);
+        return { turnId };
+      },
+    ),
+
+    'session.endTurn': accept(
+      z.object({
+        turnId: id,
+        status: z.enum(['completed', 'aborted', 'error']),
+        errorCode: optionalText,
+        createNotification: z.boolean().nullish(),
+        usage: tokenUsage.nullish(),
+        recoverInflight: z.boolean().nullish(),
+      }),
+      ({ turnId, status, errorCode, createNotification, usage: used, recoverInflight }) => {
+        const turn = find.get(turnId);
+        const session = turn && sessions.byNumber(turn.session);
+        if (!session) throw new CodedError('TURN_NOT_FOUND', `turn ${turnId} is unknown`);
+        if (turn.status !== 'running' && turn.status !== 'interrupted') return {};
+
+        const recovered = recoverInflight ? recover(turn) : undefined;
+        close.run(status, errorCode ?? null, now().toISOString(), turnId);
+        if (used) usage.add(turn, used);
+        ended(session.id);
+        // Somebody who stopped a turn needs no news of it.
+        const stopped = status === 'aborted' && (errorCode ?? 'TURN_ABORTED') === 'TURN_ABORTED';
+        const kind = status === 'completed' ? 'task.completed' : 'task.failed';
+        return {
+          ...(recovered && { recovered }),
+          ...(createNotification &&
+            !stopped && { notification: inbox.add(session, { kind, turnId, errorCode }) }),
+        };
+      },
+    ),
+
+    'session.saveInflightMessage': accept(
+      z.object({ sessionId: id, turnId: id, message: transcriptMessage }),
+      ({ sessionId, turnId, message }) => {
+        const session = sessions.get(sessionId);
+        const { changes } = snapshot.run(JSON.stringify(message), turnId, session.number);
+        return { ok: changes > 0 };
+      },
+    ),
+
+    'session.recoverInflightMessages': () => {
+      const turns = running.all();
+      const recovered = turns.filter((turn) => recover(turn) !== undefined);
+      for (const { id } of turns) close.run('interrupted', null, now().toISOString(), id);
+      interrupted(turns.map(({ id }) => id));
+      return { recovered: recovered.length };
+    },
+  };
+}

@@ -1,0 +1,150 @@
+import { join } from 'node:path';
+import type { HostMethods } from '#shared/host';
+import { record } from '#shared/values';
+import { createAppHandlers } from './app/app.ts';
+import { createCollaboration } from './collaboration/collaboration.ts';
+import { createCollaborationMessages } from './collaboration/messages.ts';
+import { createCollaborationOverview } from './collaboration/overview.ts';
+import type { Core } from './core.ts';
+import { createInbox } from './inbox/notifications.ts';
+import { createPlans } from './plans/plans.ts';
+import { createProposals } from './plans/proposals.ts';
+import { pluginHandlers } from './plugins/plugins.ts';
+import { createProjectGroups } from './projects/groups.ts';
+import { createProjectHandlers, createProjects } from './projects/projects.ts';
+import { createProviderStore } from './providers/providers.ts';
+import { createSecrets } from './providers/secrets.ts';
+import { createVault } from './providers/vault.ts';
+import { createScheduledTasks } from './scheduled/tasks.ts';
+import { createSearchIndex } from './search/index.ts';
+import { createSearchHandlers } from './search/search.ts';
+import type { StoreHandlers, TaskHandlers } from './server/handlers.ts';
+import { createCompactions } from './sessions/compactions.ts';
+import { createSessionFactory } from './sessions/create.ts';
+import { createSessionHandlers } from './sessions/handlers.ts';
+import { createQueueHandlers } from './sessions/queue.ts';
+import { createRevisions } from './sessions/revisions.ts';
+import { createSessions } from './sessions/sessions.ts';
+import { createTranscript } from './sessions/transcript.ts';
+import { createTurnHandlers } from './sessions/turns.ts';
+import { createWindowReader } from './sessions/window.ts';
+import { createSettingsStore } from './settings/settings.ts';
+import { createTokenUsageStore } from './statistics/token-usage.ts';
+import { createReviewKeeper, createToolHandlers, type ToolHandlers } from './tools/index.ts';
+
+type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
+
+export interface Store {
+  handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods>>;
+  tasks: TaskHandlers<TaskMethods>;
+  /** Ends the agent's tools that still run. */
+  stop(): void;
+}
+
+/** Puts the parts of the store together, and the agent's tools on top of them. */
+export function createStore(core: Core, reviewDatabase: Core['database']): Store {
+  const { dataDir, notify } = core;
+
+  const settings = createSettingsStore(core);
+  const secrets = createSecrets(core, createVault(join(dataDir, 'host-core.key')));
+  const providers = createProviderStore(core, secrets);
+  const projects = createProjects(core);
+  const groups = createProjectGroups(core);
+
+  const index = createSearchIndex(core.database);
+  const sessions = createSessions(core, index);
+  const transcript = createTranscript(core, index);
+  const compactions = createCompactions(core);
+  const revisions = createRevisions(core, { sessions, transcript, compactions });
+  const createSession = createSessionFactory(core, { sessions, projects, settings });
+  const plans = createPlans(core, { sessions, proposals: createProposals(core) });
+  const scheduled = createScheduledTasks(core, createSession);
+  const inbox = createInbox(core);
+  const usage = createTokenUsageStore(core);
+  const messages = createCollaborationMessages(core);
+  const collaboration = createCollaboration(core, {
+    messages,
+    sessions,
+    transcript,
+    createSession,
+  });
+
+  const tools = createToolHandlers({
+    notify,
+    reviews: createReviewKeeper(reviewDatabase),
+    configuredShell: () => settings.read().defaultCommandShell,
+    findSession(sessionId) {
+      const session = sessions.find(sessionId);
+      if (!session) return undefined;
+      const projectPath = session.projectPath ?? undefined;
+      return {
+        projectPath,
+        otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
+        scratchPath: join(dataDir, 'scratch', sessionId),
+        readableFolders: [join(dataDir, 'attachments')],
+        mode: session.mode,
+        permissionMode: plans.runningPermission(session) ?? session.permissionMode,
+      };
+    },
+    markRolledBack(sessionId, messageId) {
+      const session = sessions.get(sessionId);
+      const message = transcript.message(session.number, messageId);
+      const result = record(message?.toolResult);
+      const details = record(result?.details);
+      const review = record(details?.review);
+      if (!message || !review) return;
+      const changed = { ...details, review: { ...review, state: 'rolledBack' } };
+      transcript.update(session.number, {
+        ...message,
+        toolResult: { ...result, details: changed },
+      });
+    },
+  });
+  sessions.onRemoved(tools.forgetSession);
+
+  return {
+    handlers: {
+      ...createAppHandlers(core, { providers, settings }),
+      ...settings.handlers,
+      ...secrets.handlers,
+      ...providers.handlers,
+      ...createProjectHandlers(core, { projects, groups, sessions }),
+      ...groups.handlers,
+      ...createSessionHandlers(core, {
+        sessions,
+        transcript,
+        compactions,
+        revisions,
+        windows: createWindowReader(transcript, compactions),
+        projects,
+        plans,
+        createSession,
+      }),
+      ...createTurnHandlers(core, {
+        sessions,
+        transcript,
+        inbox,
+        usage,
+        collaboration,
+        ended: tools.stop,
+        interrupted(turnIds) {
+          turnIds.forEach(collaboration.interrupt);
+          plans.interruptRunning();
+          scheduled.interruptRuns();
+        },
+      }),
+      ...revisions.handlers,
+      ...createQueueHandlers(core, sessions),
+      ...createSearchHandlers(core, { sessions, transcript }),
+      ...inbox.handlers,
+      ...plans.handlers,
+      ...scheduled.handlers,
+      ...collaboration.handlers,
+      ...createCollaborationOverview({ sessions, messages, providers }),
+      ...usage.handlers,
+      ...pluginHandlers,
+    },
+    tasks: { ...tools.handlers, ...plans.tasks },
+    stop: () => tools.stop(),
+  };
+}
