@@ -24,19 +24,9 @@ const tool = (name: string, properties: Record<string, unknown>): ChatCompletion
 const text = { type: 'string' };
 const tools = [
   tool('Read', { path: text }),
-  tool('Write', { file_path: text, content: text }),
-  tool('Edit', {
-    path: text,
-    edits: {
-      type: 'array',
-      items: {
-        type: 'object',
-        properties: { oldText: text, newText: text },
-        required: ['oldText', 'newText'],
-      },
-    },
-  }),
-  tool('Bash', { command: text, description: text }),
+  tool('Write', { path: text, content: text }),
+  tool('Edit', { path: text, ops: text }),
+  tool('Bash', { command: text }),
 ];
 
 let folder: string;
@@ -57,6 +47,13 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
+/** A file as the reading tool shows it. */
+const numbered = (content?: string) =>
+  content
+    ?.split('\n')
+    .map((line, index) => `${index + 1}\t${line}`)
+    .join('\n') ?? 'There is no file or folder of this name.';
+
 /** Plays a conversation to its end, with tools that work on the given files. */
 async function converse(prompt: string, files: Record<string, string> = {}) {
   const messages: ChatCompletionMessageParam[] = [{ role: 'user', content: prompt }];
@@ -71,8 +68,7 @@ async function converse(prompt: string, files: Record<string, string> = {}) {
       if (call.type !== 'function') continue;
       const args = JSON.parse(call.function.arguments);
       calls.push({ name: call.function.name, args });
-      const content =
-        call.function.name === 'Read' ? (files[args.path] ?? 'Error: no such file') : 'Done.';
+      const content = call.function.name === 'Read' ? numbered(files[args.path]) : 'Done.';
       messages.push({ role: 'tool', tool_call_id: call.id, content });
     }
   }
@@ -83,21 +79,24 @@ describe('the scripted model', () => {
   it('works through several steps with the tools as they are offered', async () => {
     const { calls, answer } = await converse(
       'read package.json and replace Hello with Bye in a.txt, then write b.txt with Hi and run npm test',
-      { 'package.json': '{"name":"sample","version":"1.2.3"}', 'a.txt': 'Hello\n' },
+      { 'package.json': '{"name":"sample","version":"1.2.3"}', 'a.txt': 'one\nHello\ntwo' },
     );
     expect(calls).toEqual([
       { name: 'Read', args: { path: 'package.json' } },
       { name: 'Read', args: { path: 'a.txt' } },
-      { name: 'Edit', args: { path: 'a.txt', edits: [{ oldText: 'Hello', newText: 'Bye' }] } },
-      { name: 'Write', args: { file_path: 'b.txt', content: 'Hi\n' } },
-      { name: 'Bash', args: { command: 'npm test', description: 'Run npm test' } },
+      {
+        name: 'Edit',
+        args: { path: 'a.txt', ops: '<<<<<<< SEARCH\nHello\n=======\nBye\n>>>>>>> REPLACE' },
+      },
+      { name: 'Write', args: { path: 'b.txt', content: 'Hi\n' } },
+      { name: 'Bash', args: { command: 'npm test' } },
     ]);
     expect(answer).toContain('`npm test` has finished');
   });
 
   it('tells of what failed and goes on', async () => {
     const { answer } = await converse('read missing.txt then say finished');
-    expect(answer).toMatch(/could not read `missing.txt`.*no such file.*finished/s);
+    expect(answer).toMatch(/could not read `missing.txt`.*no file.*finished/s);
   });
 
   it('shows what can be tried when it is not told anything it knows', async () => {
@@ -132,7 +131,7 @@ describe('the scripted model', () => {
     [
       'Summarise the conversation for compaction.',
       'read a.txt',
-      'What the user asked for, in order:\n- read a.txt',
+      'The user asked for this, in order:\n- read a.txt',
     ],
   ])('does an errand: %s', async (system, content, expected) => {
     const answer = await client.chat.completions.create({

@@ -1,46 +1,70 @@
+import { APP_VERSION } from '#shared/app';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { SidecarMethods } from '#shared/sidecar';
+import type { Network } from './model/network.ts';
 import { AgentSession } from './session/session.ts';
-import type { TurnServices } from './session/turn.ts';
+import type { Turn, TurnServices } from './session/turn.ts';
 
-type Handlers = {
+/** Contexts of sessions at rest that are kept; an older one is read again when it is needed. */
+const MAX_RESTING_SESSIONS = 30;
+
+export type SidecarHandlers = {
   [Name in keyof SidecarMethods]: (
     params: Parameters<SidecarMethods[Name]>[0],
   ) => ReturnType<SidecarMethods[Name]> | Promise<ReturnType<SidecarMethods[Name]>>;
 };
 
-/** The requests that the main process may send. */
-export function createService(services: TurnServices): Partial<Handlers> {
+export interface ServiceOptions extends TurnServices {
+  network: Pick<Network, 'configure'>;
+}
+
+/** Answers the requests of the main process. */
+export function createService({ network, ...services }: ServiceOptions): SidecarHandlers {
+  /** The one used last stands last. */
   const sessions = new Map<string, AgentSession>();
 
   const session = (id: string): AgentSession => {
-    const known = sessions.get(id) ?? new AgentSession(services);
-    sessions.set(id, known);
-    return known;
+    const found = sessions.get(id) ?? new AgentSession(id, services);
+    sessions.delete(id);
+    sessions.set(id, found);
+    const resting = [...sessions].filter(([, { busy }]) => !busy);
+    for (const [oldest] of resting.slice(0, -MAX_RESTING_SESSIONS)) sessions.delete(oldest);
+    return found;
   };
-  const runningTurn = (sessionId: string, turnId: string) => {
+
+  const runningTurn = (sessionId: string, turnId: string): Turn => {
     const turn = sessions.get(sessionId)?.turn;
-    if (turn?.id === turnId && turn.takesSteering) return turn;
+    if (turn?.id === turnId && turn.takesMessages) return turn;
     throw new CodedError(ErrorCodes.TURN_NOT_FOUND, 'The target turn has ended');
   };
 
   return {
-    'sidecar.configure': () => ({ ok: true }),
+    'sidecar.configure'({ networkProxy }) {
+      network.configure(networkProxy);
+      return { ok: true };
+    },
     'sidecar.health': () => ({ ok: true }),
+
     async 'agent.prompt'(params) {
       await session(params.sessionId).prompt(params);
       return { turnId: params.turnId, accepted: true };
     },
+    async 'agent.executeApprovedPlan'(params) {
+      await session(params.sessionId).executeApprovedPlan(params);
+      return { accepted: true };
+    },
+    'agent.steeringContext': ({ sessionId, expectedTurnId }) =>
+      runningTurn(sessionId, expectedTurnId).steeringContext,
     'agent.steer'({ sessionId, expectedTurnId, message, content, attachments }) {
       runningTurn(sessionId, expectedTurnId).inbox.add({ message, content, images: attachments });
       return { accepted: true };
     },
+    async 'agent.compact'(params) {
+      await session(params.sessionId).compact(params);
+      return { accepted: true };
+    },
     async 'agent.abort'({ sessionId, turnId }) {
-      const turn = sessions.get(sessionId)?.turn;
-      if (!turn || (turnId && turn.id !== turnId)) return { aborted: false };
-      turn.abort();
-      await turn.finished;
-      return { aborted: true };
+      return { aborted: (await sessions.get(sessionId)?.abort(turnId)) ?? false };
     },
     'agent.stop'({ sessionId }) {
       const turn = sessions.get(sessionId)?.turn;
@@ -48,15 +72,32 @@ export function createService(services: TurnServices): Partial<Handlers> {
       return { requested: turn !== undefined };
     },
     async 'agent.disposeSession'({ sessionId }) {
-      const turn = sessions.get(sessionId)?.turn;
+      const disposed = sessions.get(sessionId);
       sessions.delete(sessionId);
-      turn?.abort();
-      await turn?.finished;
+      await disposed?.abort();
       return { ok: true };
     },
-    'agent.getStatus'({ sessionId }) {
-      const idle = { isRunning: false, pendingToolConfirmations: 0 };
-      return { status: { sessionId, ...(sessions.get(sessionId)?.turn?.status ?? idle) } };
+    'agent.getStatus': ({ sessionId }) => ({
+      status: sessions.get(sessionId)?.status ?? {
+        sessionId,
+        isRunning: false,
+        pendingToolConfirmations: 0,
+      },
+    }),
+    'asktool.resolve'({ sessionId, requestId, answers }) {
+      session(sessionId).questions.answer(requestId, answers);
+      return { ok: true };
+    },
+
+    'agent.testRuntimeIdentity': () => ({ ok: true, identity: `agent-sidecar/${APP_VERSION}` }),
+    'extensions.command.run': () => ({ handled: false }),
+
+    // This runtime keeps no sessions of its own.
+    'native.session.list': () => ({ sessions: [] }),
+    'native.session.get': () => ({}),
+    'native.session.search': () => ({ hits: [] }),
+    'native.session.fork': ({ id }) => {
+      throw new CodedError(ErrorCodes.SESSION_NOT_FOUND, `There is no session ${id}`);
     },
   };
 }

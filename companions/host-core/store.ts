@@ -126,7 +126,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         inbox,
         usage,
         collaboration,
-        ended: tools.stop,
+        ended: (turnId) => tools.stop({ turnId }),
         interrupted(turnIds) {
           turnIds.forEach(collaboration.interrupt);
           plans.interruptRunning();

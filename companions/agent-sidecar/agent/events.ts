@@ -32,6 +32,11 @@ export class AgentEvents {
     private readonly connection: Pick<Connection, 'notify' | 'whenTaken'>,
   ) {}
 
+  /** The events of a subagent that works for a call of this agent. */
+  forSubagent(parentToolCallId: string, agentName: string): AgentEvents {
+    return new AgentEvents({ ...this.origin, parentToolCallId, agentName }, this.connection);
+  }
+
   emit(event: AgentEvent): void {
     this.flush();
     this.send(event);

@@ -12,26 +12,28 @@ export interface SteeringMessage {
 /** What the user says while the agent works, until the agent reads it. */
 export class Inbox {
   private waiting: SteeringMessage[] = [];
-  private readonly listeners = new Set<() => void>();
+  private arrival = new AbortController();
 
   get size(): number {
     return this.waiting.length;
   }
 
+  /** Aborted as soon as a message waits. */
+  get arrived(): AbortSignal {
+    return this.arrival.signal;
+  }
+
   add(message: SteeringMessage): void {
     this.waiting.push(message);
-    for (const listener of [...this.listeners]) listener();
+    this.arrival.abort();
   }
 
   take(): SteeringMessage[] {
     const taken = this.waiting;
-    this.waiting = [];
+    if (taken.length > 0) {
+      this.waiting = [];
+      this.arrival = new AbortController();
+    }
     return taken;
-  }
-
-  /** Answers the function that ends the listening. */
-  onArrival(listener: () => void): () => void {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
   }
 }

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { addUsage, type RunActivity, type TokenUsage } from '#shared/chat';
+import type { RunActivity, TokenUsage } from '#shared/chat';
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { record } from '#shared/values';
 import type { Conversation, ToolRequest } from '../context/conversation.ts';
 import { contextText } from '../context/results.ts';
 import type { ModelClient, ModelReply, ModelTarget } from '../model/client.ts';
 import { ModelFailure } from '../model/failure.ts';
+import { pause } from '../model/pause.ts';
 import type { Patience } from '../model/retry.ts';
 import type { AgentTool } from '../tools/tool.ts';
 import { runToolCalls } from './calls.ts';
 import { type AgentEvents, ReplyMessage } from './events.ts';
 import type { Inbox } from './inbox.ts';
 import { MutationBudget } from './mutations.ts';
-import { pause } from './pause.ts';
 
 export type Activity = Omit<RunActivity, 'since'>;
 
@@ -37,12 +37,19 @@ export interface AgentWork {
   setup(): AgentSetup;
   /** Tells what the agent waits for; nothing once the model speaks. */
   activity(activity?: Activity): void;
-  /** Makes room before a request that comes near the limit of the window, or after one that passed it. */
-  makeRoom(setup: AgentSetup, reason: 'threshold' | 'overflow'): Promise<void>;
+  /**
+   * Makes room before a request that comes near the limit of the window, or after one that passed
+   * it. False when there is none to make.
+   */
+  makeRoom(setup: AgentSetup, reason: 'threshold' | 'overflow'): Promise<boolean>;
   /** Puts another model in the place of one that failed for good. */
   nextModel?(): boolean;
   /** Called when the model is done; true when there is news that it must hear. */
   settle?(): Promise<boolean>;
+  /** Told of every reply, and what it cost. */
+  replied?(usage?: TokenUsage): void;
+  /** What helpers have cost since it was last asked. */
+  helperUsage?(): TokenUsage | undefined;
 }
 
 export interface LoopServices {
@@ -81,10 +88,7 @@ export class AgentLoop {
   async run(): Promise<void> {
     const { work } = this;
     try {
-      while (!work.stop.aborted) {
-        this.hearUser();
-        if (!(await this.step())) break;
-      }
+      while (!work.stop.aborted && (await this.step()));
     } catch (error) {
       const { provider } = work.setup().target;
       if (work.signal.aborted) this.message?.end('aborted');
@@ -116,32 +120,36 @@ export class AgentLoop {
     events.emit({ type: 'turn_start' });
     const setup = this.work.setup();
     await this.work.makeRoom(setup, 'threshold');
+    this.hearUser();
     const reply = await this.request();
     if (!reply) {
-      events.emit({ type: 'turn_end' });
+      this.endStep();
       return true;
     }
     const toolCalls = reply.toolCalls.map((call) => toolRequest(call, reply.cutOff));
     this.record(reply, toolCalls);
     if (toolCalls.length === 0) {
-      events.emit({ type: 'turn_end' });
+      this.endStep();
       return await this.finish(reply);
     }
     this.silentReplies = 0;
-    let spent: TokenUsage | undefined;
     let endsTurn = false;
     try {
       const context = { tools: setup.tools, events, signal, mutations: this.mutations };
       await runToolCalls(toolCalls, context, (call, outcome) => {
         conversation.add({ role: 'tool', id: call.id, text: contextText(outcome.text) });
-        spent = addUsage(spent, outcome.usage);
         endsTurn ||= outcome.endsTurn ?? false;
       });
     } finally {
-      events.emit({ type: 'turn_end', ...(spent ? { subagentUsage: spent } : {}) });
+      this.endStep();
     }
     if (!endsTurn) this.work.activity({ phase: 'preparing' });
     return !endsTurn;
+  }
+
+  private endStep(): void {
+    const subagentUsage = this.work.helperUsage?.();
+    this.work.events.emit({ type: 'turn_end', ...(subagentUsage ? { subagentUsage } : {}) });
   }
 
   private record(reply: ModelReply, toolCalls: ToolRequest[]): void {
@@ -158,6 +166,7 @@ export class AgentLoop {
       ...(thinking ? { thinking, thinkingField } : {}),
     });
     if (usage) conversation.count(usage);
+    this.work.replied?.(usage);
     const silent = !text && !thinking && toolCalls.length === 0;
     message.end(silent ? 'aborted' : 'complete', { usage });
   }
@@ -188,10 +197,12 @@ export class AgentLoop {
     const { work } = this;
     const steered = new AbortController();
     let calling = false;
-    const stopListening = work.inbox?.onArrival(() => {
-      // A call in the making is worth more than a quick answer; the message waits for its result.
+    const arrived = work.inbox?.arrived;
+    // A call in the making is worth more than a quick answer; the message waits for its result.
+    const steer = () => {
       if (!calling) steered.abort();
-    });
+    };
+    arrived?.addEventListener('abort', steer);
     const signal = AbortSignal.any([work.signal, steered.signal]);
     let retries = 0;
     let overflows = 0;
@@ -225,8 +236,7 @@ export class AgentLoop {
           message.reset();
           if (error.errorCode === ErrorCodes.CONTEXT_TOO_LARGE && overflows < MAX_OVERFLOWS) {
             overflows += 1;
-            await work.makeRoom(setup, 'overflow');
-            continue;
+            if (await work.makeRoom(setup, 'overflow')) continue;
           }
           const retry = retries + 1;
           const delay = this.services.patience.retryDelayMs(retry, error, work.infiniteRetry);
@@ -245,7 +255,7 @@ export class AgentLoop {
         }
       }
     } finally {
-      stopListening?.();
+      arrived?.removeEventListener('abort', steer);
     }
   }
 

@@ -1,6 +1,7 @@
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
 import type { TokenUsage } from '#shared/chat';
 import type { ModelReply } from '../model/client.ts';
+import { summaryMessage } from '../prompts/compaction.ts';
 
 export interface ContextImage {
   mimeType: string;
@@ -94,7 +95,7 @@ export class Conversation {
   /** As the service wants it: every call followed by its result, and no result without a call. */
   messages(system: string): ChatCompletionMessageParam[] {
     const messages: ChatCompletionMessageParam[] = [{ role: 'system', content: system }];
-    if (this.summary) messages.push({ role: 'user', content: this.summary.text });
+    if (this.summary) messages.push({ role: 'user', content: summaryMessage(this.summary.text) });
     const results = new Map(
       this.entries.flatMap((entry) => (entry.role === 'tool' ? [[entry.id, entry.text]] : [])),
     );

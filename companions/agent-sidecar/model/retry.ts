@@ -1,6 +1,7 @@
 import { PROVIDER_RETRY_MAX_RETRIES } from '#shared/chat';
 import type { ModelFailure } from './failure.ts';
 
+const SUBAGENT_IDLE_MS = 900_000;
 const FIRST_DELAY_MS = 1_000;
 const LONGEST_DELAY_MS = 60_000;
 /** A service that wants more patience than this has failed for now. */
@@ -10,6 +11,8 @@ const LONGEST_RETRY_AFTER_MS = 600_000;
 export interface Patience {
   /** Limit of a reply's silence. */
   idleMs: number;
+  /** Limit of a subagent that neither gets on with its model nor runs a tool. */
+  subagentIdleMs: number;
   /** The wait before the given retry, counted from 1; nothing when trying again is no use. */
   retryDelayMs(retry: number, failure: ModelFailure, infinite: boolean): number | undefined;
 }
@@ -25,6 +28,7 @@ export function createPatience({
 }): Patience {
   return {
     idleMs: idleMs / speed,
+    subagentIdleMs: SUBAGENT_IDLE_MS / speed,
     retryDelayMs(retry, { data: { retriable, retryAfterMs = 0 } }, infinite) {
       if (!retriable || retryAfterMs > LONGEST_RETRY_AFTER_MS) return undefined;
       if (!infinite && retry > PROVIDER_RETRY_MAX_RETRIES) return undefined;

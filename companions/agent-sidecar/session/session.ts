@@ -1,49 +1,142 @@
+import type { AgentStatus, PermissionMode } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import type { AgentPromptParams, SidecarParams } from '#shared/sidecar';
-import { Conversation } from '../context/conversation.ts';
+import type { AgentPromptParams, ApprovedPlanParams, SidecarParams } from '#shared/sidecar';
+import { AgentEvents } from '../agent/events.ts';
+import { type ContextEntry, Conversation } from '../context/conversation.ts';
 import { entriesFromTranscript } from '../context/transcript.ts';
+import { approvedPrompt } from '../prompts/system.ts';
+import { Delegations } from '../subagents/delegations.ts';
+import { Questions } from '../tools/questions.ts';
+import { compactSession } from './compact-session.ts';
 import { Turn, type TurnServices } from './turn.ts';
 
-/** What the sidecar keeps of one session: its model context and the turn that runs. */
+/** What the sidecar keeps of one session: its model context and what runs in it. */
 export class AgentSession {
+  readonly questions = new Questions();
   turn?: Turn;
+  private readonly delegations: Delegations;
   private conversation?: Conversation;
+  private compaction?: { abort: AbortController; since: number; finished: Promise<unknown> };
 
-  constructor(private readonly services: TurnServices) {}
+  constructor(
+    private readonly id: string,
+    private readonly services: TurnServices,
+  ) {
+    this.delegations = new Delegations(services);
+  }
+
+  get busy(): boolean {
+    return this.turn !== undefined || this.compaction !== undefined;
+  }
+
+  get status(): AgentStatus & { sessionId: string; modelId?: string } {
+    const { id: sessionId, compaction } = this;
+    if (this.turn) return { sessionId, ...this.turn.status };
+    return {
+      sessionId,
+      isRunning: compaction !== undefined,
+      pendingToolConfirmations: 0,
+      ...(compaction ? { activity: { phase: 'compacting', since: compaction.since } } : {}),
+    };
+  }
 
   async prompt(params: AgentPromptParams): Promise<void> {
     const { content, attachments, userMessageId, permissionMode } = params;
-    await this.start({
-      params,
-      permissionMode,
-      prompt: { role: 'user', id: userMessageId, text: content, images: attachments },
-      conversation: () => this.load(params, userMessageId),
-    });
+    const prompt = { role: 'user' as const, id: userMessageId, text: content, images: attachments };
+    await this.start(params, prompt, permissionMode);
   }
 
-  private async start(request: ConstructorParameters<typeof Turn>[0]): Promise<void> {
-    if (this.turn && !this.turn.takesSteering) await this.turn.finished;
-    if (this.turn) throw new CodedError(ErrorCodes.AGENT_BUSY, 'The session already runs a turn');
-    const turn = new Turn(request, this.services);
+  async executeApprovedPlan(params: ApprovedPlanParams): Promise<void> {
+    const { kind, plan, targetPermissionMode } = params.execution;
+    await this.start(
+      params,
+      { role: 'user', text: approvedPrompt(kind, plan) },
+      targetPermissionMode,
+    );
+  }
+
+  /** Replaces the older part of the context by a summary, because the user wants it. */
+  async compact(params: SidecarParams): Promise<void> {
+    if (this.busy) throw this.isBusy();
+    const abort = new AbortController();
+    const finished = this.load(params, abort.signal).then((conversation) =>
+      compactSession(
+        {
+          reason: 'manual',
+          conversation,
+          target: { provider: params.provider, thinkingLevel: params.thinkingLevel },
+          events: new AgentEvents({ sessionId: this.id }, this.services.connection),
+          signal: abort.signal,
+        },
+        this.services,
+      ),
+    );
+    this.compaction = { abort, since: Date.now(), finished };
+    try {
+      await finished;
+    } finally {
+      this.compaction = undefined;
+    }
+  }
+
+  /** Ends at once whatever runs; true when something did. */
+  async abort(turnId?: string): Promise<boolean> {
+    const { turn, compaction } = this;
+    if (turnId && turn?.id !== turnId) return false;
+    turn?.abort();
+    compaction?.abort.abort(new CodedError(ErrorCodes.TURN_ABORTED, 'Stopped'));
+    await Promise.allSettled([turn?.finished, compaction?.finished]);
+    return turn !== undefined || compaction !== undefined;
+  }
+
+  private isBusy(): CodedError {
+    return new CodedError(ErrorCodes.AGENT_BUSY, 'The session already runs a turn');
+  }
+
+  private async start(
+    params: SidecarParams & { turnId: string },
+    prompt: ContextEntry,
+    permissionMode?: PermissionMode,
+  ): Promise<void> {
+    // A turn that was just stopped may still be putting its things away.
+    if (this.turn?.aborted) await this.turn.finished;
+    if (this.turn) throw this.isBusy();
+    const { questions, delegations } = this;
+    const turn = new Turn(
+      {
+        params,
+        prompt,
+        permissionMode,
+        questions,
+        delegations,
+        conversation: async (signal) => {
+          await this.compaction?.finished.catch(() => undefined);
+          return await this.load(params, signal, prompt.id);
+        },
+      },
+      this.services,
+    );
     this.turn = turn;
     void turn.finished.then(() => {
-      if (this.turn === turn) this.turn = undefined;
+      this.turn = undefined;
     });
   }
 
   /** The context as it is known here, or as the stored transcript gives it. */
   private async load(
-    { sessionId, attachmentsDir, provider }: SidecarParams,
+    { attachmentsDir, provider }: SidecarParams,
+    signal: AbortSignal,
     before?: string,
   ): Promise<Conversation> {
-    if (this.conversation) return this.conversation;
-    const { session } = await this.services.host('session.get', { id: sessionId });
-    const { entries, summary } = await entriesFromTranscript(
-      session?.messages ?? [],
-      session?.compaction,
-      { attachmentsDir: provider.supportsVision ? attachmentsDir : undefined, before },
-    );
-    this.conversation ??= new Conversation(entries, summary);
+    if (!this.conversation) {
+      const { session } = await this.services.host('session.get', { id: this.id }, signal);
+      const { entries, summary } = await entriesFromTranscript(
+        (session?.messages ?? []).filter(({ parentToolCallId }) => !parentToolCallId),
+        session?.compaction,
+        { attachmentsDir: provider.supportsVision ? attachmentsDir : undefined, before },
+      );
+      this.conversation = new Conversation(entries, summary);
+    }
     return this.conversation;
   }
 }

@@ -1,19 +1,18 @@
-import type { AgentStatus, PermissionMode, SessionMode } from '#shared/chat';
+import type { AgentEvent, AgentStatus, PermissionMode } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { SidecarParams } from '#shared/sidecar';
-import { AgentEvents } from '../agent/events.ts';
+import { AgentEvents, ReplyMessage } from '../agent/events.ts';
 import { Inbox } from '../agent/inbox.ts';
 import { type Activity, AgentLoop, appErrorOf, type LoopServices } from '../agent/loop.ts';
 import type { ContextEntry, Conversation } from '../context/conversation.ts';
-import { systemPrompt } from '../prompts/system.ts';
 import type { Connection } from '../protocol/connection.ts';
-import type { HostCall } from '../protocol/host.ts';
-import { hostTool, launchTool } from '../tools/host-tools.ts';
-import type { AgentTool } from '../tools/tool.ts';
+import type { Delegations } from '../subagents/delegations.ts';
+import type { HostToolServices } from '../tools/host-tools.ts';
+import type { Questions } from '../tools/questions.ts';
+import { MainAgent } from './main-agent.ts';
 
-export interface TurnServices extends LoopServices {
+export interface TurnServices extends LoopServices, HostToolServices {
   connection: Connection;
-  host: HostCall;
 }
 
 export interface TurnRequest {
@@ -21,7 +20,9 @@ export interface TurnRequest {
   permissionMode?: PermissionMode;
   /** What the model is asked. */
   prompt: ContextEntry;
-  conversation(): Promise<Conversation>;
+  conversation(signal: AbortSignal): Promise<Conversation>;
+  questions: Questions;
+  delegations: Delegations;
 }
 
 const STOPPED = new CodedError(ErrorCodes.TURN_ABORTED, 'The turn was stopped');
@@ -33,17 +34,15 @@ export class Turn {
   private readonly aborting = new AbortController();
   private readonly stopping = new AbortController();
   private readonly events: AgentEvents;
-  private readonly mode: SessionMode;
   private activity?: AgentStatus['activity'];
-  private tools: ReadonlyMap<string, AgentTool> = new Map();
+  private loop?: AgentLoop;
   private open = true;
 
   constructor(
     private readonly request: TurnRequest,
     private readonly services: TurnServices,
   ) {
-    const { sessionId, turnId, mode } = request.params;
-    this.mode = mode;
+    const { sessionId, turnId } = request.params;
     this.events = new AgentEvents({ sessionId, turnId }, services.connection);
     // The answer to the request goes out before the first event.
     this.finished = new Promise((resolve) => {
@@ -55,19 +54,28 @@ export class Turn {
     return this.request.params.turnId;
   }
 
+  get aborted(): boolean {
+    return this.aborting.signal.aborted;
+  }
+
   /** False once nothing can be put into the turn any more. */
-  get takesSteering(): boolean {
-    return this.open && !this.aborting.signal.aborted && !this.stopping.signal.aborted;
+  get takesMessages(): boolean {
+    return this.open && !this.aborted && !this.stopping.signal.aborted;
   }
 
   get status(): AgentStatus & { modelId: string } {
     return {
       isRunning: true,
-      pendingToolConfirmations: 0,
+      pendingToolConfirmations: this.request.questions.size,
       currentTurnId: this.id,
       modelId: this.request.params.provider.modelId,
       ...(this.activity ? { activity: this.activity } : {}),
     };
+  }
+
+  get steeringContext(): { projectPath?: string; supportsVision: boolean } {
+    const { projectPath, provider } = this.request.params;
+    return { projectPath, supportsVision: provider.supportsVision };
   }
 
   abort(): void {
@@ -82,81 +90,59 @@ export class Turn {
     const { events } = this;
     events.emit({ type: 'agent_start' });
     this.report({ phase: 'starting' });
-    let failure: unknown;
+    let end: AgentEvent = { type: 'agent_end' };
     try {
       await this.work();
     } catch (error) {
-      failure = this.aborting.signal.aborted ? STOPPED : error;
+      end = { type: 'error', error: appErrorOf(this.aborted ? STOPPED : error) };
+      // Whatever went wrong before the agent began is told in the transcript as well.
+      if (!this.aborted && !this.loop) {
+        const message = new ReplyMessage(events, this.request.params.provider);
+        message.end('error', { error: end.error });
+      }
     }
-    this.open = false;
-    if (failure) events.emit({ type: 'error', error: appErrorOf(failure) });
-    else events.emit({ type: 'agent_end' });
+    events.emit(end);
   }
 
   private async work(): Promise<void> {
-    const { params, prompt } = this.request;
+    const { params, permissionMode, prompt, questions, delegations } = this.request;
     const { signal } = this.aborting;
-    const [conversation, tools] = await Promise.all([
-      this.request.conversation(),
-      this.loadTools(),
-    ]);
+    const conversation = await this.request.conversation(signal);
     signal.throwIfAborted();
-    this.tools = tools;
     conversation.add(prompt);
-    const loop = new AgentLoop(
+    const agent = await MainAgent.create(
       {
+        params,
+        permissionMode,
         conversation,
+        questions,
+        delegations,
         events: this.events,
+        inbox: this.inbox,
         signal,
         stop: this.stopping.signal,
-        infiniteRetry: params.infiniteProviderRetry,
-        inbox: this.inbox,
-        setup: () => ({
-          target: { provider: params.provider, thinkingLevel: params.thinkingLevel },
-          system: systemPrompt(params, this.mode),
-          tools: this.tools,
-        }),
-        activity: (activity) => this.report(activity),
-        makeRoom: async () => undefined,
+        report: (activity) => this.report(activity),
       },
       this.services,
     );
+    this.loop = new AgentLoop(agent, this.services);
     try {
-      await loop.run();
+      await this.loop.run();
     } finally {
-      loop.hearUser();
+      this.open = false;
+      // What was taken in but never read still belongs to the conversation.
+      this.loop.hearUser();
+      for (const subagent of delegations.running) subagent.stop();
+      await Promise.all(delegations.running.map(({ finished }) => finished));
     }
-  }
-
-  private async loadTools(): Promise<ReadonlyMap<string, AgentTool>> {
-    const { params, permissionMode } = this.request;
-    const { sessionId, turnId, commandShell, pluginTools } = params;
-    const { host } = this.services;
-    const options = {
-      host,
-      origin: () => ({
-        sessionId,
-        turnId,
-        mode: this.mode,
-        permissionMode,
-        commandShell: commandShell.id,
-      }),
-    };
-    const { tools } = await host(
-      'tools.list',
-      { sessionId, mode: this.mode },
-      this.aborting.signal,
-    );
-    const all = [
-      ...tools.map((tool) => hostTool(tool, options)),
-      ...pluginTools.map((tool) => launchTool(tool, options)),
-    ];
-    return new Map(all.map((tool) => [tool.name, tool]));
   }
 
   private report(activity?: Activity): void {
     if (!activity && !this.activity) return;
-    this.activity = activity && { ...activity, since: Date.now() };
+    const waitsOn =
+      activity?.phase === 'waiting-subagents' && this.activity?.phase === activity.phase;
+    const since = waitsOn ? this.activity?.since : undefined;
+    this.activity = activity && { ...activity, since: since ?? Date.now() };
     const { modelId: _, ...status } = this.status;
     this.events.emit({ type: 'status', status });
   }

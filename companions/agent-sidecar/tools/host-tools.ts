@@ -1,9 +1,11 @@
 import type { PermissionMode, SessionMode } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import type { ToolCall, ToolDefinition } from '#shared/host';
-import type { LaunchTool } from '#shared/sidecar';
+import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { record } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
+import { desktopTools } from './desktop-tools.ts';
+import type { ToolOutput } from './output.ts';
 import type { AgentTool, ToolContext, ToolOutcome } from './tool.ts';
 
 /** In whose name a tool is run. Read anew for every call, since a turn can change its mode. */
@@ -15,8 +17,13 @@ export interface CallOrigin {
   commandShell: string;
 }
 
-export interface HostToolOptions {
+/** The ways to the tools that run elsewhere. */
+export interface HostToolServices {
   host: HostCall;
+  output: ToolOutput;
+}
+
+interface HostToolOptions extends HostToolServices {
   origin(): CallOrigin;
 }
 
@@ -32,13 +39,14 @@ function outcomeOf(answer: unknown): ToolOutcome {
 }
 
 async function execute(
-  { host, origin }: HostToolOptions,
+  { host, output, origin }: HostToolOptions,
   call: Pick<ToolCall, 'toolName' | 'args'> & { mode?: SessionMode },
-  { toolCallId, signal }: ToolContext,
+  { toolCallId, signal, update }: ToolContext,
 ): Promise<ToolOutcome> {
   const { timeoutMs } = record(call.args) ?? {};
   const request: ToolCall = { ...origin(), toolCallId, ...call };
   if (typeof timeoutMs === 'number') request.timeoutMs = timeoutMs;
+  const stopListening = output.listen(toolCallId, (details) => update({ text: '', details }));
   try {
     return outcomeOf(await host('tools.execute', request, signal));
   } catch (error) {
@@ -46,46 +54,84 @@ async function execute(
       void host('tools.abort', { sessionId: request.sessionId, toolCallId }).catch(() => undefined);
     }
     throw error;
+  } finally {
+    stopListening();
   }
 }
 
-/** A tool that host-core runs behind its permission gate. */
-export function hostTool(definition: ToolDefinition, options: HostToolOptions): AgentTool {
-  const { name, description, parameters, risk } = definition;
-  return {
-    name,
-    description,
-    parameters,
-    sideBySide: risk === 'low',
-    run: (args, context) => execute(options, { toolName: name, args }, context),
-  };
-}
-
-/**
- * A tool of a plugin or an MCP server. While planning only its harmless actions run; such a call
- * names no mode, and the desktop checks it against the session's own.
- */
-export function launchTool(
-  { name, description, parameters, risk, planSafeActions = [] }: LaunchTool,
+/** A tool that host-core runs behind its permission gate, or that the desktop runs itself. */
+function plainTool(
+  { name, description, parameters }: Pick<ToolDefinition, 'name' | 'description' | 'parameters'>,
+  sideBySide: boolean,
   options: HostToolOptions,
 ): AgentTool {
   return {
     name,
     description,
     parameters,
-    sideBySide: risk === 'low',
+    sideBySide,
+    run: (args, context) => execute(options, { toolName: name, args }, context),
+  };
+}
+
+/**
+ * A plugin's tool while planning: only its harmless actions run. The call names the mode "goal",
+ * in which the desktop holds the action against the plugin's own list.
+ */
+function planningTool(
+  tool: LaunchTool,
+  harmless: readonly string[],
+  options: HostToolOptions,
+): AgentTool {
+  const { name, description } = tool;
+  const allowed = harmless.map((action) => JSON.stringify(action)).join(', ');
+  return {
+    ...plainTool(tool, true, options),
+    description: `${description}\nWhile planning, only these actions: ${allowed}.`,
     async run(args, context) {
-      const { mode } = options.origin();
-      if (mode === 'agent') return await execute(options, { toolName: name, args }, context);
-      if (planSafeActions.includes(String(args.action))) {
-        return await execute(options, { toolName: name, args, mode: undefined }, context);
+      if (harmless.includes(String(args.action))) {
+        return await execute(options, { toolName: name, args, mode: 'goal' }, context);
       }
-      const allowed = planSafeActions.map((action) => JSON.stringify(action)).join(', ');
-      return {
-        text: `While planning, ${name} only takes the actions ${allowed}.`,
-        isError: true,
-        errorCode: ErrorCodes.PLUGIN_DISABLED_IN_PLAN,
-      };
+      const text = `While planning, ${name} only takes the actions ${allowed}.`;
+      return { text, isError: true, errorCode: ErrorCodes.PLUGIN_DISABLED_IN_PLAN };
+    },
+  };
+}
+
+/** Tools that have no place in a session that is to agree on a goal first. */
+const CHANGES_FILES = new Set(['Edit', 'Write']);
+
+/** What can be done from here in the project and on the desktop. */
+export interface ProjectTools {
+  /** The tools, run in the name of `origin`; which ones depends on its mode at this moment. */
+  of(origin: () => CallOrigin): AgentTool[];
+}
+
+export async function loadProjectTools(
+  services: HostToolServices,
+  { sessionId, pluginTools, pluginSkills }: SidecarParams,
+  mode: SessionMode,
+  signal: AbortSignal,
+): Promise<ProjectTools> {
+  const { tools: listed } = await services.host('tools.list', { sessionId, mode }, signal);
+  const planning = mode !== 'agent';
+  return {
+    of(origin) {
+      const options = { ...services, origin };
+      const own = listed
+        .filter(({ name }) => !planning || !CHANGES_FILES.has(name))
+        .map((tool) => plainTool(tool, tool.risk === 'low', options));
+      const desktop = desktopTools(pluginSkills)
+        .filter(({ whilePlanning }) => !planning || whilePlanning)
+        .map((tool) => plainTool(tool, tool.sideBySide ?? false, options));
+      const launched = pluginTools.flatMap((tool) => {
+        const { name, risk, planSafeActions = [] } = tool;
+        if (!planning || !name.startsWith('plugin_')) {
+          return [plainTool(tool, risk === 'low', options)];
+        }
+        return planSafeActions.length > 0 ? [planningTool(tool, planSafeActions, options)] : [];
+      });
+      return [...own, ...desktop, ...launched];
     },
   };
 }

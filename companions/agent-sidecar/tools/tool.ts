@@ -1,4 +1,5 @@
-import type { TokenUsage } from '#shared/chat';
+import { z } from 'zod';
+import { CodedError, ErrorCodes } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
 
 /** One call of a tool, as the tool sees it. */
@@ -16,8 +17,6 @@ export interface ToolOutcome {
   errorCode?: string;
   /** What the transcript shows. */
   details?: unknown;
-  /** What helpers spent on it. */
-  usage?: TokenUsage;
   /** The turn is over with this call: the next word is the user's. */
   endsTurn?: boolean;
 }
@@ -39,5 +38,42 @@ export function resultRecord({ text, isError, errorCode, details }: ToolOutcome)
     content: [{ type: 'text', text }],
     ...(shown === undefined ? {} : { details: shown }),
     ...(errorCode ? { errorCode } : {}),
+  };
+}
+
+/** The arguments of a tool as the model is told of them. */
+export function schemaOf(shape: z.ZodRawShape): JsonRecord {
+  const { $schema: _, ...schema } = z.toJSONSchema(z.object(shape), { io: 'input' });
+  return schema;
+}
+
+interface ToolSource<Arguments extends z.ZodObject> {
+  name: string;
+  description: string;
+  /** Told to the model, and held against what it sends. */
+  arguments: Arguments;
+  sideBySide?: boolean;
+  run(args: z.output<Arguments>, context: ToolContext): Promise<ToolOutcome>;
+}
+
+/** A tool of the agent itself, with its arguments checked. */
+export function defineTool<Arguments extends z.ZodObject>(
+  source: ToolSource<Arguments>,
+): AgentTool {
+  return {
+    name: source.name,
+    description: source.description,
+    parameters: schemaOf(source.arguments.shape),
+    sideBySide: source.sideBySide,
+    async run(args, context) {
+      // Models write null for what they leave out.
+      const given = Object.entries(args).filter(([, value]) => value !== null);
+      const parsed = source.arguments.safeParse(Object.fromEntries(given));
+      if (parsed.success) return await source.run(parsed.data, context);
+      const faults = parsed.error.issues.map(
+        ({ path, message }) => `\`${path.join('.')}\`: ${message}`,
+      );
+      throw new CodedError(ErrorCodes.INVALID_ARGUMENT, faults.join('; '));
+    },
   };
 }

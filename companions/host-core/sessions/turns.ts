@@ -39,8 +39,8 @@ export interface TurnDependencies {
   inbox: Inbox;
   usage: TokenUsageStore;
   collaboration: Pick<Collaboration, 'deliver'>;
-  /** Told of a session whose turn has ended. */
-  ended(sessionId: string): void;
+  /** Told of each turn that has ended. */
+  ended(turnId: string): void;
   /** Told of the turns that a stopped program left open. */
   interrupted(turnIds: string[]): void;
 }
@@ -117,7 +117,7 @@ export function createTurnHandlers(
         const recovered = recoverInflight ? recover(turn) : undefined;
         close.run(status, errorCode ?? null, now().toISOString(), turnId);
         if (used) usage.add(turn, used);
-        ended(session.id);
+        ended(turnId);
         // Somebody who stopped a turn needs no news of it.
         const stopped = status === 'aborted' && (errorCode ?? 'TURN_ABORTED') === 'TURN_ABORTED';
         const kind = status === 'completed' ? 'task.completed' : 'task.failed';

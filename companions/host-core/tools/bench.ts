@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import type { PermissionDecision } from '#shared/chat';
 import type { HostNotifications, ToolCall, ToolResult } from '#shared/host';
 import { openDatabase } from '../database/open.ts';
@@ -15,6 +15,10 @@ import {
 type Told = {
   [Name in keyof HostNotifications]: { name: Name; params: HostNotifications[Name] };
 }[keyof HostNotifications];
+
+/** Waits until the check holds, for as long as a busy machine may need. */
+export const eventually = <Result>(check: () => Result) =>
+  vi.waitFor(check, { timeout: 10_000, interval: 20 });
 
 /** The tools with a project on disk, until the running test ends. */
 export function toolBench(files: Record<string, string | Buffer> = {}): ToolBench {

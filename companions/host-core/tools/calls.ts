@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { stricterPermission } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { ToolResult } from '#shared/host';
 import { isDesktopDispatchedTool } from '#shared/rpc';
@@ -6,7 +7,7 @@ import type { Call } from './call.ts';
 import type { DesktopTools } from './desktop-tools.ts';
 import { aborted, failedResult } from './failure.ts';
 import type { PermissionGate } from './permission/gate.ts';
-import { disabledIn, questionFor, stricter } from './permission/policy.ts';
+import { disabledIn, questionFor } from './permission/policy.ts';
 import type { ToolPorts, ToolSession } from './ports.ts';
 import type { Access, Tool, ToolOutput } from './tool.ts';
 
@@ -16,6 +17,8 @@ export interface CallCollaborators {
   tools: ReadonlyMap<string, Tool>;
   desktop: DesktopTools;
 }
+
+export type CallFilter = Partial<Pick<Call, 'sessionId' | 'turnId' | 'toolCallId'>>;
 
 const pathOf = (access: Access) => ('place' in access ? access.place.path : undefined);
 
@@ -46,12 +49,11 @@ export class ToolCalls {
     }
   }
 
-  /** Ends the calls of a session, or one of them, or all there are; answers how many. */
-  abort(sessionId?: string, toolCallId?: string): number {
-    const chosen = [...this.#running.values()].filter(
-      ({ call }) =>
-        (!sessionId || call.sessionId === sessionId) &&
-        (!toolCallId || call.toolCallId === toolCallId),
+  /** Ends all calls that have the given members; answers how many. */
+  abort(wanted: CallFilter = {}): number {
+    const names = Object.keys(wanted) as (keyof CallFilter)[];
+    const chosen = [...this.#running.values()].filter(({ call }) =>
+      names.every((name) => wanted[name] === undefined || call[name] === wanted[name]),
     );
     for (const { controller } of chosen) controller.abort();
     return chosen.length;
@@ -77,7 +79,8 @@ export class ToolCalls {
     }
 
     const prepared = await this.#prepare(call, session);
-    const leave = stricter(session.permissionMode, call.permissionMode);
+    // A turn can narrow what its session allows, never widen it.
+    const leave = stricterPermission(session.permissionMode, call.permissionMode) ?? 'ask';
     const question = questionFor(call.toolName, prepared.access, leave);
     if (!question) return prepared.run(signal);
 

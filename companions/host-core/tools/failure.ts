@@ -25,6 +25,8 @@ function explain(error: unknown): { code: string; text: string } {
   const { code, path } = error as NodeJS.ErrnoException;
   const known = code === undefined ? undefined : SYSTEM_ERRORS[code];
   if (known) return { code: known[0], text: path ? `${known[1]} ${path}.` : `${known[1]}.` };
+  // Nobody foresaw this one, so its trace is worth keeping.
+  console.error('error: a tool failed in an unknown way:', error);
   return { code: 'TOOL_FAILED', text: messageOf(error) };
 }
 

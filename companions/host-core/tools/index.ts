@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { callSchema } from './call.ts';
-import { ToolCalls } from './calls.ts';
+import { type CallFilter, ToolCalls } from './calls.ts';
 import { createBash } from './command/bash.ts';
 import { listShells } from './command/shells.ts';
 import { DesktopTools } from './desktop-tools.ts';
@@ -34,8 +34,8 @@ type ToolMethodNames =
 
 export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
-  /** Ends what runs or waits for an answer: in one session when its turn ends, else everywhere. */
-  stop(sessionId?: string): void;
+  /** Ends what runs or waits for the user: of a turn that has ended, or everything. */
+  stop(calls?: CallFilter): void;
   /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
   forgetSession(sessionId: string): void;
 }
@@ -82,7 +82,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
       'tools.execute': accept(callSchema, (call) => calls.execute(call)),
       'tools.abort': accept(
         z.object({ sessionId: z.string().min(1), toolCallId: z.string().optional() }),
-        ({ sessionId, toolCallId }) => ({ aborted: calls.abort(sessionId, toolCallId) }),
+        (wanted) => ({ aborted: calls.abort(wanted) }),
       ),
       'permissions.pending': accept(sessionFilter, ({ sessionId }) => ({
         requests: gate.pending(sessionId),
@@ -109,9 +109,9 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
       ),
       'commandShells.list': () => listShells(configuredShell()),
     },
-    stop: (sessionId) => void calls.abort(sessionId),
+    stop: (wanted) => void calls.abort(wanted),
     forgetSession(sessionId) {
-      calls.abort(sessionId);
+      calls.abort({ sessionId });
       gate.forget(sessionId);
       known.forget(sessionId);
       reviews.forget(sessionId);

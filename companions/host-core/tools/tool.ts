@@ -60,7 +60,8 @@ const given = (args: unknown) =>
   Object.fromEntries(Object.entries(record(args) ?? {}).filter(([, value]) => value !== null));
 
 export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arguments>): Tool {
-  const { $schema: _, ...parameters } = z.toJSONSchema(source.arguments) as JsonRecord;
+  const schema: JsonRecord = z.toJSONSchema(source.arguments, { io: 'input' });
+  const { $schema: _, ...parameters } = schema;
   return {
     name: source.name,
     define: (shell) => ({

@@ -4,15 +4,16 @@ import { type Instruction, readInstructions } from './instructions.ts';
 import { ESSAY, planFor, SHOWCASE, SLOW_WORDS, thoughtsOn } from './samples.ts';
 import {
   code,
+  describeAnswers,
   describeFile,
   describeList,
   describeMatches,
   describeRun,
-  plainLines,
+  fileLines,
+  hasFailed,
   reasonOf,
 } from './summaries.ts';
 import { argumentsFor, type Purpose, toolFor, type Values } from './tools.ts';
-import type { Result } from './turn.ts';
 
 /** A piece of an answer. Texts that follow each other are paragraphs. */
 export type Part =
@@ -21,11 +22,13 @@ export type Part =
   | { type: 'break' };
 
 /** Hands over what is to be sent next; where that calls tools, their results come back. */
-export type Act = Generator<Part[], void, Result[]>;
+export type Act = Generator<Part[], void, string[]>;
 
 export interface Stage {
   tools: ToolOffer[];
   reasons: boolean;
+  /** Whether the model has already asked to plan. */
+  askedToPlan: boolean;
   /** Whether a failure that is ordered so many times is still due at this place. */
   failureIsDue(times: number): boolean;
 }
@@ -39,7 +42,7 @@ function* use(
   stage: Stage,
   words: string,
   ...calls: Call[]
-): Generator<Part[], Result[] | undefined, Result[]> {
+): Generator<Part[], string[] | undefined, string[]> {
   const parts: Part[] = [];
   if (stage.reasons) {
     const steps = calls.map(([, { title }]) => title.charAt(0).toLowerCase() + title.slice(1));
@@ -62,12 +65,11 @@ export function* act(step: Instruction, stage: Stage): Act {
   switch (step.do) {
     case 'read': {
       const names = step.paths.map(code).join(' and ');
-      const calls = step.paths.map((path): Call => ['read', { path, title: `Read ${path}` }]);
-      const results = yield* use(stage, `I'll read ${names}.`, ...calls);
+      const results = yield* use(stage, `I'll read ${names}.`, ...step.paths.map(readCall));
       for (const [index, result] of (results ?? []).entries()) {
         const path = step.paths[index] ?? '';
         yield say(
-          result.failed
+          hasFailed(result)
             ? `I could not read ${code(path)}: ${reasonOf(result)}.`
             : describeFile(path, result),
         );
@@ -80,7 +82,7 @@ export function* act(step: Instruction, stage: Stage): Act {
         step.do === 'find'
           ? { pattern: step.pattern, title: `Find ${step.pattern}` }
           : { path: step.path, pattern: '*', title: 'List the files' };
-      const what = step.do === 'find' ? code(step.pattern) : 'The folder';
+      const what = code(step.do === 'find' ? step.pattern : step.path);
       const results = yield* use(stage, 'Let me look.', [step.do, values]);
       for (const result of results ?? []) yield say(describeList(what, result));
       return;
@@ -109,9 +111,7 @@ export function* act(step: Instruction, stage: Stage): Act {
       const results = yield* use(stage, 'One question first.', ['ask', values]);
       for (const result of results ?? []) {
         yield say(
-          result.failed
-            ? 'No answer, then. I go on without one.'
-            : `Thank you. I have noted: ${result.text.trim()}`,
+          hasFailed(result) ? 'No answer, then. I go on without one.' : describeAnswers(result),
         );
       }
       return;
@@ -129,9 +129,9 @@ export function* act(step: Instruction, stage: Stage): Act {
       const results = yield* use(stage, "I'll hand this to a helper.", ['delegate', values]);
       for (const result of results ?? []) {
         yield say(
-          result.failed
+          hasFailed(result)
             ? `The helper did not get it done: ${reasonOf(result)}.`
-            : `The helper reports:\n\n> ${result.text.trim().replaceAll('\n', '\n> ')}`,
+            : `The helper reports:\n\n> ${result.trim().replaceAll('\n', '\n> ')}`,
         );
       }
       return;
@@ -168,71 +168,95 @@ export function* act(step: Instruction, stage: Stage): Act {
 }
 
 function* write(stage: Stage, path: string, text: string): Act {
-  const values: Values = { path, text, title: `Write ${path}` };
-  const results = yield* use(stage, `I'll write ${code(path)}.`, ['write', values]);
+  const call: Call = ['write', { path, text, title: `Write ${path}` }];
+  let results = yield* use(stage, `I'll write ${code(path)}.`, call);
+  // A careful tool wants a file to be read before it is written over.
+  if (results?.some((result) => /\bread it\b/i.test(result))) {
+    yield* use(stage, 'That file exists, so I read it first.', readCall(path));
+    results = yield* use(stage, 'Now I can write it.', call);
+  }
   for (const result of results ?? []) {
     yield say(
-      result.failed
+      hasFailed(result)
         ? `I could not write ${code(path)}: ${reasonOf(result)}.`
         : `${code(path)} is written.`,
     );
   }
 }
 
+const readCall = (path: string): Call => ['read', { path, title: `Read ${path}` }];
+
 function* edit(stage: Stage, step: Extract<Instruction, { do: 'edit' }>): Act {
   const { path } = step;
-  const read: Call = ['read', { path, title: `Read ${path}` }];
-  const [before] = (yield* use(stage, `First I look at ${code(path)}.`, read)) ?? [];
-  if (!before) return;
-  if (before.failed && step.from === undefined) return yield* write(stage, path, step.to);
-  if (before.failed) {
+  const [before] = (yield* use(stage, `First I look at ${code(path)}.`, readCall(path))) ?? [];
+  if (before === undefined) return;
+  const lines = hasFailed(before) ? [] : fileLines(before);
+  if (lines.length === 0 && step.from === undefined) return yield* write(stage, path, step.to);
+  if (hasFailed(before)) {
     yield say(`I could not read ${code(path)}: ${reasonOf(before)}.`);
     return;
   }
-
-  const lines = plainLines(before.text);
-  const from = step.from ?? uniqueEnd(lines);
-  const to = step.from === undefined ? `${from}\n${step.to.trimEnd()}` : step.to;
-  if (!lines.join('\n').includes(from)) {
-    yield say(`${code(path)} has no ${code(from)}.`);
+  const change = changeOf(lines, step);
+  if (!change) {
+    yield say(`${code(path)} has no ${code(step.from ?? '')}.`);
     return;
   }
-
-  const change: Call = ['edit', { path, from, to, all: true, title: `Edit ${path}` }];
-  for (const result of (yield* use(stage, 'Now the change.', change)) ?? []) {
+  const { from, to } = change;
+  const block = `<<<<<<< SEARCH\n${from}\n=======\n${to}\n>>>>>>> REPLACE`;
+  const call: Call = ['edit', { path, from, to, block, title: `Edit ${path}` }];
+  for (const result of (yield* use(stage, 'Now the change.', call)) ?? []) {
     yield say(
-      result.failed
+      hasFailed(result)
         ? `I could not change ${code(path)}: ${reasonOf(result)}.`
         : `${code(path)} is changed.`,
     );
   }
 }
 
-/** As many of the last lines as it takes to name the end of the file and nothing else. */
-function uniqueEnd(lines: string[]): string {
+/** The lines that change, with as many before them as it takes to name one place only. */
+function changeOf(
+  lines: string[],
+  { from, to }: { from?: string; to: string },
+): { from: string; to: string } | undefined {
   const whole = lines.join('\n');
-  for (let size = 1; size < lines.length; size++) {
-    const end = lines.slice(-size).join('\n');
-    if (end.trim() && whole.indexOf(end) === whole.lastIndexOf(end)) return end;
+  const changed =
+    from === undefined ? `${whole}\n${to.trimEnd()}` : whole.replaceAll(from, () => to);
+  if (changed === whole) return undefined;
+  const after = changed.split('\n');
+  let start = 0;
+  while (start < lines.length - 1 && lines[start] === after[start]) start += 1;
+  let end = lines.length;
+  const grown = after.length - lines.length;
+  while (end > start + 1 && end + grown > start && lines[end - 1] === after[end + grown - 1]) {
+    end -= 1;
   }
-  return whole;
+  const searched = () => lines.slice(start, end).join('\n');
+  while (start > 0 && whole.indexOf(searched()) !== whole.lastIndexOf(searched())) start -= 1;
+  return { from: searched(), to: after.slice(start, end + grown).join('\n') };
 }
 
 function* plan(stage: Stage, topic: string): Act {
   const proposal = planFor(topic, readInstructions(topic).steps.length > 0);
   if (!toolFor('plan', stage.tools)) {
+    if (toolFor('enterPlan', stage.tools) && !stage.askedToPlan) {
+      yield* use(stage, 'That deserves a plan.', ['enterPlan', { title: 'Start to plan' }]);
+    }
     yield say(`${proposal}\n\nIn plan mode I would submit this for your approval.`);
     return;
   }
-  if (toolFor('list', stage.tools)) {
-    const look: Call = ['list', { path: '.', pattern: '*', title: 'List the files' }];
-    yield* use(stage, 'I look around before I plan.', look);
-  }
-  const values: Values = { plan: proposal, title: `Plan for ${topic}`.slice(0, 80) };
+  const look: Call = ['list', { path: '.', pattern: '*', title: 'List the files' }];
+  if (toolFor('list', stage.tools)) yield* use(stage, 'I look around before I plan.', look);
+  const values: Values = {
+    plan: proposal,
+    title: `Plan for ${topic}`.slice(0, 80),
+    question: 'Shall I go ahead like this?',
+  };
   const results = yield* use(stage, 'Here is my plan.', ['plan', values]);
   for (const result of results ?? []) {
     yield say(
-      result.failed ? `The plan did not go through: ${reasonOf(result)}.` : 'The plan is with you.',
+      hasFailed(result)
+        ? `The plan did not go through: ${reasonOf(result)}.`
+        : 'The plan is with you.',
     );
   }
 }

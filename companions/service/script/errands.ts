@@ -1,4 +1,4 @@
-import type { ChatRequest } from '../chat/request.ts';
+import type { ChatMessage, ChatRequest } from '../chat/request.ts';
 import { readInstructions } from './instructions.ts';
 
 /**
@@ -15,7 +15,7 @@ export function runErrand({ messages, tools }: ChatRequest): string | undefined 
   const newest = spoken.at(-1)?.text ?? '';
   if (/\btitles?\b/i.test(order)) return titleOf(newest);
   if (/\b(?:summar|compact)/i.test(`${order}\n${newest.slice(0, 500)}`)) {
-    return summaryOf(spoken.map(({ role, text }) => ({ role, text })));
+    return summaryOf(spoken);
   }
   if (/\b(?:rewrite|rephrase|improve|enhance)\b/i.test(order)) return betterDraft(newest);
   return undefined;
@@ -40,17 +40,16 @@ function titleOf(text: string): string {
   return title.charAt(0).toUpperCase() + title.slice(1) || 'A new conversation';
 }
 
-function summaryOf(messages: { role: string; text: string }[]): string {
-  const firstLine = (text: string) => (text.trim().split('\n')[0] ?? '').slice(0, 160);
-  const asked = messages.filter(({ role, text }) => role === 'user' && text.trim()).slice(-12);
-  const answer = messages.findLast(({ role, text }) => role === 'assistant' && text.trim());
-  return [
-    'What the user asked for, in order:',
-    ...asked.map(({ text }) => `- ${firstLine(text)}`),
-    answer ? `\nThe last answer began: ${firstLine(answer.text)}` : '',
-  ]
-    .join('\n')
-    .trim();
+/** The conversation comes as messages, or as one text that names who spoke. */
+function summaryOf(messages: ChatMessage[]): string {
+  const written = messages.map(({ text }) => text).join('\n');
+  const named = [...written.matchAll(/^\[?user\]?:?\s+(\S.*)/gim)].map(([, line = '']) => line);
+  const asked =
+    named.length > 0
+      ? named
+      : messages.filter(({ role }) => role === 'user').map(({ text }) => text.trim());
+  const lines = asked.slice(-12).map((text) => `- ${text.split('\n')[0]?.slice(0, 160)}`);
+  return `The user asked for this, in order:\n${lines.join('\n')}`;
 }
 
 function betterDraft(text: string): string {

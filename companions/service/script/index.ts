@@ -4,7 +4,7 @@ import { runErrand } from './errands.ts';
 import { readInstructions } from './instructions.ts';
 import { HELP } from './samples.ts';
 import { toolFor } from './tools.ts';
-import { currentTurn, type Result, type Turn } from './turn.ts';
+import { currentTurn, type Turn } from './turn.ts';
 
 export type { Part } from './acts.ts';
 
@@ -28,12 +28,15 @@ export function createScriptedModel() {
       if (before < times) failures.set(place, before + 1);
       return before < times;
     };
-    return play(script(turn, { tools: request.tools, reasons }, failureIsDue), turn.done);
+    return play(
+      script(turn, { tools: request.tools, reasons, askedToPlan: turn.askedToPlan }, failureIsDue),
+      turn.done,
+    );
   };
 }
 
 /** What is to be sent now: everything behind the last call that has its results. */
-function play(act: Act, done: Result[][]): Part[] {
+function play(act: Act, done: string[][]): Part[] {
   const rest = [...done];
   let parts: Part[] = [];
   let next = act.next();
@@ -42,7 +45,7 @@ function play(act: Act, done: Result[][]): Part[] {
       const goesOn = part.type === 'text' && parts.at(-1)?.type === 'text';
       parts.push(goesOn ? { ...part, text: `\n\n${part.text}` } : part);
     }
-    let results: Result[] | undefined = [];
+    let results: string[] | undefined = [];
     if (next.value.some(({ type }) => type === 'call')) {
       results = rest.shift();
       if (!results) return parts;

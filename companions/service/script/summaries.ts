@@ -1,16 +1,28 @@
 import { record } from '#shared/values';
-import type { Result } from './turn.ts';
+
+/** What a tool says about its answer, rather than as its answer. */
+const NOTE = /^\(.*\)$/;
+const NUMBERED = /^\s*\d+(?:→|\t)/;
+const NOTHING = /^(?:no \w+ (?:fits|match|found)|nothing|the folder is empty|no output)/i;
+const REFUSAL =
+  /\b(?:error|failed|there is no|no such|not exist|not found|does not allow|denied|did not answer|answered none|is a folder|unavailable|cannot|can't|must|stopped|read it)\b/i;
+
+/** Whether a tool, other than a command, tells that it could not do its work. */
+export function hasFailed(result: string): boolean {
+  const [first = ''] = result.split('\n');
+  return !NUMBERED.test(first) && !/^(?:wrote|changed) /i.test(first) && REFUSAL.test(first);
+}
 
 /** A file's text without the line numbers that a reading tool puts before each line. */
-export function plainLines(text: string): string[] {
-  const lines = text.replace(/\n$/, '').split('\n');
-  const numbered = /^\s*\d+(?:→|\t|: ?|\| ?)/;
-  return lines.filter((line) => line.trim()).every((line) => numbered.test(line))
-    ? lines.map((line) => line.replace(numbered, ''))
+export function fileLines(result: string): string[] {
+  const lines = result.split('\n');
+  if (lines.every((line) => NOTE.test(line))) return [];
+  return lines.some((line) => NUMBERED.test(line))
+    ? lines.filter((line) => NUMBERED.test(line)).map((line) => line.replace(NUMBERED, ''))
     : lines;
 }
 
-export const count = (amount: number, one: string, many = `${one}s`) =>
+const count = (amount: number, one: string, many = `${one}s`) =>
   `${amount} ${amount === 1 ? one : many}`;
 
 export const code = (text: string) => `\`${text}\``;
@@ -23,17 +35,18 @@ function enumerate(names: string[], most: number): string {
   return shown.length > 0 ? `${shown.join(', ')} and ${last}` : last;
 }
 
-/** The first words of a failure, for a sentence. */
-export const reasonOf = ({ text }: Result) =>
-  (text.trim().split('\n')[0] ?? '').replace(/[.\s]*$/, '').slice(0, 200) || 'no reason given';
+/** The first words of a failure, for the end of a sentence. */
+export function reasonOf(result: string): string {
+  const [first = ''] = result.trim().split('\n');
+  return first.replace(/[.\s]*$/, '').slice(0, 200) || 'no reason given';
+}
 
-export function describeFile(path: string, result: Result): string {
-  const lines = plainLines(result.text);
+export function describeFile(path: string, result: string): string {
+  const lines = fileLines(result);
+  if (lines.length === 0) return `${code(path)} is empty.`;
   const size = `${code(path)} has ${count(lines.length, 'line')}.`;
-  if (path.endsWith('package.json')) {
-    const about = describePackage(lines.join('\n'));
-    if (about) return `${size} ${about}`;
-  }
+  const about = path.endsWith('package.json') && describePackage(lines.join('\n'));
+  if (about) return `${size} ${about}`;
   const first = lines.find((line) => /\p{L}{3}/u.test(line))?.trim();
   return first ? `${size} It begins with “${first.replace(/^#+ /, '').slice(0, 120)}”.` : size;
 }
@@ -42,7 +55,7 @@ function describePackage(text: string): string | undefined {
   try {
     const fields = record(JSON.parse(text));
     const scripts = Object.keys(record(fields?.scripts) ?? {});
-    const packages = Object.keys({ ...record(fields?.dependencies) });
+    const packages = Object.keys(record(fields?.dependencies) ?? {});
     return [
       `It describes **${fields?.name ?? 'a package without a name'}**, version ${fields?.version ?? 'unknown'}.`,
       scripts.length > 0 ? `Its scripts are ${enumerate(scripts, 8)}.` : 'It has no scripts.',
@@ -55,31 +68,43 @@ function describePackage(text: string): string | undefined {
   }
 }
 
-const entriesOf = (text: string) => text.split('\n').filter((line) => line.trim());
+/** The lines that are part of an answer. */
+const entriesOf = (result: string) =>
+  result.split('\n').filter((line) => line.trim() && !NOTE.test(line) && !NOTHING.test(line));
 
-export function describeList(what: string, result: Result): string {
-  const entries = entriesOf(result.text).map((line) => line.trim());
-  return entries.length > 0
-    ? `${what}: ${count(entries.length, 'entry', 'entries')}, among them ${enumerate(entries, 8)}.`
-    : `${what}: nothing there.`;
+export function describeList(what: string, result: string): string {
+  const entries = entriesOf(result).map((line) => line.trim());
+  if (entries.length === 0) return `I found nothing for ${what}.`;
+  return `I found ${count(entries.length, 'entry', 'entries')} for ${what}: ${enumerate(entries, 8)}.`;
 }
 
-export function describeMatches(text: string, result: Result): string {
-  const lines = entriesOf(result.text);
-  const files = new Set(lines.flatMap((line) => /^(.+?):\d+[:-]/.exec(line)?.[1] ?? []));
-  if (lines.length === 0 || /^no (?:matches|files|results)/i.test(result.text)) {
-    return `I found no ${code(text)}.`;
+/** Matches stand under the path of their file, or each has it in front. */
+export function describeMatches(text: string, result: string): string {
+  const lines = entriesOf(result);
+  const matches = lines.filter((line) => /^(?:[^\s:]+:)?\d+:/.test(line));
+  const files = lines.flatMap((line) => {
+    const inFront = /^([^\s:]+):\d+:/.exec(line)?.[1];
+    return inFront ?? (/^(?:\d+[:-]|--)/.test(line) ? [] : line);
+  });
+  if (matches.length === 0) return `I did not find ${code(text)}.`;
+  const where = enumerate([...new Set(files)], 5);
+  return `${code(text)} stands in ${count(matches.length, 'line')}${where && ` of ${where}`}.`;
+}
+
+/** What a command printed last, where its outcome usually is. */
+export function describeRun(command: string, result: string): string {
+  const lines = entriesOf(result);
+  if (/does not allow|did not answer whether/.test(result)) {
+    return `${code(command)} was not run: ${reasonOf(result)}.`;
   }
-  const where = files.size > 0 ? ` in ${enumerate([...files], 5)}` : '';
-  return `${code(text)} comes up ${count(lines.length, 'time')}${where}.`;
-}
-
-/** What a command printed last, where the outcome usually is. */
-export function describeRun(command: string, result: Result): string {
-  const lines = entriesOf(result.text);
-  const outcome = result.failed
-    ? `${code(command)} did not succeed.`
-    : `${code(command)} has finished.`;
+  const failed = /exit code [1-9]|^The command was (?:ended|stopped)/m.test(result);
+  const outcome = `${code(command)} ${failed ? 'did not succeed' : 'has finished'}.`;
   if (lines.length === 0) return `${outcome} It printed nothing.`;
   return `${outcome} The end of what it printed:\n\n\`\`\`text\n${lines.slice(-8).join('\n')}\n\`\`\``;
+}
+
+/** The answers that the user chose, without the questions that the tool repeats. */
+export function describeAnswers(result: string): string {
+  const answers = result.split('\n').flatMap((line) => /^→\s*(.+)/.exec(line)?.[1] ?? []);
+  return `Thank you: ${answers.join('; ') || result.trim()}.`;
 }

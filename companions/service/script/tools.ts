@@ -12,6 +12,7 @@ const NAMES = {
   run: ['bash', 'shell', 'runcommand'],
   ask: ['ask', 'askuser', 'asktool', 'askuserquestion', 'askquestion'],
   plan: ['submitplan', 'submitgoal'],
+  enterPlan: ['enterplan', 'enterplanmode'],
   delegate: ['task', 'subagent'],
 } as const;
 
@@ -25,8 +26,8 @@ export interface Values {
   command?: string;
   from?: string;
   to?: string;
-  /** Whether `from` is to be replaced wherever it stands. */
-  all?: boolean;
+  /** The same change as a block that names what it searches for. */
+  block?: string;
   task?: string;
   plan?: string;
   question?: string;
@@ -42,7 +43,7 @@ const ARGUMENT_NAMES: Record<keyof Values, string[]> = {
   command: ['command', 'cmd', 'script'],
   from: ['oldstring', 'oldstr', 'oldtext', 'old', 'search', 'find'],
   to: ['newstring', 'newstr', 'newtext', 'new', 'replace', 'replacement'],
-  all: ['replaceall', 'all'],
+  block: ['ops', 'patch', 'diff'],
   task: ['task', 'prompt', 'instructions', 'message'],
   plan: ['plan', 'goal', 'markdown', 'content', 'body', 'text'],
   question: ['question', 'prompt', 'text'],

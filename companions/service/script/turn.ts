@@ -1,11 +1,5 @@
 import type { ChatMessage } from '../chat/request.ts';
 
-/** What a tool answered. */
-export interface Result {
-  text: string;
-  failed: boolean;
-}
-
 /** The instruction at hand and what was already done for it. */
 export interface Turn {
   text: string;
@@ -13,32 +7,33 @@ export interface Turn {
   /** What was said up to the instruction: the same again when a failed request is repeated. */
   place: string[];
   /** The results of every answer that called tools, in order. */
-  done: Result[][];
+  done: string[][];
+  /** Whether the model has already asked to plan. */
+  askedToPlan: boolean;
 }
 
 const GO_ON = /^(?:please )?(?:continue|go on|carry on|resume)\b/i;
-const FAILED =
-  /^\W*(?:error|failed|failure|denied|permission|refused|cancelled|aborted|[A-Z]+_[A-Z_]+\b)/i;
+/** An application puts the summary of a long conversation in the place of its beginning. */
+const SUMMARY = /^.*\b(?:replaced by|summary of) (?:this|the|our) (?:summary|conversation)\b/i;
+
+const isPlanRequest = (name: string) => /^enter_?plan/i.test(name);
 
 /** Reads the conversation back to the newest instruction; "continue" goes on with the one before. */
 export function currentTurn(messages: ChatMessage[]): Turn {
-  const instructions = messages.filter(
-    ({ role, text }) => role === 'user' && text.trim() && !GO_ON.test(text.trim()),
+  const instruction = messages.findLast(
+    ({ role, text }) =>
+      role === 'user' && text.trim() && !GO_ON.test(text.trim()) && !SUMMARY.test(text),
   );
-  const instruction = instructions.at(-1) ?? messages.findLast(({ role }) => role === 'user');
   const since = instruction ? messages.slice(messages.indexOf(instruction)) : [];
   const results = new Map(since.map((message) => [message.callId, message.text]));
+  const calls = since.map((message) => message.calls).filter(({ length }) => length > 0);
   return {
     text: instruction?.text.trim() ?? '',
     images: instruction?.images ?? 0,
-    place: messages.slice(0, messages.length - since.length + 1).map((message) => message.text),
-    done: since
-      .filter(({ calls }) => calls.length > 0)
-      .map(({ calls }) =>
-        calls.map(({ id }) => {
-          const text = results.get(id) ?? '';
-          return { text, failed: FAILED.test(text) };
-        }),
-      ),
+    place: messages.slice(0, messages.length - since.length + 1).map(({ text }) => text),
+    done: calls
+      .filter((group) => !group.some(({ name }) => isPlanRequest(name)))
+      .map((group) => group.map(({ id }) => results.get(id) ?? '')),
+    askedToPlan: calls.flat().some(({ name }) => isPlanRequest(name)),
   };
 }

@@ -44,6 +44,11 @@ export function isGlobalPermissionMode(value: unknown): value is PermissionMode 
   return PERMISSION_MODES.includes(value as PermissionMode);
 }
 
+/** The one that allows less; anything else than a mode leaves the decision to the other. */
+export function stricterPermission(left: unknown, right: unknown): PermissionMode | undefined {
+  return PERMISSION_MODES.find((mode) => mode === left || mode === right);
+}
+
 export function normalizeGlobalPermissionMode(
   value: unknown,
   fallback: PermissionMode = 'ask',

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import { toolBench } from '../bench.ts';
+import { eventually, toolBench } from '../bench.ts';
 import { listShells } from './shells.ts';
 
 const isAlive = (pid: number) => {
@@ -12,7 +12,7 @@ const isAlive = (pid: number) => {
   }
 };
 
-describe.skipIf(process.platform === 'win32')('Bash', () => {
+describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () => {
   it.each([
     ['printf "a\\nb"', { ok: true, content: 'a\nb' }, { stdout: 'a\nb', stderr: '', exitCode: 0 }],
     ['true', { ok: true, content: 'No output.' }, { exitCode: 0 }],
@@ -56,7 +56,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
   it('tells of its output while it runs', async () => {
     const bench = toolBench();
     const running = bench.call('Bash', { command: 'echo begun; sleep 30' });
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect(bench.told).toContainEqual({
         name: 'tools.output',
         params: {
@@ -66,7 +66,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
         },
       }),
     );
-    bench.tools.stop('s1');
+    bench.tools.stop({ sessionId: 's1' });
     expect(await running).toMatchObject({
       errorCode: 'TOOL_ABORTED',
       details: { stdout: 'begun\n' },
@@ -75,7 +75,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
 
   it.each([
     ['when it is aborted', 'TOOL_ABORTED', {}],
-    ['when its time is over', 'TOOL_TIMEOUT', { timeoutMs: 500 }],
+    ['when its time is over', 'TOOL_TIMEOUT', { timeoutMs: 2000 }],
   ])(
     'ends a command with all that it started, %s',
     { timeout: 20_000 },
@@ -87,7 +87,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
       (trap '' TERM; echo $BASHPID > two.pid; while true; do sleep 1; done) &
       wait`;
       const running = bench.call('Bash', { command }, limits);
-      const pids = await vi.waitFor(() =>
+      const pids = await eventually(() =>
         ['one.pid', 'two.pid'].map((file) => {
           const pid = Number(readFileSync(join(bench.project, file), 'utf8'));
           expect(pid).toBeGreaterThan(0);
@@ -103,7 +103,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
       }
       expect(await running).toMatchObject({ ok: false, errorCode });
       // Some systems take a while to clear away what has ended.
-      await vi.waitFor(() => expect(pids.some(isAlive)).toBe(false), 10_000);
+      await eventually(() => expect(pids.some(isAlive)).toBe(false));
     },
   );
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '#shared/errors';
 import type { ToolResultDetails } from '#shared/host';
 import { changedLines } from '../review/diff.ts';
 import type { ReviewKeeper } from '../review/keeper.ts';
@@ -30,6 +31,16 @@ export function createChangeFile(collaborators: {
 }): ChangeFile {
   const { turns, known, reviews } = collaborators;
 
+  /** The file is written by now, so a snapshot that fails must not make the call fail. */
+  const keep: ReviewKeeper['keep'] = (snapshot) => {
+    try {
+      return reviews.keep(snapshot);
+    } catch (error) {
+      console.error(`error: a change can't be taken back: ${messageOf(error)}`);
+      return false;
+    }
+  };
+
   return (caller, place, { operation, text }, signal) =>
     turns.take(place.path, async () => {
       const earlier = await readIfThere(place);
@@ -45,7 +56,7 @@ export function createChangeFile(collaborators: {
 
       const { truncated, ...lines } = changedLines(earlier?.text ?? '', newText);
       const snapshotId = randomUUID();
-      const reversible = reviews.keep({
+      const reversible = keep({
         id: snapshotId,
         sessionId: caller.sessionId,
         messageId: caller.toolCallId,

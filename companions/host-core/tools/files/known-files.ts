@@ -5,21 +5,29 @@ export const fingerprint = (bytes: Buffer) => createHash('sha256').update(bytes)
 
 const MAX_FILES = 2000;
 
+interface Knowledge {
+  content: string;
+  /** False when only a part of the file was shown. */
+  whole: boolean;
+}
+
 /**
  * Which files a session's agent has read, and as what. A file may be written over only when the
  * agent knows all of what it holds now; otherwise the user's own changes would be lost.
  */
 export class KnownFiles {
-  readonly #sessions = new Map<string, Map<string, { content: string; whole: boolean }>>();
+  readonly #sessions = new Map<string, Map<string, Knowledge>>();
 
   note(sessionId: string, path: string, bytes: Buffer, whole: boolean): void {
-    const files = this.#sessions.get(sessionId) ?? new Map();
+    const files = this.#sessions.get(sessionId) ?? new Map<string, Knowledge>();
     this.#sessions.set(sessionId, files);
     const content = fingerprint(bytes);
     const earlier = files.get(path);
+    const knewAll = earlier?.content === content && earlier.whole;
     files.delete(path);
-    files.set(path, { content, whole: whole || (earlier?.whole && earlier.content === content) });
-    if (files.size > MAX_FILES) files.delete(files.keys().next().value);
+    files.set(path, { content, whole: whole || knewAll });
+    const [oldest] = files.keys();
+    if (files.size > MAX_FILES && oldest !== undefined) files.delete(oldest);
   }
 
   /** What the agent knows of the file: all that it holds, an older state, or too little. */

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { PERMISSION_MODES } from '#shared/chat';
-import { type ToolBench, toolBench } from '../bench.ts';
+import { eventually, type ToolBench, toolBench } from '../bench.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -86,7 +86,7 @@ describe('a permission request', () => {
     const test = asking();
     const write = (path: string) => test.bench.call('Write', { path, content: 'x' });
     const first = write('a.txt');
-    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(1));
+    await eventually(() => expect(test.bench.requests).toHaveLength(1));
     const [request] = test.bench.requests;
     expect(request).toStrictEqual({
       requestId: expect.any(String),
@@ -105,7 +105,7 @@ describe('a permission request', () => {
     expect(test.pending()).toEqual({ requests: [] });
 
     void write('b.txt');
-    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(2));
+    await eventually(() => expect(test.bench.requests).toHaveLength(2));
   });
 
   it('can allow a tool for the rest of the chat, also for calls that wait already', async () => {
@@ -113,18 +113,18 @@ describe('a permission request', () => {
     const write = (path: string) => test.bench.call('Write', { path, content: 'x' });
     const waiting = [write('a.txt'), write('b.txt')];
     const command = test.bench.call('Bash', { command: 'true' });
-    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(3));
+    await eventually(() => expect(test.bench.requests).toHaveLength(3));
     const request = test.bench.requests.find(({ toolName }) => toolName === 'Write');
     test.resolve(request?.requestId, 'allow-session');
     expect(await Promise.all(waiting)).toMatchObject([{ ok: true }, { ok: true }]);
     expect(await write('c.txt')).toMatchObject({ ok: true });
     expect(test.bench.requests).toHaveLength(3);
 
-    test.bench.tools.stop('s1');
+    test.bench.tools.stop({ sessionId: 's1' });
     expect(await command).toMatchObject({ errorCode: 'TOOL_ABORTED' });
     test.bench.tools.forgetSession('s1');
     void write('d.txt');
-    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(4));
+    await eventually(() => expect(test.bench.requests).toHaveLength(4));
   });
 
   it('can open up a folder outside, for reading only', async () => {
@@ -151,7 +151,7 @@ describe('a permission request', () => {
     test.bench.answer = undefined;
     vi.useFakeTimers();
     const unanswered = test.bench.call('Bash', { command: 'touch a' });
-    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(2));
+    await eventually(() => expect(test.bench.requests).toHaveLength(2));
     await vi.advanceTimersByTimeAsync(120_000);
     expect(await unanswered).toMatchObject({ ok: false, errorCode: 'PERMISSION_TIMEOUT' });
     expect(test.pending()).toEqual({ requests: [] });
@@ -165,7 +165,7 @@ describe('a permission request', () => {
     writeFileSync(secret, 'a\n');
     symlinkSync('in.txt', link);
     const edit = test.bench.call('Edit', { path: 'link.txt', ops: OPS });
-    await vi.waitFor(() => expect(test.bench.requests).toHaveLength(1));
+    await eventually(() => expect(test.bench.requests).toHaveLength(1));
     unlinkSync(link);
     symlinkSync(secret, link);
     test.resolve(test.bench.requests[0]?.requestId, 'allow-once');
@@ -227,6 +227,14 @@ describe('planning', () => {
     expect(toolsOf({ mode: 'agent' })).toMatchObject({
       tools: [...reading, 'Edit', 'Write', 'Bash'].map((name) => ({ name })),
     });
+    expect(toolsOf({})).toMatchObject({
+      tools: expect.arrayContaining([
+        expect.objectContaining({
+          name: 'Grep',
+          parameters: expect.objectContaining({ type: 'object', required: ['pattern'] }),
+        }),
+      ]),
+    });
     bench.session.mode = 'plan';
     expect(toolsOf({ sessionId: 's1' })).toMatchObject({
       tools: [...reading, 'Bash'].map((name) => ({ name })),
@@ -240,7 +248,7 @@ describe('a tool of the desktop', () => {
     const { handlers } = bench.tools;
     const run = async (content: unknown, more: object = {}) => {
       const call = bench.call('mcp_docs_find', { query: 'x' }, { turnId: 't1' });
-      const { name, params } = await vi.waitFor(() => bench.told.at(-1) ?? expect.fail());
+      const { name, params } = await eventually(() => bench.told.at(-1) ?? expect.fail());
       if (name !== 'plugins.execute') return expect.fail();
       expect(params).toMatchObject({
         toolName: 'mcp_docs_find',
@@ -277,8 +285,8 @@ describe('a tool of the desktop', () => {
     const refused = await bench.call('plugin_a_b', {}, { mode: 'plan' });
     expect(refused).toMatchObject({ errorCode: 'PLUGIN_DISABLED_IN_PLAN' });
     const harmless = bench.call('plugin_a_b', {}, { mode: 'goal' });
-    await vi.waitFor(() => expect(bench.told).toMatchObject([{ name: 'plugins.execute' }]));
-    bench.tools.stop('s1');
+    await eventually(() => expect(bench.told).toMatchObject([{ name: 'plugins.execute' }]));
+    bench.tools.stop({ sessionId: 's1' });
     expect(await harmless).toMatchObject({ errorCode: 'TOOL_ABORTED' });
   });
 });

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { dirname, sep } from 'node:path';
-import { PERMISSION_MODES, type PermissionMode, type SessionMode } from '#shared/chat';
+import type { PermissionMode, SessionMode } from '#shared/chat';
 import type { ErrorCode } from '#shared/errors';
 import type { ToolDefinition } from '#shared/host';
 import { isWithin, type Place } from '../files/places.ts';
@@ -45,12 +45,6 @@ export function disabledIn(mode: SessionMode, toolName: string): ErrorCode | und
   return Object.hasOwn(DISABLED_WHILE_PLANNING, toolName)
     ? DISABLED_WHILE_PLANNING[toolName]
     : undefined;
-}
-
-/** The stricter of two modes; a turn can narrow what its session allows, never widen it. */
-export function stricter(mode: PermissionMode, other: PermissionMode | undefined): PermissionMode {
-  if (!other) return mode;
-  return PERMISSION_MODES.indexOf(other) < PERMISSION_MODES.indexOf(mode) ? other : mode;
 }
 
 /** Files that version control runs or obeys, so that changing one is more than an edit. */

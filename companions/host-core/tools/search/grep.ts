@@ -98,10 +98,7 @@ export const createGrep = (): Tool =>
         'The expressions have neither look-around nor back-references. Escape brackets, braces, dots and parentheses that stand for themselves.',
       ].join('\n'),
     arguments: z.object({
-      pattern: z
-        .string()
-        .min(1)
-        .describe('The regular expression, such as "function \\\\w+\\\\(".'),
+      pattern: z.string().min(1).describe('The regular expression, such as "function \\w+\\(".'),
       path: pathArgument('The folder or file to search. Default: the project folder.').default('.'),
       glob: z
         .string()
@@ -122,7 +119,11 @@ export const createGrep = (): Tool =>
         access: { kind: 'read', place },
         async run(signal) {
           const { base, targets } = await targetOf(place);
-          const { args, includes } = await scopeOf(base.path, glob, signal);
+          const { args, includes } = await scopeOf(
+            base.path,
+            place.isFolder ? glob : undefined,
+            signal,
+          );
           const options = [
             ...args,
             ...(ignoreCase ? ['--ignore-case'] : []),

@@ -7,6 +7,9 @@ const SEARCH_TIMEOUT_MS = 30_000;
 
 const MAX_ERROR_CHARS = 2000;
 
+/** More files than any project has: somebody searches a whole disk. */
+const MAX_LISTED_FILES = 500_000;
+
 /** All files of a project but those that its .gitignore names and the version control's own. */
 const SCOPE = ['--hidden', '--no-require-git', '--path-separator=/', '--glob=!.git'];
 
@@ -86,9 +89,10 @@ export async function search(
 /** Every file below a folder that is not ignored, by its path from there. */
 async function listFiles(folder: string, args: readonly string[], signal: AbortSignal) {
   const files = new Set<string>();
-  const add = (line: string) => Boolean(files.add(line));
+  const add = (line: string) => files.add(line).size <= MAX_LISTED_FILES;
   await search(folder, ['--files', ...args, ...SCOPE], add, signal);
-  return files;
+  if (files.size <= MAX_LISTED_FILES) return files;
+  throw new CodedError('LIMIT_EXCEEDED', 'There are too many files. Search a smaller folder.');
 }
 
 /**

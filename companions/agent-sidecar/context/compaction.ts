@@ -1,0 +1,166 @@
+import { randomUUID } from 'node:crypto';
+import type { CompactionRecord } from '#shared/chat';
+import { COMPACTION_SUMMARY_MAX_RETRIES } from '#shared/rpc';
+import type { ModelClient, ModelTarget } from '../model/client.ts';
+import { ModelFailure } from '../model/failure.ts';
+import { pause } from '../model/pause.ts';
+import type { Patience } from '../model/retry.ts';
+import { SUMMARY_SYSTEM } from '../prompts/compaction.ts';
+import { type ContextEntry, type Conversation, entryTokens, textTokens } from './conversation.ts';
+
+const DEFAULT_WINDOW = 128_000;
+const DEFAULT_REPLY = 8_192;
+/** How much of the room the newest entries may take beside a summary, and without one. */
+const SHARE_BESIDE_SUMMARY = 0.2;
+const SHARE_WITHOUT_SUMMARY = 0.5;
+/** Room that is kept for a reply, however long the model could make it. */
+const LONGEST_RESERVE = 20_000;
+/** Longest piece of one result or of one argument list that the summary is made from. */
+const MAX_PIECE_CHARS = 2_000;
+const MAX_REQUEST_CHARS = 6_000;
+
+/** Tokens that a request may take before the conversation must get shorter. */
+export function contextLimit({ provider, maxTokens }: ModelTarget): number {
+  const window = provider.modelConfig?.contextWindow || DEFAULT_WINDOW;
+  const reply = maxTokens || provider.modelConfig?.maxTokens || DEFAULT_REPLY;
+  return Math.floor(window * 0.95 - Math.min(reply, LONGEST_RESERVE, window / 4));
+}
+
+/** How many of the first entries can go so that the rest takes `tokens` at most. */
+export function cutPoint(entries: readonly ContextEntry[], tokens: number): number {
+  let kept = 0;
+  let cut = entries.length;
+  for (let index = entries.length - 1; index >= 0; index -= 1) {
+    const entry = entries[index];
+    if (!entry) break;
+    kept += entryTokens(entry);
+    if (kept > tokens) break;
+    // A result stays with the reply that called for it.
+    if (entry.role !== 'tool') cut = index;
+  }
+  return cut;
+}
+
+const shortened = (text: string, limit = MAX_PIECE_CHARS) =>
+  text.length <= limit
+    ? text
+    : `${text.slice(0, limit / 2)}\n[…]\n${text.slice(text.length - limit / 2)}`;
+
+function written(entry: ContextEntry): string {
+  if (entry.role === 'user') return `[user]\n${shortened(entry.text, MAX_REQUEST_CHARS)}`;
+  if (entry.role === 'tool') return `[result]\n${shortened(entry.text)}`;
+  const calls = entry.toolCalls.map(
+    ({ name, argumentsText }) => `[calls ${name}] ${shortened(argumentsText)}`,
+  );
+  return ['[agent]', entry.text, ...calls].filter(Boolean).join('\n');
+}
+
+/** The entries as one text of at most `tokens`; the oldest give way. */
+function writtenDown(entries: readonly ContextEntry[], tokens: number): string {
+  const parts: string[] = [];
+  let left = tokens;
+  for (const entry of entries.toReversed()) {
+    const part = written(entry);
+    left -= textTokens(part);
+    if (left < 0) break;
+    parts.unshift(part);
+  }
+  return parts.join('\n\n');
+}
+
+export interface SummaryServices {
+  model: ModelClient;
+  patience: Patience;
+}
+
+async function summarize(
+  conversation: Conversation,
+  entries: readonly ContextEntry[],
+  target: ModelTarget,
+  { model, patience }: SummaryServices,
+  signal: AbortSignal,
+): Promise<string> {
+  const earlier = conversation.summary ? `[summary so far]\n${conversation.summary.text}\n\n` : '';
+  const text = earlier + writtenDown(entries, contextLimit(target) * 0.6 - textTokens(earlier));
+  for (let retry = 1; ; retry += 1) {
+    try {
+      const reply = await model.reply({
+        target,
+        messages: [
+          { role: 'system', content: SUMMARY_SYSTEM },
+          { role: 'user', content: `${text}\n\nWrite the summary now.` },
+        ],
+        tools: [],
+        signal,
+        onDelta: () => undefined,
+      });
+      if (reply.text.trim()) return reply.text.trim();
+      throw new ModelFailure('EMPTY_MODEL_RESPONSE', 'The summary came back empty', {
+        retriable: true,
+      });
+    } catch (error) {
+      signal.throwIfAborted();
+      const delay =
+        error instanceof ModelFailure && retry <= COMPACTION_SUMMARY_MAX_RETRIES
+          ? patience.retryDelayMs(retry, error, false)
+          : undefined;
+      if (delay === undefined) throw error;
+      await pause(delay, signal);
+      signal.throwIfAborted();
+    }
+  }
+}
+
+/** What the user asked last, when it is about to leave the context. */
+function openRequest(gone: readonly ContextEntry[], kept: readonly ContextEntry[]): string {
+  if (kept.some(({ role, id }) => role === 'user' && id)) return '';
+  const request = gone.findLast(({ role, id }) => role === 'user' && id);
+  if (!request) return '';
+  return `\n\n## The user's latest message, word for word\n${shortened(request.text, MAX_REQUEST_CHARS)}`;
+}
+
+export interface CompactionOptions {
+  target: ModelTarget;
+  signal: AbortSignal;
+  /** Without a summary, keep the newest entries and go on all the same. */
+  fallback: boolean;
+}
+
+/**
+ * Replaces all but the newest entries by a summary, and answers the record of it. Nothing when
+ * there is nothing to replace.
+ */
+export async function compact(
+  conversation: Conversation,
+  { target, signal, fallback }: CompactionOptions,
+  services: SummaryServices,
+): Promise<CompactionRecord | undefined> {
+  const { entries } = conversation;
+  const room = Math.min(contextLimit(target), conversation.tokens());
+  let cut = cutPoint(entries, room * SHARE_BESIDE_SUMMARY);
+  if (cut === 0) return undefined;
+
+  const generation = (conversation.summary?.generation ?? 0) + 1;
+  const record: CompactionRecord = {
+    id: randomUUID(),
+    createdAt: new Date().toISOString(),
+    details: { generation, strategy: 'summary' },
+  };
+  let summary: string;
+  try {
+    summary = await summarize(conversation, entries.slice(0, cut), target, services, signal);
+  } catch (error) {
+    signal.throwIfAborted();
+    if (!fallback) throw error;
+    const newest = entries.findLastIndex(({ role }) => role !== 'tool');
+    cut = Math.min(newest, cutPoint(entries, room * SHARE_WITHOUT_SUMMARY));
+    if (cut <= 0) throw error;
+    record.details = { generation, strategy: 'summary', fallback: 'retained_tail' };
+    summary = conversation.summary?.text ?? 'Nothing is known of the earlier messages.';
+  }
+  const gone = entries.slice(0, cut);
+  record.throughMessageId = gone.findLast(({ id }) => id)?.id;
+  record.summary = summary + openRequest(gone, entries.slice(cut));
+  conversation.compact(cut, { text: record.summary, generation });
+  return record;
+}

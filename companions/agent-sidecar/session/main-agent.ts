@@ -1,0 +1,211 @@
+import {
+  type PermissionMode,
+  type ProposalKind,
+  type SessionMode,
+  stricterPermission,
+  type TokenUsage,
+} from '#shared/chat';
+import type { SidecarParams } from '#shared/sidecar';
+import type { AgentEvents } from '../agent/events.ts';
+import type { Inbox } from '../agent/inbox.ts';
+import type { Activity, AgentSetup, AgentWork, LoopServices } from '../agent/loop.ts';
+import { contextLimit } from '../context/compaction.ts';
+import { type Conversation, textTokens } from '../context/conversation.ts';
+import type { ModelTarget } from '../model/client.ts';
+import { pause } from '../model/pause.ts';
+import { systemPrompt } from '../prompts/system.ts';
+import type { Delegations } from '../subagents/delegations.ts';
+import { createSubagentStarter } from '../subagents/start.ts';
+import type { Subagent } from '../subagents/subagent.ts';
+import { reports, taskTools } from '../subagents/task-tools.ts';
+import { type HostToolServices, loadProjectTools, type ProjectTools } from '../tools/host-tools.ts';
+import { enterPlanning, enterPlanTool, submitTool } from '../tools/planning-tools.ts';
+import type { Questions } from '../tools/questions.ts';
+import type { AgentTool } from '../tools/tool.ts';
+import { compactSession } from './compact-session.ts';
+
+export interface MainAgentOptions {
+  params: SidecarParams;
+  permissionMode?: PermissionMode;
+  conversation: Conversation;
+  events: AgentEvents;
+  signal: AbortSignal;
+  stop: AbortSignal;
+  inbox: Inbox;
+  questions: Questions;
+  delegations: Delegations;
+  report(activity?: Activity): void;
+}
+
+export type MainAgentServices = LoopServices & HostToolServices;
+
+/** The agent that the user talks to: its tools, its instructions and its subagents. */
+export class MainAgent implements AgentWork {
+  readonly conversation: Conversation;
+  readonly events: AgentEvents;
+  readonly signal: AbortSignal;
+  readonly stop: AbortSignal;
+  readonly infiniteRetry: boolean;
+  readonly inbox: Inbox;
+  private readonly target: ModelTarget;
+  private mode: SessionMode;
+  private current: AgentSetup;
+  private waits = 0;
+
+  private constructor(
+    private readonly options: MainAgentOptions,
+    private readonly services: MainAgentServices,
+  ) {
+    const { params, conversation, events, signal, stop, inbox } = options;
+    this.conversation = conversation;
+    this.events = events;
+    this.signal = signal;
+    this.stop = stop;
+    this.inbox = inbox;
+    this.infiniteRetry = params.infiniteProviderRetry;
+    this.mode = params.mode;
+    this.target = { provider: params.provider, thinkingLevel: params.thinkingLevel };
+    this.current = { target: this.target, system: '', tools: new Map() };
+  }
+
+  static async create(options: MainAgentOptions, services: MainAgentServices): Promise<MainAgent> {
+    const agent = new MainAgent(options, services);
+    const { mode } = agent;
+    if (mode !== 'agent' && options.params.projectPath) {
+      // A session that can not be asked for approval plans all the same, and says its plan.
+      await enterPlanning({ ...services, events: options.events }, mode).catch(() => undefined);
+    }
+    await agent.equip();
+    return agent;
+  }
+
+  setup(): AgentSetup {
+    return this.current;
+  }
+
+  activity(activity?: Activity): void {
+    this.options.report(activity);
+  }
+
+  helperUsage(): TokenUsage | undefined {
+    return this.options.delegations.takeUsage();
+  }
+
+  async makeRoom({ system, target, tools }: AgentSetup, reason: 'threshold' | 'overflow') {
+    const { conversation, events, signal } = this;
+    const base = textTokens(system) + textTokens(JSON.stringify([...tools.values()]));
+    if (reason === 'threshold' && conversation.tokens(base) < contextLimit(target)) return true;
+    this.activity({ phase: 'compacting' });
+    return await compactSession({ reason, conversation, target, events, signal }, this.services);
+  }
+
+  /** Subagents in the background end before the turn does, and their reports are read. */
+  async settle(): Promise<boolean> {
+    const { delegations } = this.options;
+    await this.wait(delegations.running);
+    if (this.inbox.size > 0) return true;
+    const news = delegations.unread;
+    if (this.stop.aborted || news.length === 0) return false;
+    const text = `Your subagents have finished.\n\n${reports(news)}`;
+    this.conversation.add({ role: 'user', text });
+    return true;
+  }
+
+  /** Takes up the tools and the instructions of the present mode. */
+  private async equip(): Promise<void> {
+    const { params } = this.options;
+    const project = await loadProjectTools(this.services, params, this.mode, this.signal);
+    const tools = [...project.of(() => this.origin()), ...this.ownTools(project)];
+    this.current = {
+      target: this.target,
+      system: systemPrompt(params, this.mode),
+      tools: new Map(tools.map((tool) => [tool.name, tool])),
+    };
+  }
+
+  private ownTools(project: ProjectTools): AgentTool[] {
+    const { params, questions, delegations } = this.options;
+    const planning = {
+      host: this.services.host,
+      events: this.events,
+      entered: async (kind: ProposalKind) => {
+        this.mode = kind;
+        await this.equip();
+      },
+    };
+    const tools = [questions.tool(this.events, () => this.interruption())];
+    if (params.projectPath) {
+      tools.push(this.mode === 'agent' ? enterPlanTool(planning) : submitTool(planning, this.mode));
+    }
+    const start = createSubagentStarter(
+      {
+        params,
+        target: this.target,
+        delegations,
+        events: this.events,
+        signal: this.signal,
+        stop: this.stop,
+        tools: (own) =>
+          project.of(() => {
+            const origin = this.origin();
+            return { ...origin, permissionMode: stricterPermission(origin.permissionMode, own) };
+          }),
+        changed: () => this.showWaiting(),
+      },
+      this.services.host,
+    );
+    return [
+      ...tools,
+      ...taskTools({
+        definitions: params.subagents,
+        modelKeys: params.subagentModelKeys,
+        delegations,
+        start,
+        wait: (subagents, timeoutMs) => this.wait(subagents, timeoutMs),
+      }),
+    ];
+  }
+
+  private origin() {
+    const { params, permissionMode } = this.options;
+    const { sessionId, commandShell } = params;
+    const { turnId } = this.events.origin;
+    return { sessionId, turnId, mode: this.mode, permissionMode, commandShell: commandShell.id };
+  }
+
+  /** Waits for the subagents, but no longer than until the user writes or wants the turn to stop. */
+  private async wait(subagents: readonly Subagent[], timeoutMs = Number.POSITIVE_INFINITY) {
+    const running = subagents.filter((subagent) => subagent.running);
+    if (running.length === 0) return;
+    const done = new AbortController();
+    const end = AbortSignal.any([this.signal, this.interruption(), done.signal]);
+    this.waits += 1;
+    this.showWaiting();
+    await Promise.race([
+      Promise.all(running.map(({ finished }) => finished)),
+      pause(timeoutMs, end),
+    ]);
+    done.abort();
+    this.waits -= 1;
+    this.signal.throwIfAborted();
+  }
+
+  private showWaiting(): void {
+    if (this.waits === 0) return;
+    const { running } = this.options.delegations;
+    if (running.length === 0) return;
+    this.activity({
+      phase: 'waiting-subagents',
+      subagentCount: running.length,
+      agents: running.map(({ definition, phase, lastToolName }) => ({
+        name: definition.name,
+        lastPhase: phase,
+        lastToolName,
+      })),
+    });
+  }
+
+  private interruption(): AbortSignal {
+    return AbortSignal.any([this.inbox.arrived, this.stop]);
+  }
+}

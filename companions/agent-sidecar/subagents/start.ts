@@ -1,0 +1,137 @@
+import type { SessionThinkingLevel, TranscriptMessage } from '#shared/chat';
+import { CodedError, ErrorCodes } from '#shared/errors';
+import type {
+  LaunchProvider,
+  ModelPin,
+  SidecarParams,
+  SubagentDefinition,
+  SubagentProviderRecord,
+} from '#shared/sidecar';
+import { record } from '#shared/values';
+import type { AgentEvents } from '../agent/events.ts';
+import { Conversation } from '../context/conversation.ts';
+import { entriesFromTranscript } from '../context/transcript.ts';
+import type { ModelTarget } from '../model/client.ts';
+import { subagentPrompt } from '../prompts/subagent.ts';
+import type { HostCall } from '../protocol/host.ts';
+import type { AgentTool } from '../tools/tool.ts';
+import type { Delegations } from './delegations.ts';
+import type { Subagent } from './subagent.ts';
+import type { TaskRequest } from './task-tools.ts';
+
+export interface SubagentParent {
+  params: SidecarParams;
+  target: ModelTarget;
+  delegations: Delegations;
+  events: AgentEvents;
+  signal: AbortSignal;
+  stop: AbortSignal;
+  /** What can be done in the project under a permission mode of the subagent's own. */
+  tools(permissionMode: SubagentDefinition['permissionMode']): AgentTool[];
+  changed(): void;
+}
+
+const DEFAULT_TOOLS = ['Read', 'Glob', 'Grep'];
+const INHERIT = 'inherit';
+
+/** The tools that a definition grants out of all there are. */
+function grantedTools(
+  { tools = DEFAULT_TOOLS, inheritTools }: SubagentDefinition,
+  all: readonly AgentTool[],
+): AgentTool[] {
+  if (inheritTools || tools.includes(INHERIT)) return [...all];
+  return all.filter(({ name }) => tools.includes(name));
+}
+
+/** The level itself where the model knows it, else what the model does by itself. */
+function levelFor(
+  wanted: SessionThinkingLevel,
+  { supportsReasoning, supportedThinkingLevels }: LaunchProvider,
+): SessionThinkingLevel {
+  if (!supportsReasoning) return 'off';
+  return supportedThinkingLevels.some((level) => level === wanted) ? wanted : 'omit';
+}
+
+export function createSubagentStarter(
+  parent: SubagentParent,
+  host: HostCall,
+): (request: TaskRequest) => Promise<Subagent> {
+  const { params, target, delegations, events, signal, stop, tools, changed } = parent;
+
+  const targetOf = (
+    provider: SubagentProviderRecord,
+    { thinkingLevel, maxTokens }: SubagentDefinition,
+  ): ModelTarget => {
+    const { baseUrl, authKind, apiStyle } = target.provider;
+    const whole = { baseUrl, authKind, apiStyle, supportsVision: false, ...provider };
+    return {
+      provider: whole,
+      thinkingLevel: levelFor(thinkingLevel ?? target.thinkingLevel, whole),
+      ...(maxTokens ? { maxTokens } : {}),
+    };
+  };
+
+  /** The models that the definition names, as far as they can be reached; else the parent's. */
+  const modelsOf = async (
+    definition: SubagentDefinition,
+    wanted: string | undefined,
+  ): Promise<[ModelTarget, ...ModelTarget[]]> => {
+    const { subagentProviders } = params;
+    if (wanted) {
+      const provider =
+        subagentProviders[wanted] ??
+        (await host('provider.resolveSubagentModel', { key: wanted }, signal));
+      return [targetOf(provider, definition)];
+    }
+    const pins: ModelPin[] = [definition.model ?? [], definition.fallbackModels ?? []].flat();
+    const reachable = pins.flatMap(({ providerId, modelId }) => {
+      const provider = subagentProviders[`${providerId}/${modelId}`];
+      return provider ? [targetOf(provider, definition)] : [];
+    });
+    const own = targetOf(target.provider, definition);
+    const [first, ...others] = definition.model ? reachable : [own, ...reachable];
+    return first ? [first, ...others] : [own];
+  };
+
+  /** What an earlier delegation knows: from memory, or from the transcript after a restart. */
+  const conversationOf = async (id: string): Promise<Conversation> => {
+    const known = delegations.conversationOf(id);
+    if (known) return new Conversation([...known.entries], known.summary);
+    const { session } = await host('session.get', { id: params.sessionId }, signal);
+    const entries = await entriesOfDelegation(session?.messages ?? [], id);
+    if (entries) return new Conversation(entries);
+    throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}" to take up again.`);
+  };
+
+  return async ({ definition, task, toolCallId, model, resume }) => {
+    const models = await modelsOf(definition, model);
+    const conversation = resume ? await conversationOf(resume) : new Conversation();
+    conversation.add({ role: 'user', text: task });
+    return delegations.start({
+      definition,
+      conversation,
+      models,
+      system: subagentPrompt(params, definition),
+      tools: grantedTools(definition, tools(definition.permissionMode)),
+      events: events.forSubagent(toolCallId, definition.name),
+      signal,
+      stop,
+      infiniteRetry: params.infiniteProviderRetry,
+      changed,
+    });
+  };
+}
+
+/** The context of a delegation, rebuilt from the rows that its calls left in the transcript. */
+async function entriesOfDelegation(rows: readonly TranscriptMessage[], id: string) {
+  const call = rows.find(
+    ({ toolResult }) => record(record(toolResult)?.details)?.delegationId === id,
+  );
+  if (!call) return undefined;
+  const { task, resume } = record(call.toolArgs) ?? {};
+  const earlier: Awaited<ReturnType<typeof entriesFromTranscript>>['entries'] =
+    typeof resume === 'string' ? ((await entriesOfDelegation(rows, resume)) ?? []) : [];
+  const own = rows.filter(({ parentToolCallId }) => parentToolCallId === call.id);
+  const { entries } = await entriesFromTranscript(own, undefined, {});
+  return [...earlier, { role: 'user' as const, text: String(task ?? '') }, ...entries];
+}

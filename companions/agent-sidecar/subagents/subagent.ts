@@ -1,0 +1,204 @@
+import { addUsage, type SessionThinkingLevel, type TokenUsage } from '#shared/chat';
+import { CodedError, ErrorCodes, messageOf } from '#shared/errors';
+import type { SubagentDefinition } from '#shared/sidecar';
+import type { AgentEvents } from '../agent/events.ts';
+import { AgentLoop, type LoopServices } from '../agent/loop.ts';
+import { compact, contextLimit } from '../context/compaction.ts';
+import type { Conversation } from '../context/conversation.ts';
+import type { ModelTarget } from '../model/client.ts';
+import type { AgentTool } from '../tools/tool.ts';
+
+export type SubagentStatus =
+  'running' | 'completed' | 'timed_out' | 'aborted' | 'failed' | 'stopped' | 'denied';
+
+/** A delegated task as the transcript shows it. */
+export interface DelegationRecord {
+  delegationId: string;
+  agent: string;
+  status: SubagentStatus;
+  startedAt: number;
+  completedAt?: number;
+  modelId: string;
+  thinkingLevel: SessionThinkingLevel;
+  turns: number;
+}
+
+export interface SubagentOptions {
+  id: string;
+  definition: SubagentDefinition;
+  conversation: Conversation;
+  system: string;
+  /** The model to use, and the ones to go on with when it fails. */
+  models: [ModelTarget, ...ModelTarget[]];
+  tools: readonly AgentTool[];
+  events: AgentEvents;
+  /** Of the turn that the task belongs to. */
+  signal: AbortSignal;
+  stop: AbortSignal;
+  infiniteRetry: boolean;
+  /** Told of everything that a waiting parent may want to show. */
+  changed(): void;
+}
+
+/** One agent at work on a task that another one handed to it. */
+export class Subagent {
+  readonly finished: Promise<void>;
+  /** What it is busy with, for the status of its parent. */
+  phase: string | undefined = 'waiting-model';
+  lastToolName: string | undefined;
+  /** Whether the parent's model has read the report. */
+  reported = false;
+  private readonly startedAt = Date.now();
+  private completedAt?: number;
+  private status: SubagentStatus = 'running';
+  private failure?: string;
+  private turns = 0;
+  private usage?: TokenUsage;
+  private readonly stopping = new AbortController();
+  private readonly silence = new AbortController();
+  private readonly silenceTimer: NodeJS.Timeout;
+  private toolsRunning = 0;
+
+  constructor(
+    private readonly options: SubagentOptions,
+    private readonly services: LoopServices,
+  ) {
+    this.silenceTimer = setInterval(() => {
+      if (this.toolsRunning === 0) this.silence.abort();
+    }, services.patience.subagentIdleMs);
+    this.finished = this.run();
+  }
+
+  get id(): string {
+    return this.options.id;
+  }
+
+  get running(): boolean {
+    return this.status === 'running';
+  }
+
+  get conversation(): Conversation {
+    return this.options.conversation;
+  }
+
+  get definition(): SubagentDefinition {
+    return this.options.definition;
+  }
+
+  get record(): DelegationRecord {
+    const [{ provider, thinkingLevel }] = this.options.models;
+    return {
+      delegationId: this.id,
+      agent: this.definition.name,
+      status: this.status,
+      startedAt: this.startedAt,
+      ...(this.completedAt ? { completedAt: this.completedAt } : {}),
+      modelId: provider.modelId,
+      thinkingLevel,
+      turns: this.turns,
+    };
+  }
+
+  /** Its last words, or why there are none. */
+  get report(): string {
+    const last = this.conversation.entries.findLast(
+      (entry) => entry.role === 'assistant' && entry.text.trim(),
+    );
+    const text = last?.text.trim() ?? '';
+    if (this.status === 'completed') return text || 'It ended without a report.';
+    const why = this.failure ? `${this.status}: ${this.failure}` : this.status;
+    return text
+      ? `It did not finish (${why}). The last it said:\n\n${text}`
+      : `It did not finish (${why}).`;
+  }
+
+  /** What it has cost since it was last asked. */
+  takeUsage(): TokenUsage | undefined {
+    const { usage } = this;
+    this.usage = undefined;
+    return usage;
+  }
+
+  /** Ends it on request, at once. */
+  stop(): void {
+    this.stopping.abort();
+  }
+
+  private async run(): Promise<void> {
+    const { signal, stop } = this.options;
+    const end = AbortSignal.any([signal, this.stopping.signal, this.silence.signal]);
+    try {
+      await this.work(end).run();
+      this.status = stop.aborted ? 'stopped' : 'completed';
+    } catch (error) {
+      this.failure = messageOf(error);
+      if (signal.aborted) this.status = 'aborted';
+      else if (this.stopping.signal.aborted) this.status = 'stopped';
+      else if (this.silence.signal.aborted) this.status = 'timed_out';
+      else this.status = 'failed';
+      if (this.status !== 'failed') this.failure = undefined;
+    } finally {
+      clearInterval(this.silenceTimer);
+      this.completedAt = Date.now();
+      this.options.changed();
+    }
+  }
+
+  private work(signal: AbortSignal): AgentLoop {
+    const { conversation, models, system, events, stop, infiniteRetry, changed } = this.options;
+    const tools = new Map(this.options.tools.map((tool) => [tool.name, this.watched(tool)]));
+    return new AgentLoop(
+      {
+        conversation,
+        events,
+        signal,
+        stop,
+        infiniteRetry: infiniteRetry && models.length === 1,
+        setup: () => ({ target: models[0], system, tools }),
+        activity: (activity) => {
+          this.silenceTimer.refresh();
+          this.phase = activity ? activity.phase : 'thinking';
+          changed();
+        },
+        makeRoom: async ({ target }, reason) => {
+          if (reason === 'threshold' && conversation.tokens() < contextLimit(target)) return true;
+          const options = { target, signal, fallback: true };
+          if (await compact(conversation, options, this.services)) return true;
+          if (reason === 'threshold') return false;
+          throw new CodedError(
+            ErrorCodes.SUBAGENT_CONTEXT_OVERFLOW,
+            `The task of ${this.definition.name} is too large for its model`,
+          );
+        },
+        nextModel: () => {
+          if (models.length === 1) return false;
+          models.shift();
+          return true;
+        },
+        replied: (usage) => {
+          this.turns += 1;
+          this.usage = addUsage(this.usage, usage);
+        },
+      },
+      this.services,
+    );
+  }
+
+  private watched(tool: AgentTool): AgentTool {
+    return {
+      ...tool,
+      run: async (args, context) => {
+        this.lastToolName = tool.name;
+        this.phase = 'tool';
+        this.toolsRunning += 1;
+        this.options.changed();
+        try {
+          return await tool.run(args, context);
+        } finally {
+          this.toolsRunning -= 1;
+          this.silenceTimer.refresh();
+        }
+      },
+    };
+  }
+}

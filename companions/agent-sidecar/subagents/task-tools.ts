@@ -1,0 +1,161 @@
+import { z } from 'zod';
+import type { SubagentDefinition } from '#shared/sidecar';
+import { type AgentTool, defineTool, type ToolOutcome } from '../tools/tool.ts';
+import type { Delegations } from './delegations.ts';
+import type { Subagent } from './subagent.ts';
+
+export interface TaskRequest {
+  definition: SubagentDefinition;
+  task: string;
+  toolCallId: string;
+  /** "provider/model" instead of the subagent's own. */
+  model?: string;
+  /** An earlier delegation whose work goes on. */
+  resume?: string;
+}
+
+export interface TaskToolOptions {
+  definitions: readonly SubagentDefinition[];
+  /** Models that a task may ask for. */
+  modelKeys: readonly string[];
+  delegations: Delegations;
+  start(request: TaskRequest): Promise<Subagent>;
+  /**
+   * Waits until one of them has finished (or all, when asked), and is cut short when the user
+   * writes or wants the turn to stop.
+   */
+  wait(subagents: readonly Subagent[], timeoutMs?: number): Promise<void>;
+}
+
+const ids = z
+  .array(z.string())
+  .optional()
+  .describe('Delegation ids; all that are running when left out.');
+
+const elapsed = ({ startedAt, completedAt = Date.now() }: Subagent['record']) =>
+  `${Math.round((completedAt - startedAt) / 1000)} s`;
+
+function line(subagent: Subagent): string {
+  const { record, lastToolName } = subagent;
+  const busy = subagent.running && lastToolName ? `, last used ${lastToolName}` : '';
+  return `${record.delegationId}: ${record.status} after ${elapsed(record)}, ${record.turns} turns${busy}`;
+}
+
+/** What the model reads of delegations: the reports of the finished ones, the state of the rest. */
+export function reports(subagents: readonly Subagent[]): string {
+  if (subagents.length === 0) return 'There is none.';
+  return subagents
+    .map((subagent) => {
+      if (subagent.running) return line(subagent);
+      subagent.reported = true;
+      return `## ${line(subagent)}\n\n${subagent.report}`;
+    })
+    .join('\n\n');
+}
+
+const shown = (subagents: readonly Subagent[]) => subagents.map(({ record }) => record);
+
+/** What a call shows of its delegation, from its first moment on. */
+function outcome(subagent: Subagent, text: string): ToolOutcome {
+  const { status } = subagent.record;
+  const isError = status === 'failed' || status === 'timed_out';
+  return { text, details: subagent.record, ...(isError ? { isError } : {}) };
+}
+
+export function taskTools(options: TaskToolOptions): AgentTool[] {
+  const { definitions, modelKeys, delegations, start, wait } = options;
+  const [first, ...others] = definitions.map(({ name }) => name);
+  if (!first) return [];
+  const catalogue = definitions.map(({ name, description }) => `- ${name}: ${description}`);
+
+  const task = defineTool({
+    name: 'Task',
+    description: `Hands a task to a subagent, which works by itself with a context of its own and answers with a report. Several calls in one reply work at the same time. Use it for work that stands by itself: searching through many files, a second opinion, separate parts of a large change. It knows nothing of this conversation.\n\nSubagents:\n${catalogue.join('\n')}`,
+    arguments: z.object({
+      agent: z.enum([first, ...others]),
+      description: z.string().trim().min(1).describe('The task in three to six words.'),
+      task: z
+        .string()
+        .trim()
+        .min(1)
+        .describe('Everything it has to know: the goal, paths, limits, and what to report.'),
+      background: z
+        .boolean()
+        .optional()
+        .describe('Go on with your own work meanwhile, and fetch the report with TaskWait.'),
+      resume: z
+        .string()
+        .optional()
+        .describe('Id of a finished delegation: the same subagent goes on with what it knows.'),
+      ...(modelKeys.length > 0
+        ? {
+            model: z
+              .string()
+              .optional()
+              .describe(
+                `Only when the user asks for a certain model. One of: ${modelKeys.join(', ')}`,
+              ),
+          }
+        : {}),
+    }),
+    sideBySide: true,
+    async run({ agent, task, background, resume, ...more }, { toolCallId, update }) {
+      const definition = definitions.find(({ name }) => name === agent);
+      if (!definition) throw new Error(`There is no subagent "${agent}".`);
+      delegations.requireRoom();
+      const model = 'model' in more && typeof more.model === 'string' ? more.model : undefined;
+      const subagent = await start({ definition, task, toolCallId, model, resume });
+      update(outcome(subagent, ''));
+      if (!background) await wait([subagent]);
+      if (subagent.running) {
+        return outcome(
+          subagent,
+          `${subagent.id} works in the background. TaskWait brings its report.`,
+        );
+      }
+      subagent.reported = true;
+      return outcome(subagent, subagent.report);
+    },
+  });
+
+  const taskWait = defineTool({
+    name: 'TaskWait',
+    description: 'Waits for subagents that work in the background, and brings their reports.',
+    arguments: z.object({
+      ids,
+      timeoutSeconds: z.int().min(1).optional().describe('Come back by then in any case.'),
+    }),
+    sideBySide: true,
+    async run({ ids, timeoutSeconds }) {
+      const chosen = delegations.find(ids, () => [...delegations.running, ...delegations.unread]);
+      await wait(chosen, timeoutSeconds && timeoutSeconds * 1000);
+      return { text: reports(chosen), details: { delegations: shown(chosen) } };
+    },
+  });
+
+  const taskList = defineTool({
+    name: 'TaskList',
+    description: 'Tells how far the subagents are, without waiting.',
+    arguments: z.object({}),
+    sideBySide: true,
+    async run() {
+      const all = delegations.list();
+      const text = all.map(line).join('\n') || 'No task was handed out yet.';
+      return { text, details: { delegations: shown(all) } };
+    },
+  });
+
+  const taskStop = defineTool({
+    name: 'TaskStop',
+    description: 'Ends subagents whose work is no longer needed.',
+    arguments: z.object({ ids }),
+    async run({ ids }) {
+      const chosen = delegations.find(ids, () => delegations.running);
+      for (const subagent of chosen) subagent.stop();
+      await Promise.all(chosen.map(({ finished }) => finished));
+      return { text: reports(chosen), details: { stopped: shown(chosen) } };
+    },
+  });
+
+  return [task, taskWait, taskList, taskStop];
+}

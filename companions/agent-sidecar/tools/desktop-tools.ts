@@ -1,0 +1,105 @@
+import { z } from 'zod';
+import type { LaunchSkill } from '#shared/sidecar';
+import type { JsonRecord } from '#shared/values';
+import { schemaOf } from './tool.ts';
+
+/** A tool that the desktop runs itself, and that host-core therefore does not list. */
+export interface DesktopTool {
+  name: string;
+  description: string;
+  parameters: JsonRecord;
+  sideBySide?: boolean;
+  /** It stays while planning. */
+  whilePlanning?: boolean;
+}
+
+const directory = z.string().describe('Folder of the plugin, relative to the project.');
+
+const skillTool: DesktopTool = {
+  name: 'Skill',
+  description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',
+  parameters: schemaOf({ id: z.string().describe('Id from the list of skills.') }),
+  sideBySide: true,
+};
+
+const TOOLS: DesktopTool[] = [
+  {
+    name: 'BrowserPreview',
+    description:
+      'Shows an HTML file of the project to the user in the built-in browser. The page reloads when its files change.',
+    parameters: schemaOf({ path: z.string().describe('Path of the HTML file.') }),
+    whilePlanning: true,
+  },
+  {
+    name: 'GenerateImages',
+    description:
+      'Makes or edits pictures. Every picture costs the user money: make only what was asked for. The answer names the files.',
+    parameters: schemaOf({
+      items: z
+        .array(
+          z.object({
+            prompt: z.string().describe('What the picture shows.'),
+            count: z.int().min(1).max(10).optional().describe('How many of it, 1 by default.'),
+            images: z
+              .array(z.string())
+              .max(4)
+              .optional()
+              .describe('Paths of pictures to edit or to go by.'),
+          }),
+        )
+        .min(1)
+        .max(10)
+        .describe('At most 10 pictures in all.'),
+    }),
+  },
+  {
+    name: 'PlatformMedia',
+    description:
+      'Makes videos with the service, fetches them, and tells what they cost. A video takes minutes and costs the user money: never send the same order twice. When an order was cut short, go on with its receipt or task id.',
+    parameters: schemaOf({
+      operation: z.enum([
+        'video-create',
+        'video-status',
+        'video-download',
+        'image',
+        'image-download',
+        'billing',
+      ]),
+      prompt: z.string().optional().describe('For "video-create" and "image".'),
+      seconds: z.int().min(4).max(15).optional().describe('Length of the video.'),
+      resolution: z.enum(['768P', '2K']).optional(),
+      ratio: z.string().optional().describe('Such as "16:9", "1:1" or "9:16".'),
+      count: z.int().min(1).max(10).optional().describe('Number of images.'),
+      images: z.array(z.string()).optional().describe('Paths or addresses to go by.'),
+      videos: z.array(z.string()).optional(),
+      audios: z.array(z.string()).optional(),
+      taskId: z.string().optional().describe('The order to look at, for the other operations.'),
+      receipt: z.string().optional().describe('Path of the receipt of an order.'),
+    }),
+  },
+  {
+    name: 'PluginScaffold',
+    description: 'Writes a new plugin for this application into the project and loads it.',
+    parameters: schemaOf({
+      directory,
+      template: z.enum(['panel-basic', 'agent-tool-basic', 'skill-pack', 'full-demo']),
+      id: z.string().optional(),
+      name: z.string().optional(),
+    }),
+  },
+  {
+    name: 'PluginCheck',
+    description: 'Checks a plugin of the project for faults.',
+    parameters: schemaOf({ directory }),
+    sideBySide: true,
+  },
+  {
+    name: 'PluginPack',
+    description: 'Packs a plugin of the project into a file that can be installed.',
+    parameters: schemaOf({ directory }),
+  },
+];
+
+export function desktopTools(skills: readonly LaunchSkill[]): DesktopTool[] {
+  return skills.length > 0 ? [skillTool, ...TOOLS] : TOOLS;
+}
