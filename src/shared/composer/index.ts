@@ -1,0 +1,3 @@
+export * from './files.ts';
+export * from './matching.ts';
+export * from './tokens.ts';

@@ -1,0 +1,95 @@
+/** How well a text answers to what was typed, and which parts of it do: [start, end). */
+export interface Match {
+  score: number;
+  ranges: [start: number, end: number][];
+}
+
+const SCORE = { exact: 100, prefix: 80, substring: 50, path: 30, subsequence: 10 };
+const FOLDER_BONUS = 10;
+
+/** The characters of the query in their order, neighbours joined to one range. */
+function subsequenceRanges(query: string, text: string): Match['ranges'] | undefined {
+  const ranges: Match['ranges'] = [];
+  let from = 0;
+  for (const character of query) {
+    const index = text.indexOf(character, from);
+    if (index < 0) return undefined;
+    from = index + character.length;
+    const last = ranges.at(-1);
+    if (last?.[1] === index) last[1] = from;
+    else ranges.push([index, from]);
+  }
+  return ranges;
+}
+
+function scattered(query: string, text: string): Match | undefined {
+  const ranges = subsequenceRanges(query, text);
+  return ranges && { score: SCORE.subsequence, ranges };
+}
+
+/** For commands. Letter case does not count. */
+export function scoreTextMatch(query: string, text: string): Match | undefined {
+  if (query === '') return { score: 0, ranges: [] };
+  const [wanted, given] = [query.toLowerCase(), text.toLowerCase()];
+  const start = given.indexOf(wanted);
+  if (start < 0) return scattered(wanted, given);
+  return {
+    score: start === 0 ? SCORE.exact : SCORE.substring,
+    ranges: [[start, start + wanted.length]],
+  };
+}
+
+function scoreFile(wanted: string, path: string): Match | undefined {
+  const nameStart = path.lastIndexOf('/') + 1;
+  // A query with a slash is not found in a name.
+  const inName = path.indexOf(wanted, nameStart);
+  const start = inName < 0 ? path.indexOf(wanted) : inName;
+  if (start < 0) return scattered(wanted, path);
+  const end = start + wanted.length;
+  let score = SCORE.path;
+  if (inName === nameStart) score = end === path.length ? SCORE.exact : SCORE.prefix;
+  else if (inName > nameStart) score = SCORE.substring;
+  return { score, ranges: [[start, end]] };
+}
+
+/** For paths: the name counts more than the folders before it, a folder more than a file. */
+export function scorePathMatch(
+  query: string,
+  path: string,
+  kind: 'file' | 'dir' = 'file',
+): Match | undefined {
+  const match =
+    query === '' ? { score: 0, ranges: [] } : scoreFile(query.toLowerCase(), path.toLowerCase());
+  return match && { ...match, score: match.score + (kind === 'dir' ? FOLDER_BONUS : 0) };
+}
+
+export interface Scored {
+  score: number;
+  text: string;
+}
+
+/** Best first; of equal ones the shorter text, then the one that comes first by its characters. */
+function compareMatches(left: Scored, right: Scored): number {
+  return (
+    right.score - left.score ||
+    left.text.length - right.text.length ||
+    Number(left.text > right.text) - Number(left.text < right.text)
+  );
+}
+
+/** The best `limit` items. Equal ones stay in their order. */
+export function topMatches<Item>(
+  items: Iterable<Item>,
+  limit: number,
+  score: (item: Item) => Scored,
+): Item[] {
+  const best: { item: Item; scored: Scored }[] = [];
+  for (const item of items) {
+    const scored = score(item);
+    const place = best.findIndex((kept) => compareMatches(scored, kept.scored) < 0);
+    if (place >= 0) best.splice(place, 0, { item, scored });
+    else if (best.length < limit) best.push({ item, scored });
+    if (best.length > limit) best.pop();
+  }
+  return best.map(({ item }) => item);
+}

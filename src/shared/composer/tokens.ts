@@ -1,0 +1,74 @@
+/** What the caret stands in: a command, or the path of a file to mention. */
+export interface ComposerToken {
+  mode: 'slash' | 'file';
+  /** What was typed of it, up to the caret. */
+  query: string;
+  /** The span that a choice replaces, in UTF-16 units. */
+  tokenStart: number;
+  tokenEnd: number;
+}
+
+const TOKEN_WHITESPACE = ' \t\n\r';
+/** What may stand before the "@" of a mention. */
+const TOKEN_DELIMITERS = `${TOKEN_WHITESPACE}"'=`;
+
+/** How far the text runs back from `end` without one of the characters. */
+function startOfRun(text: string, end: number, stops: string): number {
+  let start = end;
+  while (start > 0 && !stops.includes(text.charAt(start - 1))) start -= 1;
+  return start;
+}
+
+function startsMention(text: string, index: number): boolean {
+  const before = text.charAt(index - 1);
+  return text[index] === '@' && (before === '' || TOKEN_DELIMITERS.includes(before));
+}
+
+function slashToken(text: string, caret: number): ComposerToken | undefined {
+  const start = startOfRun(text, caret, TOKEN_WHITESPACE);
+  if (text[start] !== '/' || caret === start) return undefined;
+  const length = text.slice(caret).search(/[ \t\n\r]/);
+  const wordEnd = length < 0 ? text.length : caret + length;
+  // A command at the very start takes the rest of its word as what it is given.
+  const tokenEnd = start === 0 ? caret : wordEnd;
+  return { mode: 'slash', query: text.slice(start + 1, caret), tokenStart: start, tokenEnd };
+}
+
+/** A path with blanks stands behind a quotation mark, which is still open. */
+function quotedFileToken(text: string, caret: number): ComposerToken | undefined {
+  const start = startOfRun(text, caret, '"\n');
+  if (text[start - 1] !== '"' || !startsMention(text, start - 2)) return undefined;
+  return { mode: 'file', query: text.slice(start, caret), tokenStart: start - 2, tokenEnd: caret };
+}
+
+function fileToken(text: string, caret: number): ComposerToken | undefined {
+  const start = startOfRun(text, caret, TOKEN_DELIMITERS);
+  if (caret === start || text[start] !== '@') return undefined;
+  return { mode: 'file', query: text.slice(start + 1, caret), tokenStart: start, tokenEnd: caret };
+}
+
+export function parseComposerToken(text: string, caret: number): ComposerToken | undefined {
+  if (caret < 0 || caret > text.length) return undefined;
+  return slashToken(text, caret) ?? quotedFileToken(text, caret) ?? fileToken(text, caret);
+}
+
+/** The draft with the chosen text in the token's place, and where the caret then stands. */
+export function replaceComposerToken(
+  text: string,
+  { tokenStart, tokenEnd }: Pick<ComposerToken, 'tokenStart' | 'tokenEnd'>,
+  inserted: string,
+): { value: string; cursor: number } {
+  return {
+    value: text.slice(0, tokenStart) + inserted + text.slice(tokenEnd),
+    cursor: tokenStart + inserted.length,
+  };
+}
+
+export function slashCommandText(name: string): string {
+  return `/${name} `;
+}
+
+/** Chinese input methods type "、" for the key of "/". */
+export function normalizeSlashPrefix(query: string): string {
+  return query.replace(/^、/, '/');
+}
