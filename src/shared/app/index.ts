@@ -45,3 +45,7 @@ export type NativeMenuAction = (typeof NATIVE_MENU_ACTIONS)[number];
 
 export const WINDOW_CONTROL_ACTIONS = ['getState', 'minimize', 'toggleMaximize', 'close'] as const;
 export type WindowControlAction = (typeof WINDOW_CONTROL_ACTIONS)[number];
+
+/** macOS: where the three buttons of the main window sit, and how wide they are together. */
+export const MAC_TRAFFIC_LIGHT_POSITION = { x: 16, y: 16 };
+export const MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP = 60;

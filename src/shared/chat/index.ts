@@ -1,7 +1,13 @@
 export { compactionMarkFromRecord } from './compaction.ts';
 export * from './events.ts';
-export { applyMessageUpdate } from './message-update.ts';
+export { type HostedSearchRound, hostedSearchRounds } from './hosted-search.ts';
+export {
+  applyMessageUpdate,
+  mergeMessageUpdateEvents,
+  mergeQueuedMessageUpdates,
+} from './message-update.ts';
 export * from './modes.ts';
 export type * from './prompts.ts';
 export type * from './records.ts';
 export { addUsage } from './usage.ts';
+export { hasVisibleContent } from './visible.ts';

@@ -55,3 +55,8 @@ export function normalizeGlobalPermissionMode(
 ): PermissionMode {
   return isGlobalPermissionMode(value) ? value : fallback;
 }
+
+/** What a session in the mode submits; null for one that acts. */
+export function proposalKindForMode(mode: SessionMode): ProposalKind | null {
+  return mode === 'agent' ? null : mode;
+}

@@ -1,3 +1,4 @@
+export * from './commands.ts';
 export * from './files.ts';
 export * from './matching.ts';
 export * from './tokens.ts';

@@ -63,12 +63,3 @@ export function replaceComposerToken(
     cursor: tokenStart + inserted.length,
   };
 }
-
-export function slashCommandText(name: string): string {
-  return `/${name} `;
-}
-
-/** Chinese input methods type "、" for the key of "/". */
-export function normalizeSlashPrefix(query: string): string {
-  return query.replace(/^、/, '/');
-}

@@ -3,6 +3,7 @@ export type * from './client.ts';
 export type * from './collaboration-methods.ts';
 export type * from './methods.ts';
 export type * from './notifications.ts';
+export { normalizePlanChange } from './plan-change.ts';
 export type * from './plugin-methods.ts';
 export type * from './session-methods.ts';
 export type * from './tools.ts';
