@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { callsTools, says } from '#test/scripted-model';
+import { callsTools, piece, says, send, thought, usage } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
@@ -8,15 +8,11 @@ beforeEach(async () => {
 });
 afterEach(() => sidecar.stop());
 
+const roles = (call = sidecar.model.calls.at(-1)) => call?.body.messages.map(({ role }) => role);
+
 it('streams a reply, runs the tools it calls, and ends once', async () => {
-  sidecar.host['tools.list'] = () => ({
-    tools: [{ name: 'Read', description: 'Reads', parameters: { type: 'object' }, risk: 'low' }],
-  });
-  sidecar.host['tools.execute'] = () => ({
-    ok: true,
-    isError: false,
-    content: 'one\ntwo',
-    details: { path: 'a.txt', content: 'one\ntwo' },
+  sidecar.tools({
+    Read: () => ({ ok: true, isError: false, content: 'one\ntwo', details: { path: 'a.txt' } }),
   });
   sidecar.model.script(
     callsTools({ name: 'Read', args: { path: 'a.txt' } }),
@@ -32,13 +28,202 @@ it('streams a reply, runs the tools it calls, and ends once', async () => {
     role: 'assistant',
     status: 'complete',
     content: 'Two lines.',
+    providerId: 'p',
+    modelId: 'main-model',
     usage: { inputTokens: 10, outputTokens: 5, totalTokens: 15 },
   });
-  const [, second] = sidecar.model.calls;
-  expect(second?.body.messages.map(({ role }) => role)).toEqual([
-    'system',
-    'user',
-    'assistant',
-    'tool',
+  expect(roles()).toEqual(['system', 'user', 'assistant', 'tool']);
+  expect(sidecar.events.every(({ turnId }) => turnId === 'turn-1')).toBe(true);
+  expect(
+    sidecar.events.map(({ event }) => event.type).filter((type) => /agent/.test(type)),
+  ).toEqual(['agent_start', 'agent_end']);
+});
+
+it('runs harmless calls together, and the others one after the other', async () => {
+  const log: string[] = [];
+  let readers = 0;
+  let everyoneReads = () => {};
+  const together = new Promise<void>((resolve) => {
+    everyoneReads = resolve;
+  });
+  sidecar.tools({
+    async Read() {
+      readers += 1;
+      if (readers === 2) everyoneReads();
+      await together;
+      log.push('read');
+    },
+    async Edit({ path }) {
+      log.push(`edit ${path}`);
+      await new Promise(setImmediate);
+      log.push(`edited ${path}`);
+    },
+  });
+  sidecar.model.script(
+    callsTools(
+      { name: 'Read' },
+      { name: 'Read' },
+      { name: 'Edit', args: { path: 'a' } },
+      { name: 'Edit', args: { path: 'b' } },
+    ),
+    says('Done.'),
+  );
+  await sidecar.prompt('Go');
+  await sidecar.ended();
+  expect(log).toEqual(['read', 'read', 'edit a', 'edited a', 'edit b', 'edited b']);
+  const ids = sidecar.model.calls[1]?.body.messages.flatMap(
+    ({ tool_call_id }) => tool_call_id ?? [],
+  );
+  expect(new Set(ids).size).toBe(4);
+});
+
+it('sends thinking apart from text, and shows it to the model until the turn is over', async () => {
+  sidecar.tools({ Read: () => 'x' });
+  const think = (response: Parameters<typeof send>[0]) => {
+    send(response, thought('Let me'), thought(' look.'));
+    return callsTools({ name: 'Read' })(response, sidecar.model.calls[0] as never);
+  };
+  sidecar.model.script(think, says('It is x.'), says('Bye.'));
+  await sidecar.prompt('What is it?');
+  await sidecar.ended();
+  expect(sidecar.all('message_end')[0]?.message).toMatchObject({
+    content: '',
+    thinking: 'Let me look.',
+  });
+  await sidecar.prompt('Thanks');
+  await sidecar.ended();
+  const thoughts = sidecar.model.calls.map(({ body }) =>
+    body.messages.map(({ reasoning_content }) => reasoning_content).filter(Boolean),
+  );
+  expect(thoughts).toEqual([[], ['Let me look.'], []]);
+});
+
+it.each([
+  {
+    name: 'a tool that does not exist',
+    call: { name: 'Fly' },
+    text: 'There is no tool "Fly"',
+    code: 'TOOL_NOT_FOUND',
+  },
+  {
+    name: 'arguments that are no JSON',
+    call: { name: 'Read', args: '{"path": "a' },
+    text: 'no valid JSON object',
+    code: 'INVALID_ARGUMENT',
+  },
+  {
+    name: 'a tool that fails',
+    call: { name: 'Read', args: { path: 'gone' } },
+    text: 'No such file',
+    code: 'NOT_FOUND',
+  },
+])('tells the model of $name, and goes on', async ({ call, text, code }) => {
+  sidecar.tools({
+    Read: () => ({ ok: false, isError: true, content: 'No such file', errorCode: 'NOT_FOUND' }),
+  });
+  sidecar.model.script(callsTools(call), says('Sorry.'));
+  await sidecar.prompt('Go');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('tool_end')).toMatchObject([{ isError: true, result: { errorCode: code } }]);
+  const [, next] = sidecar.model.calls;
+  expect(next?.body.messages.at(-1)?.content).toContain(text);
+  // A service refuses arguments that are no JSON, also in what it is told of the past.
+  const [made] = next?.body.messages.flatMap(({ tool_calls = [] }) => tool_calls) ?? [];
+  expect(() => JSON.parse(made?.function.arguments ?? '')).not.toThrow();
+});
+
+it('gives up on a file whose changes keep failing', async () => {
+  sidecar.tools({ Edit: () => ({ ok: false, isError: true, content: 'No match' }) });
+  const edit = callsTools({ name: 'Edit', args: { path: 'a.ts' } });
+  sidecar.model.script(edit, edit, edit, says('Never said'));
+  await sidecar.prompt('Go');
+  expect(await sidecar.ended()).toMatchObject({
+    type: 'error',
+    error: { code: 'MUTATION_RETRY_BUDGET_EXHAUSTED' },
+  });
+  expect(sidecar.all('message_end').at(-1)?.message).toMatchObject({
+    status: 'error',
+    error: { code: 'MUTATION_RETRY_BUDGET_EXHAUSTED' },
+  });
+  expect(sidecar.model.calls).toHaveLength(3);
+});
+
+it('shows what a command has put out while it runs', async () => {
+  sidecar.tools({
+    async Bash(_, { toolCallId }) {
+      const params = { sessionId: 's', toolCallId, details: { stdout: 'half' } };
+      const notification = {
+        method: 'host.notification',
+        params: { method: 'tools.output', params },
+      };
+      sidecar.write(JSON.stringify({ jsonrpc: '2.0', ...notification }));
+      await sidecar.next('tool_update');
+      return 'half and half';
+    },
+  });
+  sidecar.model.script(callsTools({ name: 'Bash' }), says('Done.'));
+  await sidecar.prompt('Go');
+  await sidecar.ended();
+  expect(sidecar.all('tool_update')).toMatchObject([
+    { partialResult: { details: { stdout: 'half' } } },
+  ]);
+});
+
+it('goes on where the longest length cut a reply off', async () => {
+  sidecar.model.script((response) => {
+    send(
+      response,
+      piece('One, '),
+      { choices: [{ delta: {}, finish_reason: 'length' }] },
+      usage(1, 1),
+    );
+    response.end();
+  }, says('two.'));
+  await sidecar.prompt('Count');
+  await sidecar.ended();
+  expect(sidecar.all('message_end').map(({ message }) => message.content)).toEqual([
+    'One, ',
+    'two.',
+  ]);
+});
+
+it('answers an empty reply with a second chance, and a second one with an error', async () => {
+  sidecar.model.script(says(), says('There you are.'));
+  await sidecar.prompt('Go');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  sidecar.model.script(says(), says());
+  await sidecar.prompt('Go');
+  expect(await sidecar.ended()).toMatchObject({ error: { code: 'EMPTY_MODEL_RESPONSE' } });
+});
+
+it('reads the context again from the transcript after a restart', async () => {
+  const row = { createdAt: '2026-01-01T00:00:00Z', status: 'complete' };
+  const result = { content: [{ type: 'text', text: 'two lines' }] };
+  sidecar.host['session.get'] = () => ({
+    session: {
+      messages: [
+        { ...row, id: 'u0', role: 'user', content: 'Forgotten' },
+        { ...row, id: 'a0', role: 'assistant', content: 'Forgotten' },
+        { ...row, id: 'u1', role: 'user', content: 'Count' },
+        { ...row, id: 'a1', role: 'assistant', content: '' },
+        { ...row, id: 't1', role: 'tool', content: '', toolName: 'Read', toolResult: result },
+        { ...row, id: 'x', role: 'assistant', content: 'Of a subagent', parentToolCallId: 't1' },
+        { ...row, id: 'a2', role: 'assistant', content: 'Two.' },
+        { ...row, id: 'user-1', role: 'user', content: 'And now?' },
+      ],
+      compaction: { id: 'c', throughMessageId: 'a0', summary: 'They greeted.' },
+    },
+  });
+  sidecar.model.script(says('Two still.'));
+  await sidecar.prompt('And now?');
+  await sidecar.ended();
+  const [, ...messages] = sidecar.model.calls[0]?.body.messages ?? [];
+  expect(messages).toMatchObject([
+    { role: 'user', content: expect.stringContaining('They greeted.') },
+    { role: 'user', content: 'Count' },
+    { role: 'assistant', tool_calls: [{ id: 't1', function: { name: 'Read' } }] },
+    { role: 'tool', tool_call_id: 't1', content: 'two lines' },
+    { role: 'assistant', content: 'Two.' },
+    { role: 'user', content: 'And now?' },
   ]);
 });

@@ -36,8 +36,15 @@ export interface SidecarUnderTest {
   ): Promise<EventOf<Type>>;
   /** Waits for the end of the turn, and answers its event. */
   ended(turnId?: string): Promise<EventOf<'agent_end' | 'error'>>;
+  /** The desktop's tools of these names; each answers what the function gives. */
+  tools(tools: Record<string, ToolScript>): void;
   stop(): Promise<void>;
 }
+
+type ToolScript = (args: Record<string, unknown>, call: Record<string, unknown>) => unknown;
+
+/** Tools that change nothing. */
+const HARMLESS = new Set(['Read', 'Glob', 'Grep']);
 
 const isEnd = ({ event, parentToolCallId }: AgentEventEnvelope) =>
   !parentToolCallId && (event.type === 'agent_end' || event.type === 'error');
@@ -47,7 +54,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
   const model = await startScriptedModel();
   const child = spawn(process.execPath, [program], {
     stdio: ['pipe', 'pipe', 'pipe'],
-    env: { ...process.env, AGENT_SIDECAR_SPEED: '1000', ...env },
+    env: { ...process.env, AGENT_SIDECAR_SPEED: '100', ...env },
   });
   const exited = once(child, 'exit');
   const events: AgentEventEnvelope[] = [];
@@ -182,6 +189,21 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
             | EventOf<'agent_end' | 'error'>
             | undefined,
       ),
+    tools(tools) {
+      host['tools.list'] = () => ({
+        tools: Object.keys(tools).map((name) => ({
+          name,
+          description: name,
+          parameters: { type: 'object' },
+          risk: HARMLESS.has(name) ? 'low' : 'high',
+        })),
+      });
+      host['tools.execute'] = async (call) => {
+        const result = await tools[String(call.toolName)]?.(call.args as never, call);
+        const whole = typeof result === 'object' && result !== null && 'ok' in result;
+        return whole ? result : { ok: true, isError: false, content: String(result ?? 'done') };
+      };
+    },
     async stop() {
       child.stdin.end();
       await exited;

@@ -1,6 +1,6 @@
 import { BlockList, isIP } from 'node:net';
 import process from 'node:process';
-import { Agent, type Dispatcher, EnvHttpProxyAgent, ProxyAgent, fetch as request } from 'undici';
+import type { Dispatcher } from 'undici';
 import type { NetworkProxySettings } from '#shared/settings';
 
 export interface Network {
@@ -46,50 +46,57 @@ export function createBypass(list = ''): (url: URL) => boolean {
   };
 }
 
+type Route = (url: URL) => Dispatcher;
+
+/** Nothing where no proxy is asked for: then the runtime's own `fetch` does. */
+async function routeFor(
+  settings: NetworkProxySettings | undefined,
+  env: NodeJS.ProcessEnv,
+): Promise<Route | undefined> {
+  if (settings?.mode === 'custom' && settings.url) {
+    const { Agent, ProxyAgent } = await import('undici');
+    // The proxy resolves names in any case, which is all that sets "socks5h" apart.
+    const uri = settings.url.replace(/^socks5h:/i, 'socks5:');
+    const proxy = new ProxyAgent({ ...CONNECTION, uri });
+    const direct = new Agent(CONNECTION);
+    const bypasses = createBypass(settings.bypass);
+    return (url) => (bypasses(url) ? direct : proxy);
+  }
+  // The variables may be left over from a proxy of the settings that was since taken out.
+  if (settings?.mode === 'direct' || (settings && env[OWN_PROXY])) return undefined;
+  const everything = env.all_proxy ?? env.ALL_PROXY;
+  const httpProxy = env.http_proxy ?? env.HTTP_PROXY ?? everything;
+  const httpsProxy = env.https_proxy ?? env.HTTPS_PROXY ?? everything;
+  if (!httpProxy && !httpsProxy) return undefined;
+  const { EnvHttpProxyAgent } = await import('undici');
+  const noProxy = env.no_proxy ?? env.NO_PROXY;
+  const dispatcher = new EnvHttpProxyAgent({ ...CONNECTION, httpProxy, httpsProxy, noProxy });
+  return () => dispatcher;
+}
+
 /** Requests to the service, on the way that the user's proxy setting asks for. */
 export function createNetwork(env: NodeJS.ProcessEnv = process.env): Network {
-  const direct = new Agent(CONNECTION);
-  const fromEnvironment = () => {
-    const everything = env.all_proxy ?? env.ALL_PROXY;
-    return new EnvHttpProxyAgent({
-      ...CONNECTION,
-      httpProxy: env.http_proxy ?? env.HTTP_PROXY ?? everything,
-      httpsProxy: env.https_proxy ?? env.HTTPS_PROXY ?? everything,
-      noProxy: env.no_proxy ?? env.NO_PROXY,
-    });
-  };
-  const routeFor = (settings: NetworkProxySettings | undefined): ((url: URL) => Dispatcher) => {
-    if (settings?.mode === 'custom' && settings.url) {
-      // The proxy resolves names in any case, which is all that sets "socks5h" apart.
-      const uri = settings.url.replace(/^socks5h:/i, 'socks5:');
-      const proxy = new ProxyAgent({ ...CONNECTION, uri });
-      const bypasses = createBypass(settings.bypass);
-      return (url) => (bypasses(url) ? direct : proxy);
-    }
-    const dispatcher =
-      settings?.mode === 'direct' || (settings && env[OWN_PROXY]) ? direct : fromEnvironment();
-    return () => dispatcher;
-  };
   let current: string | undefined;
-  let route = routeFor(undefined);
-
-  const send = async (input: string | URL, init: Parameters<typeof request>[1]) =>
-    await request(input, { ...init, dispatcher: route(new URL(input)) });
+  // A proxy that cannot be used fails the requests: going past it is not what the user wants.
+  let route = routeFor(undefined, env);
+  route.catch(() => undefined);
 
   return {
-    fetch: send as unknown as typeof fetch,
+    async fetch(input, init) {
+      const dispatcherFor = await route;
+      if (!dispatcherFor) return await fetch(input, init);
+      const { fetch: request } = await import('undici');
+      const url = new URL(input instanceof Request ? input.url : input);
+      // The package and the runtime describe the same things with types of their own.
+      const options: object = { ...init, dispatcher: dispatcherFor(url) };
+      return (await request(url, options)) as unknown as Response;
+    },
     configure(settings) {
       const wanted = JSON.stringify(settings);
       if (wanted === current) return;
       current = wanted;
-      try {
-        route = routeFor(settings);
-      } catch (error) {
-        // Going past a proxy that the user asked for is no way out.
-        route = () => {
-          throw error;
-        };
-      }
+      route = routeFor(settings, env);
+      route.catch(() => undefined);
     },
   };
 }

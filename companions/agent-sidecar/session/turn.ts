@@ -132,8 +132,7 @@ export class Turn {
       this.open = false;
       // What was taken in but never read still belongs to the conversation.
       this.loop.hearUser();
-      for (const subagent of delegations.running) subagent.stop();
-      await Promise.all(delegations.running.map(({ finished }) => finished));
+      await delegations.endTurn();
     }
   }
 

@@ -56,6 +56,15 @@ export class Delegations {
     return this.all.get(id)?.conversation;
   }
 
+  /** Ends what still runs. The next turn does not hear of it unless it asks. */
+  async endTurn(): Promise<void> {
+    for (const subagent of this.running) subagent.stop();
+    for (const subagent of this.all.values()) {
+      await subagent.finished;
+      subagent.reported = true;
+    }
+  }
+
   takeUsage(): TokenUsage | undefined {
     return [...this.all.values()].reduce<TokenUsage | undefined>(
       (sum, subagent) => addUsage(sum, subagent.takeUsage()),

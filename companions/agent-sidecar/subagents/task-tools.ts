@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { SubagentDefinition } from '#shared/sidecar';
 import { type AgentTool, defineTool, type ToolOutcome } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';

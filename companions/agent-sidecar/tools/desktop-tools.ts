@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { LaunchSkill } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 import { schemaOf } from './tool.ts';

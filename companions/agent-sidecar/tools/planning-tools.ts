@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { ProposalKind } from '#shared/chat';
 import { ErrorCodes, stableCode } from '#shared/errors';
 import type { AgentEvents } from '../agent/events.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AskAnswers, AskQuestion } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { AgentEvents } from '../agent/events.ts';

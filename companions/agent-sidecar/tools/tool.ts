@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
 

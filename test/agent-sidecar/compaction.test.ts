@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { SidecarParams } from '#shared/sidecar';
+import { callsTools, refuses, says } from '#test/scripted-model';
+import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
+
+let sidecar: SidecarUnderTest;
+beforeEach(async () => {
+  sidecar = await startSidecar();
+});
+afterEach(() => sidecar.stop());
+
+const overflow = refuses(400, { message: 'too long', code: 'context_length_exceeded' });
+
+/** A model that takes 10,000 tokens: some 38 KB of text. */
+const small = (): Partial<SidecarParams> => ({
+  provider: {
+    ...sidecar.launch().provider,
+    modelConfig: {
+      id: 'm',
+      name: 'M',
+      contextWindow: 10_000,
+      maxTokens: 1_000,
+      reasoning: false,
+      input: ['text'],
+    },
+  },
+});
+const said = (content: unknown) => String(content);
+const lastMessages = () =>
+  sidecar.model.calls.at(-1)?.body.messages.map(({ content }) => said(content));
+
+it('replaces the beginning by a summary before the window is full', async () => {
+  sidecar.tools({ Read: () => 'word '.repeat(7_000) });
+  sidecar.model.script(
+    callsTools({ name: 'Read', args: { path: 'long.txt' } }),
+    says('## What the user wants\nThe gist of long.txt.'),
+    says('Words, mostly.'),
+  );
+  await sidecar.prompt('Sum up long.txt', small());
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+
+  const [, summary] = sidecar.model.calls;
+  expect(summary?.body.tools).toBeUndefined();
+  expect(said(summary?.body.messages.at(-1)?.content).length).toBeLessThan(10_000);
+  expect(lastMessages()).toHaveLength(2);
+  expect(lastMessages()?.[1]).toMatch(
+    /The gist of long\.txt[\s\S]*word for word\nSum up long\.txt/,
+  );
+
+  const throughMessageId = sidecar.all('tool_end')[0]?.toolCallId;
+  const stored = sidecar.asked.find(({ method }) => method === 'session.appendCompaction');
+  expect(stored?.params).toMatchObject({
+    sessionId: 's',
+    compaction: { throughMessageId, details: { generation: 1 } },
+  });
+  expect(sidecar.all('compaction_end')).toMatchObject([
+    { reason: 'threshold', ok: true, mark: { throughMessageId, generation: 1, summarized: true } },
+  ]);
+});
+
+it('makes room after an overflow and asks again, until there is none to make', async () => {
+  sidecar.model.script(overflow, says('A summary.'), says('Yes.'));
+  sidecar.host['session.get'] = () => ({
+    session: {
+      messages: Array.from({ length: 20 }, (_, index) => ({
+        id: `m${index}`,
+        role: index % 2 ? 'assistant' : 'user',
+        content: `Part ${index} ${'of the story '.repeat(50)}`,
+        status: 'complete',
+      })),
+    },
+  });
+  await sidecar.prompt('Go on');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('compaction_end')).toMatchObject([{ reason: 'overflow', ok: true }]);
+  const messages = lastMessages();
+  expect(messages?.[1]).toContain('A summary.');
+  expect(messages?.at(-2)).toContain('Part 19');
+
+  sidecar.model.script(overflow, says('Less.'), overflow, says('Still less.'), overflow);
+  await sidecar.prompt('Go on');
+  expect(await sidecar.ended()).toMatchObject({ error: { code: 'CONTEXT_TOO_LARGE' } });
+});
+
+it('keeps the newest messages when no summary can be made', async () => {
+  sidecar.tools({ Read: () => 'word '.repeat(7_000) });
+  const no = refuses(400, { message: 'No summaries here' });
+  sidecar.model.script(callsTools({ name: 'Read' }), no, says('Done.'));
+  await sidecar.prompt('Read it', small());
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('compaction_end')).toMatchObject([
+    { ok: true, fallback: true, mark: { fallback: 'retained_tail' } },
+  ]);
+  expect(lastMessages()?.join()).toMatch(/Read it[\s\S]*word word/);
+});
+
+it('compacts when the user wants it, between two turns', async () => {
+  await expect(sidecar.call('agent.compact', sidecar.launch())).rejects.toMatchObject({
+    data: { errorCode: 'CONTEXT_COMPACTION_FAILED' },
+  });
+  sidecar.model.script(says('A long story.'), says('They told a story.'), says('No.'));
+  await sidecar.prompt('Tell me a story');
+  await sidecar.ended();
+  expect(await sidecar.call('agent.compact', sidecar.launch())).toEqual({ accepted: true });
+  expect(sidecar.all('compaction_end').at(-1)).toMatchObject({
+    reason: 'manual',
+    ok: true,
+    mark: { summary: expect.stringContaining('They told a story.') },
+  });
+  await sidecar.prompt('Another one?');
+  await sidecar.ended();
+  expect(lastMessages()?.[1]).toContain('They told a story.');
+});

@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { SidecarParams } from '#shared/sidecar';
+import {
+  callsTools,
+  type ModelAnswer,
+  piece,
+  refuses,
+  says,
+  send,
+  startScriptedModel,
+} from '#test/scripted-model';
+import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
+
+let sidecar: SidecarUnderTest;
+beforeEach(async () => {
+  sidecar = await startSidecar();
+});
+afterEach(() => sidecar.stop());
+
+const retries = () =>
+  sidecar.all('status').flatMap(({ status: { activity } }) => {
+    return activity?.phase === 'retrying' ? [activity] : [];
+  });
+
+const breaksOff: ModelAnswer = async (response) => {
+  send(response, piece('Half a sen'));
+  await sidecar.next('message_update');
+  response.destroy();
+};
+const garbled: ModelAnswer = (response) => {
+  send(response, piece('Half'), '{"choices": [');
+  response.end();
+};
+const endsEarly: ModelAnswer = (response) => {
+  send(response, piece('Half'));
+  response.end();
+};
+const silent: ModelAnswer = (response) => send(response, piece('Half'));
+
+it.each([
+  ['a busy service', refuses(503, { message: 'Busy' }), 'PROVIDER_ERROR'],
+  ['a limited rate', refuses(429, { message: 'Slow down' }), 'PROVIDER_RATE_LIMITED'],
+  ['a connection that breaks', breaksOff, 'STREAM_FAILED'],
+  ['a stream that makes no sense', garbled, 'STREAM_FAILED'],
+  ['a stream that ends in the middle', endsEarly, 'STREAM_FAILED'],
+  ['a stream that falls silent', silent, 'TIMEOUT'],
+])('tries again after %s', async (_, failure, code) => {
+  sidecar.model.script(failure, says('A whole sentence.'));
+  await sidecar.prompt('Speak');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(retries()).toMatchObject([{ attempt: 1, infinite: false, error: { code } }]);
+  // Half of a reply is taken back before the whole one comes.
+  expect(sidecar.all('message_end').map(({ message }) => message.content)).toEqual([
+    'A whole sentence.',
+  ]);
+  const updates = sidecar.all('message_update');
+  const reset = updates.findLastIndex(({ resetText }) => resetText);
+  expect(
+    updates
+      .slice(Math.max(0, reset))
+      .map(({ deltaText }) => deltaText ?? '')
+      .join(''),
+  ).toBe('A whole sentence.');
+});
+
+it.each([
+  [401, { message: 'Bad key: key-that-stays-secret' }, 'PROVIDER_UNAUTHORIZED'],
+  [404, { message: 'No such model' }, 'MODEL_NOT_CONFIGURED'],
+  [400, { message: 'Nonsense' }, 'PROVIDER_ERROR'],
+  [429, { message: 'Gone', code: 'insufficient_quota' }, 'PROVIDER_RATE_LIMITED'],
+])('fails at once on status %i %j, without telling the key', async (status, error, code) => {
+  sidecar.model.script(refuses(status, error));
+  await sidecar.prompt('Speak');
+  expect(await sidecar.ended()).toMatchObject({ type: 'error', error: { code } });
+  expect(sidecar.model.calls).toHaveLength(1);
+  expect(sidecar.all('message_end').at(-1)?.message).toMatchObject({
+    status: 'error',
+    error: { code, retriable: expect.any(Boolean), details: { providerStatus: status } },
+  });
+  expect(JSON.stringify(sidecar.events) + sidecar.errorOutput()).not.toContain('stays-secret');
+});
+
+it('names the system error when the service cannot be reached', async () => {
+  const { provider } = sidecar.launch();
+  const gone = await startScriptedModel();
+  await gone.close();
+  await sidecar.prompt('Speak', { provider: { ...provider, baseUrl: gone.baseUrl } });
+  await sidecar.next('status', ({ status: { activity } }) => activity?.phase === 'retrying');
+  expect(retries()[0]?.error).toMatchObject({ code: 'NETWORK_ERROR', networkCode: 'ECONNREFUSED' });
+  await sidecar.call('agent.stop', { sessionId: 's' });
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+});
+
+it('does without a setting that the model refuses, now and later', async () => {
+  const { provider } = sidecar.launch();
+  const reasoning = (): Partial<SidecarParams> => ({
+    thinkingLevel: 'high',
+    provider: { ...provider, supportsReasoning: true, supportedThinkingLevels: ['high'] },
+  });
+  const refusal = refuses(400, { message: "Unsupported parameter: 'reasoning_effort'" });
+  sidecar.model.script(refusal, says('One.'), says('Two.'));
+  await sidecar.prompt('Speak', reasoning());
+  await sidecar.ended();
+  await sidecar.prompt('Speak', reasoning());
+  await sidecar.ended();
+  expect(sidecar.model.calls.map(({ body }) => body.reasoning_effort)).toEqual([
+    'high',
+    undefined,
+    undefined,
+  ]);
+});
+
+it('ends the turn when the desktop cannot say which tools there are', async () => {
+  sidecar.host['tools.list'] = () => {
+    throw Object.assign(new Error('host unavailable'), { errorCode: 'HOST_UNAVAILABLE' });
+  };
+  await sidecar.prompt('Speak');
+  expect(await sidecar.ended()).toMatchObject({ error: { code: 'HOST_UNAVAILABLE' } });
+  expect(sidecar.all('message_end').at(-1)?.message).toMatchObject({ status: 'error' });
+});
+
+it('outlives broken lines, and answers what it does not know', async () => {
+  sidecar.write('{"jsonrpc": "2.0", "id": "half');
+  sidecar.write('[]');
+  sidecar.write('nonsense');
+  await expect(sidecar.call('agent.fly' as never)).rejects.toMatchObject({ code: -32601 });
+  expect(await sidecar.call('sidecar.health')).toEqual({ ok: true });
+  sidecar.model.script(callsTools({ name: 'Fly' }), says('Fine.'));
+  await sidecar.prompt('Speak');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+});

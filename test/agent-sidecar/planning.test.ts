@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { PlanExecution } from '#shared/chat';
+import { callsTools, says } from '#test/scripted-model';
+import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
+
+let sidecar: SidecarUnderTest;
+const artifact = { relativePath: 'plans/door.md', sha256: 'aa', sizeBytes: 3 };
+const project = { projectPath: '/tmp' };
+const plan = { title: 'A door', question: 'Build the door?', plan: '1. Saw' };
+
+beforeEach(async () => {
+  sidecar = await startSidecar();
+  sidecar.tools({ Read: () => 'x', Edit: () => 'y' });
+  sidecar.host['plans.enter'] = ({ kind }) => ({ state: 'planning', kind });
+  sidecar.host['plans.submit'] = (params) => ({
+    proposal: { ...params, id: 'proposal', version: 1, artifact },
+    state: 'awaiting_approval',
+  });
+});
+afterEach(() => sidecar.stop());
+
+const toolNames = (call: number) =>
+  sidecar.model.calls[call]?.body.tools?.map((tool) => tool.function.name);
+
+it('plans on its own account, submits, and leaves the word to the user', async () => {
+  sidecar.model.script(
+    callsTools({ name: 'EnterPlan' }),
+    callsTools({ name: 'Read' }),
+    callsTools({ name: 'SubmitPlan', args: plan }),
+    says('Never said'),
+  );
+  await sidecar.prompt('Build a door', project);
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+
+  expect(toolNames(0)).toEqual(expect.arrayContaining(['Edit', 'EnterPlan', 'GenerateImages']));
+  expect(toolNames(1)).toEqual(['Read', 'BrowserPreview', 'Ask', 'SubmitPlan']);
+  const calls = sidecar.asked.filter(({ method }) => method === 'tools.execute');
+  expect(calls).toMatchObject([{ params: { toolName: 'Read', mode: 'plan' } }]);
+  const [, , submit] = sidecar.all('tool_start');
+  expect(sidecar.asked.find(({ method }) => method === 'plans.submit')?.params).toEqual({
+    sessionId: 's',
+    turnId: 'turn-1',
+    toolCallId: submit?.toolCallId,
+    kind: 'plan',
+    ...plan,
+  });
+  expect(sidecar.all('planning_state')).toMatchObject([
+    { state: 'planning', kind: 'plan' },
+    { state: 'awaiting_approval', proposalId: 'proposal', title: 'A door', artifact, version: 1 },
+  ]);
+  expect(sidecar.model.calls).toHaveLength(3);
+});
+
+it('tells the model why a plan was not taken, and lets it go on', async () => {
+  sidecar.host['plans.submit'] = () => {
+    throw Object.assign(new Error('a plan has at most 512 KiB'), {
+      errorCode: 'PLAN_MARKDOWN_TOO_LARGE',
+    });
+  };
+  sidecar.model.script(callsTools({ name: 'SubmitGoal', args: plan }), says('Too long.'));
+  await sidecar.prompt('Build a door', { ...project, mode: 'goal' });
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('tool_end')).toMatchObject([
+    { isError: true, result: { errorCode: 'PLAN_MARKDOWN_TOO_LARGE' } },
+  ]);
+});
+
+it('carries out an approved plan with the rights that came with the approval', async () => {
+  const execution: PlanExecution = {
+    ...plan,
+    id: 'execution',
+    proposalId: 'proposal',
+    sessionId: 's',
+    kind: 'plan',
+    artifact,
+    targetPermissionMode: 'accept-edits',
+    state: 'running',
+  };
+  sidecar.model.script(callsTools({ name: 'Edit' }), says('Built.'));
+  const launch = { ...sidecar.launch(project), turnId: 'turn-x', execution };
+  expect(await sidecar.call('agent.executeApprovedPlan', launch)).toEqual({ accepted: true });
+  expect(await sidecar.ended('turn-x')).toEqual({ type: 'agent_end' });
+  expect(sidecar.model.calls[0]?.body.messages.at(-1)?.content).toContain('1. Saw');
+  expect(sidecar.asked.find(({ method }) => method === 'tools.execute')?.params).toMatchObject({
+    mode: 'agent',
+    permissionMode: 'accept-edits',
+  });
+});
+
+it('offers only the harmless actions of a plugin while planning', async () => {
+  const parameters = { type: 'object' };
+  const pluginTools = [
+    { name: 'plugin_db', description: 'Queries', parameters, planSafeActions: ['list'] },
+    { name: 'plugin_mail', description: 'Sends', parameters },
+    { name: 'mcp_docs', description: 'Finds', parameters },
+  ];
+  const call = (action: string) => callsTools({ name: 'plugin_db', args: { action } });
+  sidecar.tools({ plugin_db: () => 'a, b' });
+  sidecar.model.script(call('drop'), call('list'), says('a and b'));
+  await sidecar.prompt('What is there?', { ...project, mode: 'plan', pluginTools });
+  await sidecar.ended();
+  expect(toolNames(0)).toEqual(expect.arrayContaining(['plugin_db', 'mcp_docs']));
+  expect(toolNames(0)).not.toContain('plugin_mail');
+  expect(sidecar.all('tool_end').map(({ isError }) => isError)).toEqual([true, false]);
+  const calls = sidecar.asked.filter(({ method }) => method === 'tools.execute');
+  expect(calls).toMatchObject([{ params: { args: { action: 'list' }, mode: 'goal' } }]);
+});

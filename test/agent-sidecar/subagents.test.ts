@@ -1,0 +1,193 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { SidecarParams, SubagentDefinition } from '#shared/sidecar';
+import { callsTools, type ModelAnswer, type ModelCall, refuses, says } from '#test/scripted-model';
+import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
+
+let sidecar: SidecarUnderTest;
+beforeEach(async () => {
+  sidecar = await startSidecar();
+  sidecar.tools({ Read: () => 'x', Edit: () => 'y', Bash: () => 'z' });
+});
+afterEach(() => sidecar.stop());
+
+const scout: SubagentDefinition = {
+  name: 'scout',
+  description: 'Looks around',
+  prompt: 'You look around.',
+  tools: ['Read'],
+};
+const task = (more: object = {}) => ({
+  name: 'Task',
+  args: { agent: 'scout', description: 'Look', task: 'Find the door', ...more },
+});
+const isScout = ({ body }: ModelCall) =>
+  String(body.messages[0]?.content).startsWith('You look around.');
+
+/** One script for the subagents and one for the agent itself, whatever the order of their requests. */
+function play(main: ModelAnswer[], helpers: ModelAnswer[]) {
+  const answer: ModelAnswer = (response, call) => {
+    const next =
+      (isScout(call) ? helpers : main).shift() ?? refuses(400, { message: 'Script ended' });
+    return next(response, call);
+  };
+  sidecar.model.script(...Array.from({ length: main.length + helpers.length }, () => answer));
+}
+const details = () =>
+  sidecar.all('tool_end').flatMap(({ result }) => {
+    const { details } = result as { details?: Record<string, unknown> };
+    return details?.delegationId || details?.delegations || details?.stopped ? [details] : [];
+  });
+const go = (more?: Partial<SidecarParams>) => sidecar.prompt('Go', { subagents: [scout], ...more });
+
+it('lets subagents work side by side with their own context and tools, and reads their reports', async () => {
+  play(
+    [callsTools(task(), task({ task: 'Find the window' })), says('Both found.')],
+    [callsTools({ name: 'Read' }), callsTools({ name: 'Read' }), says('Here.'), says('Here.')],
+  );
+  await go();
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+
+  const [request] = sidecar.model.calls.filter(isScout);
+  expect(request?.body.messages.slice(1)).toMatchObject([{ role: 'user' }]);
+  expect(request?.body.tools?.map((tool) => tool.function.name)).toEqual(['Read']);
+  expect(details()).toMatchObject([
+    { agent: 'scout', status: 'completed', turns: 2, modelId: 'main-model' },
+    { agent: 'scout', status: 'completed', turns: 2 },
+  ]);
+  const calls = sidecar.events.flatMap(({ event, parentToolCallId }) =>
+    event.type === 'tool_start' && !parentToolCallId ? event.toolCallId : [],
+  );
+  const own = sidecar.events.filter(({ parentToolCallId }) => parentToolCallId);
+  expect(new Set(own.map(({ parentToolCallId }) => parentToolCallId))).toEqual(new Set(calls));
+  expect(
+    own.every(({ agentName, event }) => agentName === 'scout' && event.type !== 'agent_end'),
+  ).toBe(true);
+  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)).toMatchObject({
+    role: 'tool',
+    content: 'Here.',
+  });
+  const usage = sidecar.all('turn_end').flatMap(({ subagentUsage }) => subagentUsage ?? []);
+  expect(usage).toMatchObject([{ totalTokens: 60 }]);
+  expect(
+    sidecar.all('status').find(({ status }) => status.activity?.phase === 'waiting-subagents'),
+  ).toMatchObject({
+    status: { activity: { subagentCount: 2, agents: [{ name: 'scout' }, { name: 'scout' }] } },
+  });
+});
+
+it('works in the background until the agent waits, lists and stops', async () => {
+  let finish = () => {};
+  const slow: ModelAnswer = (response, call) => {
+    finish = () => void says('Found it.')(response, call);
+  };
+  const list: ModelAnswer = async (response, call) => {
+    await callsTools({ name: 'TaskList' })(response, call);
+  };
+  const wait: ModelAnswer = async (response, call) => {
+    await callsTools({ name: 'TaskWait' })(response, call);
+    await sidecar.next('tool_start', ({ toolName }) => toolName === 'TaskWait');
+    finish();
+  };
+  const hangs: ModelAnswer = () => undefined;
+  play(
+    [
+      callsTools(task({ background: true })),
+      list,
+      wait,
+      callsTools(task({ background: true })),
+      callsTools({ name: 'TaskStop' }),
+      says('Done.'),
+    ],
+    [slow, hangs],
+  );
+  await go();
+  await sidecar.ended();
+  expect(details()).toMatchObject([
+    { status: 'running' },
+    { delegations: [{ status: 'running' }] },
+    { delegations: [{ status: 'completed', turns: 1 }] },
+    { status: 'running' },
+    { stopped: [{ status: 'stopped' }] },
+  ]);
+});
+
+it('does not end the turn before the reports from the background are read', async () => {
+  play(
+    [callsTools(task({ background: true })), says('Started.'), says('It is on the left.')],
+    [says('On the left.')],
+  );
+  await go();
+  await sidecar.ended();
+  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toContain('On the left.');
+});
+
+it('goes on with another model when the first one fails, and keeps what was done', async () => {
+  const provider = (modelId: string) => ({ ...sidecar.launch().provider, modelId });
+  const definition: SubagentDefinition = {
+    ...scout,
+    model: { providerId: 'tessary', modelId: 'small' },
+    fallbackModels: [{ providerId: 'tessary', modelId: 'large' }],
+  };
+  play(
+    [callsTools(task()), says('Thanks.')],
+    [callsTools({ name: 'Read' }), refuses(401, { message: 'No' }), says('Here.')],
+  );
+  await go({
+    subagents: [definition],
+    subagentProviders: { 'tessary/small': provider('small'), 'tessary/large': provider('large') },
+  });
+  await sidecar.ended();
+  const requests = sidecar.model.calls.filter(isScout);
+  expect(requests.map(({ body }) => body.model)).toEqual(['small', 'small', 'large']);
+  expect(requests[2]?.body.messages.map(({ role }) => role)).toEqual([
+    'system',
+    'user',
+    'assistant',
+    'tool',
+  ]);
+  expect(details()).toMatchObject([{ status: 'completed', modelId: 'large' }]);
+});
+
+it('takes up a finished delegation again, also after a restart', async () => {
+  play([callsTools(task()), says('Thanks.')], [says('At the back.')]);
+  await go();
+  await sidecar.ended();
+  const [{ delegationId } = {}] = details();
+  const resumed = task({ task: 'Open it', resume: delegationId });
+
+  play([callsTools(resumed), says('Thanks.')], [says('Open.')]);
+  await go();
+  await sidecar.ended();
+  const told = ['Find the door', 'At the back.', 'Open it'];
+  const contents = () =>
+    sidecar.model.calls
+      .findLast(isScout)
+      ?.body.messages.slice(1)
+      .map(({ content }) => content);
+  expect(contents()).toEqual(told);
+
+  const row = { createdAt: '2026-01-01T00:00:00Z', status: 'complete' };
+  const toolResult = { content: [], details: { delegationId } };
+  const { args: toolArgs } = task();
+  sidecar.host['session.get'] = () => ({
+    session: {
+      messages: [
+        { ...row, id: 'c1', role: 'tool', toolName: 'Task', toolArgs, toolResult },
+        { ...row, id: 'r', role: 'assistant', content: 'At the back.', parentToolCallId: 'c1' },
+      ],
+    },
+  });
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  play([callsTools(resumed), says('Thanks.')], [says('Open.')]);
+  await go();
+  await sidecar.ended();
+  expect(contents()).toEqual(told);
+});
+
+it('says why a subagent came to nothing', async () => {
+  play([callsTools(task()), says('Pity.')], [refuses(400, { message: 'Nonsense' })]);
+  await go();
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(details()).toMatchObject([{ status: 'failed' }]);
+  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toContain('Nonsense');
+});
