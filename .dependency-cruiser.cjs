@@ -6,7 +6,7 @@ module.exports = {
     {
       name: 'shared-stands-alone',
       comment:
-        'Shared modules run in every process: nothing of ours, no package, no runtime module.',
+        'Shared modules run in every process: nothing of ours but the texts, no package, no runtime module.',
       severity: 'error',
       from: { path: '^src/shared/', pathNot: '\\.test\\.ts$' },
       to: elsewhere('(?:src/shared/|resources/texts/)'),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { Exchange } from '../http.ts';
-import { sendJson } from '../http.ts';
+import { once } from 'node:events';
+import { type Exchange, sendJson } from '../http.ts';
 import type { Part } from '../script/index.ts';
 import type { ChatRequest } from './request.ts';
 
@@ -54,12 +54,7 @@ export async function sendStream(
   const meter = createMeter(request);
   const send = async (data: unknown) => {
     const line = typeof data === 'string' ? data : JSON.stringify(data);
-    if (!response.write(`data: ${line}\n\n`)) {
-      await new Promise<void>((resolve) => {
-        response.once('drain', resolve);
-        signal.addEventListener('abort', () => resolve(), { once: true });
-      });
-    }
+    if (!response.write(`data: ${line}\n\n`)) await once(response, 'drain', { signal });
   };
   const sendDelta = (delta: unknown, finish: string | null = null) =>
     send({ ...head, choices: [{ index: 0, delta, finish_reason: finish }] });

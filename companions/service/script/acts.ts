@@ -6,7 +6,8 @@ import {
   code,
   describeAnswers,
   describeFile,
-  describeList,
+  describeFiles,
+  describeFolder,
   describeMatches,
   describeRun,
   fileLines,
@@ -76,15 +77,24 @@ export function* act(step: Instruction, stage: Stage): Act {
       }
       return;
     }
-    case 'list':
+    case 'list': {
+      const { path } = step;
+      const call: Call = ['list', { path, pattern: '*', title: 'List the files' }];
+      const results = yield* use(stage, 'Let me look.', call);
+      for (const result of results ?? []) {
+        yield say(
+          hasFailed(result)
+            ? `I could not look into ${code(path)}: ${reasonOf(result)}.`
+            : describeFolder(path, result),
+        );
+      }
+      return;
+    }
     case 'find': {
-      const values: Values =
-        step.do === 'find'
-          ? { pattern: step.pattern, title: `Find ${step.pattern}` }
-          : { path: step.path, pattern: '*', title: 'List the files' };
-      const what = code(step.do === 'find' ? step.pattern : step.path);
-      const results = yield* use(stage, 'Let me look.', [step.do, values]);
-      for (const result of results ?? []) yield say(describeList(what, result));
+      const { pattern } = step;
+      const call: Call = ['find', { pattern, title: `Find ${pattern}` }];
+      const results = yield* use(stage, 'Let me look.', call);
+      for (const result of results ?? []) yield say(describeFiles(pattern, result));
       return;
     }
     case 'search': {

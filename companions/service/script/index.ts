@@ -23,6 +23,7 @@ export function createScriptedModel() {
 
     const turn = currentTurn(request.messages);
     const failureIsDue = (step: number, times: number) => {
+      if (times === Number.POSITIVE_INFINITY) return true;
       const place = JSON.stringify([turn.place, step]);
       const before = failures.get(place) ?? 0;
       if (before < times) failures.set(place, before + 1);
@@ -62,8 +63,9 @@ function* script(
   failureIsDue: (step: number, times: number) => boolean,
 ): Act {
   const { steps, unclear } = readInstructions(text);
-  if (images > 0)
+  if (images > 0) {
     yield say(images === 1 ? 'I have your picture.' : `I have your ${images} pictures.`);
+  }
 
   const isSmallTalk = /^\W*(?:hi|hello|hey|help|thanks?|thank you|what can you do)\b/i.test(text);
   if (steps.length === 0 && toolFor('plan', stage.tools) && !isSmallTalk && text) {

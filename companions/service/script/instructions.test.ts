@@ -3,6 +3,7 @@ import { readInstructions } from './instructions.ts';
 
 it.each([
   ['read package.json', [{ do: 'read', paths: ['package.json'] }]],
+  ["Hi! What's in package.json?", [{ do: 'read', paths: ['package.json'] }]],
   ['Could you please read the README?', [{ do: 'read', paths: ['README.md'] }]],
   ['show me src/a.ts and `b c.ts`.', [{ do: 'read', paths: ['src/a.ts', 'b c.ts'] }]],
   ['list the files', [{ do: 'list', path: '.' }]],

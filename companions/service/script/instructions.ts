@@ -30,7 +30,7 @@ const pathPattern = (text: string) => new RegExp(text.replaceAll('PATH', `(?:${P
 const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
   [
     pathPattern(
-      '^(?:read|open|view|cat|look at|show(?: me)?) (?<paths>(?:the )?(?:PATH|readme).*)$',
+      "^(?:read|open|view|cat|look at|explain|summari[sz]e|what(?:'s| is) in|show(?: me)?) (?<paths>(?:the )?(?:PATH|readme).*)$",
     ),
     ({ paths = '' }) => {
       const named = paths.replace(/\breadme\b(?!\.)/i, 'README.md').match(new RegExp(PATH, 'gi'));
@@ -165,7 +165,7 @@ function readInstruction(piece: string): Instruction | undefined {
   const whole = piece
     .replace(/^\s*(?:[-*]|\d+[.)])\s+/, '')
     .replace(
-      /^(?:(?:hi|hello|please|now|then|first|next|finally|also|and|(?:can|could|would) you|let's)\b,? *)+/i,
+      /^(?:(?:hi|hello|please|now|then|first|next|finally|also|and|(?:can|could|would) you|let's)\b[,!.]? *)+/i,
       '',
     )
     .trim();

@@ -33,7 +33,7 @@ export function planFor(topic: string, isInstruction: boolean): string {
   const steps = isInstruction
     ? [`${topic.charAt(0).toUpperCase()}${topic.slice(1)}`]
     : [`Write \`${file}\` with "Notes on ${topic.replaceAll('"', "'")}"`, `Read \`${file}\``];
-  return `# Plan: ${topic}
+  return `# ${topic.charAt(0).toUpperCase()}${topic.slice(1)}
 
 The work begins with a look at what is there, and ends when its result can be seen.
 

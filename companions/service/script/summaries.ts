@@ -72,10 +72,17 @@ function describePackage(text: string): string | undefined {
 const entriesOf = (result: string) =>
   result.split('\n').filter((line) => line.trim() && !NOTE.test(line) && !NOTHING.test(line));
 
-export function describeList(what: string, result: string): string {
-  const entries = entriesOf(result).map((line) => line.trim());
-  if (entries.length === 0) return `I found nothing for ${what}.`;
-  return `I found ${count(entries.length, 'entry', 'entries')} for ${what}: ${enumerate(entries, 8)}.`;
+export function describeFolder(path: string, result: string): string {
+  const entries = entriesOf(result);
+  const folder = path === '.' ? 'The project folder' : code(path);
+  if (entries.length === 0) return `${folder} is empty.`;
+  return `${folder} holds ${count(entries.length, 'entry', 'entries')}: ${enumerate(entries, 8)}.`;
+}
+
+export function describeFiles(pattern: string, result: string): string {
+  const files = entriesOf(result);
+  if (files.length === 0) return `No file fits ${code(pattern)}.`;
+  return `${count(files.length, 'file fits', 'files fit')} ${code(pattern)}: ${enumerate(files, 8)}.`;
 }
 
 /** Matches stand under the path of their file, or each has it in front. */
@@ -91,14 +98,14 @@ export function describeMatches(text: string, result: string): string {
   return `${code(text)} stands in ${count(matches.length, 'line')}${where && ` of ${where}`}.`;
 }
 
-/** What a command printed last, where its outcome usually is. */
+/** What a command came to, and what it printed last, where the outcome usually is. */
 export function describeRun(command: string, result: string): string {
-  const lines = entriesOf(result);
   if (/does not allow|did not answer whether/.test(result)) {
     return `${code(command)} was not run: ${reasonOf(result)}.`;
   }
-  const failed = /exit code [1-9]|^The command was (?:ended|stopped)/m.test(result);
-  const outcome = `${code(command)} ${failed ? 'did not succeed' : 'has finished'}.`;
+  const end = /^The command ((?:ended with|was ended|was stopped) .*)$/m.exec(result);
+  const lines = entriesOf(result).filter((line) => line !== end?.[0]);
+  const outcome = `${code(command)} ${end?.[1] ?? 'has finished.'}`;
   if (lines.length === 0) return `${outcome} It printed nothing.`;
   return `${outcome} The end of what it printed:\n\n\`\`\`text\n${lines.slice(-8).join('\n')}\n\`\`\``;
 }

@@ -39,7 +39,7 @@ export interface Values {
 const ARGUMENT_NAMES: Record<keyof Values, string[]> = {
   path: ['path', 'filepath', 'file', 'filename', 'directory', 'dir'],
   text: ['content', 'contents', 'text', 'filetext'],
-  pattern: ['pattern', 'query', 'regex', 'glob'],
+  pattern: ['pattern', 'query', 'regex'],
   command: ['command', 'cmd', 'script'],
   from: ['oldstring', 'oldstr', 'oldtext', 'old', 'search', 'find'],
   to: ['newstring', 'newstr', 'newtext', 'new', 'replace', 'replacement'],
