@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { PermissionMode } from '#shared/chat';
+import { record } from '#shared/values';
+import { type HostCore, startHostCore, temporaryFolder } from '#test/host-core';
+
+/** The real program with a session in a project that has one file. */
+async function startTools(permissionMode: PermissionMode) {
+  const folder = temporaryFolder();
+  const projectPath = join(folder.path, 'project');
+  const file = join(projectPath, 'a.txt');
+  mkdirSync(projectPath);
+  writeFileSync(file, 'one\ntwo\n');
+  const started: HostCore[] = [];
+  onTestFinished(async () => {
+    for (const host of started) await host.kill();
+    folder.remove();
+  });
+  const start = async () => {
+    const host = await startHostCore(join(folder.path, 'data'));
+    started.push(host);
+    return host;
+  };
+  const host = await start();
+  const { session } = await host.call('session.create', { projectPath, permissionMode });
+  return {
+    host,
+    start,
+    sessionId: session.id,
+    projectPath,
+    text: () => readFileSync(file, 'utf8'),
+  };
+}
+
+it('asks before it changes a file, and takes the change back after a restart', async () => {
+  const { host, start, sessionId, text } = await startTools('ask');
+  const edit = host.call('tools.execute', {
+    sessionId,
+    toolCallId: 'c1',
+    toolName: 'Edit',
+    args: { path: 'a.txt', ops: '<<<<<<< SEARCH\ntwo\n=======\nthree\n>>>>>>> REPLACE' },
+  });
+  const request = await vi.waitFor(() => host.told('permissions.request')[0] ?? expect.fail());
+  expect(await host.call('permissions.pending', { sessionId })).toEqual({ requests: [request] });
+  expect(text()).toBe('one\ntwo\n');
+  await host.call('permissions.resolve', {
+    requestId: request.requestId,
+    decision: 'allow-once',
+  });
+  const result = await edit;
+  expect(result).toMatchObject({ ok: true, content: 'Changed a.txt in one place.' });
+  expect(text()).toBe('one\nthree\n');
+
+  await host.call('session.appendMessage', {
+    sessionId,
+    message: {
+      id: 'c1',
+      role: 'tool',
+      content: '',
+      createdAt: new Date().toISOString(),
+      status: 'complete',
+      toolName: 'Edit',
+      toolStatus: 'success',
+      toolResult: result,
+    },
+  });
+  await host.end();
+
+  const next = await start();
+  const change = { sessionId, snapshotId: result.details?.review?.snapshotId ?? '' };
+  expect(await next.call('review.rollback', change)).toEqual({ status: 'rolledBack' });
+  expect(text()).toBe('one\ntwo\n');
+  expect(await next.call('review.rollback', change)).toEqual({ status: 'alreadyRolledBack' });
+  const { session } = await next.call('session.get', { id: sessionId });
+  const details = record(record(session?.messages[0]?.toolResult)?.details);
+  expect(details?.review).toMatchObject({ state: 'rolledBack' });
+});
+
+it.skipIf(process.platform === 'win32')('leaves no command behind when it ends', async () => {
+  const { host, sessionId, projectPath } = await startTools('auto');
+  const command = 'sleep 60 & echo $! > pid; wait; touch survived';
+  const call = { sessionId, toolCallId: 'c1', toolName: 'Bash', args: { command } };
+  const outcome = host.call('tools.execute', call);
+  const pid = await vi.waitFor(() => {
+    const text = readFileSync(join(projectPath, 'pid'), 'utf8');
+    return Number(text.trim()) || expect.fail();
+  }, 10_000);
+  await host.end();
+  expect(await outcome).toMatchObject({ errorCode: 'TOOL_ABORTED' });
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 10_000);
+  expect(existsSync(join(projectPath, 'survived'))).toBe(false);
+});
