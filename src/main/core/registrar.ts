@@ -1,0 +1,151 @@
+import type { PageRequests, RequestSender, ShellWindow } from '#platform';
+import { CodedError } from '#shared/errors';
+import {
+  IPC,
+  type RequestAnswer,
+  type RequestArgs,
+  type RequestChannel,
+  type RequestContract,
+  type RequestKey,
+  wrap,
+} from '#shared/ipc';
+
+type Arguments<Key extends RequestKey> = Key extends keyof RequestContract
+  ? RequestArgs<Key>
+  : unknown[];
+type Answer<Key extends RequestKey> = Key extends keyof RequestContract
+  ? RequestAnswer<Key>
+  : unknown;
+
+/** Typed by the request's contract. What a page sends is still a page's word: check it. */
+export type RequestHandler<Key extends RequestKey> = (
+  ...args: Arguments<Key>
+) => Answer<Key> | Promise<Answer<Key>>;
+
+export type RequestHandlerWithSender<Key extends RequestKey> = (
+  sender: RequestSender,
+  ...args: Arguments<Key>
+) => Answer<Key> | Promise<Answer<Key>>;
+
+/** Runs a request's own handler inside the main process: no envelope, no remote host. */
+export type InvokeInternal = <Key extends RequestKey>(
+  key: Key,
+  ...args: Arguments<Key>
+) => Promise<Answer<Key>>;
+
+/** Through this, each area registers the requests that it answers. */
+export interface IpcRegistrar {
+  /** The common form: also offered to remote hosts, observed, and open to `invokeInternal`. */
+  handle<Key extends RequestKey>(key: Key, handler: RequestHandler<Key>): void;
+  /** For requests that need to know who asks. Only the window itself reaches them. */
+  handleWithEvent<Key extends RequestKey>(key: Key, handler: RequestHandlerWithSender<Key>): void;
+  /** Throws unless the request came from the main window's own document. */
+  assertMainWindowSender(sender: RequestSender): void;
+}
+
+/** Takes the calls that address a session on a remote host. */
+export interface RequestRouter {
+  route(channel: string, args: unknown[]): Promise<RoutedAnswer>;
+}
+
+export type RoutedAnswer = { remote: true; value: unknown } | typeof ROUTE_LOCAL;
+
+/** No remote host answers this call. */
+export const ROUTE_LOCAL = Symbol('answered locally');
+
+export interface RegistrarOptions {
+  requests: PageRequests;
+  getMainWindow(): ShellWindow | null;
+  getLauncherWindow(): ShellWindow | null;
+  getRouter(): RequestRouter | null;
+  /** Told each channel that a local handler has answered. */
+  observe(channel: RequestChannel): void;
+}
+
+/** These carry secrets, so only the main window may send them. */
+const SECRET_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
+  'secretsSet',
+  'secretsDelete',
+  'secretsHas',
+  'providersSetSecret',
+  'providersCreate',
+  'providersUpdate',
+  'settingsSet',
+  'configSyncConfigure',
+  'configSyncTest',
+  'configSyncUnlock',
+  'configSyncChangePassword',
+]);
+
+type AnyHandler = (...args: unknown[]) => unknown;
+
+export function createRegistrar(options: RegistrarOptions) {
+  const registered = new Set<RequestKey>();
+  const handlers = new Map<RequestKey, AnyHandler>();
+
+  const refuse = (who: string) => new CodedError('PERMISSION_DENIED', `renderer is not ${who}`);
+
+  const isOwnDocument = ({ page, frame }: RequestSender, window: ShellWindow | null) =>
+    window !== null && page === window.page && frame !== undefined && frame === page.mainFrame;
+
+  const assertMainWindowSender = (sender: RequestSender) => {
+    if (!isOwnDocument(sender, options.getMainWindow())) throw refuse('the main window');
+  };
+
+  const assertOwnWindowSender = (sender: RequestSender) => {
+    if (!isOwnDocument(sender, options.getLauncherWindow())) assertMainWindowSender(sender);
+  };
+
+  const register = (
+    key: RequestKey,
+    answer: (sender: RequestSender, args: unknown[]) => unknown,
+  ) => {
+    if (registered.has(key)) throw new Error(`${key} has a handler already`);
+    registered.add(key);
+    const assertSender = SECRET_REQUESTS.has(key) ? assertMainWindowSender : assertOwnWindowSender;
+    options.requests.handle(IPC.invoke[key], (sender, ...args) =>
+      wrap(() => {
+        assertSender(sender);
+        return answer(sender, args);
+      }),
+    );
+  };
+
+  const registrar: IpcRegistrar = {
+    assertMainWindowSender,
+    handle(key, handler) {
+      const channel = IPC.invoke[key];
+      const local = async (...args: unknown[]) => {
+        const result = await (handler as AnyHandler)(...args);
+        options.observe(channel);
+        return result;
+      };
+      register(key, async (_sender, args) => {
+        const routed = await options.getRouter()?.route(channel, args);
+        return routed && routed !== ROUTE_LOCAL ? routed.value : local(...args);
+      });
+      handlers.set(key, local);
+    },
+    handleWithEvent(key, handler) {
+      register(key, (sender, args) => (handler as AnyHandler)(sender, ...args));
+    },
+  };
+
+  const invokeInternal = (async (key: RequestKey, ...args: unknown[]) => {
+    const handler = handlers.get(key);
+    if (!handler) {
+      throw new CodedError(
+        'NOT_FOUND',
+        `IPC channel is not available to external agents: ${IPC.invoke[key] ?? key}`,
+      );
+    }
+    return handler(...args);
+  }) as InvokeInternal;
+
+  return {
+    registrar,
+    invokeInternal,
+    /** The requests that nobody answers yet. */
+    missing: () => (Object.keys(IPC.invoke) as RequestKey[]).filter((key) => !registered.has(key)),
+  };
+}
