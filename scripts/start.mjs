@@ -1,0 +1,43 @@
+// Opens the application from its sources: installs what is missing, builds, starts the development
+// service and then the application itself. Without a display it shows the same road in the
+// terminal.
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import process from 'node:process';
+import { build } from './build.mjs';
+import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+
+ensurePackages();
+const browser = ensureBrowser();
+await build();
+
+const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop-dev');
+
+/** The service says where it listens in its first line, and ends with its standard input. */
+function startService() {
+  return new Promise((resolve, reject) => {
+    const service = spawn(
+      process.execPath,
+      [join(projectRoot, 'dist/companions/service.mjs'), '--data-dir', join(dataDir, 'service')],
+      { stdio: ['pipe', 'pipe', 'inherit'] },
+    );
+    service.once('error', reject);
+    service.once('exit', (code) => reject(new Error(`The service ended (${code}).`)));
+    service.stdout.once('data', (line) => resolve(JSON.parse(line)));
+  });
+}
+
+const { url, keyFile } = await startService();
+const application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.mjs')], {
+  stdio: 'inherit',
+  env: {
+    ...process.env,
+    WEXA_DESKTOP_DEV: '1',
+    TESSARY_BROWSER: browser,
+    TESSARY_SERVICE_URL: url,
+    TESSARY_SERVICE_KEY_FILE: keyFile,
+  },
+});
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => application.kill(signal));
+application.once('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 0)));
