@@ -1,7 +1,7 @@
 // The fast part of the tests: format and lint, types, import directions, unused code.
 // With --fix, formats and mends what can be mended.
 import { spawn } from 'node:child_process';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { ensurePackages, projectRoot } from './prepare.mjs';
@@ -10,13 +10,14 @@ const CHECKS = {
   'format and lint': ['biome', 'check', '--error-on-warnings'],
   'types of the programs': ['tsc', '-p', 'tsconfig.node.json'],
   'types of the pages': ['tsc', '-p', 'tsconfig.page.json'],
-  'import directions': ['depcruise', 'src', 'companions'],
+  'import directions': [process.execPath, 'scripts/directions.mjs'],
   'unused code': ['knip', '--no-progress'],
 };
 
 function run([tool, ...args]) {
   return new Promise((resolve) => {
-    const child = spawn(join(projectRoot, 'node_modules', '.bin', tool), args, {
+    const command = isAbsolute(tool) ? tool : join(projectRoot, 'node_modules', '.bin', tool);
+    const child = spawn(command, args, {
       cwd: projectRoot,
       shell: process.platform === 'win32',
       env: { ...process.env, FORCE_COLOR: process.stdout.isTTY ? '1' : '0' },

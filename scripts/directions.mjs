@@ -1,0 +1,139 @@
+// Who may import whom. Reads the import lines of all sources and holds them to the rules below.
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import process from 'node:process';
+import { pathToFileURL } from 'node:url';
+import { projectRoot } from './prepare.mjs';
+
+/** A rule forbids files that match `from` to import what matches `to`. `unless` spares files. */
+const RULES = [
+  {
+    why: 'Shared modules run in every process: nothing of ours, no package, no runtime module.',
+    from: /^src\/shared\//,
+    to: /^(?!src\/shared\/|resources\/)/,
+  },
+  {
+    why: "A folder's index.ts is its door; others import no deeper.",
+    from: /^src\/(?:shared|main|renderer)\/[^/]+\//,
+    to: /^src\/(?:shared|main|renderer)\/[^/]+\/(?!index\.tsx?$)/,
+    within: /^src\/[^/]+\/[^/]+\//,
+  },
+  {
+    why: 'The main process knows the desktop by its contract; only the entry chooses the layer.',
+    from: /^src\/main\//,
+    to: /^src\/(?!main\/|shared\/|platform\/contract\/|probes\/)|^companions\//,
+    unless: /^src\/main\/app\/main\.ts$/,
+  },
+  {
+    why: 'src/main/app puts the areas together; an area gets what it needs handed to it.',
+    from: /^src\/main\/(?!app\/)/,
+    to: /^src\/main\/app\//,
+  },
+  {
+    why: 'Pages know shared modules only.',
+    from: /^src\/renderer\//,
+    to: /^src\/(?!renderer\/|shared\/)|^companions\//,
+  },
+  {
+    why: 'Bridge scripts know shared modules and the contract of the desktop.',
+    from: /^src\/bridge\//,
+    to: /^src\/(?!bridge\/|shared\/|platform\/contract\/)|^companions\//,
+  },
+  {
+    why: 'The shell layer knows nothing of the application.',
+    from: /^src\/platform\//,
+    to: /^src\/(?!platform\/|shared\/)|^companions\//,
+  },
+  {
+    why: 'Only the shell layer drives the browser.',
+    from: /^(?:src|companions)\/(?!platform\/chromium\/)/,
+    to: /^puppeteer-core/,
+  },
+  {
+    why: 'A companion is a program of its own: it knows shared modules and itself.',
+    from: /^companions\/[^/]+\//,
+    to: /^src\/(?!shared\/)|^companions\//,
+    within: /^companions\/[^/]+\//,
+  },
+];
+
+const IMPORT =
+  /^(?:import|export)\s+(type\s)?[^'"]*?from\s+'([^']+)'|^import\s+'([^']+)'|\bimport\(\s*'([^']+)'/gm;
+
+const aliases = Object.entries(
+  JSON.parse(readFileSync(join(projectRoot, 'package.json'), 'utf8')).imports,
+).map(([name, target]) => ({ start: name.split('*')[0], whole: !name.includes('*'), target }));
+
+/** The file that an import names, from the project's root; a package by its name. */
+function resolve(file, specifier) {
+  if (specifier.startsWith('.')) return join(dirname(file), specifier).split(sep).join('/');
+  const alias = aliases.find(({ start, whole }) =>
+    whole ? specifier === start : specifier.startsWith(start),
+  );
+  if (!alias) return specifier;
+  return alias.target.replace('*', specifier.slice(alias.start.length)).replace(/^\.\//, '');
+}
+
+function importsOf(file) {
+  const source = readFileSync(join(projectRoot, file), 'utf8');
+  return [...source.matchAll(IMPORT)].map(([, type, from, bare, lazy]) => ({
+    to: resolve(file, from ?? bare ?? lazy),
+    // These leave nothing behind at run time, so they close no circle.
+    erased: type !== undefined || lazy !== undefined,
+  }));
+}
+
+const sourcesIn = (folder) =>
+  readdirSync(join(projectRoot, folder), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && /\.tsx?$/.test(entry.name))
+    .map((entry) => relative(projectRoot, join(entry.parentPath, entry.name)))
+    .map((path) => path.split(sep).join('/'));
+
+function breaks(rule, from, to) {
+  const home = rule.within?.exec(from)?.[0];
+  return (
+    rule.from.test(from) &&
+    rule.to.test(to) &&
+    !rule.unless?.test(from) &&
+    !(home && to.startsWith(home))
+  );
+}
+
+/** The first circle of imports that each file closes, as a path through the files. */
+function findCircles(graph) {
+  const circles = [];
+  const done = new Set();
+  const visit = (file, path) => {
+    const at = path.indexOf(file);
+    if (at >= 0) circles.push([...path.slice(at), file]);
+    if (at >= 0 || done.has(file)) return;
+    for (const { to, erased } of graph.get(file) ?? []) if (!erased) visit(to, [...path, file]);
+    done.add(file);
+  };
+  for (const file of graph.keys()) visit(file, []);
+  return circles;
+}
+
+/** One line for every import that goes the wrong way. */
+export function wrongDirections() {
+  const files = ['src', 'companions'].flatMap(sourcesIn);
+  const graph = new Map(files.map((file) => [file, importsOf(file)]));
+  const broken = files
+    .filter((file) => !/\.test\.tsx?$/.test(file))
+    .flatMap((file) =>
+      (graph.get(file) ?? []).flatMap(({ to }) =>
+        RULES.filter((rule) => breaks(rule, file, to)).map(
+          ({ why }) => `${file} → ${to}\n  ${why}`,
+        ),
+      ),
+    );
+  return [...broken, ...findCircles(graph).map((path) => `A circle: ${path.join(' → ')}`)];
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const lines = wrongDirections();
+  if (lines.length > 0) {
+    console.log(lines.join('\n'));
+    process.exitCode = 1;
+  }
+}
