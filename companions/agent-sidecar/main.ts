@@ -1,6 +1,5 @@
 import process from 'node:process';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import { STREAM_IDLE_TIMEOUT_MS } from '#shared/rpc';
 import type { JsonRecord } from '#shared/values';
 import { createModelClient } from './model/client.ts';
 import { createNetwork } from './model/network.ts';
@@ -10,8 +9,7 @@ import { createHostCall } from './protocol/host.ts';
 import { createService } from './service.ts';
 import { ToolOutput } from './tools/output.ts';
 
-/** Tests let the waits pass faster. */
-const speed = Number(process.env.AGENT_SIDECAR_SPEED) || 1;
+const { AGENT_SIDECAR_HASTE, AGENT_SIDECAR_IDLE_MS } = process.env;
 
 const connection = new Connection({
   input: process.stdin,
@@ -32,7 +30,10 @@ const connection = new Connection({
 });
 
 const output = new ToolOutput();
-const patience = createPatience({ idleMs: STREAM_IDLE_TIMEOUT_MS, speed });
+const patience = createPatience({
+  haste: Number(AGENT_SIDECAR_HASTE) || undefined,
+  idleMs: Number(AGENT_SIDECAR_IDLE_MS) || undefined,
+});
 const network = createNetwork();
 const service = createService({
   connection,

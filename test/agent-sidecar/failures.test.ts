@@ -13,7 +13,7 @@ import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
 beforeEach(async () => {
-  sidecar = await startSidecar();
+  sidecar = await startSidecar({ AGENT_SIDECAR_IDLE_MS: '2000' });
 });
 afterEach(() => sidecar.stop());
 
@@ -108,6 +108,21 @@ it('does without a setting that the model refuses, now and later', async () => {
     undefined,
     undefined,
   ]);
+});
+
+const busy = refuses(503, { message: 'Busy' });
+
+it('gives up after ten more tries', async () => {
+  sidecar.model.script(...Array.from({ length: 12 }, () => busy));
+  await sidecar.prompt('Speak');
+  expect(await sidecar.ended()).toMatchObject({ error: { code: 'PROVIDER_ERROR' } });
+  expect(sidecar.model.calls).toHaveLength(11);
+});
+
+it('never gives up when the user wants it so', async () => {
+  sidecar.model.script(...Array.from({ length: 13 }, () => busy), says('At last.'));
+  await sidecar.prompt('Speak', { infiniteProviderRetry: true });
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
 });
 
 it('ends the turn when the desktop cannot say which tools there are', async () => {

@@ -54,7 +54,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
   const model = await startScriptedModel();
   const child = spawn(process.execPath, [program], {
     stdio: ['pipe', 'pipe', 'pipe'],
-    env: { ...process.env, AGENT_SIDECAR_SPEED: '100', ...env },
+    env: { ...process.env, AGENT_SIDECAR_HASTE: '1000', ...env },
   });
   const exited = once(child, 'exit');
   const events: AgentEventEnvelope[] = [];
@@ -77,7 +77,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
     asked.push({ method, params });
     for (const watcher of watchers) watcher();
     try {
-      const result = await host[method]?.(params);
+      const result = await sidecar.host[method]?.(params);
       write(JSON.stringify({ jsonrpc: '2.0', id, result: result ?? null }));
     } catch (error) {
       const { message, errorCode } = error as Error & { errorCode?: string };

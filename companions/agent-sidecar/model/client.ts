@@ -8,7 +8,6 @@ import type {
 import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
-import { STREAM_IDLE_TIMEOUT_MS } from '#shared/rpc';
 import type { LaunchProvider } from '#shared/sidecar';
 import { ModelFailure, modelFailure } from './failure.ts';
 
@@ -143,9 +142,9 @@ class ReplyBuilder {
 export function createModelClient(options: {
   fetch: typeof fetch;
   /** How long a reply may stay silent. */
-  idleMs?: number;
+  idleMs: number;
 }): ModelClient {
-  const { idleMs = STREAM_IDLE_TIMEOUT_MS } = options;
+  const { idleMs } = options;
   const refused = new Map<string, Set<string>>();
 
   /** Whether the failure names a member that the request can do without. */

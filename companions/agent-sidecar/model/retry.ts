@@ -1,4 +1,5 @@
 import { PROVIDER_RETRY_MAX_RETRIES } from '#shared/chat';
+import { STREAM_IDLE_TIMEOUT_MS } from '#shared/rpc';
 import type { ModelFailure } from './failure.ts';
 
 const SUBAGENT_IDLE_MS = 900_000;
@@ -7,7 +8,7 @@ const LONGEST_DELAY_MS = 60_000;
 /** A service that wants more patience than this has failed for now. */
 const LONGEST_RETRY_AFTER_MS = 600_000;
 
-/** How patient the agent is, in one place; tests make its clock run faster. */
+/** How patient the agent is, in one place; tests make it less so. */
 export interface Patience {
   /** Limit of a reply's silence. */
   idleMs: number;
@@ -17,25 +18,28 @@ export interface Patience {
   retryDelayMs(retry: number, failure: ModelFailure, infinite: boolean): number | undefined;
 }
 
-export function createPatience({
-  idleMs,
-  speed = 1,
-  random = Math.random,
-}: {
-  idleMs: number;
-  speed?: number;
+export interface PatienceOptions {
+  idleMs?: number;
+  /** What every wait is divided by. */
+  haste?: number;
   random?: () => number;
-}): Patience {
+}
+
+export function createPatience({
+  idleMs = STREAM_IDLE_TIMEOUT_MS,
+  haste = 1,
+  random = Math.random,
+}: PatienceOptions = {}): Patience {
   return {
-    idleMs: idleMs / speed,
-    subagentIdleMs: SUBAGENT_IDLE_MS / speed,
+    idleMs,
+    subagentIdleMs: SUBAGENT_IDLE_MS,
     retryDelayMs(retry, { data: { retriable, retryAfterMs = 0 } }, infinite) {
       if (!retriable || retryAfterMs > LONGEST_RETRY_AFTER_MS) return undefined;
       if (!infinite && retry > PROVIDER_RETRY_MAX_RETRIES) return undefined;
       const growing = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retry - 1));
       // Many desktops that lost the service together shall not come back together.
       const spread = growing * (0.8 + 0.4 * random());
-      return Math.round(Math.max(spread, retryAfterMs) / speed);
+      return Math.round(Math.max(spread, retryAfterMs) / haste);
     },
   };
 }

@@ -8,7 +8,7 @@ import {
 import type { SidecarParams } from '#shared/sidecar';
 import type { AgentEvents } from '../agent/events.ts';
 import type { Inbox } from '../agent/inbox.ts';
-import type { Activity, AgentSetup, AgentWork, LoopServices } from '../agent/loop.ts';
+import type { Activity, AgentSetup, AgentWork, LoopServices } from '../agent/work.ts';
 import { contextLimit } from '../context/compaction.ts';
 import { type Conversation, textTokens } from '../context/conversation.ts';
 import type { ModelTarget } from '../model/client.ts';
@@ -87,7 +87,7 @@ export class MainAgent implements AgentWork {
     this.options.report(activity);
   }
 
-  helperUsage(): TokenUsage | undefined {
+  subagentUsage(): TokenUsage | undefined {
     return this.options.delegations.takeUsage();
   }
 

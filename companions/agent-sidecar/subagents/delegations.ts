@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import type { LoopServices } from '../agent/loop.ts';
+import type { LoopServices } from '../agent/work.ts';
 import type { Conversation } from '../context/conversation.ts';
 import { Subagent, type SubagentOptions } from './subagent.ts';
 

@@ -2,7 +2,8 @@ import { addUsage, type SessionThinkingLevel, type TokenUsage } from '#shared/ch
 import { CodedError, ErrorCodes, messageOf } from '#shared/errors';
 import type { SubagentDefinition } from '#shared/sidecar';
 import type { AgentEvents } from '../agent/events.ts';
-import { AgentLoop, type LoopServices } from '../agent/loop.ts';
+import { AgentLoop } from '../agent/loop.ts';
+import type { LoopServices } from '../agent/work.ts';
 import { compact, contextLimit } from '../context/compaction.ts';
 import type { Conversation } from '../context/conversation.ts';
 import type { ModelTarget } from '../model/client.ts';

@@ -1,0 +1,112 @@
+import { ErrorCodes } from '#shared/errors';
+import type { ModelReply } from '../model/client.ts';
+import { ModelFailure } from '../model/failure.ts';
+import { pause } from '../model/pause.ts';
+import { ReplyMessage } from './events.ts';
+import type { AgentWork, LoopServices } from './work.ts';
+
+const MAX_OVERFLOWS = 2;
+
+/** Gets one reply out of the model, however often it has to be asked. */
+export class ReplyRequest {
+  /** The reply as the transcript shows it so far. */
+  message: ReplyMessage;
+  private readonly steered = new AbortController();
+  private calling = false;
+  private retries = 0;
+  private overflows = 0;
+
+  constructor(
+    private readonly work: AgentWork,
+    private readonly services: LoopServices,
+  ) {
+    this.message = new ReplyMessage(work.events, work.setup().target.provider);
+  }
+
+  /** Nothing when the user has put something in between: a message, or the wish to stop. */
+  async run(): Promise<ModelReply | undefined> {
+    const { signal, stop, inbox } = this.work;
+    const arrived = inbox?.arrived;
+    // A call in the making is worth more than a quick answer; the message waits for its result.
+    const steer = () => {
+      if (!this.calling) this.steered.abort();
+    };
+    arrived?.addEventListener('abort', steer);
+    try {
+      for (;;) {
+        try {
+          return await this.ask();
+        } catch (error) {
+          signal.throwIfAborted();
+          if (this.steered.signal.aborted) return undefined;
+          if (!(error instanceof ModelFailure)) throw error;
+          this.message.reset();
+          this.calling = false;
+          if (!arrived?.aborted) await this.recover(error);
+          signal.throwIfAborted();
+          if (arrived?.aborted || stop.aborted) return undefined;
+        }
+      }
+    } finally {
+      arrived?.removeEventListener('abort', steer);
+    }
+  }
+
+  private ask(): Promise<ModelReply> {
+    const { work } = this;
+    const { target, system, tools } = work.setup();
+    let silent = true;
+    work.activity({ phase: 'waiting-model' });
+    return this.services.model.reply({
+      target,
+      messages: work.conversation.messages(system),
+      tools: [...tools.values()].map(({ name, description, parameters }) => ({
+        type: 'function',
+        function: { name, description, parameters },
+      })),
+      signal: AbortSignal.any([work.signal, this.steered.signal]),
+      onDelta: ({ text, thinking, toolCall }) => {
+        if (silent) work.activity();
+        silent = false;
+        this.calling ||= toolCall ?? false;
+        if (text || thinking) this.message.add({ text, thinking });
+      },
+    });
+  }
+
+  /** Does what may let the next try succeed, or gives up with the failure. */
+  private async recover(failure: ModelFailure): Promise<void> {
+    const { work } = this;
+    if (failure.errorCode === ErrorCodes.CONTEXT_TOO_LARGE && this.overflows < MAX_OVERFLOWS) {
+      this.overflows += 1;
+      if (await work.makeRoom(work.setup(), 'overflow')) return;
+    }
+    this.retries += 1;
+    const { patience } = this.services;
+    const delay = patience.retryDelayMs(this.retries, failure, work.infiniteRetry);
+    if (delay !== undefined) {
+      await this.wait(failure, delay);
+      return;
+    }
+    if (!work.nextModel?.()) throw failure;
+    this.retries = 0;
+    this.message.end('aborted');
+    this.message = new ReplyMessage(work.events, work.setup().target.provider);
+  }
+
+  private async wait(
+    { errorCode, message, data }: ModelFailure,
+    retryDelayMs: number,
+  ): Promise<void> {
+    const { signal, stop, infiniteRetry } = this.work;
+    const { networkCode, providerStatus } = data;
+    this.work.activity({
+      phase: 'retrying',
+      attempt: this.retries,
+      infinite: infiniteRetry,
+      retryDelayMs,
+      error: { code: errorCode, message, networkCode, providerStatus },
+    });
+    await pause(retryDelayMs, AbortSignal.any([signal, stop, this.steered.signal]));
+  }
+}
