@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { callsTools, piece, says, send, thought, usage } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
@@ -196,7 +199,33 @@ it('answers an empty reply with a second chance, and a second one with an error'
   expect(await sidecar.ended()).toMatchObject({ error: { code: 'EMPTY_MODEL_RESPONSE' } });
 });
 
+it('brings the instructions of a folder along with the first file from it', async () => {
+  const entry = (source: string) => ({ source, content: `Rules of ${source}` });
+  sidecar.tools({ Read: () => 'x' });
+  sidecar.host['project.instructions.resolve'] = () => ({
+    entries: [entry('AGENTS.md'), entry('docs/AGENTS.md')],
+  });
+  const read = callsTools({ name: 'Read', args: { path: 'docs/a.md' } });
+  sidecar.model.script(read, read, says('Read.'));
+  const projectInstructions = { entries: [entry('AGENTS.md')] };
+  await sidecar.prompt('Read twice', { projectPath: '/tmp', projectInstructions });
+  await sidecar.ended();
+  const [system, ...rest] = sidecar.model.calls.at(-1)?.body.messages ?? [];
+  expect(system?.content).toContain('Rules of AGENTS.md');
+  const results = rest.filter(({ role }) => role === 'tool').map(({ content }) => content);
+  expect(results).toEqual([
+    expect.stringMatching(/^x\s+For files in this folder:\s+.*\s+Rules of docs/),
+    'x',
+  ]);
+  expect(results[0]).not.toContain('Rules of AGENTS.md');
+});
+
 it('reads the context again from the transcript after a restart', async () => {
+  const attachmentsDir = mkdtempSync(join(tmpdir(), 'attachments-'));
+  onTestFinished(() => rmSync(attachmentsDir, { recursive: true }));
+  const hash = 'ab'.repeat(32);
+  writeFileSync(join(attachmentsDir, hash), 'picture');
+  const attachments = [{ kind: 'image', name: 'a.png', ref: `attachments/${hash}` }];
   const row = { createdAt: '2026-01-01T00:00:00Z', status: 'complete' };
   const result = { content: [{ type: 'text', text: 'two lines' }] };
   sidecar.host['session.get'] = () => ({
@@ -204,7 +233,7 @@ it('reads the context again from the transcript after a restart', async () => {
       messages: [
         { ...row, id: 'u0', role: 'user', content: 'Forgotten' },
         { ...row, id: 'a0', role: 'assistant', content: 'Forgotten' },
-        { ...row, id: 'u1', role: 'user', content: 'Count' },
+        { ...row, id: 'u1', role: 'user', content: 'Count', attachments },
         { ...row, id: 'a1', role: 'assistant', content: '' },
         { ...row, id: 't1', role: 'tool', content: '', toolName: 'Read', toolResult: result },
         { ...row, id: 'x', role: 'assistant', content: 'Of a subagent', parentToolCallId: 't1' },
@@ -215,12 +244,17 @@ it('reads the context again from the transcript after a restart', async () => {
     },
   });
   sidecar.model.script(says('Two still.'));
-  await sidecar.prompt('And now?');
+  await sidecar.prompt('And now?', { attachmentsDir });
   await sidecar.ended();
   const [, ...messages] = sidecar.model.calls[0]?.body.messages ?? [];
   expect(messages).toMatchObject([
     { role: 'user', content: expect.stringContaining('They greeted.') },
-    { role: 'user', content: 'Count' },
+    {
+      content: [
+        { type: 'text', text: `Count\n@attachments/${hash}` },
+        { image_url: { url: 'data:image/png;base64,cGljdHVyZQ==' } },
+      ],
+    },
     { role: 'assistant', tool_calls: [{ id: 't1', function: { name: 'Read' } }] },
     { role: 'tool', tool_call_id: 't1', content: 'two lines' },
     { role: 'assistant', content: 'Two.' },

@@ -55,6 +55,9 @@ export function entryTokens(entry: ContextEntry): number {
   return tokens;
 }
 
+/** Images travel with every request; older ones stay behind when there is more than this of them. */
+const MAX_IMAGE_CHARS = 20_000_000;
+
 const MISSING_RESULT = 'The call was stopped before it had a result.';
 
 /** The messages of one agent, in the order in which its model reads them. */
@@ -100,8 +103,16 @@ export class Conversation {
       this.entries.flatMap((entry) => (entry.role === 'tool' ? [[entry.id, entry.text]] : [])),
     );
     const turnStart = this.entries.findLastIndex(({ role }) => role === 'user');
+    const seen = this.seenImages();
     for (const [index, entry] of this.entries.entries()) {
-      if (entry.role === 'user') messages.push(userMessage(entry));
+      if (entry.role === 'user') {
+        messages.push(
+          userMessage(
+            entry.text,
+            entry.images?.filter((image) => seen.has(image)),
+          ),
+        );
+      }
       if (entry.role !== 'assistant' || !(entry.text || entry.toolCalls.length > 0)) continue;
       const message: ChatCompletionMessageParam = {
         role: 'assistant',
@@ -129,12 +140,21 @@ export class Conversation {
     }
     return messages;
   }
+
+  private seenImages(): Set<ContextImage> {
+    const seen = new Set<ContextImage>();
+    let room = MAX_IMAGE_CHARS;
+    for (const entry of this.entries.toReversed()) {
+      for (const image of (entry.role === 'user' && entry.images) || []) {
+        room -= image.data.length;
+        if (room >= 0) seen.add(image);
+      }
+    }
+    return seen;
+  }
 }
 
-function userMessage({
-  text,
-  images = [],
-}: Extract<ContextEntry, { role: 'user' }>): ChatCompletionMessageParam {
+function userMessage(text: string, images: ContextImage[] = []): ChatCompletionMessageParam {
   if (images.length === 0) return { role: 'user', content: text };
   return {
     role: 'user',

@@ -6,14 +6,14 @@ import type { ContextEntry, ContextImage, ContextSummary } from './conversation.
 import { contextText } from './results.ts';
 
 export interface TranscriptOptions {
-  /** Folder of stored images; without one the model is not shown any. */
+  /** Folder of stored images; without one the model is shown none. */
   attachmentsDir?: string;
   /** The row that the model is about to be asked: it and what follows are left out. */
   before?: string;
 }
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
-/** Images of older prompts that the model sees again. */
+/** How many images of older prompts the model sees again; the newest go first. */
 const MAX_IMAGES = 8;
 
 /** The text of a tool row as the model read it when the tool ran. */
@@ -26,81 +26,76 @@ function resultText({ toolResult, content }: TranscriptMessage): string {
     .join('\n');
 }
 
-async function storedImage(
-  attachmentsDir: string,
-  { ref, mimeType = 'image/png' }: MessageAttachment,
-): Promise<ContextImage | undefined> {
-  const name = STORED_IMAGE.exec(ref)?.[1];
-  if (!name) return undefined;
-  try {
-    return { mimeType, data: (await readFile(join(attachmentsDir, name))).toString('base64') };
-  } catch {
-    return undefined;
-  }
+/** The newest images of the rows, by their references. Those that are gone are left out. */
+async function storedImages(
+  rows: readonly TranscriptMessage[],
+  folder: string,
+): Promise<Map<string, ContextImage>> {
+  const stored = rows
+    .toReversed()
+    .flatMap(({ attachments = [] }) => attachments)
+    .filter(({ kind, ref }) => kind === 'image' && STORED_IMAGE.test(ref));
+  const images = new Map<string, ContextImage>();
+  await Promise.all(
+    stored.slice(0, MAX_IMAGES).map(async ({ ref, mimeType = 'image/png' }) => {
+      const path = join(folder, STORED_IMAGE.exec(ref)?.[1] ?? '');
+      const data = await readFile(path, 'base64').catch(() => undefined);
+      if (data) images.set(ref, { mimeType, data });
+    }),
+  );
+  return images;
 }
 
-/** The entries after the latest compaction, rebuilt from the rows that host-core keeps. */
-export async function entriesFromTranscript(
+function userEntry(
+  { id, content, attachments = [] }: TranscriptMessage,
+  images: ReadonlyMap<string, ContextImage>,
+): ContextEntry {
+  const named = attachments.map(({ ref }: MessageAttachment) => `@${ref}`);
+  return {
+    role: 'user',
+    id,
+    text: [content, ...named].filter(Boolean).join('\n'),
+    images: attachments.flatMap(({ ref }) => images.get(ref) ?? []),
+  };
+}
+
+/** The context after the latest compaction, rebuilt from the rows that host-core keeps. */
+export async function contextFromTranscript(
   rows: readonly TranscriptMessage[],
   compaction: CompactionRecord | undefined,
-  { attachmentsDir, before }: TranscriptOptions,
+  { attachmentsDir, before }: TranscriptOptions = {},
 ): Promise<{ entries: ContextEntry[]; summary?: ContextSummary }> {
-  const end = before ? rows.findIndex(({ id }) => id === before) : -1;
+  const end = rows.findIndex(({ id }) => id === before);
   const known = end < 0 ? rows : rows.slice(0, end);
   const covered = known.findIndex(({ id }) => id === compaction?.throughMessageId);
+  const open = known.slice(covered + 1);
+  const images = attachmentsDir
+    ? await storedImages(open, attachmentsDir)
+    : new Map<string, ContextImage>();
+
+  const entries: ContextEntry[] = [];
+  let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
+  for (const row of open) {
+    if (row.role === 'user') {
+      caller = undefined;
+      entries.push(userEntry(row, images));
+    } else if (row.role === 'assistant') {
+      if (row.status === 'error') continue;
+      caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [] };
+      entries.push(caller);
+    } else {
+      if (!caller) {
+        caller = { role: 'assistant', id: '', text: '', toolCalls: [] };
+        entries.push(caller);
+      }
+      const argumentsText = JSON.stringify(record(row.toolArgs) ?? {});
+      caller.toolCalls.push({ id: row.id, name: row.toolName ?? 'unknown', argumentsText });
+      entries.push({ role: 'tool', id: row.id, text: contextText(resultText(row)) });
+    }
+  }
   const summary =
     compaction?.summary && covered >= 0
       ? { text: compaction.summary, generation: compaction.details?.generation ?? 1 }
       : undefined;
-
-  const entries: ContextEntry[] = [];
-  let images = MAX_IMAGES;
-  for (const row of known.slice(covered + 1).toReversed()) {
-    if (row.role === 'tool') {
-      entries.unshift({ role: 'tool', id: row.id, text: contextText(resultText(row)) });
-    } else if (row.role === 'assistant') {
-      if (row.status !== 'error') {
-        entries.unshift({ role: 'assistant', id: row.id, text: row.content, toolCalls: [] });
-      }
-    } else {
-      const shown: ContextImage[] = [];
-      for (const attachment of attachmentsDir ? (row.attachments ?? []) : []) {
-        if (images === 0 || attachment.kind !== 'image') continue;
-        const image = await storedImage(attachmentsDir ?? '', attachment);
-        if (!image) continue;
-        images -= 1;
-        shown.push(image);
-      }
-      entries.unshift({ role: 'user', id: row.id, text: row.content, images: shown });
-    }
-  }
-  return { entries: withCalls(entries, known), summary };
-}
-
-/** Hands every result to the reply before it, which must have called for it. */
-function withCalls(
-  entries: readonly ContextEntry[],
-  rows: readonly TranscriptMessage[],
-): ContextEntry[] {
-  const byId = new Map(rows.map((row) => [row.id, row]));
-  const paired: ContextEntry[] = [];
-  let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
-  for (const entry of entries) {
-    if (entry.role === 'tool') {
-      const row = byId.get(entry.id);
-      if (!caller) {
-        caller = { role: 'assistant', id: '', text: '', toolCalls: [] };
-        paired.push(caller);
-      }
-      caller.toolCalls.push({
-        id: entry.id,
-        name: row?.toolName ?? 'unknown',
-        argumentsText: JSON.stringify(record(row?.toolArgs) ?? {}),
-      });
-    } else {
-      caller = entry.role === 'assistant' ? entry : undefined;
-    }
-    paired.push(entry);
-  }
-  return paired;
+  return { entries, ...(summary ? { summary } : {}) };
 }

@@ -1,5 +1,6 @@
 import type { SessionMode } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
+import { instructionsPrompt } from './instructions.ts';
 import { placePrompt } from './place.ts';
 
 const AGENT = `You are Tessary, a coding agent in a desktop application. You share a project with the user: they say what they want, you do it with your tools, and they can follow every step.
@@ -35,24 +36,6 @@ Change nothing yet. Find out what the user wants to have in the end and how anyo
 const PLANNING_WITHOUT_PROJECT = `# You are planning
 Change nothing. No folder is open, so there is nowhere to submit a plan: think the task through, ask what only the user can decide, and write the plan as your reply.`;
 
-function instructions({ projectInstructions, projectMemory }: SidecarParams): string[] {
-  const parts: string[] = [];
-  const entries = projectInstructions?.entries ?? [];
-  if (entries.length > 0) {
-    const texts = entries.map(
-      ({ source, content }) =>
-        `<instructions from=${JSON.stringify(source)}>\n${content.trim()}\n</instructions>`,
-    );
-    parts.push(
-      `# Instructions\nThe user and the project ask you to keep to these. The later ones know the place better; what the user says in the chat goes first.\n\n${texts.join('\n\n')}`,
-    );
-  }
-  if (projectMemory?.trim()) {
-    parts.push(`# What you remember of this project\n${projectMemory.trim()}`);
-  }
-  return parts;
-}
-
 function skills({ pluginSkills }: SidecarParams, mode: SessionMode): string[] {
   if (pluginSkills.length === 0 || mode !== 'agent') return [];
   const list = pluginSkills.map(({ id, description }) => `- ${id}: ${description}`);
@@ -69,7 +52,7 @@ export function systemPrompt(params: SidecarParams, mode: SessionMode): string {
     replacement?.trim() || AGENT,
     ...(mode === 'agent' ? [] : [planning?.[mode] ?? PLANNING_WITHOUT_PROJECT]),
     ...skills(params, mode),
-    ...instructions(params),
+    ...instructionsPrompt(params),
     ...(appendix?.trim() ? [appendix.trim()] : []),
     placePrompt(params),
   ].join('\n\n');

@@ -3,7 +3,7 @@ import { CodedError, ErrorCodes } from '#shared/errors';
 import type { AgentPromptParams, ApprovedPlanParams, SidecarParams } from '#shared/sidecar';
 import { AgentEvents } from '../agent/events.ts';
 import { type ContextEntry, Conversation } from '../context/conversation.ts';
-import { entriesFromTranscript } from '../context/transcript.ts';
+import { contextFromTranscript } from '../context/transcript.ts';
 import { approvedPrompt } from '../prompts/system.ts';
 import { Delegations } from '../subagents/delegations.ts';
 import { Questions } from '../tools/questions.ts';
@@ -130,7 +130,7 @@ export class AgentSession {
   ): Promise<Conversation> {
     if (!this.conversation) {
       const { session } = await this.services.host('session.get', { id: this.id }, signal);
-      const { entries, summary } = await entriesFromTranscript(
+      const { entries, summary } = await contextFromTranscript(
         (session?.messages ?? []).filter(({ parentToolCallId }) => !parentToolCallId),
         session?.compaction,
         { attachmentsDir: provider.supportsVision ? attachmentsDir : undefined, before },

@@ -10,7 +10,7 @@ import type {
 import { record } from '#shared/values';
 import type { AgentEvents } from '../agent/events.ts';
 import { Conversation } from '../context/conversation.ts';
-import { entriesFromTranscript } from '../context/transcript.ts';
+import { contextFromTranscript } from '../context/transcript.ts';
 import type { ModelTarget } from '../model/client.ts';
 import { subagentPrompt } from '../prompts/subagent.ts';
 import type { HostCall } from '../protocol/host.ts';
@@ -129,9 +129,9 @@ async function entriesOfDelegation(rows: readonly TranscriptMessage[], id: strin
   );
   if (!call) return undefined;
   const { task, resume } = record(call.toolArgs) ?? {};
-  const earlier: Awaited<ReturnType<typeof entriesFromTranscript>>['entries'] =
+  const earlier: Awaited<ReturnType<typeof contextFromTranscript>>['entries'] =
     typeof resume === 'string' ? ((await entriesOfDelegation(rows, resume)) ?? []) : [];
   const own = rows.filter(({ parentToolCallId }) => parentToolCallId === call.id);
-  const { entries } = await entriesFromTranscript(own, undefined, {});
+  const { entries } = await contextFromTranscript(own, undefined);
   return [...earlier, { role: 'user' as const, text: String(task ?? '') }, ...entries];
 }

@@ -5,6 +5,7 @@ import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { record } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
 import { desktopTools } from './desktop-tools.ts';
+import { withFolderInstructions } from './folder-instructions.ts';
 import type { ToolOutput } from './output.ts';
 import type { AgentTool, ToolContext, ToolOutcome } from './tool.ts';
 
@@ -109,10 +110,11 @@ export interface ProjectTools {
 
 export async function loadProjectTools(
   services: HostToolServices,
-  { sessionId, pluginTools, pluginSkills }: SidecarParams,
+  params: SidecarParams,
   mode: SessionMode,
   signal: AbortSignal,
 ): Promise<ProjectTools> {
+  const { sessionId, pluginTools, pluginSkills } = params;
   const { tools: listed } = await services.host('tools.list', { sessionId, mode }, signal);
   const planning = mode !== 'agent';
   return {
@@ -131,7 +133,7 @@ export async function loadProjectTools(
         }
         return planSafeActions.length > 0 ? [planningTool(tool, planSafeActions, options)] : [];
       });
-      return [...own, ...desktop, ...launched];
+      return [...withFolderInstructions(own, params, services.host), ...desktop, ...launched];
     },
   };
 }

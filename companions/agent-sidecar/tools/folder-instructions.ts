@@ -1,0 +1,55 @@
+import { dirname } from 'node:path';
+import type { SidecarParams } from '#shared/sidecar';
+import { trimmed } from '#shared/values';
+import { instructionText } from '../prompts/instructions.ts';
+import type { HostCall } from '../protocol/host.ts';
+import type { AgentTool } from './tool.ts';
+
+/** Tools that name a file of the project by their argument `path`. */
+const FILE_TOOLS = new Set(['Read', 'Edit', 'Write']);
+
+/**
+ * Hands an agent the instructions of a folder along with the first file that it touches there.
+ * Those of the project itself it knows from the beginning.
+ */
+export function withFolderInstructions(
+  tools: readonly AgentTool[],
+  { sessionId, projectPath, projectInstructions }: SidecarParams,
+  host: HostCall,
+): AgentTool[] {
+  if (!projectPath) return [...tools];
+  const known = new Set(projectInstructions?.entries.map(({ source }) => source));
+  const folders = new Set([dirname('file')]);
+
+  const news = async (path: string, signal: AbortSignal): Promise<string[]> => {
+    const folder = dirname(path);
+    if (folders.has(folder)) return [];
+    folders.add(folder);
+    const request = { sessionId, path };
+    // A file is worth reading without them as well.
+    const chain = await host('project.instructions.resolve', request, signal).catch(
+      () => undefined,
+    );
+    const entries = (chain?.entries ?? []).filter(({ source }) => !known.has(source));
+    for (const { source } of entries) known.add(source);
+    return entries.map(instructionText);
+  };
+
+  return tools.map((tool) =>
+    FILE_TOOLS.has(tool.name)
+      ? {
+          ...tool,
+          async run(args, context) {
+            const path = trimmed(args.path);
+            const [outcome, instructions] = await Promise.all([
+              tool.run(args, context),
+              path ? news(path, context.signal) : [],
+            ]);
+            if (instructions.length === 0) return outcome;
+            const text = [outcome.text, 'For files in this folder:', ...instructions].join('\n\n');
+            return { ...outcome, text };
+          },
+        }
+      : tool,
+  );
+}
