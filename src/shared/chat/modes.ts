@@ -8,6 +8,9 @@ export type ProposalKind = 'plan' | 'goal';
 export const PERMISSION_MODES = ['ask', 'accept-edits', 'auto'] as const;
 export type PermissionMode = (typeof PERMISSION_MODES)[number];
 
+/** A subagent may also do what its parent may. */
+export const SUBAGENT_PERMISSIONS = ['inherit', ...PERMISSION_MODES] as const;
+
 /** How much a model thinks, in rising order. "off" and "none" are two different levels. */
 export const THINKING_LEVELS = [
   'off',
