@@ -60,6 +60,7 @@ export class PersistenceOutbox {
   #nextSave: Promise<void> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
   #retryDelayMs = FIRST_RETRY_MS;
+  #disposed = false;
 
   constructor(options: OutboxOptions) {
     this.#options = options;
@@ -114,6 +115,7 @@ export class PersistenceOutbox {
 
   /** Ends the retries. What waits stays in the file. */
   dispose(): void {
+    this.#disposed = true;
     clearTimeout(this.#retryTimer);
   }
 
@@ -169,7 +171,7 @@ export class PersistenceOutbox {
       this.#retryDelayMs = FIRST_RETRY_MS;
       return;
     }
-    if (this.#retryTimer) return;
+    if (this.#retryTimer || this.#disposed) return;
     this.#retryTimer = setTimeout(() => {
       this.#retryTimer = undefined;
       void this.flush(getHost);
