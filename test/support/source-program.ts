@@ -1,6 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 
@@ -12,7 +11,8 @@ export interface SourceProgram {
 }
 
 export async function createSourceProgram(source: string): Promise<SourceProgram> {
-  const folder = await mkdtemp(join(tmpdir(), 'program-'));
+  // Packages with compiled parts are not bundled; from here Node.js finds them.
+  const folder = await mkdtemp(join(process.cwd(), 'node_modules', '.program-'));
   const file = join(folder, 'program.mjs');
   await build({
     stdin: { contents: source, resolveDir: process.cwd(), loader: 'ts' },
@@ -21,6 +21,7 @@ export async function createSourceProgram(source: string): Promise<SourceProgram
     platform: 'node',
     format: 'esm',
     target: 'node20',
+    external: ['better-sqlite3'],
   });
   return {
     start: (args = [], options = {}) => spawn(process.execPath, [file, ...args], options),

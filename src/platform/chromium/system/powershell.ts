@@ -1,0 +1,33 @@
+import { run } from './programs.ts';
+
+/** How a script reads `data`: as an object, never as text of its own. */
+const PREAMBLE = `
+$ErrorActionPreference = 'Stop'
+$utf8 = New-Object System.Text.UTF8Encoding $false
+[Console]::OutputEncoding = $utf8
+$reader = New-Object System.IO.StreamReader ([Console]::OpenStandardInput()), $utf8
+`;
+
+const ARGUMENTS = ['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand'];
+
+function encoded(script: string): string {
+  return Buffer.from(PREAMBLE + script, 'utf16le').toString('base64');
+}
+
+/** The program and arguments of a script that reads lines from `$reader` as they come. */
+export function powershellCommand(script: string): { program: string; args: string[] } {
+  return { program: 'powershell.exe', args: [...ARGUMENTS, encoded(script)] };
+}
+
+/**
+ * Windows: runs a script that finds `data` in `$data`, and answers what it wrote. The script is a
+ * constant of ours; all that comes from elsewhere travels in `data`.
+ */
+export async function powershell(script: string, data: unknown): Promise<string> {
+  const { program, args } = powershellCommand(
+    `$data = $reader.ReadToEnd() | ConvertFrom-Json\n${script}`,
+  );
+  const { code, stdout, stderr } = await run(program, args, { input: JSON.stringify(data) });
+  if (code !== 0) throw new Error(stderr.trim() || `PowerShell ended with ${code ?? 'a signal'}`);
+  return stdout.trimEnd();
+}

@@ -1,0 +1,93 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { UtilityProcess } from '#platform';
+import { createUtilityProcesses } from '../../src/platform/chromium/system/utility-processes.ts';
+
+const CHILD = `
+process.on('message', (message) => {
+  if (message === 'environment') process.send({ env: process.env, args: process.argv.slice(2) });
+  else if (message.leave === undefined) process.send(message);
+  else {
+    // Ends with words still on their way.
+    for (let n = 0; n < 500; n++) process.send(n);
+    process.stdout.write('x'.repeat(200_000));
+    process.exitCode = message.leave;
+    process.disconnect();
+  }
+});
+process.stderr.write('ready');
+`;
+
+const processes = createUtilityProcesses();
+let folder: string;
+let entry: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'utility-'));
+  entry = join(folder, 'child program.cjs');
+  await writeFile(entry, CHILD);
+});
+afterAll(async () => {
+  processes.dispose();
+  await rm(folder, { recursive: true });
+});
+
+function start(env: Record<string, string> = {}, args: string[] = []): UtilityProcess {
+  return processes.spawn(entry, { serviceName: 'wexa-plugin-demo', env, args });
+}
+
+const next = <T>(event: (listener: (payload: T) => void) => unknown) =>
+  new Promise<T>((resolve) => event(resolve));
+
+it('exchanges structured copies, whole and in order', async () => {
+  const child = start();
+  const values = [
+    { bytes: new Uint8Array([0, 255]), nothing: null, nested: [{ text: 'ü\0\n' }] },
+    new Map([[1, new Date(0)]]),
+    'x'.repeat(1_000_000),
+  ];
+  const answers: unknown[] = [];
+  const all = new Promise((resolve) =>
+    child.onMessage((message) => answers.push(message) === values.length && resolve(undefined)),
+  );
+  for (const value of values) child.postMessage(value);
+  expect(() => child.postMessage({ run: () => {} })).toThrow();
+  await all;
+  expect(answers).toEqual(values);
+  child.kill();
+  expect(await next(child.onExit)).toBeNull();
+  expect(() => child.postMessage('too late')).toThrow('the process is gone');
+});
+
+it('hands over nothing but the given environment', async () => {
+  process.env.DESKTOP_SECRET = 'not for plugins';
+  const child = start({ WEXA_PLUGIN_ID: 'demo' }, ['--flag', 'two words']);
+  child.postMessage('environment');
+  expect(await next(child.onMessage)).toEqual({
+    env: { WEXA_PLUGIN_ID: 'demo' },
+    args: ['--flag', 'two words'],
+  });
+  if (process.platform === 'linux') {
+    const shown = execFileSync('ps', ['-o', 'args=', '-p', String(child.pid)], {
+      encoding: 'utf8',
+    });
+    expect(shown.trim()).toBe('wexa-plugin-demo');
+  }
+  child.kill();
+});
+
+it('announces the end after the last message and the last output', async () => {
+  const child = start();
+  let messages = 0;
+  let output = 0;
+  child.onMessage(() => messages++);
+  child.onStdout((text) => {
+    output += text.length;
+  });
+  child.postMessage({ leave: 7 });
+  expect(await next(child.onExit)).toBe(7);
+  expect([messages, output]).toEqual([500, 200_000]);
+});
