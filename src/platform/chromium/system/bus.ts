@@ -1,16 +1,12 @@
-import {
-  interface as served,
-  Message,
-  type MessageBus,
-  MessageType,
-  sessionBus,
-  Variant,
-} from '@jellybrick/dbus-next';
+import { Message, type MessageBus, MessageType, sessionBus, Variant } from '@jellybrick/dbus-next';
 import type { Unsubscribe } from '#platform';
 
 /** What an object of ours offers to others. */
-export const ServedInterface = served.Interface;
-export type ServedInterface = InstanceType<typeof served.Interface>;
+export interface ServedInterface {
+  name: string;
+  properties: Record<string, () => Variant>;
+  methods: Record<string, { signature?: string; answer(...args: unknown[]): unknown[] }>;
+}
 
 /** An interface of an object on the bus. */
 export interface BusAddress {
@@ -37,8 +33,8 @@ export interface DesktopBus {
   /** The program behind a well-known name came (true) or went. */
   onOwner(service: string, changed: (isThere: boolean) => void): Unsubscribe;
   emit(source: BusAddress, member: string, signature?: string, body?: unknown[]): void;
-  /** Lets others use these interfaces of an object of ours. */
-  serve(path: string, interfaces: ServedInterface[]): Unsubscribe;
+  /** Lets others use this interface of an object of ours. */
+  serve(path: string, served: ServedInterface): Unsubscribe;
   close(): void;
 }
 
@@ -56,6 +52,20 @@ function inTime<T>(work: Promise<T>, milliseconds: number): Promise<T> {
     const timer = setTimeout(late, milliseconds);
     work.then(resolve, reject).finally(() => clearTimeout(timer));
   });
+}
+
+/** Answers a call to one of our objects; nothing when it is for another interface of it. */
+function answerOf(served: ServedInterface, call: Message): Message | undefined {
+  if (call.interface === 'org.freedesktop.DBus.Properties' && call.body[0] === served.name) {
+    if (call.member === 'GetAll') {
+      const values = Object.entries(served.properties).map(([name, read]) => [name, read()]);
+      return Message.newMethodReturn(call, 'a{sv}', [Object.fromEntries(values)]);
+    }
+    const read = served.properties[String(call.body[1])];
+    return call.member === 'Get' && read ? Message.newMethodReturn(call, 'v', [read()]) : undefined;
+  }
+  const method = call.interface === served.name ? served.methods[call.member] : undefined;
+  return method && Message.newMethodReturn(call, method.signature, method.answer(...call.body));
 }
 
 function connected(bus: MessageBus): Promise<void> {
@@ -149,9 +159,14 @@ async function openBus(bus: MessageBus): Promise<DesktopBus> {
     emit(source, member, signature, body) {
       bus.send(Message.newSignal(source.path, source.interface, member, signature, body));
     },
-    serve(path, interfaces) {
-      for (const each of interfaces) bus.export(path, each);
-      return () => bus.unexport(path);
+    serve(path, served) {
+      const handler = (message: Message) => {
+        const answer = message.path === path ? answerOf(served, message) : undefined;
+        if (answer) bus.send(answer);
+        return answer !== undefined;
+      };
+      bus.addMethodHandler(handler);
+      return () => bus.removeMethodHandler(handler);
     },
     close: () => bus.disconnect(),
   };

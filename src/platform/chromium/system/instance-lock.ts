@@ -129,7 +129,11 @@ export function createInstanceLock(): InstanceLock {
         return false;
       }
       dispose();
-      held = { folder, file, server: listen(address, (heard) => secondStart.emit({ argv: heard })) };
+      held = {
+        folder,
+        file,
+        server: listen(address, (heard) => secondStart.emit({ argv: heard })),
+      };
       return true;
     },
     dispose,

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { run } from './programs.ts';
 
 /** How a script reads `data`: as an object, never as text of its own. */
@@ -19,15 +20,22 @@ export function powershellCommand(script: string): { program: string; args: stri
   return { program: 'powershell.exe', args: [...ARGUMENTS, encoded(script)] };
 }
 
+const READ_DATA = '$data = $reader.ReadToEnd() | ConvertFrom-Json\n';
+
 /**
  * Windows: runs a script that finds `data` in `$data`, and answers what it wrote. The script is a
  * constant of ours; all that comes from elsewhere travels in `data`.
  */
 export async function powershell(script: string, data: unknown): Promise<string> {
-  const { program, args } = powershellCommand(
-    `$data = $reader.ReadToEnd() | ConvertFrom-Json\n${script}`,
-  );
+  const { program, args } = powershellCommand(READ_DATA + script);
   const { code, stdout, stderr } = await run(program, args, { input: JSON.stringify(data) });
   if (code !== 0) throw new Error(stderr.trim() || `PowerShell ended with ${code ?? 'a signal'}`);
   return stdout.trimEnd();
+}
+
+/** The same while everything else waits; true when the script came to its end. */
+export function powershellSync(script: string, data: unknown): boolean {
+  const { program, args } = powershellCommand(READ_DATA + script);
+  const { status } = spawnSync(program, args, { input: JSON.stringify(data), windowsHide: true });
+  return status === 0;
 }

@@ -1,6 +1,7 @@
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { Unavailable } from '#platform';
 
 export interface Outcome {
   /** Null when a signal ended the program, or its time was up. */
@@ -30,9 +31,13 @@ export function hasProgram(name: string): boolean {
     });
 }
 
+function startFailure(program: string, error: NodeJS.ErrnoException): Error {
+  return error.code === 'ENOENT' ? new Unavailable(program) : error;
+}
+
 /**
  * Runs a program of the system to its end. Arguments reach it as they are: no shell reads them.
- * Rejects only when the program could not be started.
+ * Rejects only when the program could not be started, with `Unavailable` when it is missing.
  */
 export function run(
   program: string,
@@ -57,7 +62,7 @@ export function run(
     // A program may end without reading its input.
     child.stdin.on('error', () => {});
     child.stdin.end(input);
-    child.on('error', reject);
+    child.on('error', (error) => reject(startFailure(program, error)));
     child.on('close', (code) => resolve({ code, stdout, stderr }));
   });
 }
@@ -74,12 +79,12 @@ export function launch(program: string, args: readonly string[], waitMs = 3000):
     timer.unref();
     child.on('error', (error) => {
       clearTimeout(timer);
-      reject(error);
+      reject(startFailure(program, error));
     });
     child.on('exit', (code) => {
       clearTimeout(timer);
       if (code === 0) resolve();
-      else reject(new Error(`${program} ended with ${code ?? 'a signal'}`));
+      else reject(new Error(`${program} failed (${code ?? 'stopped'})`));
     });
     child.unref();
   });
