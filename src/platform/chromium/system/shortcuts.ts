@@ -1,0 +1,60 @@
+import type { GlobalShortcuts, Point } from '#platform';
+import { parseAccelerator } from './accelerators.ts';
+import { type KeyboardHook, startKeyboardHook } from './keyboard-hook.ts';
+import type { XDisplayLink } from './x11/display.ts';
+
+export interface SystemShortcuts extends GlobalShortcuts {
+  /** Where the pointer was last seen, if anybody watches it. */
+  cursor(): Point | undefined;
+  dispose(): void;
+}
+
+/**
+ * Under X11 a combination is ours alone or refused. Elsewhere it is only heard, and reaches the
+ * application in front as well. A Wayland desktop lets nobody listen.
+ */
+export function createShortcuts(getDisplay: () => XDisplayLink | undefined): SystemShortcuts {
+  const handlers = new Map<string, () => void>();
+  const pressed = (accelerator: string) => handlers.get(accelerator)?.();
+  let hook: KeyboardHook | undefined;
+  let stopListening: (() => void) | undefined;
+
+  const take = (accelerator: string): boolean => {
+    const keys = parseAccelerator(accelerator);
+    if (!keys) return false;
+    if (process.platform !== 'linux') {
+      hook ??= startKeyboardHook(pressed);
+      return hook?.add(accelerator, keys) ?? false;
+    }
+    const display = process.env.WAYLAND_DISPLAY ? undefined : getDisplay();
+    if (!display) return false;
+    stopListening ??= display.onPressed(pressed);
+    return display.askNow('grab', accelerator, keys) ?? false;
+  };
+  const unregister = (accelerator: string) => {
+    if (!handlers.delete(accelerator)) return;
+    hook?.remove(accelerator);
+    getDisplay()
+      ?.ask('release', accelerator)
+      .catch(() => {});
+  };
+
+  return {
+    register(accelerator, handler) {
+      if (handlers.has(accelerator)) return false;
+      const isOurs = take(accelerator);
+      if (isOurs) handlers.set(accelerator, handler);
+      return isOurs;
+    },
+    unregister,
+    unregisterAll() {
+      for (const accelerator of [...handlers.keys()]) unregister(accelerator);
+    },
+    cursor: () => getDisplay()?.askNow('pointer') ?? hook?.pointer,
+    dispose() {
+      stopListening?.();
+      hook?.stop();
+      handlers.clear();
+    },
+  };
+}

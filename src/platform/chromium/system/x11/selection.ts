@@ -1,0 +1,158 @@
+import x11, { type XDisplay, type XEvent } from 'x11';
+
+const ANSWER_TIMEOUT_MS = 2000;
+/** In units of four bytes; enough for any text at once. */
+const ALL = 0x1fffffff;
+
+/** The clipboard, which under X11 is a conversation between the program that copied and the reader. */
+export interface Selection {
+  read(): Promise<string>;
+  write(text: string): void;
+  clear(): void;
+  /** Leaves the text with the desktop's clipboard manager, if it has one. */
+  handOver(): Promise<void>;
+}
+
+const ATOMS = [
+  'CLIPBOARD',
+  'CLIPBOARD_MANAGER',
+  'SAVE_TARGETS',
+  'TARGETS',
+  'INCR',
+  'ATOM',
+  'STRING',
+  'UTF8_STRING',
+  'TEXT',
+  'text/plain;charset=utf-8',
+  'TESSARY_TEXT',
+] as const;
+type Atoms = Record<(typeof ATOMS)[number], number>;
+
+async function internAtoms({ client }: XDisplay): Promise<Atoms> {
+  const atoms: Partial<Atoms> = {};
+  for (const name of ATOMS) {
+    atoms[name] = await new Promise<number>((resolve, reject) => {
+      client.InternAtom(false, name, (error, atom) => (error ? reject(error) : resolve(atom)));
+    });
+  }
+  return atoms as Atoms;
+}
+
+export async function createSelection(display: XDisplay): Promise<Selection> {
+  const { client } = display;
+  const atom = await internAtoms(display);
+  const root = display.screen[0]?.root ?? 0;
+  const window = client.AllocID();
+  client.CreateWindow(window, root, 0, 0, 1, 1, 0, 0, 0, 0, {
+    eventMask: x11.eventMask.PropertyChange,
+  });
+  let own: string | undefined;
+
+  /** The next event that fits; nothing when none comes in time. */
+  const next = (fits: (event: XEvent) => boolean) =>
+    new Promise<XEvent | undefined>((resolve) => {
+      const done = (event?: XEvent) => {
+        clearTimeout(timer);
+        waiting.delete(hear);
+        resolve(event);
+      };
+      const hear = (event: XEvent) => {
+        if (fits(event)) done(event);
+      };
+      const timer = setTimeout(done, ANSWER_TIMEOUT_MS);
+      waiting.add(hear);
+    });
+  const waiting = new Set<(event: XEvent) => void>();
+
+  const takeProperty = () =>
+    new Promise<{ type: number; data: Buffer }>((resolve) => {
+      client.GetProperty(1, window, atom.TESSARY_TEXT, 0, 0, ALL, (error, property) =>
+        resolve(error ? { type: 0, data: Buffer.alloc(0) } : property),
+      );
+    });
+
+  const answer = (request: XEvent) => {
+    const { requestor, selection, target, time } = request;
+    // Old readers name no place and mean the target's name.
+    let property = request.property || target;
+    const text = Buffer.from(own ?? '', 'utf8');
+    if (own === undefined) property = 0;
+    else if (target === atom.TARGETS) {
+      const targets = [atom.TARGETS, atom.UTF8_STRING, atom['text/plain;charset=utf-8'], atom.TEXT];
+      const list = Buffer.from(Uint32Array.from(targets).buffer);
+      client.ChangeProperty(0, requestor, property, atom.ATOM, 32, list);
+    } else if (target === atom.TEXT || target === atom.UTF8_STRING) {
+      client.ChangeProperty(0, requestor, property, atom.UTF8_STRING, 8, text);
+    } else if (target === atom['text/plain;charset=utf-8']) {
+      client.ChangeProperty(0, requestor, property, target, 8, text);
+    } else property = 0;
+    const event = { name: 'SelectionNotify', time, requestor, selection, target, property };
+    client.SendEvent(requestor, 0, 0, event);
+  };
+
+  client.on('event', (event) => {
+    if (event.name === 'SelectionRequest') answer(event);
+    else if (event.name === 'SelectionClear' && event.selection === atom.CLIPBOARD) own = undefined;
+    for (const hear of [...waiting]) hear(event);
+  });
+
+  const nextPiece = () =>
+    next(
+      (event) =>
+        event.name === 'PropertyNotify' && event.atom === atom.TESSARY_TEXT && event.state === 0,
+    );
+
+  const convert = async (target: number) => {
+    const notified = next((event) => event.name === 'SelectionNotify' && event.target === target);
+    client.ConvertSelection(window, atom.CLIPBOARD, target, atom.TESSARY_TEXT, 0);
+    if (!(await notified)?.property) return undefined;
+    // A long text comes in pieces. Taking one away asks for the next, so listen before that.
+    let following = nextPiece();
+    const { type, data } = await takeProperty();
+    if (type !== atom.INCR) return data;
+    const pieces: Buffer[] = [];
+    while (await following) {
+      following = nextPiece();
+      const piece = await takeProperty();
+      if (piece.data.length === 0) break;
+      pieces.push(piece.data);
+    }
+    return Buffer.concat(pieces);
+  };
+
+  return {
+    async read() {
+      if (own !== undefined) return own;
+      const text = await convert(atom.UTF8_STRING);
+      if (text) return text.toString('utf8');
+      return (await convert(atom.STRING))?.toString('latin1') ?? '';
+    },
+    write(text) {
+      own = text;
+      client.SetSelectionOwner(window, atom.CLIPBOARD);
+    },
+    clear() {
+      own = undefined;
+      client.SetSelectionOwner(0, atom.CLIPBOARD);
+    },
+    async handOver() {
+      const manager = await new Promise<number>((resolve) => {
+        client.GetSelectionOwner(atom.CLIPBOARD_MANAGER, (error, owner) =>
+          resolve(error ? 0 : owner),
+        );
+      });
+      if (own === undefined || manager === 0) return;
+      const saved = next(
+        (event) => event.name === 'SelectionNotify' && event.target === atom.SAVE_TARGETS,
+      );
+      client.ConvertSelection(
+        window,
+        atom.CLIPBOARD_MANAGER,
+        atom.SAVE_TARGETS,
+        atom.TESSARY_TEXT,
+        0,
+      );
+      await saved;
+    },
+  };
+}

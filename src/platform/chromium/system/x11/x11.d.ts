@@ -1,0 +1,96 @@
+/** What we use of the package. Requests answer through a callback, errors included. */
+declare module 'x11' {
+  export interface XEvent {
+    name: string;
+    time: number;
+    keycode: number;
+    buttons: number;
+    rootx: number;
+    rooty: number;
+    owner: number;
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
+    atom: number;
+    state: number;
+    wid: number;
+  }
+
+  type Answer<T> = (error: Error | null | undefined, value: T) => void;
+
+  export interface XClient {
+    on(event: 'event', listener: (event: XEvent) => void): this;
+    on(event: 'error', listener: (error: Error) => void): this;
+    on(event: 'end', listener: () => void): this;
+    AllocID(): number;
+    InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: number,
+      depth: number,
+      windowClass: number,
+      visual: number,
+      values: { eventMask?: number },
+    ): void;
+    GrabKey(
+      window: number,
+      ownerEvents: number,
+      modifiers: number,
+      keycode: number,
+      pointerMode: number,
+      keyboardMode: number,
+      answer: Answer<void>,
+    ): void;
+    UngrabKey(window: number, keycode: number, modifiers: number): void;
+    GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void;
+    QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
+    SetSelectionOwner(owner: number, selection: number, time?: number): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    ConvertSelection(
+      requestor: number,
+      selection: number,
+      target: number,
+      property: number,
+      time: number,
+    ): void;
+    ChangeProperty(
+      mode: number,
+      window: number,
+      name: number,
+      type: number,
+      units: number,
+      data: Buffer,
+      answer?: Answer<void>,
+    ): void;
+    GetProperty(
+      remove: number,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: Answer<{ type: number; bytesAfter: number; data: Buffer }>,
+    ): void;
+    SendEvent(destination: number, propagate: number, mask: number, event: object): void;
+    terminate(): void;
+  }
+
+  export interface XDisplay {
+    client: XClient;
+    screen: { root: number }[];
+    min_keycode: number;
+    max_keycode: number;
+  }
+
+  export const eventMask: { KeyPress: number; PropertyChange: number };
+  export function createClient(answer: Answer<XDisplay>): XClient;
+
+  const x11: { createClient: typeof createClient; eventMask: typeof eventMask };
+  export default x11;
+}
