@@ -16,7 +16,10 @@ const PROGRAMS = {
 };
 
 /** Scripts that run before a page's own. */
-const BRIDGES = { 'bridge/main-window': 'src/bridge/main-window.ts' };
+const BRIDGES = {
+  'bridge/main-window': 'src/bridge/main-window.ts',
+  'bridge/panel': 'src/platform/chromium/system/panels/pages/panel.ts',
+};
 
 /** Packages with compiled parts: they stay in node_modules. */
 const NATIVE = ['better-sqlite3', '@napi-rs/keyring', '@vscode/ripgrep', 'uiohook-napi'];

@@ -56,13 +56,17 @@ function ownClipboard(): Clipboard {
   };
 }
 
-export function createClipboard(getDisplay: () => XDisplayLink | undefined): Clipboard {
+export function createClipboard(ports: {
+  getDisplay(): XDisplayLink | undefined;
+  isHeadless: boolean;
+}): Clipboard {
   const own = ownClipboard();
   const current = (): Clipboard => {
+    if (ports.isHeadless) return own;
     if (process.platform === 'win32') return WINDOWS_CLIPBOARD;
     if (process.platform === 'darwin') return MAC_CLIPBOARD;
     if (process.env.WAYLAND_DISPLAY && hasProgram('wl-copy')) return WAYLAND_CLIPBOARD;
-    const display = getDisplay();
+    const display = ports.getDisplay();
     if (!display) return own;
     return {
       readText: () => display.ask('readText'),

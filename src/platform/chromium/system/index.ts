@@ -1,34 +1,32 @@
-import type { CrashReporter, Event, KeyPress, MenuItem, Menus, Point, Shell } from '#platform';
-import { Unavailable } from '#platform';
-import type { OpenPanel } from './panel.ts';
+import type { PageRequests, Point, Shell, Windows } from '#platform';
+import { connectDesktopBus, type DesktopBus } from './bus.ts';
+import { createClipboard } from './clipboard.ts';
+import { createCrashReporter, type SystemCrashReporter } from './crash-reporter.ts';
+import { createDialogs } from './dialogs/index.ts';
+import { createImages } from './images.ts';
+import { createInstanceLock, type InstanceLock } from './instance-lock.ts';
+import { createKeyStore } from './key-store.ts';
+import { createMenus, type SystemMenus } from './menus.ts';
+import { createMicrophone } from './microphone.ts';
+import { createNotifications } from './notifications.ts';
+import { createPanels } from './panels/index.ts';
+import { createPowerBlockers } from './power.ts';
+import { createShortcuts } from './shortcuts.ts';
+import { createSystemShell } from './system-shell.ts';
+import { createTrays } from './tray/index.ts';
+import { createUtilityProcesses } from './utility-processes.ts';
+import { connectDisplay, type XDisplayLink } from './x11/display.ts';
 
-export type { OpenPanel, Panel, PanelOptions } from './panel.ts';
+export type { InstanceLock } from './instance-lock.ts';
 
-/** What the facilities of the system need from the part of the layer that opens windows. */
 export interface SystemPorts {
-  openPanel: OpenPanel;
+  /** For the questions, file pickers and menus that the layer draws by itself. */
+  windows: Windows;
+  requests: PageRequests;
   /** The name that the system shows beside a question or a notification. Read at each use. */
   applicationName(): string;
-}
-
-/** One process of the application for each user-data folder. */
-export interface InstanceLock {
-  /** False when another process holds the folder; that one is told these arguments. */
-  request(userDataFolder: string, argv: string[]): boolean;
-  readonly onSecondStart: Event<{ argv: string[] }>;
-  /** Settles once the holder was told, or could not be. Wait for it before ending the process. */
-  readonly told: Promise<void>;
-}
-
-/** The menus, and what a window needs to make their key combinations work. */
-export interface SystemMenus extends Menus {
-  /** The item of the application menu whose accelerator these keys are. */
-  itemFor(keys: KeyPress): Exclude<MenuItem, { type: 'separator' }> | undefined;
-}
-
-export interface SystemCrashReporter extends CrashReporter {
-  /** How the browser has to be started to leave its dumps in that folder; nothing until `start`. */
-  browserOptions(folder: string): { args: string[]; env: Record<string, string> };
+  /** Nothing of the user's desktop is touched: no dialogs, tray, notifications or shortcuts. */
+  isHeadless: boolean;
 }
 
 /** The facilities of the desktop that need no page of the application. */
@@ -52,8 +50,6 @@ export interface System
   readonly crashReporter: SystemCrashReporter;
   /** Where the pointer is; nothing where the system does not tell. */
   cursor(): Point | undefined;
-  /** False when the system shows no count on the application's icon. */
-  setBadgeCount(count: number): boolean;
   /**
    * Connects to the desktop, so that the facilities can answer at once what they have. The
    * application is not ready before it settled. It never fails.
@@ -63,6 +59,58 @@ export interface System
   dispose(): Promise<void>;
 }
 
-export function createSystem(_ports: SystemPorts): System {
-  throw new Unavailable('the desktop');
+export function createSystem({
+  windows,
+  requests,
+  applicationName,
+  isHeadless,
+}: SystemPorts): System {
+  let bus: DesktopBus | undefined;
+  let display: XDisplayLink | undefined;
+  const getBus = () => bus;
+  const getDisplay = () => display;
+
+  const lock = createInstanceLock();
+  const processes = createUtilityProcesses();
+  const microphone = createMicrophone();
+  const trays = createTrays({ applicationName, isHeadless });
+  const power = createPowerBlockers({ applicationName, getBus });
+  const shortcuts = createShortcuts({ getDisplay, isHeadless });
+  const showPanel = createPanels({ windows, requests });
+
+  return {
+    lock,
+    processes,
+    microphone,
+    trays,
+    power,
+    shortcuts,
+    cursor: shortcuts.cursor,
+    images: createImages(),
+    keyStore: createKeyStore(),
+    crashReporter: createCrashReporter(),
+    clipboard: createClipboard({ getDisplay, isHeadless }),
+    notifications: createNotifications({ applicationName, getBus, isHeadless }),
+    system: createSystemShell(getBus),
+    dialogs: createDialogs({ showPanel, applicationName, hasSystemDialogs: !isHeadless }),
+    menus: createMenus({ showPanel, applicationName, cursor: shortcuts.cursor }),
+    async prepare() {
+      if (isHeadless) return;
+      [bus, display] = await Promise.all([
+        connectDesktopBus(),
+        connectDisplay(),
+        microphone.prepare(),
+      ]);
+      if (bus) await trays.prepare(bus).catch(() => {});
+    },
+    async dispose() {
+      trays.dispose();
+      power.dispose();
+      shortcuts.dispose();
+      processes.dispose();
+      lock.dispose();
+      await display?.close();
+      bus?.close();
+    },
+  };
 }

@@ -124,11 +124,12 @@ function showOnWindows({ title, body }: Content): SystemNotification {
 export function createNotifications(ports: {
   applicationName(): string;
   getBus(): DesktopBus | undefined;
+  isHeadless: boolean;
 }): Notifications {
-  const isOnBus = () => ports.getBus()?.offers(DAEMON.service) ?? false;
   return {
     get isSupported() {
-      return process.platform === 'linux' ? isOnBus() : true;
+      if (process.platform !== 'linux') return !ports.isHeadless;
+      return ports.getBus()?.offers(DAEMON.service) ?? false;
     },
     show(content) {
       if (process.platform === 'darwin') return showOnMac(content);

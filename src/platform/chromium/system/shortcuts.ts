@@ -13,7 +13,13 @@ export interface SystemShortcuts extends GlobalShortcuts {
  * Under X11 a combination is ours alone or refused. Elsewhere it is only heard, and reaches the
  * application in front as well. A Wayland desktop lets nobody listen.
  */
-export function createShortcuts(getDisplay: () => XDisplayLink | undefined): SystemShortcuts {
+export function createShortcuts({
+  getDisplay,
+  isHeadless,
+}: {
+  getDisplay(): XDisplayLink | undefined;
+  isHeadless: boolean;
+}): SystemShortcuts {
   const handlers = new Map<string, () => void>();
   const pressed = (accelerator: string) => handlers.get(accelerator)?.();
   let hook: KeyboardHook | undefined;
@@ -21,7 +27,7 @@ export function createShortcuts(getDisplay: () => XDisplayLink | undefined): Sys
 
   const take = (accelerator: string): boolean => {
     const keys = parseAccelerator(accelerator);
-    if (!keys) return false;
+    if (!keys || isHeadless) return false;
     if (process.platform !== 'linux') {
       hook ??= startKeyboardHook(pressed);
       return hook?.add(accelerator, keys) ?? false;

@@ -1,6 +1,7 @@
 import { Variant } from '@jellybrick/dbus-next';
 import type { DesktopBus, ServedInterface } from '../bus.ts';
-import type { MenuNode, MenuTree } from '../menu-tree.ts';
+import type { MenuNode } from '../menu-node.ts';
+import type { MenuTree } from '../menu-tree.ts';
 
 const NAME = 'com.canonical.dbusmenu';
 

@@ -10,7 +10,10 @@ export interface SystemTrays extends Trays {
   dispose(): void;
 }
 
-export function createTrays(ports: { applicationName(): string }): SystemTrays {
+export function createTrays(ports: {
+  applicationName(): string;
+  isHeadless: boolean;
+}): SystemTrays {
   const icons = new Set<TrayIcon>();
   let hosts: { readonly hasHost: boolean } | undefined;
 
@@ -19,6 +22,7 @@ export function createTrays(ports: { applicationName(): string }): SystemTrays {
       hosts = await watchTrayHosts(bus);
     },
     create(image) {
+      if (ports.isHeadless) throw new Unavailable('the tray');
       let icon: TrayIcon;
       if (process.platform === 'win32') icon = createWindowsTray(image);
       else if (process.platform === 'darwin') icon = createMacTray(image);

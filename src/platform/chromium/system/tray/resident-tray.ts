@@ -1,7 +1,8 @@
 import type { ShellImage, TrayIcon } from '#platform';
 import { Emitter } from '../../../support/emitter.ts';
 import { decoded } from '../images.ts';
-import { type MenuNode, type MenuTree, menuTree } from '../menu-tree.ts';
+import type { MenuNode } from '../menu-node.ts';
+import { type MenuTree, menuTree } from '../menu-tree.ts';
 import type { Resident } from '../resident.ts';
 
 /** The label as Windows takes it: a mark before the key, and real ampersands doubled. */

@@ -1,0 +1,92 @@
+import type { Dialogs, MessageBoxOptions, OpenDialogOptions, ShellWindow } from '#platform';
+import type { ShowPanel } from '../panels/index.ts';
+import { folderServices } from './folders.ts';
+import { linuxDialogs } from './linux.ts';
+import { macDialogs } from './mac.ts';
+import type { NativeDialogs, SaveOptions } from './native.ts';
+import { splitStart } from './start.ts';
+import { windowsDialogs } from './windows.ts';
+
+const QUESTION_SIZE = { width: 460, height: 180 };
+const PICKER_SIZE = { width: 720, height: 500 };
+
+function systemDialogs(options?: OpenDialogOptions): NativeDialogs | undefined {
+  if (process.platform === 'darwin') return macDialogs;
+  return process.platform === 'win32' ? windowsDialogs : linuxDialogs(options);
+}
+
+/** What the system answers; nothing when it has no such dialog, or the dialog itself failed. */
+async function fromSystem<Answer>(ask: Promise<Answer | undefined> | undefined) {
+  try {
+    return await ask;
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Files are chosen in the system's own dialogs, which know the user's places. Questions are drawn
+ * by the layer unless the system can put them exactly: with these buttons, in this order, with this
+ * one for Enter and that one for Escape. Where there is no system dialog, the layer has its own.
+ */
+export function createDialogs(ports: {
+  showPanel: ShowPanel;
+  applicationName(): string;
+  /** Without a display only a browser can show anything. */
+  hasSystemDialogs: boolean;
+}): Dialogs {
+  const native = (options?: OpenDialogOptions) =>
+    ports.hasSystemDialogs ? systemDialogs(options) : undefined;
+
+  const ask = async (options: MessageBoxOptions, owner?: ShellWindow): Promise<number> => {
+    const { type, title, message, detail = '', buttons, defaultId = 0 } = options;
+    const cancelId = options.cancelId ?? 0;
+    const chosen = await ports.showPanel({
+      title: title || ports.applicationName(),
+      size: QUESTION_SIZE,
+      owner,
+      content: { kind: 'question', type, message, detail, buttons, defaultId },
+    });
+    return typeof chosen === 'number' && buttons[chosen] !== undefined ? chosen : cancelId;
+  };
+
+  const pick = async (
+    purpose: 'open' | 'save',
+    options: SaveOptions & Partial<OpenDialogOptions>,
+    owner?: ShellWindow,
+  ): Promise<string[]> => {
+    const { choose = 'file', createFolder, multiple, showHidden, filters = [] } = options;
+    const paths = await ports.showPanel({
+      title: options.title || ports.applicationName(),
+      size: PICKER_SIZE,
+      owner,
+      services: folderServices,
+      content: {
+        kind: 'files',
+        purpose,
+        canChooseFiles: choose !== 'folder',
+        canChooseFolders: choose !== 'file',
+        isMultiple: multiple ?? false,
+        canMakeFolder: createFolder ?? purpose === 'save',
+        showsHidden: showHidden ?? false,
+        filters,
+        ...(await splitStart(options.defaultPath)),
+      },
+    });
+    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
+  };
+
+  return {
+    async messageBox(options, owner) {
+      return (await fromSystem(native()?.ask?.(options))) ?? ask(options, owner);
+    },
+    async open(options, owner) {
+      const paths = await fromSystem(native(options)?.open(options));
+      return { paths: paths ?? (await pick('open', options, owner)) };
+    },
+    async save(options, owner) {
+      const paths = await fromSystem(native()?.save(options));
+      return (paths ?? (await pick('save', options, owner)))[0];
+    },
+  };
+}

@@ -1,0 +1,12 @@
+/** A menu as another process or a page shows it: plain data, each item with a number. */
+export interface MenuNode {
+  id: number;
+  kind: 'item' | 'checkbox' | 'separator';
+  /** Without marks for keys. */
+  label: string;
+  /** Where in the label the key that chooses the item stands; -1 for none. */
+  mnemonic: number;
+  isEnabled: boolean;
+  isChecked: boolean;
+  children: MenuNode[];
+}

@@ -1,0 +1,63 @@
+import type { MenuNode } from '../menu-node.ts';
+
+/** What a panel shows. Its page draws it and answers what the user chose. */
+export type PanelContent = Question | FilePicker | Menu;
+
+export interface Question {
+  kind: 'question';
+  type: 'question' | 'warning' | 'error' | 'info';
+  message: string;
+  detail: string;
+  buttons: string[];
+  /** What Enter presses. */
+  defaultId: number;
+}
+
+export interface FilePicker {
+  kind: 'files';
+  /** "save" names a file that need not exist. */
+  purpose: 'open' | 'save';
+  canChooseFiles: boolean;
+  canChooseFolders: boolean;
+  isMultiple: boolean;
+  canMakeFolder: boolean;
+  showsHidden: boolean;
+  folder: string;
+  /** The name that a file to save begins with. */
+  name: string;
+  filters: { name: string; extensions: string[] }[];
+}
+
+export interface Menu {
+  kind: 'menu';
+  nodes: MenuNode[];
+}
+
+/** A folder as the picker shows it. */
+export interface Listing {
+  /** The folder in full, whatever was asked for. */
+  folder: string;
+  parent: string | undefined;
+  entries: { name: string; path: string; isFolder: boolean }[];
+  /** Why there is nothing to show. */
+  error?: string;
+}
+
+/** What the page asks the layer for. */
+export interface PanelServices {
+  list(folder: string): Promise<Listing>;
+  makeFolder(parent: string, name: string): Promise<string>;
+  /** The file in full that a name typed into the picker means, and whether it is there. */
+  locate(
+    folder: string,
+    name: string,
+  ): Promise<{ path: string; is: 'file' | 'folder' | 'nothing' }>;
+}
+
+export const PANEL_CHANNELS = {
+  content: 'tessary-panel/content',
+  /** The height that the content needs. */
+  fit: 'tessary-panel/fit',
+  service: 'tessary-panel/service',
+  choose: 'tessary-panel/choose',
+} as const;

@@ -1,0 +1,115 @@
+import { fileURLToPath } from 'node:url';
+import type {
+  Page,
+  PageRequests,
+  Point,
+  RequestSender,
+  ShellWindow,
+  Size,
+  Windows,
+} from '#platform';
+import { PANEL_CHANNELS, type PanelContent, type PanelServices } from './content.ts';
+
+export interface PanelOptions {
+  title: string;
+  size: Size;
+  content: PanelContent;
+  services?: PanelServices;
+  /** Stands in front of it, centred. */
+  owner?: ShellWindow;
+  /** A menu: opens there, without a frame, and closes when it loses the focus. */
+  at?: Point;
+}
+
+/** Shows a small page of the layer's own; answers what the user chose, or nothing. */
+export type ShowPanel = (options: PanelOptions) => Promise<unknown>;
+
+/** The script of every panel is built beside the main program's folder. */
+const SCRIPT = fileURLToPath(new URL('../bridge/panel.js', import.meta.url));
+const BLANK = 'data:text/html,<!doctype html><meta charset="utf-8"><body>';
+
+interface Shown {
+  options: PanelOptions;
+  window: ShellWindow;
+  choose(value: unknown): void;
+}
+
+export function createPanels(ports: {
+  windows: Windows;
+  requests: PageRequests;
+  script?: string;
+}): ShowPanel {
+  const shown = new Map<Page, Shown>();
+  const { windows, requests, script = SCRIPT } = ports;
+
+  const handle = (channel: string, answer: (panel: Shown, ...args: unknown[]) => unknown) => {
+    requests.handle(channel, ({ page }: RequestSender, ...args) => {
+      const panel = shown.get(page);
+      if (!panel) throw new Error('this page is no panel');
+      return answer(panel, ...args);
+    });
+  };
+  let isServing = false;
+  const serve = () => {
+    if (isServing) return;
+    isServing = true;
+    handle(PANEL_CHANNELS.content, ({ options }) => options.content);
+    handle(PANEL_CHANNELS.fit, ({ window, options }, height) => {
+      // Only now is it seen: at its size, with its content.
+      if (Number.isFinite(height))
+        place(window, { ...options.size, height: Number(height) }, options);
+      window.show();
+      window.focus();
+    });
+    handle(PANEL_CHANNELS.service, ({ options }, name, ...args) => {
+      const service = options.services?.[name as keyof PanelServices] as
+        | ((...args: unknown[]) => unknown)
+        | undefined;
+      if (!service) throw new Error('this panel offers nothing of that kind');
+      return service(...args);
+    });
+    handle(PANEL_CHANNELS.choose, ({ choose }, value) => choose(value));
+  };
+
+  return async (options) => {
+    serve();
+    const isMenu = options.at !== undefined;
+    const window = windows.create({
+      title: options.title,
+      size: options.size,
+      show: false,
+      page: { bridge: { path: script }, backgroundThrottling: false },
+      frame: isMenu ? 'none' : 'system',
+      resizable: options.content.kind === 'files',
+      minimizable: false,
+      maximizable: false,
+      fullScreenable: false,
+      skipTaskbar: isMenu || options.owner !== undefined,
+      alwaysOnTop: isMenu,
+      parent: options.owner,
+    });
+    try {
+      return await new Promise((resolve, reject) => {
+        shown.set(window.page, { options, window, choose: resolve });
+        window.onClosed(() => resolve(undefined));
+        if (isMenu) window.onBlur(() => resolve(undefined));
+        window.page.load(BLANK).catch(reject);
+      });
+    } finally {
+      shown.delete(window.page);
+      window.destroy();
+    }
+  };
+}
+
+function place(window: ShellWindow, size: Size, { owner, at }: PanelOptions): void {
+  const around = owner && !owner.isDestroyed && owner.isVisible ? owner.bounds : undefined;
+  if (at) window.setBounds({ ...at, ...size });
+  else if (around) {
+    window.setBounds({
+      x: Math.round(around.x + (around.width - size.width) / 2),
+      y: Math.round(around.y + (around.height - size.height) / 3),
+      ...size,
+    });
+  } else window.setBounds(size);
+}

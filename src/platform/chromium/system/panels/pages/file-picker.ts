@@ -1,0 +1,153 @@
+import type { FilePicker, Listing, PanelServices } from '../content.ts';
+import { element, icon } from './elements.ts';
+import { createFileList } from './file-list.ts';
+
+/** Chooses files, folders, or a place and name to save under. */
+export function showFilePicker(
+  picker: FilePicker,
+  services: PanelServices,
+  choose: (paths: string[] | undefined) => void,
+): HTMLElement {
+  const isSaving = picker.purpose === 'save';
+  let listing: Listing = { folder: picker.folder, parent: undefined, entries: [] };
+  /** The file that the user was warned about: saving again replaces it. */
+  let warnedOf: string | undefined;
+
+  const path = element('input', { className: 'wide', type: 'text' });
+  path.setAttribute('aria-label', 'Folder');
+  const up = element('button', { className: 'square', title: 'Parent folder' }, icon('up'));
+  const name = element('input', { className: 'wide', type: 'text', value: picker.name });
+  name.setAttribute('aria-label', 'File name');
+  const notice = element('div', { className: 'notice', role: 'alert' });
+  const accept = element('button', { className: 'main' });
+  const cancel = element('button', { textContent: 'Cancel' });
+  const newFolder = element('button', { textContent: 'New folder' });
+  const filter = element('select', { title: 'Files to show' });
+  for (const { name: label } of picker.filters)
+    filter.append(element('option', { textContent: label }));
+  filter.append(element('option', { textContent: 'All files' }));
+
+  const list = createFileList({
+    isMultiple: picker.isMultiple,
+    opened: (entry) => (entry.isFolder ? open(entry.path) : finish()),
+    selectionChanged() {
+      const [first] = list.selected;
+      if (isSaving && first && !first.isFolder) name.value = first.name;
+      update();
+    },
+  });
+
+  /** What the main button would answer now. */
+  const chosen = (): string[] => {
+    const fitting = list.selected.filter(({ isFolder }) =>
+      isFolder ? picker.canChooseFolders : picker.canChooseFiles,
+    );
+    if (fitting.length > 0) return fitting.map((entry) => entry.path);
+    const takesCurrent = picker.canChooseFolders && !picker.canChooseFiles && !listing.error;
+    return takesCurrent ? [listing.folder] : [];
+  };
+  const update = () => {
+    const opensFolder = list.selected.length === 1 && list.selected[0]?.isFolder;
+    if (isSaving) {
+      accept.textContent = warnedOf === undefined ? 'Save' : 'Replace';
+      accept.disabled = name.value.trim() === '' || listing.error !== undefined;
+    } else {
+      accept.textContent = picker.canChooseFiles ? 'Open' : 'Choose folder';
+      accept.disabled = chosen().length === 0 && !opensFolder;
+    }
+  };
+  const say = (text: string) => {
+    notice.textContent = text;
+  };
+
+  const isShown = ({ name: entryName, isFolder }: Listing['entries'][number]) => {
+    if (!picker.showsHidden && entryName.startsWith('.')) return false;
+    if (isFolder) return true;
+    if (!isSaving && !picker.canChooseFiles) return false;
+    const extensions = picker.filters[filter.selectedIndex]?.extensions;
+    const own = entryName.slice(entryName.lastIndexOf('.') + 1).toLowerCase();
+    return !extensions || extensions.includes('*') || extensions.includes(own);
+  };
+  const draw = () => {
+    list.show(
+      listing.entries.filter(isShown),
+      listing.error ?? 'Nothing to choose in this folder.',
+    );
+  };
+  const open = async (folder: string) => {
+    listing = await services.list(folder);
+    path.value = listing.folder;
+    up.disabled = listing.parent === undefined;
+    warnedOf = undefined;
+    say('');
+    draw();
+    if (!isSaving) list.element.focus();
+  };
+
+  const save = async () => {
+    const found = await services.locate(listing.folder, name.value.trim());
+    if (found.is === 'folder') return open(found.path);
+    if (found.is === 'nothing' || warnedOf === found.path) return choose([found.path]);
+    warnedOf = found.path;
+    say('A file of that name is there already.');
+    update();
+  };
+  const finish = async () => {
+    if (accept.disabled) return;
+    const [first] = list.selected;
+    if (isSaving) await save();
+    else if (chosen().length > 0) choose(chosen());
+    else if (first) await open(first.path);
+  };
+
+  const makeFolder = () => {
+    const field = element('input', { className: 'wide', type: 'text', value: 'New folder' });
+    const row = element('div', { className: 'row' }, icon('folder'), field);
+    list.element.prepend(row);
+    field.select();
+    field.addEventListener('keydown', async (event) => {
+      event.stopPropagation();
+      if (event.key === 'Escape') row.remove();
+      if (event.key !== 'Enter' || field.value.trim() === '') return;
+      try {
+        await open(await services.makeFolder(listing.folder, field.value.trim()));
+      } catch (error) {
+        say(error instanceof Error ? error.message : String(error));
+      }
+    });
+  };
+
+  up.addEventListener('click', () => listing.parent !== undefined && open(listing.parent));
+  path.addEventListener('keydown', ({ key }) => key === 'Enter' && open(path.value));
+  name.addEventListener('keydown', ({ key }) => key === 'Enter' && finish());
+  name.addEventListener('input', () => {
+    warnedOf = undefined;
+    say('');
+    update();
+  });
+  filter.addEventListener('change', draw);
+  newFolder.addEventListener('click', makeFolder);
+  accept.addEventListener('click', finish);
+  cancel.addEventListener('click', () => choose(undefined));
+
+  const actions = element('div', { className: 'row end' });
+  if (picker.canMakeFolder) actions.append(newFolder);
+  actions.append(notice);
+  if (picker.filters.length > 0) actions.append(filter);
+  actions.append(cancel, accept);
+  const footer = element('footer', {}, actions);
+  if (isSaving) footer.prepend(element('div', { className: 'row' }, name));
+  const shown = element('main', { className: 'files', role: 'dialog' });
+  shown.append(element('div', { className: 'row' }, up, path), list.element, footer);
+  shown.addEventListener('keydown', (event) => {
+    if (event.key === 'ArrowUp' && event.altKey) up.click();
+  });
+
+  open(picker.folder).then(() => {
+    if (!isSaving) return;
+    name.focus();
+    const end = name.value.lastIndexOf('.');
+    name.setSelectionRange(0, end > 0 ? end : name.value.length);
+  });
+  return shown;
+}

@@ -1,0 +1,65 @@
+import type { MenuNode } from '../../menu-node.ts';
+import type { Menu } from '../content.ts';
+import { element, icon } from './elements.ts';
+
+/** A menu to choose from by pointer, arrow keys, or the key that a label marks. */
+export function showMenu(
+  menu: Menu,
+  choose: (item: number) => void,
+  changed: () => void,
+): HTMLElement {
+  const shown = element('div', { className: 'menu', role: 'menu' });
+  const trail: MenuNode[][] = [];
+
+  const act = (node: MenuNode) => {
+    if (!node.isEnabled) return;
+    if (node.children.length === 0) return choose(node.id);
+    trail.push(node.children);
+    draw();
+  };
+  const draw = () => {
+    const items = (trail.at(-1) ?? menu.nodes).map((node) => {
+      if (node.kind === 'separator') return element('hr');
+      const isCheckbox = node.kind === 'checkbox';
+      const item = element('div', {
+        role: isCheckbox ? 'menuitemcheckbox' : 'menuitem',
+        tabIndex: -1,
+      });
+      item.setAttribute('aria-disabled', String(!node.isEnabled));
+      if (isCheckbox) item.setAttribute('aria-checked', String(node.isChecked));
+      item.dataset.key = node.label[node.mnemonic]?.toLowerCase();
+      item.append(
+        node.isChecked ? icon('check') : element('span', { className: 'mark' }),
+        node.label,
+      );
+      if (node.children.length > 0) item.append(icon('more'));
+      item.addEventListener('click', () => act(node));
+      item.addEventListener('pointermove', () => item.focus());
+      return item;
+    });
+    shown.replaceChildren(...items);
+    walk(1, -1);
+    changed();
+  };
+  const items = () => [...shown.querySelectorAll<HTMLElement>('[tabindex]')];
+  const walk = (step: number, from = items().indexOf(document.activeElement as HTMLElement)) => {
+    const all = items();
+    all[(from + step + all.length) % all.length]?.focus();
+  };
+
+  shown.addEventListener('keydown', (event) => {
+    const { key } = event;
+    const focused = document.activeElement as HTMLElement;
+    if (key === 'ArrowDown') walk(1);
+    else if (key === 'ArrowUp') walk(-1);
+    else if (key === 'Enter' || key === ' ' || key === 'ArrowRight') focused.click();
+    else if (key === 'ArrowLeft' && trail.pop()) draw();
+    else
+      items()
+        .find((item) => item.dataset.key === key.toLowerCase())
+        ?.click();
+    event.preventDefault();
+  });
+  queueMicrotask(draw);
+  return shown;
+}

@@ -1,0 +1,48 @@
+import type { BridgeHost } from '../../../../contract/pages.ts';
+import { PANEL_CHANNELS, type PanelContent, type PanelServices } from '../content.ts';
+import { showFilePicker } from './file-picker.ts';
+import { showMenu } from './menu.ts';
+import { showQuestion } from './question.ts';
+import { STYLE } from './style.ts';
+
+declare const bridgeHost: BridgeHost;
+
+const choose = (value: unknown) => bridgeHost.invoke(PANEL_CHANNELS.choose, [value]);
+const service =
+  (name: keyof PanelServices) =>
+  (...args: unknown[]) =>
+    bridgeHost.invoke(PANEL_CHANNELS.service, [name, ...args]);
+const services = {
+  list: service('list'),
+  makeFolder: service('makeFolder'),
+  locate: service('locate'),
+} as PanelServices;
+
+/** Reports the height that the content takes; a picker fills whatever it is given. */
+const reportHeight = (content: PanelContent, shown: HTMLElement) =>
+  bridgeHost.invoke(PANEL_CHANNELS.fit, [
+    content.kind === 'files' ? undefined : Math.ceil(shown.getBoundingClientRect().height),
+  ]);
+
+function show(content: PanelContent): HTMLElement {
+  if (content.kind === 'question') return showQuestion(content, choose);
+  if (content.kind === 'files') return showFilePicker(content, services, choose);
+  const menu = showMenu(content, choose, () => reportHeight(content, menu));
+  return menu;
+}
+
+async function start(): Promise<void> {
+  const content = (await bridgeHost.invoke(PANEL_CHANNELS.content, [])) as PanelContent;
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(STYLE);
+  document.adoptedStyleSheets = [sheet];
+  document.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') choose(undefined);
+  });
+  document.addEventListener('contextmenu', (event) => event.preventDefault());
+  const shown = show(content);
+  document.body.replaceChildren(shown);
+  await reportHeight(content, shown);
+}
+
+document.addEventListener('DOMContentLoaded', start);
