@@ -2,7 +2,7 @@ import type { CrashReporter } from '#platform';
 
 export interface SystemCrashReporter extends CrashReporter {
   /** How the browser has to be started to leave its dumps in that folder; nothing until `start`. */
-  browserOptions(folder: string): { args: string[]; env: Record<string, string> };
+  browserOptions(folder: string): { args: string[]; env: NodeJS.ProcessEnv };
 }
 
 /**
@@ -16,9 +16,9 @@ export function createCrashReporter(): SystemCrashReporter {
     start() {
       isStarted = true;
     },
-    browserOptions(folder) {
-      if (!isStarted) return { args: [], env: {} };
-      return { args: ['--enable-crash-reporter'], env: { BREAKPAD_DUMP_LOCATION: folder } };
-    },
+    browserOptions: (folder) => ({
+      args: isStarted ? ['--enable-crash-reporter'] : [],
+      env: isStarted ? { BREAKPAD_DUMP_LOCATION: folder } : {},
+    }),
   };
 }

@@ -56,7 +56,7 @@ export interface PanelServices {
 
 export const PANEL_CHANNELS = {
   content: 'tessary-panel/content',
-  /** The height that the content needs. */
+  /** The width and height that the content needs, as far as it matters. */
   fit: 'tessary-panel/fit',
   service: 'tessary-panel/service',
   choose: 'tessary-panel/choose',

@@ -54,10 +54,9 @@ export function createPanels(ports: {
     if (isServing) return;
     isServing = true;
     handle(PANEL_CHANNELS.content, ({ options }) => options.content);
-    handle(PANEL_CHANNELS.fit, ({ window, options }, height) => {
+    handle(PANEL_CHANNELS.fit, ({ window, options }, needed) => {
       // Only now is it seen: at its size, with its content.
-      if (Number.isFinite(height))
-        place(window, { ...options.size, height: Number(height) }, options);
+      place(window, { ...options.size, ...(needed as Partial<Size>) }, options);
       window.show();
       window.focus();
     });

@@ -119,7 +119,8 @@ export function showFilePicker(
 
   up.addEventListener('click', () => listing.parent !== undefined && open(listing.parent));
   path.addEventListener('keydown', ({ key }) => key === 'Enter' && open(path.value));
-  name.addEventListener('keydown', ({ key }) => key === 'Enter' && finish());
+  // A key held too long must not answer the question whether to replace a file.
+  name.addEventListener('keydown', ({ key, repeat }) => key === 'Enter' && !repeat && finish());
   name.addEventListener('input', () => {
     warnedOf = undefined;
     say('');

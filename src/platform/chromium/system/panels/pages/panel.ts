@@ -1,3 +1,4 @@
+import type { Size } from '../../../../contract/geometry.ts';
 import type { BridgeHost } from '../../../../contract/pages.ts';
 import { PANEL_CHANNELS, type PanelContent, type PanelServices } from '../content.ts';
 import { showFilePicker } from './file-picker.ts';
@@ -18,16 +19,19 @@ const services = {
   locate: service('locate'),
 } as PanelServices;
 
-/** Reports the height that the content takes; a picker fills whatever it is given. */
-const reportHeight = (content: PanelContent, shown: HTMLElement) =>
-  bridgeHost.invoke(PANEL_CHANNELS.fit, [
-    content.kind === 'files' ? undefined : Math.ceil(shown.getBoundingClientRect().height),
-  ]);
+/** Reports the room that the content takes; a picker fills whatever it is given. */
+function reportSize(content: PanelContent, shown: HTMLElement) {
+  const { width, height } = shown.getBoundingClientRect();
+  const size: Partial<Size> = {};
+  if (content.kind !== 'files') size.height = Math.ceil(height);
+  if (content.kind === 'menu') size.width = Math.ceil(width);
+  return bridgeHost.invoke(PANEL_CHANNELS.fit, [size]);
+}
 
 function show(content: PanelContent): HTMLElement {
   if (content.kind === 'question') return showQuestion(content, choose);
   if (content.kind === 'files') return showFilePicker(content, services, choose);
-  const menu = showMenu(content, choose, () => reportHeight(content, menu));
+  const menu = showMenu(content, choose, () => reportSize(content, menu));
   return menu;
 }
 
@@ -42,7 +46,7 @@ async function start(): Promise<void> {
   document.addEventListener('contextmenu', (event) => event.preventDefault());
   const shown = show(content);
   document.body.replaceChildren(shown);
-  await reportHeight(content, shown);
+  await reportSize(content, shown);
 }
 
 document.addEventListener('DOMContentLoaded', start);

@@ -22,7 +22,7 @@ export function showQuestion(question: Question, choose: (button: number) => voi
   const detail = element('p', { textContent: question.detail, id: 'detail' });
   const text = element('div', { className: 'text' }, icon(question.type), message);
   if (question.detail) text.append(detail);
-  const shown = element('main', { className: 'question', role: 'alertdialog' }, text, row);
+  const shown = element('main', { className: 'dialog', role: 'alertdialog' }, text, row);
   shown.setAttribute('aria-labelledby', 'message');
   shown.setAttribute('aria-describedby', 'detail');
   return shown;

@@ -36,24 +36,27 @@ button:disabled { opacity: 0.5; }
 .row { display: flex; align-items: center; gap: 8px; }
 .end { justify-content: flex-end; }
 
-.question { display: grid; gap: 20px; padding: 24px; }
-.question .text { display: grid; grid-template-columns: auto 1fr; gap: 4px 14px; }
-.question .icon { grid-row: span 2; padding-top: 1px; }
-.question .icon svg { width: 24px; height: 24px; stroke-width: 1.1; }
-.question .icon.warning { color: var(--warning); }
-.question .icon.error { color: var(--danger); }
-.question .icon.question { color: var(--accent); }
-.question h1, .question p {
+.dialog { display: grid; gap: 20px; padding: 24px; }
+.dialog .text { display: grid; grid-template-columns: auto 1fr; gap: 4px 14px; }
+.dialog .icon { grid-row: span 2; padding-top: 1px; }
+.dialog .icon svg { width: 24px; height: 24px; stroke-width: 1.1; }
+.dialog .icon.warning { color: var(--warning); }
+.dialog .icon.error { color: var(--danger); }
+.dialog .icon.question { color: var(--accent); }
+.dialog h1, .dialog p {
   margin: 0; overflow-wrap: anywhere; white-space: pre-wrap; user-select: text; cursor: text;
 }
-.question h1 { font-size: 15px; font-weight: 600; }
-.question p { grid-column: 2; color: var(--soft); max-height: 320px; overflow-y: auto; }
-.question .row { flex-wrap: wrap; }
+.dialog h1 { font-size: 15px; font-weight: 600; }
+.dialog p { grid-column: 2; color: var(--soft); max-height: 320px; overflow-y: auto; }
+.dialog .row { flex-wrap: wrap; }
 
 .files { display: grid; grid-template-rows: auto 1fr auto; gap: 12px; height: 100%; padding: 16px; }
 .files input, .files select {
   height: 32px; padding: 0 10px; border: 1px solid var(--line); border-radius: 6px;
   background: var(--raised); min-width: 0;
+}
+.files input:focus-visible, .files [role=listbox]:focus-visible {
+  outline-width: 1px; outline-offset: -1px;
 }
 .files .wide { flex: 1; }
 .files .square { width: 32px; padding: 0; display: grid; place-items: center; }
@@ -83,5 +86,6 @@ button:disabled { opacity: 0.5; }
 .menu [role^=menuitem]:focus { background: var(--chosen); }
 .menu [aria-disabled=true] { color: var(--soft); }
 .menu .mark { width: 16px; }
+.menu .more { margin-left: auto; }
 .menu hr { margin: 4px 8px; border: 0; border-top: 1px solid var(--line); }
 `;
