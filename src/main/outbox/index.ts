@@ -1,1 +1,1 @@
-export { type GetHost, type OutboxEntry, PersistenceOutbox } from './outbox.ts';
+export { type OutboxEntry, PersistenceOutbox } from './outbox.ts';

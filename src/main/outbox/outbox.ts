@@ -16,7 +16,7 @@ export interface OutboxEntry {
 }
 
 /** Asked before every message: host-core may have been started again since the last one. */
-export type GetHost = () => HostClient | null | undefined;
+type GetHost = () => HostClient | null | undefined;
 
 export interface OutboxOptions {
   dataDir: string;

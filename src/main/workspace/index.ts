@@ -1,6 +1,1 @@
-export {
-  createProjectGroups,
-  type PluginWorkspaceInfo,
-  type ProjectGroups,
-  type WorkspaceRoots,
-} from './project-groups.ts';
+export { createProjectGroups } from './project-groups.ts';

@@ -1,13 +1,13 @@
 import type { HostClient, ProjectGroup } from '#shared/host';
 
 /** What the project of a folder adds to the folder itself; nothing for a folder of its own. */
-export interface WorkspaceRoots {
+interface WorkspaceRoots {
   projectId?: string;
   /** In the project's order. */
   roots?: { path: string; name: string; primary: boolean }[];
 }
 
-export interface PluginWorkspaceInfo extends WorkspaceRoots {
+interface PluginWorkspaceInfo extends WorkspaceRoots {
   path: string;
   name: string;
 }
@@ -78,5 +78,3 @@ export function createProjectGroups() {
     },
   };
 }
-
-export type ProjectGroups = ReturnType<typeof createProjectGroups>;
