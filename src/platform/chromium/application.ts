@@ -44,7 +44,6 @@ export class ChromiumApplication implements Application {
   readonly #activate = new Emitter();
   readonly #becomeActive = new Emitter();
   readonly #allWindowsClosed = new Emitter();
-  #name = 'application';
   #ready: Promise<void> | undefined;
   #ending = false;
 
@@ -60,6 +59,7 @@ export class ChromiumApplication implements Application {
   readonly scriptRuntime = { command: process.execPath, args: [], env: {} };
   readonly locale = systemLocale();
   isReady = false;
+  name = 'application';
 
   constructor(options: ApplicationOptions) {
     this.#with = options;
@@ -75,7 +75,7 @@ export class ChromiumApplication implements Application {
   }
 
   setName(name: string): void {
-    this.#name = name;
+    this.name = name;
   }
 
   folder(name: FolderName): string {
@@ -91,7 +91,7 @@ export class ChromiumApplication implements Application {
       case 'applicationData':
         return applicationDataFolder();
       case 'userData':
-        return join(applicationDataFolder(), this.#name);
+        return join(applicationDataFolder(), this.name);
       case 'crashDumps':
         return join(this.folder('userData'), 'Crash Dumps');
     }

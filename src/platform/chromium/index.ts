@@ -12,12 +12,15 @@ import { BrowserProcess } from './browser/browser-process.ts';
 import { browserFolder } from './browser/profile.ts';
 import { browserSwitches } from './browser/switches.ts';
 import { Targets } from './browser/targets.ts';
+import { type Answerer, Traffic } from './browser/traffic.ts';
 import { HeadlessWindows } from './desktop/headless.ts';
-import type { RunningBrowser } from './desktop/window-system.ts';
+import type { RunningBrowser, WindowSystem } from './desktop/window-system.ts';
+import { XServer } from './desktop/x11/server.ts';
+import { X11Windows } from './desktop/x11/x11-windows.ts';
 import { ScreenDisplays, UNKNOWN_SCREEN } from './displays.ts';
 import { findBrowser } from './find-browser.mjs';
-import { PageFiles } from './page-files.ts';
-import type { Answerer } from './page-traffic.ts';
+import { FILE_ADDRESSES, isFileAddress, PageFiles } from './page/files.ts';
+
 import { ChromiumTheme } from './theme.ts';
 import { ChromiumWindows } from './windows.ts';
 
@@ -49,6 +52,8 @@ export function createShell(options: ShellOptions): Shell {
   const displays = new ScreenDisplays(() => ({ x: 0, y: 0 }));
   const files = new PageFiles(options.applicationPath, () => contentPolicy([...schemes.keys()]));
 
+  let windowSystem: WindowSystem = new HeadlessWindows();
+  let server: XServer | undefined;
   let running: Promise<RunningBrowser> | undefined;
   const browser = () => {
     running ??= startBrowser().catch((error) => {
@@ -66,11 +71,22 @@ export function createShell(options: ShellOptions): Shell {
         'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',
       );
     }
+    if (!headless && !server) {
+      server = await XServer.connect();
+      if (server) {
+        windowSystem = new X11Windows(
+          server,
+          () => application.name,
+          () => displays.primary.scaleFactor,
+        );
+      }
+    }
     const started = await BrowserProcess.start(
       path,
       browserFolder(application.folder('userData')),
       [
         ...browserSwitches({ headless, locale: application.locale, screen: UNKNOWN_SCREEN }),
+        ...(server ? ['--ozone-platform=x11'] : []),
         ...application.switches,
       ],
     );
@@ -81,6 +97,12 @@ export function createShell(options: ShellOptions): Shell {
       process: started,
       targets: new Targets(started.connection, (target) => windows.refuse(target, result)),
     };
+    new Traffic(started.connection.browser, {
+      ownAddresses: [FILE_ADDRESSES, ...[...schemes.keys()].map((scheme) => `${scheme}:*`)],
+      answererOf: (url) =>
+        isFileAddress(url.href) ? (request) => files.answer(request) : answerers.get(url.protocol),
+      sourceOf: (frameId) => windows.pageOfFrame(frameId),
+    });
     await displays.refresh(started.connection.browser);
     return result;
   }
@@ -99,16 +121,13 @@ export function createShell(options: ShellOptions): Shell {
 
   const windows = new ChromiumWindows({
     browser,
-    system: new HeadlessWindows(),
+    system: () => windowSystem,
     displays,
     defaultSession: session,
     pages: {
       requests,
       theme,
       fileAddress: (path, query) => files.address(path, query),
-      answererOf: (url) =>
-        files.isServed(url) ? (request) => files.answer(request) : answerers.get(url.protocol),
-      schemes: () => [...schemes.keys()],
       openExternal: (address) => system.openExternal(address),
     },
   });
@@ -117,6 +136,7 @@ export function createShell(options: ShellOptions): Shell {
     for (const window of windows.all) window.destroy();
     const last = await running?.catch(() => undefined);
     await last?.process.close();
+    server?.close();
   };
 
   const application = new ChromiumApplication({

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Displays, Rectangle } from '../contract/geometry.ts';
 import { Unavailable } from '../contract/index.ts';
 import type { Page } from '../contract/pages.ts';
@@ -12,19 +13,25 @@ import type {
 } from '../contract/windows.ts';
 import { centred } from '../support/displays.ts';
 import { Emitter } from '../support/emitter.ts';
+import { settleable } from '../support/settleable.ts';
 import { WindowModel } from '../support/window-model.ts';
 import type { NewTarget } from './browser/targets.ts';
 import type { RunningBrowser, WindowSystem } from './desktop/window-system.ts';
-import { ChromiumPage, type PageCollaborators } from './page.ts';
+import { BLANK_PAGE, isFileAddress } from './page/files.ts';
+import { ChromiumPage, type PageCollaborators } from './page/page.ts';
 
 export interface WindowsOptions {
   /** The running browser; starts one when there is none. */
   browser(): Promise<RunningBrowser>;
-  system: WindowSystem;
+  /** Asked once the browser runs. */
+  system(): WindowSystem;
   displays: Displays;
   defaultSession: BrowserSession;
   pages: Omit<PageCollaborators, 'id' | 'options' | 'session' | 'bridgeScript' | 'end'>;
 }
+
+/** How long a new window waits to be told what to load. */
+const PATIENCE = 100;
 
 interface Entry {
   window: WindowModel;
@@ -36,7 +43,9 @@ const NO_VIEWS: EmbeddedViews = { all: [], add() {}, remove() {} };
 export class ChromiumWindows implements Windows {
   readonly #with: WindowsOptions;
   readonly #entries = new Set<Entry>();
-  readonly #byTarget = new Map<string, ChromiumPage>();
+  readonly #frames = new Map<string, ChromiumPage>();
+  /** Windows open one after the other, which is how the system's are told apart. */
+  #opening: Promise<unknown> = Promise.resolve();
   readonly #pageCreated = new Emitter<Page>();
   readonly #allClosed = new Emitter();
   readonly onPageCreated = this.#pageCreated.event;
@@ -111,35 +120,57 @@ export class ChromiumWindows implements Windows {
     throw new Unavailable('an embedded view');
   }
 
+  /** The page that a frame belongs to. */
+  pageOfFrame(frameId: string): ChromiumPage | undefined {
+    return this.#frames.get(frameId);
+  }
+
   /** A page wants a window that nobody here has asked for. */
   refuse(target: NewTarget, { targets }: RunningBrowser): void {
     targets.close(target.id);
-    const opener = target.openerId && this.#byTarget.get(target.openerId);
-    if (opener) opener.windowWanted('');
   }
 
-  async #open({ window, page }: Entry, options: WindowOptions, bounds: Rectangle) {
+  async #open(entry: Entry, options: WindowOptions, bounds: Rectangle) {
+    const { window, page } = entry;
     const browser = await this.#with.browser();
-    const { target, native } = await this.#with.system.open(browser, options, bounds, page);
-    const { id, session } = target;
-    this.#byTarget.set(id, page);
+    // Most pages are told at once where to go: then the window opens right there.
+    const first = await Promise.race([page.firstAddress, sleep(PATIENCE)]);
+    const address = first && isFileAddress(first) ? first : BLANK_PAGE;
+    const attached = settleable<void>();
+    const take = (target: NewTarget) => {
+      this.#watch(entry, browser, target);
+      page.attach(target.session, target.id, address).then(attached.resolve, attached.reject);
+    };
+    const opening = this.#opening.then(() =>
+      this.#with.system().open({ browser, address, options, bounds, page, take }),
+    );
+    this.#opening = opening.catch(() => {});
+    const { target, native } = await opening;
+    await attached.promise;
+    target.session.post('Runtime.runIfWaitingForDebugger');
+    window.attach(native);
+    return { value: target.id, browser };
+  }
+
+  #watch({ window, page }: Entry, browser: RunningBrowser, { id, session }: NewTarget): void {
+    this.#frames.set(id, page);
     browser.targets.watch(id, {
       described: (info) => page.describe(info),
       crashed: (reason, exitCode) => page.gone(reason, exitCode),
-      destroyed: () => {
-        this.#byTarget.delete(id);
-        window.closed();
-      },
+      destroyed: () => window.closed(),
     });
     browser.process.connection.browser.onEnded(() => window.closed());
+    page.onDestroyed(() => {
+      for (const [frame, owner] of this.#frames) if (owner === page) this.#frames.delete(frame);
+    });
+    session.on('Page.frameAttached', ({ frameId }) => this.#frames.set(frameId, page));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.#frames.delete(frameId);
+    });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
       const accept = page.isLeaving || window.askToClose();
       session.post('Page.handleJavaScriptDialog', { accept });
     });
-    await page.attach(session, id);
-    session.post('Runtime.runIfWaitingForDebugger');
-    window.attach(native);
-    return { value: id, browser };
   }
 }

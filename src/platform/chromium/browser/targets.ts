@@ -56,9 +56,14 @@ export class Targets {
     });
   }
 
-  /** The page that opens with this address, which no other page has. */
-  expect(address: string): Promise<NewTarget> {
-    return new Promise((resolve) => this.#expected.set(address, resolve));
+  /** The next page that opens with this address. `take` is called before anything else happens. */
+  expect(address: string, take: (target: NewTarget) => void): Promise<NewTarget> {
+    return new Promise((resolve) =>
+      this.#expected.set(address, (target) => {
+        take(target);
+        resolve(target);
+      }),
+    );
   }
 
   watch(targetId: string, watcher: TargetWatcher): void {

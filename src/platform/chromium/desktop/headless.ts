@@ -3,22 +3,18 @@ import type { Rectangle } from '../../contract/geometry.ts';
 import { Emitter } from '../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../support/native-window.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
-import type { ChromiumPage } from '../page.ts';
+import type { ChromiumPage } from '../page/page.ts';
 import type { WindowSystem } from './window-system.ts';
 
 /** Windows of a browser without a display: everything happens, and nobody sees it. */
 export class HeadlessWindows implements WindowSystem {
-  #count = 0;
-
-  readonly open: WindowSystem['open'] = async ({ process, targets }, _options, bounds, page) => {
-    this.#count += 1;
-    const url = `about:blank#${this.#count}`;
-    const opened = targets.expect(url);
-    const { browser } = process.connection;
-    const created = browser.send('Target.createTarget', { url, newWindow: true });
-    const [target] = await Promise.all([opened, created]);
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: target.id });
-    return { target, native: new HeadlessWindow(browser, target.session, windowId, bounds, page) };
+  readonly open: WindowSystem['open'] = async ({ browser, address, bounds, page, take }) => {
+    const protocol = browser.process.connection.browser;
+    const opened = browser.targets.expect(address, take);
+    await protocol.send('Target.createTarget', { url: address, newWindow: true });
+    const target = await opened;
+    const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId: target.id });
+    return { target, native: new HeadlessWindow(protocol, target.session, windowId, bounds, page) };
   };
 }
 

@@ -3,7 +3,7 @@ import type { WindowOptions } from '../../contract/windows.ts';
 import type { NativeWindow } from '../../support/native-window.ts';
 import type { BrowserProcess } from '../browser/browser-process.ts';
 import type { NewTarget, Targets } from '../browser/targets.ts';
-import type { ChromiumPage } from '../page.ts';
+import type { ChromiumPage } from '../page/page.ts';
 
 export interface RunningBrowser {
   process: BrowserProcess;
@@ -15,13 +15,19 @@ export interface OpenedWindow {
   native: NativeWindow;
 }
 
+export interface OpenOptions {
+  browser: RunningBrowser;
+  /** What the window opens with: an address of the application's own files. */
+  address: string;
+  options: WindowOptions;
+  bounds: Rectangle;
+  page: ChromiumPage;
+  /** Called as soon as there is a page, and before the browser goes on with it. */
+  take(target: NewTarget): void;
+}
+
 /** How this desktop opens windows of the browser and moves them about. */
 export interface WindowSystem {
-  /** Opens a window that nobody sees yet, its page held back. */
-  open(
-    browser: RunningBrowser,
-    options: WindowOptions,
-    bounds: Rectangle,
-    page: ChromiumPage,
-  ): Promise<OpenedWindow>;
+  /** Opens a window that nobody sees yet, its page held back. Called for one at a time. */
+  open(options: OpenOptions): Promise<OpenedWindow>;
 }

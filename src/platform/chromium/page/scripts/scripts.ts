@@ -1,4 +1,4 @@
-import { createCopies } from '../../support/copies.ts';
+import { createCopies } from '../../../support/copies.ts';
 import { type AgentOptions, agent } from './agent.ts';
 import { createCrossing } from './crossing.ts';
 import { relay } from './relay.ts';

@@ -1,5 +1,5 @@
-import type { BridgeHost } from '../../contract/pages.ts';
-import type { createCopies } from '../../support/copies.ts';
+import type { BridgeHost } from '../../../contract/pages.ts';
+import type { createCopies } from '../../../support/copies.ts';
 import type { createCrossing } from './crossing.ts';
 import type { PageEvent, PageNode, PageWindow } from './dom.ts';
 

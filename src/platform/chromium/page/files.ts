@@ -1,12 +1,18 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
-import type { SchemeRequest, SchemeResponse } from '../contract/schemes.ts';
+import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
 
 const DOMAIN = 'desktop.invalid';
 
-/** Requests to the origins of application files. */
-export const FILE_ORIGINS = `https://*.${DOMAIN}/*`;
+/** A pattern of the addresses of application files. */
+export const FILE_ADDRESSES = `https://*.${DOMAIN}/*`;
+
+export const isFileAddress = (address: string): boolean =>
+  URL.canParse(address) && new URL(address).host.endsWith(`.${DOMAIN}`);
+
+/** What a window shows that was not told what to load. */
+export const BLANK_PAGE = `https://window.${DOMAIN}/`;
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -65,13 +71,10 @@ export class PageFiles {
     return url.href;
   }
 
-  isServed({ host }: URL): boolean {
-    return host.endsWith(`.${DOMAIN}`);
-  }
-
   async answer({ url }: SchemeRequest): Promise<SchemeResponse> {
     const { host, pathname } = new URL(url);
     const folder = this.#folders.get(host);
+    if (url === BLANK_PAGE) return { status: 200, headers: { 'content-type': 'text/html' } };
     let path: string;
     try {
       path = decodeURIComponent(pathname);

@@ -1,11 +1,11 @@
 import process from 'node:process';
 import { messageOf } from '#shared/errors';
-import type { PageOptions, RequestSender } from '../contract/pages.ts';
-import { createCopies } from '../support/copies.ts';
-import type { RequestTable } from '../support/page-requests.ts';
-import type { ProtocolSession } from './browser/connection.ts';
-import type { HostMessage, PageMessage } from './in-page/agent.ts';
-import { agentSource, relaySource } from './in-page/scripts.ts';
+import type { PageOptions, RequestSender } from '../../contract/pages.ts';
+import { createCopies } from '../../support/copies.ts';
+import type { RequestTable } from '../../support/page-requests.ts';
+import type { ProtocolSession } from '../browser/connection.ts';
+import type { HostMessage, PageMessage } from './scripts/agent.ts';
+import { agentSource, relaySource } from './scripts/scripts.ts';
 
 const WORLD = 'shell';
 const BINDING = 'shellSend';

@@ -1,0 +1,125 @@
+import type { Protocol } from 'devtools-protocol';
+import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
+import type { ProtocolSession } from './connection.ts';
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+export type Answerer = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
+
+/** The page that a request comes from. */
+export interface TrafficSource {
+  /** Whether the network may be asked for the address. */
+  allows(url: string): boolean;
+  /** Whether a document may load in the frame. */
+  allowsDocument(url: string, frameId: string): boolean;
+  /** Settles when documents may load. */
+  readonly prepared: Promise<unknown>;
+  /** Aborted when the document that asks is going away. */
+  readonly signal: AbortSignal;
+}
+
+export interface TrafficOptions {
+  /** Patterns of the addresses that `answererOf` knows. */
+  ownAddresses: readonly string[];
+  /** Who answers for an address; nobody for what the network answers. */
+  answererOf(url: URL): Answerer | undefined;
+  /** Nothing for requests of the browser's own. */
+  sourceOf(frameId: string): TrafficSource | undefined;
+}
+
+/** A part of a file is answered in pieces of this size: whole videos would fill the pipe. */
+const PIECE = 2 * 1024 * 1024;
+
+async function read(body: SchemeResponse['body'], limit: number): Promise<Buffer> {
+  if (!body) return Buffer.alloc(0);
+  if (body instanceof Uint8Array) {
+    return Buffer.from(body.buffer, body.byteOffset, Math.min(body.byteLength, limit));
+  }
+  const parts: Uint8Array[] = [];
+  let length = 0;
+  for await (const part of body) {
+    parts.push(part);
+    length += part.byteLength;
+    if (length >= limit) break;
+  }
+  return Buffer.concat(parts).subarray(0, limit);
+}
+
+/** Shortens the answer to a request for a part of a file; the page asks for the rest by itself. */
+function shorten(headers: Record<string, string>, length: number): void {
+  const range = /^bytes (\d+)-\d+\/(.+)$/.exec(headers['content-range'] ?? '');
+  if (!range) return;
+  headers['content-range'] = `bytes ${range[1]}-${Number(range[1]) + length - 1}/${range[2]}`;
+}
+
+const lowerNames = (headers: Record<string, string> = {}) =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+
+/**
+ * Answers the requests of all pages that the network cannot, and decides about their documents.
+ * The browser itself asks here: a page's own session would hear of its first request too late.
+ */
+export class Traffic {
+  readonly #browser: ProtocolSession;
+  readonly #options: TrafficOptions;
+
+  constructor(browser: ProtocolSession, options: TrafficOptions) {
+    this.#browser = browser;
+    this.#options = options;
+    browser.on('Fetch.requestPaused', (event) => this.#decide(event));
+    this.setComplete(false);
+  }
+
+  /** Whether every request is looked at, or only those that may need an answer from here. */
+  setComplete(complete: boolean): void {
+    const patterns: Protocol.Fetch.RequestPattern[] = complete
+      ? [{ urlPattern: '*' }]
+      : [
+          ...this.#options.ownAddresses.map((urlPattern) => ({ urlPattern })),
+          { urlPattern: '*', resourceType: 'Document' },
+        ];
+    this.#browser.post('Fetch.enable', { patterns });
+  }
+
+  #decide(event: Paused): void {
+    const { requestId, request, resourceType, frameId } = event;
+    const source = this.#options.sourceOf(frameId);
+    if (source && !source.allows(request.url)) {
+      this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return;
+    }
+    if (resourceType === 'Document' && source && !source.allowsDocument(request.url, frameId)) {
+      this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
+    }
+    const answerer = this.#options.answererOf(new URL(request.url));
+    if (!answerer) this.#browser.post('Fetch.continueRequest', { requestId });
+    else this.#answer(event, answerer, source);
+  }
+
+  async #answer(event: Paused, answerer: Answerer, source?: TrafficSource): Promise<void> {
+    const { requestId, request } = event;
+    const { method, url } = request;
+    try {
+      if (event.resourceType === 'Document') await source?.prepared;
+      const response = await answerer({
+        method,
+        url,
+        headers: lowerNames(request.headers),
+        signal: source?.signal ?? new AbortController().signal,
+      });
+      const isPart = response.status === 206;
+      const body = await read(response.body, isPart ? PIECE : Number.POSITIVE_INFINITY);
+      const headers = lowerNames(response.headers);
+      if (isPart) shorten(headers, body.length);
+      if (response.body) headers['content-length'] = String(body.length);
+      this.#browser.post('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: response.status,
+        responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+        body: body.toString('base64'),
+      });
+    } catch {
+      this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+    }
+  }
+}

@@ -1,0 +1,247 @@
+import type { XEvent } from 'x11/lib/index.js';
+import type { Rectangle, Size } from '../../../contract/geometry.ts';
+import type { WindowOptions } from '../../../contract/windows.ts';
+import { Emitter } from '../../../support/emitter.ts';
+import type { NativeWindow, WindowReport, WindowState } from '../../../support/native-window.ts';
+import type { AtomName, XServer } from './server.ts';
+
+export interface X11WindowOptions {
+  server: XServer;
+  id: number;
+  options: WindowOptions;
+  bounds: Rectangle;
+  applicationName: string;
+  /** Pixels of the screen for one of the application's. */
+  scale: number;
+  onGone(): void;
+}
+
+const STATE_ATOMS: Partial<Record<WindowState, AtomName[]>> = {
+  maximized: ['_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT'],
+  fullscreen: ['_NET_WM_STATE_FULLSCREEN'],
+};
+const ICONIC = 3;
+const EVERY_DESKTOP = 0xffffffff;
+/** Requests that come from the user's own tools, which nobody second-guesses. */
+const FROM_USER = 2;
+/** Sizes and places are those of the content, whatever frame stands around it. */
+const STATIC_GRAVITY = 10;
+
+export class X11Window implements NativeWindow {
+  readonly #with: X11WindowOptions;
+  readonly #reports = new Emitter<Partial<WindowReport>>();
+  readonly onReport = this.#reports.event;
+  #bounds: Rectangle;
+  #minimum: Size | undefined;
+  #isShown = false;
+  #states = new Set<AtomName>();
+  #alwaysOnTop: boolean;
+  #everywhere = false;
+
+  constructor(options: X11WindowOptions) {
+    this.#with = options;
+    this.#bounds = options.bounds;
+    this.#minimum = options.options.minimumSize;
+    this.#alwaysOnTop = options.options.alwaysOnTop ?? false;
+    options.server.listen(options.id, (event) => this.#hear(event));
+    this.#resize();
+  }
+
+  setVisible(visible: boolean): void {
+    if (visible === this.#isShown) return;
+    const { server, id } = this.#with;
+    this.#isShown = visible;
+    if (!visible) {
+      server.client.UnmapWindow(id);
+      // What a window manager waits for before it lets go of a window.
+      this.#tellWithdrawn();
+      this.#reports.emit({ visible: false, focused: false });
+      return;
+    }
+    this.#describe();
+    const { x, y } = this.#pixels(this.#bounds);
+    server.client.UnmapWindow(id);
+    server.client.ReparentWindow(id, server.root, x, y);
+    server.client.MapWindow(id);
+    this.#reports.emit({ visible: true });
+  }
+
+  setBounds(bounds: Rectangle): void {
+    this.#bounds = bounds;
+    this.#resize();
+    if (!this.#isShown) this.#reports.emit({ bounds });
+  }
+
+  setState(state: WindowState): void {
+    const { server, id } = this.#with;
+    if (state === 'minimized') {
+      server.ask(id, 'WM_CHANGE_STATE', [ICONIC]);
+      return;
+    }
+    for (const [other, atoms] of Object.entries(STATE_ATOMS)) {
+      if (other !== state) this.#setStates(atoms, false);
+    }
+    this.#setStates(STATE_ATOMS[state] ?? [], true);
+    if (this.#isShown) server.client.MapWindow(id);
+    else this.#reports.emit({ state });
+  }
+
+  setMinimumSize(size: Size): void {
+    this.#minimum = size;
+    this.#setSizeHints();
+  }
+
+  setTitle(title: string): void {
+    const { server, id } = this.#with;
+    server.setText(id, 'WM_NAME', 'STRING', title);
+    server.setText(id, '_NET_WM_NAME', 'UTF8_STRING', title);
+  }
+
+  setAlwaysOnTop(alwaysOnTop: boolean): void {
+    this.#alwaysOnTop = alwaysOnTop;
+    this.#setStates(['_NET_WM_STATE_ABOVE'], alwaysOnTop);
+  }
+
+  setVisibleOnAllWorkspaces(visible: boolean): void {
+    this.#everywhere = visible;
+    const { server, id } = this.#with;
+    if (this.#isShown) {
+      server.ask(id, '_NET_WM_DESKTOP', [visible ? EVERY_DESKTOP : 0, FROM_USER]);
+    }
+  }
+
+  focus(): void {
+    const { server, id } = this.#with;
+    if (this.#isShown) server.ask(id, '_NET_ACTIVE_WINDOW', [FROM_USER]);
+  }
+
+  raise(): void {
+    const { server, id } = this.#with;
+    if (this.#isShown) server.client.ConfigureWindow(id, { stackMode: 0 });
+  }
+
+  setActive(active: boolean): void {
+    if (this.#isShown) this.#reports.emit({ focused: active });
+  }
+
+  /** What the window manager reads when the window appears. */
+  #describe(): void {
+    const { server, id, options, applicationName } = this.#with;
+    const name = applicationName.replaceAll('\0', '');
+    server.setText(id, 'WM_CLASS', 'STRING', `${name}\0${name}\0`);
+    const hasFrame = (options.frame ?? 'system') === 'system';
+    server.setWords(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, hasFrame ? 1 : 0, 0, 0]);
+    this.#setSizeHints();
+    if (options.skipTaskbar) {
+      this.#states.add('_NET_WM_STATE_SKIP_TASKBAR').add('_NET_WM_STATE_SKIP_PAGER');
+    }
+    if (this.#alwaysOnTop) this.#states.add('_NET_WM_STATE_ABOVE');
+    this.#writeStates();
+    if (this.#everywhere) server.setWords(id, '_NET_WM_DESKTOP', 'CARDINAL', [EVERY_DESKTOP]);
+  }
+
+  #setSizeHints(): void {
+    const { server, id, options } = this.#with;
+    const { x, y, width, height } = this.#pixels(this.#bounds);
+    const isFixed = options.resizable === false;
+    const minimum = isFixed
+      ? { width, height }
+      : this.#pixels({ x: 0, y: 0, width: 1, height: 1, ...this.#minimum });
+    // Flags: place and size are wanted, smallest and greatest size, gravity.
+    const flags = 0x3 | 0x10 | (isFixed ? 0x20 : 0) | 0x200;
+    const greatest = isFixed ? [width, height] : [0, 0];
+    const words = [flags, x, y, width, height, minimum.width, minimum.height, ...greatest];
+    server.setWords(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
+      ...words,
+      ...Array(8).fill(0),
+      STATIC_GRAVITY,
+    ]);
+  }
+
+  #setStates(atoms: readonly AtomName[], on: boolean): void {
+    const { server, id } = this.#with;
+    for (const atom of atoms) this.#states[on ? 'add' : 'delete'](atom);
+    if (!this.#isShown) {
+      this.#writeStates();
+      return;
+    }
+    const [first = 0, second = 0] = atoms.map((atom) => server.atom(atom));
+    server.ask(id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_USER]);
+  }
+
+  #writeStates(): void {
+    const { server, id } = this.#with;
+    const atoms = [...this.#states].map((atom) => server.atom(atom));
+    server.setWords(id, '_NET_WM_STATE', 'ATOM', atoms);
+  }
+
+  #resize(): void {
+    const { server, id } = this.#with;
+    const { x, y, width, height } = this.#pixels(this.#bounds);
+    if (!this.#isShown) {
+      server.client.ConfigureWindow(id, { width, height });
+      return;
+    }
+    const flags = STATIC_GRAVITY | 0xf00 | (FROM_USER << 12);
+    server.ask(id, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height]);
+  }
+
+  #tellWithdrawn(): void {
+    const { server, id } = this.#with;
+    const event = Buffer.alloc(32);
+    event[0] = 18;
+    event.writeUInt32LE(server.root, 4);
+    event.writeUInt32LE(id, 8);
+    server.client.SendEvent(server.root, 0, 0x180000, event);
+  }
+
+  #hear({ name, atom }: XEvent): void {
+    const { server, id, onGone } = this.#with;
+    if (name === 'DestroyNotify') {
+      server.forget(id);
+      onGone();
+    } else if (name === 'ConfigureNotify' || name === 'ReparentNotify') this.#readBounds();
+    else if (
+      name === 'PropertyNotify' &&
+      (atom === server.atom('WM_STATE') || atom === server.atom('_NET_WM_STATE'))
+    ) {
+      this.#readState();
+    }
+  }
+
+  async #readBounds(): Promise<void> {
+    const { server, id, scale } = this.#with;
+    const bounds = this.#isShown && (await server.bounds(id));
+    if (!bounds || !this.#isShown) return;
+    const own = (pixels: number) => Math.round(pixels / scale);
+    this.#bounds = {
+      x: own(bounds.x),
+      y: own(bounds.y),
+      width: own(bounds.width),
+      height: own(bounds.height),
+    };
+    this.#reports.emit({ bounds: this.#bounds });
+  }
+
+  async #readState(): Promise<void> {
+    if (!this.#isShown) return;
+    const { server, id } = this.#with;
+    const [[managed], atoms] = await Promise.all([
+      server.words(id, 'WM_STATE'),
+      server.words(id, '_NET_WM_STATE'),
+    ]);
+    if (!this.#isShown || managed === undefined) return;
+    const has = (name: AtomName) => atoms.includes(server.atom(name));
+    let state: WindowState = 'normal';
+    if (managed === ICONIC) state = 'minimized';
+    else if (has('_NET_WM_STATE_FULLSCREEN')) state = 'fullscreen';
+    else if (has('_NET_WM_STATE_MAXIMIZED_VERT')) state = 'maximized';
+    this.#reports.emit({ state });
+  }
+
+  #pixels({ x, y, width, height }: Rectangle): Rectangle {
+    const { scale } = this.#with;
+    const pixels = (own: number) => Math.round(own * scale);
+    return { x: pixels(x), y: pixels(y), width: pixels(width), height: pixels(height) };
+  }
+}

@@ -1,0 +1,98 @@
+import type { XEvent } from 'x11/lib/index.js';
+import { settleable } from '../../../support/settleable.ts';
+import type { WindowSystem } from '../window-system.ts';
+import type { XServer } from './server.ts';
+import { X11Window } from './x11-window.ts';
+
+const WINDOW_TIME = 10_000;
+
+/**
+ * Windows on an X server. The browser shows each window as soon as it has made it; so each is
+ * caught in the moment between, and kept in a window that is never on the screen until the
+ * application shows it, with its page already painted.
+ */
+export class X11Windows implements WindowSystem {
+  readonly #server: XServer;
+  readonly #applicationName: () => string;
+  readonly #scale: () => number;
+  readonly #limbo: number;
+  #expected: { host: string; take(window: number): void } | undefined;
+  /** New windows of whatever program, while one is expected. */
+  readonly #examined = new Set<number>();
+  readonly #windows = new Map<number, X11Window>();
+
+  constructor(server: XServer, applicationName: () => string, scale: () => number) {
+    this.#server = server;
+    this.#applicationName = applicationName;
+    this.#scale = scale;
+    const { client, root } = server;
+    this.#limbo = client.AllocID();
+    client.CreateWindow(this.#limbo, root, -100, -100, 1, 1, 0, 0, 0, 0, {
+      overrideRedirect: true,
+    });
+    server.listen(root, (event) => this.#hear(event));
+  }
+
+  readonly open: WindowSystem['open'] = async ({ browser, address, options, bounds, take }) => {
+    const appeared = settleable<number>();
+    const late = () => appeared.reject(new Error('the browser opened no window'));
+    const timer = setTimeout(late, WINDOW_TIME);
+    this.#expected = { host: new URL(address).host, take: appeared.resolve };
+    try {
+      const target = browser.targets.expect(address, take);
+      await browser.process.openApplicationWindow(address);
+      const id = await appeared.promise;
+      const native = new X11Window({
+        server: this.#server,
+        id,
+        options,
+        bounds,
+        applicationName: this.#applicationName(),
+        scale: this.#scale(),
+        onGone: () => this.#windows.delete(id),
+      });
+      this.#windows.set(id, native);
+      return { target: await target, native };
+    } finally {
+      clearTimeout(timer);
+      this.#expected = undefined;
+      for (const window of this.#examined) this.#server.forget(window);
+      this.#examined.clear();
+    }
+  };
+
+  #hear(event: XEvent): void {
+    if (event.name === 'CreateNotify') {
+      if (this.#expected && !event.overrideRedirect) this.#examine(event.wid);
+    } else if (
+      event.name === 'PropertyNotify' &&
+      event.atom === this.#server.atom('_NET_ACTIVE_WINDOW')
+    ) {
+      this.#tellActive();
+    }
+  }
+
+  /** Takes a new window off the screen when it is the one that was asked for. */
+  #examine(window: number): void {
+    const look = async () => {
+      // The browser names its windows after the addresses that they opened with.
+      const names = (await this.#server.property(window, 'WM_CLASS')).toString();
+      const expected = this.#expected;
+      if (!expected || !names.includes(expected.host)) return;
+      this.#expected = undefined;
+      this.#examined.delete(window);
+      this.#server.client.ReparentWindow(window, this.#limbo, 0, 0);
+      expected.take(window);
+    };
+    this.#examined.add(window);
+    this.#server.listen(window, ({ name, atom }) => {
+      if (name === 'PropertyNotify' && atom === this.#server.atom('WM_CLASS')) look();
+    });
+    look();
+  }
+
+  async #tellActive(): Promise<void> {
+    const [active] = await this.#server.words(this.#server.root, '_NET_ACTIVE_WINDOW');
+    for (const [id, window] of this.#windows) window.setActive(id === active);
+  }
+}

@@ -1,0 +1,213 @@
+import { CodedError } from '#shared/errors';
+import type { Refusable } from '../../contract/events.ts';
+import type { Navigation } from '../../contract/pages.ts';
+import { Emitter, emitRefusable } from '../../support/emitter.ts';
+import { type Settleable, settleable } from '../../support/settleable.ts';
+import type { ProtocolSession } from '../browser/connection.ts';
+import { BLANK_PAGE } from './files.ts';
+
+interface Loading extends Settleable<void> {
+  address: string;
+  /** The document that is awaited; unknown until the browser has begun. */
+  loaderId: string | undefined;
+  /** The next document to arrive is the one. */
+  isUnderway: boolean;
+}
+
+const ABORTED = 'net::ERR_ABORTED';
+const ABORTED_CODE = -3;
+const FAILED_CODE = -2;
+
+const loadError = (address: string, description: string) =>
+  new CodedError('LOAD_FAILED', `${description} loading ${address}`, { url: address });
+
+/** Which document a page shows, and how it gets to the next one. */
+export class PageNavigation {
+  readonly #protocol = settleable<ProtocolSession>();
+  readonly #firstAddress = settleable<string>();
+  #frameId = '';
+  #loading: Loading | undefined;
+  /** The document that has finished loading. */
+  #loadedId = '';
+  /** The next document is one that was asked for here: the listeners are not asked about it. */
+  #isOwn = false;
+  #isLeaving = false;
+  #document = new AbortController();
+
+  url = '';
+  isLoading = false;
+  canGoBack = false;
+  canGoForward = false;
+
+  readonly willNavigate = new Emitter<Refusable & { url: string; isMainFrame: boolean }>();
+  readonly started = new Emitter<Navigation>();
+  readonly redirected = new Emitter<Navigation>();
+  readonly navigated = new Emitter<Navigation>();
+  readonly loadStarted = new Emitter();
+  readonly loadFinished = new Emitter();
+  readonly loadFailed = new Emitter<{
+    code: number;
+    description: string;
+    url: string;
+    isMainFrame: boolean;
+  }>();
+  readonly firstPaint = new Emitter();
+
+  /** The first address that the page is to load. */
+  get firstAddress(): Promise<string> {
+    return this.#firstAddress.promise;
+  }
+
+  /** Aborted when the document goes away. */
+  get signal(): AbortSignal {
+    return this.#document.signal;
+  }
+
+  /** The document is being left for another one: asking its user is not about closing. */
+  get isLeaving(): boolean {
+    return this.#isOwn || this.#isLeaving;
+  }
+
+  /** Before the page runs. The browser is on its way to `openedAt` already. */
+  listen(protocol: ProtocolSession, frameId: string, openedAt: string): void {
+    this.#frameId = frameId;
+    if (this.#loading?.address === openedAt) this.#loading.isUnderway = true;
+    this.#isOwn = true;
+    const isMain = (frame: string) => frame === frameId;
+
+    protocol.on('Page.frameStartedNavigating', ({ frameId: frame, url, navigationType }) => {
+      const isInPage = /sameDocument/i.test(navigationType);
+      this.started.emit({ url, isMainFrame: isMain(frame), isInPage });
+    });
+    protocol.on('Page.frameRequestedNavigation', ({ frameId: frame }) => {
+      if (isMain(frame)) this.#isLeaving = true;
+    });
+    protocol.on('Page.frameStartedLoading', ({ frameId: frame }) => {
+      if (!isMain(frame) || this.isLoading) return;
+      this.isLoading = true;
+      this.loadStarted.emit();
+    });
+    protocol.on('Page.frameStoppedLoading', ({ frameId: frame }) => {
+      if (!isMain(frame)) return;
+      this.isLoading = false;
+      this.#isLeaving = false;
+    });
+    protocol.on('Page.frameNavigated', ({ frame }) => {
+      const isMainFrame = isMain(frame.id);
+      const url = frame.url + (frame.urlFragment ?? '');
+      if (isMainFrame) this.#arrive(url, frame.loaderId);
+      this.navigated.emit({ url, isMainFrame, isInPage: false });
+    });
+    protocol.on('Page.navigatedWithinDocument', ({ frameId: frame, url }) => {
+      if (isMain(frame)) {
+        this.url = url;
+        this.#readHistory(protocol);
+      }
+      this.navigated.emit({ url, isMainFrame: isMain(frame), isInPage: true });
+    });
+    protocol.on('Page.lifecycleEvent', ({ frameId: frame, name, loaderId }) => {
+      if (!isMain(frame)) return;
+      if (name === 'firstPaint' && this.url !== BLANK_PAGE) this.firstPaint.emit();
+      if (name !== 'load') return;
+      this.#loadedId = loaderId;
+      if (this.#loading?.loaderId === loaderId) {
+        this.#loading.resolve();
+        this.#loading = undefined;
+      }
+      this.loadFinished.emit();
+    });
+    protocol.post('Page.enable');
+    protocol.post('Page.setLifecycleEventsEnabled', { enabled: true });
+  }
+
+  /** The page may run: what was to be loaded is loaded now. */
+  begin(protocol: ProtocolSession): void {
+    this.#protocol.resolve(protocol);
+  }
+
+  /** Ends a load that can no longer succeed. */
+  fail(description: string): void {
+    const loading = this.#loading;
+    this.#loading = undefined;
+    loading?.reject(loadError(loading.address, description));
+  }
+
+  end(): void {
+    this.#document.abort();
+    this.fail('the page was closed');
+  }
+
+  /** Whether a document may load in a frame of the page. */
+  allowsDocument(url: string, frameId: string): boolean {
+    const isMainFrame = frameId === this.#frameId;
+    if (isMainFrame && this.#isOwn) return true;
+    return emitRefusable(this.willNavigate, { url, isMainFrame });
+  }
+
+  async load(address: string): Promise<void> {
+    this.fail(ABORTED);
+    const loading: Loading = {
+      ...settleable<void>(),
+      address,
+      loaderId: undefined,
+      isUnderway: false,
+    };
+    this.#loading = loading;
+    this.#firstAddress.resolve(address);
+    const protocol = await Promise.race([this.#protocol.promise, loading.promise]);
+    if (!protocol || this.#loading !== loading) return loading.promise;
+    if (loading.isUnderway) return loading.promise;
+    this.#isOwn = true;
+    const { loaderId, errorText } = await protocol.send('Page.navigate', { url: address });
+    if (errorText) {
+      this.#isOwn = false;
+      const code = errorText === ABORTED ? ABORTED_CODE : FAILED_CODE;
+      this.loadFailed.emit({ code, description: errorText, url: address, isMainFrame: true });
+      this.fail(errorText);
+    } else if (!loaderId || loaderId === this.#loadedId) {
+      // Loaded already, or only the anchor changes and the document stays.
+      this.#isOwn = false;
+      loading.resolve();
+    } else loading.loaderId = loaderId;
+    return loading.promise;
+  }
+
+  async reload(ignoreCache: boolean): Promise<void> {
+    const protocol = await this.#protocol.promise;
+    this.#isOwn = true;
+    protocol.post('Page.reload', { ignoreCache });
+  }
+
+  async stop(): Promise<void> {
+    (await this.#protocol.promise).post('Page.stopLoading');
+  }
+
+  /** Goes through the history: back for a negative number. */
+  async travel(steps: number): Promise<void> {
+    const protocol = await this.#protocol.promise;
+    const history = await protocol.send('Page.getNavigationHistory').catch(() => undefined);
+    const entry = history?.entries[history.currentIndex + steps];
+    if (!entry) return;
+    this.#isOwn = true;
+    protocol.post('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  /** The main frame shows another document. */
+  #arrive(url: string, loaderId: string): void {
+    this.url = url;
+    this.#isOwn = false;
+    this.#document.abort();
+    this.#document = new AbortController();
+    this.#protocol.promise.then((protocol) => this.#readHistory(protocol));
+    if (!this.#loading) return;
+    if (this.#loading.isUnderway) this.#loading.loaderId ??= loaderId;
+    else if (this.#loading.loaderId && this.#loading.loaderId !== loaderId) this.fail(ABORTED);
+  }
+
+  async #readHistory(protocol: ProtocolSession): Promise<void> {
+    const history = await protocol.send('Page.getNavigationHistory').catch(() => undefined);
+    if (!history) return;
+    this.canGoBack = history.currentIndex > 0;
+    this.canGoForward = history.currentIndex < history.entries.length - 1;
+  }
+}

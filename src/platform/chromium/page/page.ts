@@ -1,0 +1,253 @@
+import { access } from 'node:fs/promises';
+import { CodedError } from '#shared/errors';
+import type { Event, Refusable } from '../../contract/events.ts';
+import type {
+  EditCommand,
+  Frame,
+  KeyPress,
+  Page,
+  PageDebugger,
+  PageOptions,
+} from '../../contract/pages.ts';
+import type { BrowserSession } from '../../contract/sessions.ts';
+import { Emitter } from '../../support/emitter.ts';
+import type { RequestTable } from '../../support/page-requests.ts';
+import { settleable } from '../../support/settleable.ts';
+import type { ProtocolSession } from '../browser/connection.ts';
+import type { TrafficSource } from '../browser/traffic.ts';
+import type { ChromiumTheme } from '../theme.ts';
+import { PageBridge } from './bridge.ts';
+import { PageNavigation } from './navigation.ts';
+import type { PageMessage } from './scripts/agent.ts';
+
+export interface PageCollaborators {
+  id: number;
+  options: PageOptions;
+  session: BrowserSession;
+  requests: RequestTable;
+  theme: ChromiumTheme;
+  bridgeScript: string | undefined;
+  fileAddress(path: string, query?: Record<string, string>): string;
+  openExternal(address: string): Promise<void>;
+  /** Closes the page without asking it. */
+  end(): void;
+}
+
+/** A page of the browser. It can be spoken to before the browser has made it: then things wait. */
+export class ChromiumPage implements Page, TrafficSource {
+  readonly id: number;
+  readonly session: BrowserSession;
+  readonly mainFrame: Frame;
+  readonly #with: PageCollaborators;
+  readonly #bridge: PageBridge;
+  readonly #navigation = new PageNavigation();
+  readonly #attached = settleable<ProtocolSession>();
+  readonly #stopTheme: () => void;
+  #protocol: ProtocolSession | undefined;
+  #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
+
+  title = '';
+  isDestroyed = false;
+  zoomFactor = 1;
+
+  readonly #titleChanged = new Emitter<string>();
+  readonly #key = new Emitter<Refusable & KeyPress>();
+  readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
+  readonly #destroyed = new Emitter();
+  readonly #windowMessage = new Emitter<PageMessage>();
+
+  readonly onWillNavigate = this.#navigation.willNavigate.event;
+  readonly onNavigationStarted = this.#navigation.started.event;
+  readonly onRedirected = this.#navigation.redirected.event;
+  readonly onNavigated = this.#navigation.navigated.event;
+  readonly onLoadStarted = this.#navigation.loadStarted.event;
+  readonly onLoadFinished = this.#navigation.loadFinished.event;
+  readonly onLoadFailed = this.#navigation.loadFailed.event;
+  readonly onTitleChanged = this.#titleChanged.event;
+  readonly onKey = this.#key.event;
+  readonly onGone = this.#gone.event;
+  readonly onDestroyed = this.#destroyed.event;
+  /** A document has painted for the first time. */
+  readonly onFirstPaint: Event = this.#navigation.firstPaint.event;
+  /** What the page tells about its window. */
+  readonly onWindowMessage: Event<PageMessage> = this.#windowMessage.event;
+
+  constructor(collaborators: PageCollaborators) {
+    this.#with = collaborators;
+    this.id = collaborators.id;
+    this.session = collaborators.session;
+    const navigation = this.#navigation;
+    this.mainFrame = {
+      get url() {
+        return navigation.url;
+      },
+    };
+    this.#bridge = new PageBridge({
+      requests: collaborators.requests,
+      sender: { page: this, frame: this.mainFrame },
+      script: collaborators.bridgeScript,
+      options: collaborators.options,
+      onWindowMessage: (message) => this.#hear(message),
+    });
+    this.#stopTheme = collaborators.theme.onChange(() => this.#showTheme());
+  }
+
+  get url() {
+    return this.#navigation.url;
+  }
+  get isLoading() {
+    return this.#navigation.isLoading;
+  }
+  get canGoBack() {
+    return this.#navigation.canGoBack;
+  }
+  get canGoForward() {
+    return this.#navigation.canGoForward;
+  }
+  get isLeaving() {
+    return this.#navigation.isLeaving;
+  }
+  get signal() {
+    return this.#navigation.signal;
+  }
+  get prepared() {
+    return this.#attached.promise;
+  }
+  get firstAddress() {
+    return this.#navigation.firstAddress;
+  }
+
+  /**
+   * The browser has made the page and holds it back. Settles when it may run.
+   * `openedAt` is where it goes by itself then.
+   */
+  async attach(protocol: ProtocolSession, frameId: string, openedAt: string): Promise<void> {
+    this.#protocol = protocol;
+    this.#navigation.listen(protocol, frameId, openedAt);
+    this.#showTheme();
+    await this.#bridge.attach(protocol);
+    this.#navigation.begin(protocol);
+    this.#attached.resolve(protocol);
+  }
+
+  allows(_url: string): boolean {
+    return true;
+  }
+
+  allowsDocument(url: string, frameId: string): boolean {
+    return this.#navigation.allowsDocument(url, frameId);
+  }
+
+  describe({ title }: { title: string }): void {
+    if (title === this.title) return;
+    this.title = title;
+    this.#titleChanged.emit(title);
+  }
+
+  /** The process behind the page ended by itself. */
+  gone(reason: string, exitCode: number): void {
+    if (this.isDestroyed) return;
+    this.#bridge.forget();
+    this.#navigation.fail(`the page's process ended (${reason})`);
+    this.#gone.emit({ reason, exitCode });
+  }
+
+  destroyed(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.#stopTheme();
+    this.#bridge.forget();
+    this.#navigation.end();
+    this.#attached.reject(new CodedError('TARGET_GONE', 'the page was closed'));
+    this.#destroyed.emit();
+  }
+
+  load(address: string): Promise<void> {
+    return this.#navigation.load(address);
+  }
+
+  async loadFile(path: string, query?: Record<string, string>): Promise<void> {
+    await access(path);
+    return this.load(this.#with.fileAddress(path, query));
+  }
+
+  reload({ ignoreCache = false } = {}): void {
+    this.#navigation.reload(ignoreCache);
+  }
+  stop(): void {
+    this.#navigation.stop();
+  }
+  goBack(): void {
+    this.#navigation.travel(-1);
+  }
+  goForward(): void {
+    this.#navigation.travel(1);
+  }
+
+  close(): void {
+    if (!this.isDestroyed) this.#with.end();
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.#bridge.push(channel, payload);
+  }
+
+  async evaluate(script: string): Promise<unknown> {
+    const protocol = await this.#attached.promise;
+    const { result, exceptionDetails } = await protocol.send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) {
+      const { exception, text } = exceptionDetails;
+      throw new CodedError('SCRIPT_FAILED', exception?.description ?? text);
+    }
+    return result.value;
+  }
+
+  edit(command: EditCommand): void {
+    this.#protocol?.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  readonly devTools = {
+    isOpen: false,
+    open: () => {},
+    close: () => {},
+  };
+
+  readonly debugger: PageDebugger = {
+    isAttached: false,
+    attach: async () => {},
+    detach: () => {},
+    send: async () => undefined,
+    onMessage: () => () => {},
+  };
+
+  setWindowOpenHandler(handler: (address: string) => 'deny' | 'external'): void {
+    this.#windowOpen = handler;
+  }
+
+  /** The page, or the user on it, wants another window for the address. */
+  windowWanted(address: string): void {
+    if (this.#windowOpen(address) === 'external') {
+      this.#with.openExternal(address).catch(() => {});
+    }
+  }
+
+  #hear(message: PageMessage): void {
+    const { theme } = this.#with;
+    if (message[0] === 'dark') {
+      if (theme.source === 'system') theme.systemIs(message[1]);
+    } else this.#windowMessage.emit(message);
+  }
+
+  #showTheme(): void {
+    const { source } = this.#with.theme;
+    const value = source === 'system' ? '' : source;
+    this.#protocol?.post('Emulation.setEmulatedMedia', {
+      features: [{ name: 'prefers-color-scheme', value }],
+    });
+  }
+}
