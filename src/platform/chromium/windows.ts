@@ -16,9 +16,11 @@ import { Emitter } from '../support/emitter.ts';
 import { settleable } from '../support/settleable.ts';
 import { WindowModel } from '../support/window-model.ts';
 import type { NewTarget } from './browser/targets.ts';
+import { holdByPage } from './desktop/grip.ts';
 import type { RunningBrowser, WindowSystem } from './desktop/window-system.ts';
 import { BLANK_PAGE, isFileAddress } from './page/files.ts';
 import { ChromiumPage, type PageCollaborators } from './page/page.ts';
+import type { AgentOptions } from './page/scripts/agent.ts';
 
 export interface WindowsOptions {
   /** The running browser; starts one when there is none. */
@@ -27,11 +29,17 @@ export interface WindowsOptions {
   system(): WindowSystem;
   displays: Displays;
   defaultSession: BrowserSession;
-  pages: Omit<PageCollaborators, 'id' | 'options' | 'session' | 'bridgeScript' | 'end'>;
+  pages: Omit<PageCollaborators, 'id' | 'options' | 'session' | 'bridgeScript' | 'frame' | 'end'>;
 }
 
 /** How long a new window waits to be told what to load. */
 const PATIENCE = 100;
+
+/** What is left to the page of a frame that the system does not draw. */
+function frameOf({ frame = 'system', resizable = true }: WindowOptions): AgentOptions['frame'] {
+  if (frame === 'system') return 'none';
+  return resizable && process.platform !== 'darwin' ? 'handle and edges' : 'handle';
+}
 
 interface Entry {
   window: WindowModel;
@@ -81,6 +89,7 @@ export class ChromiumWindows implements Windows {
       id,
       options: options.page,
       session,
+      frame: frameOf(options),
       bridgeScript: bridge && readFileSync(bridge.path, 'utf8'),
       end: () => window.destroy(),
     });
@@ -104,6 +113,7 @@ export class ChromiumWindows implements Windows {
       stop();
       window.readyToShow();
     });
+    holdByPage(window, page.onWindowMessage);
     this.#pageCreated.emit(page);
 
     this.#open(entry, options, bounds)

@@ -36,6 +36,7 @@ export class WindowModel implements ShellWindow {
   #focused = false;
   #state: WindowState = 'normal';
   #alwaysOnTop: boolean;
+  minimumSize: Size;
   #bounds: Rectangle;
   #normalBounds: Rectangle;
   /** The system's last word, by which the events are told apart. */
@@ -73,6 +74,7 @@ export class WindowModel implements ShellWindow {
     this.#bounds = collaborators.bounds;
     this.#normalBounds = collaborators.bounds;
     this.#alwaysOnTop = collaborators.options.alwaysOnTop ?? false;
+    this.minimumSize = collaborators.options.minimumSize ?? { width: 1, height: 1 };
     this.#reported = {
       visible: false,
       focused: false,
@@ -194,6 +196,7 @@ export class WindowModel implements ShellWindow {
   }
 
   setMinimumSize(size: Size): void {
+    this.minimumSize = size;
     this.#command((native) => native.setMinimumSize(size));
   }
 

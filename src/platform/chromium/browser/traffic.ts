@@ -1,5 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
+import type { KeyPress } from '../../contract/pages.ts';
 import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
+import { KEY_IS_KEPT, KEY_PASSES, KEY_PATH } from '../page/scripts/messages.ts';
 import type { ProtocolSession } from './connection.ts';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -11,6 +13,8 @@ export interface TrafficSource {
   allows(url: string): boolean;
   /** Whether a document may load in the frame. */
   allowsDocument(url: string, frameId: string): boolean;
+  /** Whether a key is kept from the page. */
+  keepsKey(key: KeyPress): boolean;
   /** Settles when documents may load. */
   readonly prepared: Promise<unknown>;
   /** Aborted when the document that asks is going away. */
@@ -91,7 +95,14 @@ export class Traffic {
       this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    const answerer = this.#options.answererOf(new URL(request.url));
+    const url = new URL(request.url);
+    if (source && url.pathname === KEY_PATH) {
+      const key: KeyPress = JSON.parse(decodeURIComponent(url.search.slice(1)));
+      const responseCode = source.keepsKey(key) ? KEY_IS_KEPT : KEY_PASSES;
+      this.#browser.post('Fetch.fulfillRequest', { requestId, responseCode });
+      return;
+    }
+    const answerer = this.#options.answererOf(url);
     if (!answerer) this.#browser.post('Fetch.continueRequest', { requestId });
     else this.#answer(event, answerer, source);
   }

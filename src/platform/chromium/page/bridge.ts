@@ -1,15 +1,20 @@
 import process from 'node:process';
+import type { Protocol } from 'devtools-protocol';
 import { messageOf } from '#shared/errors';
 import type { PageOptions, RequestSender } from '../../contract/pages.ts';
 import { createCopies } from '../../support/copies.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
-import type { HostMessage, PageMessage } from './scripts/agent.ts';
+import type { AgentOptions } from './scripts/agent.ts';
+import type { HostMessage, PageMessage, PageNews } from './scripts/messages.ts';
 import { agentSource, relaySource } from './scripts/scripts.ts';
+
+type CallFrame = Protocol.Debugger.CallFrame;
 
 const WORLD = 'shell';
 const BINDING = 'shellSend';
 const RECEIVER = 'shellReceive';
+const QUESTION = 'shellQuestion';
 
 const copies = createCopies();
 
@@ -19,7 +24,8 @@ export interface PageBridgeOptions {
   /** The source of the bridge script. */
   script: string | undefined;
   options: PageOptions;
-  onWindowMessage(message: PageMessage): void;
+  frame: AgentOptions['frame'];
+  onMessage(message: PageNews): void;
 }
 
 /**
@@ -32,6 +38,7 @@ export class PageBridge {
   /** The world of the agent in the present document. */
   #world: number | undefined;
   #outbox: string[] = [];
+  #asksForKeys = false;
 
   constructor(options: PageBridgeOptions) {
     this.#options = options;
@@ -43,16 +50,21 @@ export class PageBridge {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) this.#receive(payload, executionContextId);
     });
-    const { script, options } = this.#options;
+    const { script, options, frame } = this.#options;
+    session.on('Debugger.paused', ({ callFrames }) => this.#answerQuestion(session, callFrames[0]));
     const agent = agentSource(
       {
         platform: process.platform,
         arguments: options.arguments ?? [],
         binding: BINDING,
         receiver: RECEIVER,
+        question: QUESTION,
+        frame,
       },
       script,
     );
+    session.post('Debugger.enable', { maxScriptsCacheSize: 0 });
+    session.post('DOM.enable');
     session.post('Runtime.enable');
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: relaySource });
@@ -66,6 +78,12 @@ export class PageBridge {
     this.#post(this.#world, ['push', channel, payload]);
   }
 
+  setAsksForKeys(asked: boolean): void {
+    if (asked === this.#asksForKeys) return;
+    this.#asksForKeys = asked;
+    this.#post(this.#world, ['keys', asked]);
+  }
+
   /** The document is going away. */
   forget(): void {
     this.#world = undefined;
@@ -77,10 +95,11 @@ export class PageBridge {
       if (message[0] === 'hello') {
         this.forget();
         this.#world = world;
+        if (this.#asksForKeys) this.#post(world, ['keys', true]);
       } else if (message[0] === 'request') this.#answer(world, message[1], message[2], message[3]);
       else if (message[0] === 'send') {
         this.#options.requests.message(this.#options.sender, message[1], message[2]);
-      } else this.#options.onWindowMessage(message);
+      } else this.#options.onMessage(message);
     }
   }
 
@@ -90,6 +109,28 @@ export class PageBridge {
       this.#post(world, ['answer', id, await requests.request(sender, channel, args)]);
     } catch (error) {
       this.#post(world, ['failure', id, messageOf(error)]);
+    }
+  }
+
+  /** The page stands still for the path of a file, or for a statement of its own. */
+  async #answerQuestion(session: ProtocolSession, frame: CallFrame | undefined): Promise<void> {
+    const ask = async (expression: string) => {
+      const callFrameId = frame?.callFrameId ?? '';
+      const answer = await session.send('Debugger.evaluateOnCallFrame', {
+        callFrameId,
+        expression,
+      });
+      return answer.result;
+    };
+    try {
+      const { objectId } = await ask(`globalThis.${QUESTION}?.file`);
+      if (!objectId) return;
+      const { path } = await session.send('DOM.getFileInfo', { objectId });
+      await ask(`${QUESTION}.path = ${JSON.stringify(path)}`);
+    } catch {
+      // A file that the page has made itself lies nowhere.
+    } finally {
+      session.post('Debugger.resume');
     }
   }
 

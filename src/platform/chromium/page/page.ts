@@ -10,7 +10,7 @@ import type {
   PageOptions,
 } from '../../contract/pages.ts';
 import type { BrowserSession } from '../../contract/sessions.ts';
-import { Emitter } from '../../support/emitter.ts';
+import { Emitter, emitRefusable } from '../../support/emitter.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import { settleable } from '../../support/settleable.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
@@ -18,7 +18,8 @@ import type { TrafficSource } from '../browser/traffic.ts';
 import type { ChromiumTheme } from '../theme.ts';
 import { PageBridge } from './bridge.ts';
 import { PageNavigation } from './navigation.ts';
-import type { PageMessage } from './scripts/agent.ts';
+import type { AgentOptions } from './scripts/agent.ts';
+import type { PageNews, WindowMessage } from './scripts/messages.ts';
 
 export interface PageCollaborators {
   id: number;
@@ -27,6 +28,8 @@ export interface PageCollaborators {
   requests: RequestTable;
   theme: ChromiumTheme;
   bridgeScript: string | undefined;
+  /** What the page has to draw of its window's frame. */
+  frame: AgentOptions['frame'];
   fileAddress(path: string, query?: Record<string, string>): string;
   openExternal(address: string): Promise<void>;
   /** Closes the page without asking it. */
@@ -54,7 +57,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #key = new Emitter<Refusable & KeyPress>();
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
-  readonly #windowMessage = new Emitter<PageMessage>();
+  readonly #windowMessage = new Emitter<WindowMessage>();
 
   readonly onWillNavigate = this.#navigation.willNavigate.event;
   readonly onNavigationStarted = this.#navigation.started.event;
@@ -64,13 +67,20 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly onLoadFinished = this.#navigation.loadFinished.event;
   readonly onLoadFailed = this.#navigation.loadFailed.event;
   readonly onTitleChanged = this.#titleChanged.event;
-  readonly onKey = this.#key.event;
+  readonly onKey: Page['onKey'] = (listener) => {
+    const stop = this.#key.event(listener);
+    this.#bridge.setAsksForKeys(true);
+    return () => {
+      stop();
+      this.#bridge.setAsksForKeys(this.#key.hasListeners);
+    };
+  };
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
   /** A document has painted for the first time. */
   readonly onFirstPaint: Event = this.#navigation.firstPaint.event;
   /** What the page tells about its window. */
-  readonly onWindowMessage: Event<PageMessage> = this.#windowMessage.event;
+  readonly onWindowMessage: Event<WindowMessage> = this.#windowMessage.event;
 
   constructor(collaborators: PageCollaborators) {
     this.#with = collaborators;
@@ -87,7 +97,8 @@ export class ChromiumPage implements Page, TrafficSource {
       sender: { page: this, frame: this.mainFrame },
       script: collaborators.bridgeScript,
       options: collaborators.options,
-      onWindowMessage: (message) => this.#hear(message),
+      onMessage: (message) => this.#hear(message),
+      frame: collaborators.frame,
     });
     this.#stopTheme = collaborators.theme.onChange(() => this.#showTheme());
   }
@@ -128,6 +139,11 @@ export class ChromiumPage implements Page, TrafficSource {
     await this.#bridge.attach(protocol);
     this.#navigation.begin(protocol);
     this.#attached.resolve(protocol);
+  }
+
+  /** Whether the listeners keep a key from the page, which waits for the answer. */
+  keepsKey(key: KeyPress): boolean {
+    return !emitRefusable(this.#key, key);
   }
 
   allows(_url: string): boolean {
@@ -230,17 +246,17 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   /** The page, or the user on it, wants another window for the address. */
-  windowWanted(address: string): void {
+  #windowWanted(address: string): void {
     if (this.#windowOpen(address) === 'external') {
       this.#with.openExternal(address).catch(() => {});
     }
   }
 
-  #hear(message: PageMessage): void {
+  #hear(message: PageNews): void {
     const { theme } = this.#with;
-    if (message[0] === 'dark') {
-      if (theme.source === 'system') theme.systemIs(message[1]);
-    } else this.#windowMessage.emit(message);
+    if (message[0] === 'open') this.#windowWanted(message[1]);
+    else if (message[0] !== 'dark') this.#windowMessage.emit(message);
+    else if (theme.source === 'system') theme.systemIs(message[1]);
   }
 
   #showTheme(): void {

@@ -1,7 +1,10 @@
-import type { BridgeHost } from '../../../contract/pages.ts';
+import type { BridgeHost, KeyPress } from '../../../contract/pages.ts';
 import type { createCopies } from '../../../support/copies.ts';
 import type { createCrossing } from './crossing.ts';
-import type { PageEvent, PageNode, PageWindow } from './dom.ts';
+import type { PageNode, PagePointerEvent, PageWindow } from './dom.ts';
+import type { keepManners } from './manners.ts';
+import type { HostMessage, PageMessage } from './messages.ts';
+import type { keepTitleBar } from './title-bar.ts';
 
 export interface AgentOptions {
   platform: string;
@@ -10,25 +13,24 @@ export interface AgentOptions {
   binding: string;
   /** The global function that takes texts from it. */
   receiver: string;
+  /** The global variable in which a file waits for its path. */
+  question: string;
   meet: string;
   inward: string;
   outward: string;
+  /** What the page has to draw of its window's frame. */
+  frame: 'none' | 'handle' | 'handle and edges';
+  /** Where a key is asked about, and the status of the answer that keeps it. */
+  keyPath: string;
+  keyIsKept: number;
 }
 
-/** Messages to the main process, as lists that begin with their kind. */
-export type PageMessage =
-  | ['hello']
-  | ['request', id: number, channel: string, args: unknown[]]
-  | ['send', channel: string, args: unknown[]]
-  | ['focus', focused: boolean]
-  | ['dark', prefersDark: boolean]
-  | ['resize'];
-
-/** Messages to the page. */
-export type HostMessage =
-  | ['answer', id: number, value: unknown]
-  | ['failure', id: number, message: string]
-  | ['push', channel: string, payload: unknown];
+export interface AgentTools {
+  createCopies: typeof createCopies;
+  createCrossing: typeof createCrossing;
+  keepManners: typeof keepManners;
+  keepTitleBar: typeof keepTitleBar;
+}
 
 /**
  * Runs in every page, out of reach of the page's own scripts: speaks with the main process and
@@ -37,7 +39,7 @@ export type HostMessage =
 export function agent(
   window: PageWindow & Record<string, unknown>,
   options: AgentOptions,
-  tools: { createCopies: typeof createCopies; createCrossing: typeof createCrossing },
+  tools: AgentTools,
   bridge: ((bridgeHost: BridgeHost) => void) | undefined,
 ): void {
   if (window.top !== window) return;
@@ -58,9 +60,15 @@ export function agent(
   const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ call(payload: unknown): void }>>();
   let lastRequest = 0;
+  let asksForKeys = false;
 
   window[options.receiver] = (text: string) => {
-    for (const [kind, key, value] of copies.decode(text) as HostMessage[]) {
+    for (const message of copies.decode(text) as HostMessage[]) {
+      if (message[0] === 'keys') {
+        asksForKeys = message[1];
+        continue;
+      }
+      const [kind, key, value] = message;
       if (kind === 'push') {
         for (const { call } of [...(listeners.get(key) ?? [])]) {
           try {
@@ -80,28 +88,45 @@ export function agent(
     }
   };
 
+  post(['hello']);
   window.addEventListener('focus', () => post(['focus', true]));
   window.addEventListener('blur', () => post(['focus', false]));
-  window.addEventListener('resize', () => post(['resize']));
-  post(['hello']);
   const dark = window.matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => post(['dark', dark.matches]));
   post(['dark', dark.matches]);
-  if (!bridge) return;
+
+  // The page must know at once whether it may have the key, so it waits for the answer.
+  const keepsKey = (key: KeyPress) => {
+    if (!asksForKeys) return false;
+    try {
+      const request = new window.XMLHttpRequest();
+      request.open('GET', `${options.keyPath}?${encodeURIComponent(JSON.stringify(key))}`, false);
+      request.send();
+      return request.status === options.keyIsKept;
+    } catch {
+      return false;
+    }
+  };
+  tools.keepManners(window, options.platform === 'darwin', post, keepsKey);
+  if (options.frame !== 'none') {
+    tools.keepTitleBar(window, options.frame === 'handle and edges', post);
+  }
 
   let port: PageNode | null | undefined;
-  const meet = ({ relatedTarget }: PageEvent) => {
+  const meet = ({ relatedTarget }: PagePointerEvent) => {
     port = relatedTarget;
   };
   window.addEventListener(`${options.meet}-at`, meet, { once: true });
   window.dispatchEvent(new window.CustomEvent(options.meet));
   if (!port) throw new Error('the page has no end of the bridge');
   const crossing = tools.createCrossing(window, copies, port, options.outward, options.inward);
+  crossing.offer('open', (address: string) => post(['open', address]));
+  if (!bridge) return;
 
   bridge({
     platform: options.platform,
     arguments: options.arguments,
-    expose: (name, api) => crossing.offer(name, api),
+    expose: (name, api) => crossing.offer('expose', name, api),
     invoke: (channel, args) =>
       new Promise((resolve, reject) => {
         lastRequest += 1;
@@ -116,6 +141,15 @@ export function agent(
       known.add(entry);
       return () => known.delete(entry);
     },
-    pathOfFile: () => '',
+    pathOfFile(file) {
+      if (!(file instanceof window.File)) return '';
+      // Only the debugger can see the path, and only a page that stands still can wait for it.
+      const question = { file, path: '' };
+      window[options.question] = question;
+      // biome-ignore lint/suspicious/noDebugger: this is how the main process is asked
+      debugger;
+      delete window[options.question];
+      return question.path;
+    },
   });
 }

@@ -1,11 +1,11 @@
 import type { Copies } from '../../../support/copies.ts';
-import type { PageEvent, PageNode, PageWindow } from './dom.ts';
+import type { PageCustomEvent, PageNode, PageWindow } from './dom.ts';
 
 /** One end of the way between the page's scripts and the scripts that it cannot reach. */
 export interface Crossing {
   /** Called with everything that the other end offers. */
-  onOffer(listener: (name: string, value: unknown) => void): void;
-  offer(name: string, value: unknown): void;
+  onOffer(listener: (kind: string, ...values: unknown[]) => void): void;
+  offer(kind: string, ...values: unknown[]): void;
 }
 
 type Call = (...args: unknown[]) => unknown;
@@ -30,7 +30,7 @@ export function createCrossing(
   const theirs = new Map<number, WeakRef<Call>>();
   const promises = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   let lastNumber = 0;
-  let offered: (name: string, value: unknown) => void = () => {};
+  let offered: (kind: string, ...values: unknown[]) => void = () => {};
   let answer: [kind: string, value: unknown] = ['value', undefined];
 
   const carrier = new window.CustomEvent(outgoing);
@@ -104,7 +104,7 @@ export function createCrossing(
     }
   };
 
-  port.addEventListener(incoming, ({ detail }: PageEvent) => {
+  port.addEventListener(incoming, ({ detail }: PageCustomEvent) => {
     const { text, files } =
       typeof detail === 'string'
         ? { text: detail, files: [] }
@@ -121,13 +121,13 @@ export function createCrossing(
       if (succeeded) waiting?.resolve(value);
       else waiting?.reject(new Error(String(value)));
     } else if (kind === 'release') ours.delete(content[0] as number);
-    else offered(content[0] as string, content[1]);
+    else offered(...(content as [string, ...unknown[]]));
   });
 
   return {
     onOffer(listener) {
       offered = listener;
     },
-    offer: (name, value) => send('offer', name, value),
+    offer: (kind, ...values) => send('offer', kind, ...values),
   };
 }

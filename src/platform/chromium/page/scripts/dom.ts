@@ -3,36 +3,92 @@
  * the programs, which have no document, and reach pages as source text.
  */
 export interface PageEvent {
-  detail?: unknown;
-  relatedTarget?: PageNode | null;
+  readonly defaultPrevented: boolean;
   preventDefault(): void;
-  defaultPrevented: boolean;
+  stopImmediatePropagation(): void;
+  composedPath(): PageElement[];
+}
+
+export interface PageCustomEvent extends PageEvent {
+  readonly detail: unknown;
+  initCustomEvent(type: string, bubbles: boolean, cancelable: boolean, detail: unknown): void;
+}
+
+export interface PageKeyEvent extends PageEvent {
+  readonly type: string;
+  readonly code: string;
+  readonly altKey: boolean;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly shiftKey: boolean;
+}
+
+export interface PagePointerEvent extends PageEvent {
+  readonly relatedTarget: PageNode | null;
+  readonly button: number;
+  readonly buttons: number;
+  readonly pointerId: number;
+  readonly screenX: number;
+  readonly screenY: number;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly shiftKey: boolean;
+}
+
+/** Events by their type; all others are plain ones. */
+interface PageEvents {
+  keydown: PageKeyEvent;
+  keyup: PageKeyEvent;
+  click: PagePointerEvent;
+  auxclick: PagePointerEvent;
+  dblclick: PagePointerEvent;
+  mouseup: PagePointerEvent;
+  pointerdown: PagePointerEvent;
+  pointermove: PagePointerEvent;
+}
+
+interface ListenerOptions {
+  capture?: boolean;
+  once?: boolean;
+  passive?: boolean;
 }
 
 export interface PageNode {
-  addEventListener(
-    type: string,
-    listener: (event: never) => void,
-    options?: { capture?: boolean; once?: boolean; passive?: boolean },
+  addEventListener<Type extends keyof PageEvents>(
+    type: Type,
+    listener: (event: PageEvents[Type]) => void,
+    options?: ListenerOptions,
   ): void;
+  addEventListener(type: string, listener: (event: never) => void, options?: ListenerOptions): void;
   removeEventListener(type: string, listener: (event: never) => void): void;
   dispatchEvent(event: object): boolean;
 }
 
-export interface PageEventClass {
-  new (
-    type: string,
-    init?: { detail?: unknown; relatedTarget?: PageNode },
-  ): PageEvent & {
-    initCustomEvent(type: string, bubbles: boolean, cancelable: boolean, detail: unknown): void;
-  };
+export interface PageElement extends PageNode {
+  readonly localName?: string;
+  readonly href?: unknown;
+  readonly target?: string;
+  readonly style: { cssText: string };
+  append(...children: PageElement[]): void;
+  attachShadow(options: { mode: 'closed' }): PageElement;
+  setPointerCapture(pointer: number): void;
 }
 
 export interface PageWindow extends PageNode {
   readonly top: unknown;
-  readonly document: PageNode & { createElement(name: string): PageNode };
-  readonly CustomEvent: PageEventClass;
-  readonly MouseEvent: PageEventClass;
-  matchMedia(query: string): PageNode & { readonly matches: boolean };
+  readonly location: { readonly href: string; readonly origin: string };
+  readonly document: PageNode & {
+    readonly documentElement: PageElement | null;
+    createElement(name: string): PageElement;
+  };
+  readonly CustomEvent: new (type: string, init?: { detail?: unknown }) => PageCustomEvent;
+  readonly MouseEvent: new (type: string, init: { relatedTarget: PageNode }) => PagePointerEvent;
   readonly File: new () => object;
+  readonly XMLHttpRequest: new () => {
+    readonly status: number;
+    open(method: string, address: string, later: boolean): void;
+    send(): void;
+  };
+  matchMedia(query: string): PageNode & { readonly matches: boolean };
+  getComputedStyle(element: PageElement): { getPropertyValue(name: string): string };
 }

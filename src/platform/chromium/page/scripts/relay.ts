@@ -8,7 +8,7 @@ import type { PageNode, PageWindow } from './dom.ts';
  * the page could read. Runs in pages as source text.
  */
 export function relay(
-  window: PageWindow,
+  window: PageWindow & { open?(address?: unknown): null },
   names: { meet: string; inward: string; outward: string },
   tools: { createCopies: typeof createCopies; createCrossing: typeof createCrossing },
 ): void {
@@ -28,8 +28,17 @@ export function relay(
       names.inward,
       names.outward,
     );
-    crossing.onOffer((name, value) => {
-      Object.defineProperty(window, name, { value: freeze(value), enumerable: true });
+    crossing.onOffer((kind, ...values) => {
+      if (kind === 'expose') {
+        const [name, value] = values;
+        Object.defineProperty(window, String(name), { value: freeze(value), enumerable: true });
+      } else if (kind === 'open') {
+        const [open] = values as [(address: string) => void];
+        window.open = (address = '') => {
+          open(new URL(String(address), window.location.href).href);
+          return null;
+        };
+      }
     });
     window.dispatchEvent(new window.MouseEvent(`${names.meet}-at`, { relatedTarget: port }));
   };

@@ -1,0 +1,75 @@
+import type { KeyPress } from '../../../contract/pages.ts';
+import type { PageElement, PageEvent, PageKeyEvent, PagePointerEvent, PageWindow } from './dom.ts';
+import type { PageMessage } from './messages.ts';
+
+/**
+ * Makes a page behave as an application's window does, and not as a browser's tab: no browser
+ * menus, shortcuts or new tabs, and a close that can be refused. The page's own listeners come
+ * first; what they have dealt with is left alone. Runs in pages as source text.
+ */
+export function keepManners(
+  window: PageWindow,
+  isMac: boolean,
+  post: (message: PageMessage) => void,
+  keepsKey: (key: KeyPress) => boolean,
+): void {
+  const refuse = (event: PageEvent) => event.preventDefault();
+  const last = (type: string, listener: (event: never) => void) =>
+    window.addEventListener(type, listener);
+
+  last('contextmenu', refuse);
+  // Dropped files would take the place of the page.
+  last('dragover', refuse);
+  last('drop', refuse);
+  last('beforeunload', refuse);
+
+  // Typed text is none of anybody's business; what may be a command is asked about.
+  const isCommand = ({ code, altKey, ctrlKey, metaKey }: PageKeyEvent) =>
+    /^F\d+$/.test(code) ||
+    ((altKey || ctrlKey || metaKey) && !/^(Alt|Control|Meta|Shift)/.test(code));
+  const ask = (event: PageKeyEvent) => {
+    if (!isCommand(event)) return;
+    const key: KeyPress = {
+      type: event.type === 'keyup' ? 'up' : 'down',
+      code: event.code,
+      alt: event.altKey,
+      control: event.ctrlKey,
+      meta: event.metaKey,
+      shift: event.shiftKey,
+    };
+    if (!keepsKey(key)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('keydown', ask, { capture: true });
+  window.addEventListener('keyup', ask, { capture: true });
+
+  const editing =
+    /^(Key[ACVXYZ]|Insert|Delete|Backspace|Enter|Tab|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right))$/;
+  last('keydown', (event: PageKeyEvent) => {
+    const { code, altKey, ctrlKey, metaKey } = event;
+    const isHistory = altKey && !isMac && /^(Arrow(Left|Right)|Home)$/.test(code);
+    const isBrowsers = isCommand(event) && (ctrlKey || metaKey || /^F/.test(code));
+    if (isHistory || (isBrowsers && !editing.test(code))) event.preventDefault();
+  });
+  last('mouseup', (event: PagePointerEvent) => {
+    // The buttons that go back and forward.
+    if (event.button > 2) event.preventDefault();
+  });
+
+  const openLink = (event: PagePointerEvent) => {
+    if (event.defaultPrevented || event.button > 1) return;
+    const link = event
+      .composedPath()
+      .find(({ localName, href }: PageElement) => /^(a|area)$/.test(localName ?? '') && href);
+    if (!link) return;
+    const isElsewhere = !!link.target && !/^_(self|top|parent)$/.test(link.target);
+    if (!isElsewhere && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey) {
+      return;
+    }
+    event.preventDefault();
+    post(['open', String(link.href)]);
+  };
+  last('click', openLink);
+  last('auxclick', openLink);
+}

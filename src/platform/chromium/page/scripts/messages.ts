@@ -1,0 +1,40 @@
+/** The sides of a window that a pointer pulls at; none of them to move the whole window. */
+export interface Grip {
+  x: -1 | 0 | 1;
+  y: -1 | 0 | 1;
+}
+
+/** Messages to the main process, as lists that begin with their kind. */
+export type PageMessage =
+  | ['hello']
+  | ['request', id: number, channel: string, args: unknown[]]
+  | ['send', channel: string, args: unknown[]]
+  | PageNews;
+
+/** What a page tells about itself. */
+export type PageNews =
+  | ['dark', prefersDark: boolean]
+  /** Another window is wanted for the address. */
+  | ['open', address: string]
+  | WindowMessage;
+
+/** What a page tells about its window. */
+export type WindowMessage =
+  | ['focus', focused: boolean]
+  /** The pointer took hold of the window, at a point of the screen. */
+  | ['grip', grip: Grip, x: number, y: number]
+  | ['pull', x: number, y: number]
+  | ['zoom'];
+
+/** Messages to the page. */
+export type HostMessage =
+  | ['answer', id: number, value: unknown]
+  | ['failure', id: number, message: string]
+  | ['push', channel: string, payload: unknown]
+  /** Whether keys are asked about. */
+  | ['keys', asked: boolean];
+
+/** Where a page asks about a key, and waits. Refused with the second status. */
+export const KEY_PATH = '/.shell/key';
+export const KEY_PASSES = 204;
+export const KEY_IS_KEPT = 205;
