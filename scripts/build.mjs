@@ -71,6 +71,7 @@ async function buildPage(bundle, common) {
     outdir: 'dist/renderer',
     format: 'esm',
     splitting: true,
+    jsx: 'automatic',
     target: 'chrome120',
     loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
   });
