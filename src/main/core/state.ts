@@ -1,8 +1,6 @@
 import type { Rectangle, ShellWindow, TrayIcon } from '#platform';
 import type { AppMenuCommand } from '#shared/app';
-
-/** What the first close of the main window does: ask, hide to the tray, or quit. */
-export type CloseBehavior = 'ask' | 'tray' | 'quit';
+import type { CloseBehavior } from '#shared/ipc';
 
 /** The plugin launcher's window and the two shortcuts that work everywhere. */
 export interface LauncherState {

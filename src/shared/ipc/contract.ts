@@ -1,6 +1,7 @@
 import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
+import type { WindowPushes, WindowRequests } from './areas/window.ts';
 import type { IPC, PushKey, RequestKey } from './channels.ts';
 import type { IpcResult } from './envelope.ts';
 
@@ -8,10 +9,14 @@ import type { IpcResult } from './envelope.ts';
  * What each request takes and answers, by its key in the channel table. An area adds its requests
  * in a file of its own under `areas/`; a channel that no area describes yet cannot be called.
  */
-export interface RequestContract extends AppRequests, ChatRequests, SessionRequests {}
+export interface RequestContract
+  extends AppRequests,
+    ChatRequests,
+    SessionRequests,
+    WindowRequests {}
 
 /** The one payload of each push. */
-export interface PushContract extends AppPushes, ChatPushes, SessionPushes {}
+export interface PushContract extends AppPushes, ChatPushes, SessionPushes, WindowPushes {}
 
 export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;
 export type RequestAnswer<Key extends keyof RequestContract> = ReturnType<RequestContract[Key]>;
