@@ -7,6 +7,7 @@ import { createCollaborationMessages } from './collaboration/messages.ts';
 import { createCollaborationOverview } from './collaboration/overview.ts';
 import type { Core } from './core.ts';
 import { createInbox } from './inbox/notifications.ts';
+import { createKeyboardHandlers } from './keyboard/launcher-chord.ts';
 import { createPlans } from './plans/plans.ts';
 import { createProposals } from './plans/proposals.ts';
 import { pluginHandlers } from './plugins/plugins.ts';
@@ -143,6 +144,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       ...createCollaborationOverview({ sessions, messages, providers }),
       ...usage.handlers,
       ...pluginHandlers,
+      ...createKeyboardHandlers(core),
     },
     tasks: { ...tools.handlers, ...plans.tasks },
     stop: () => tools.stop(),

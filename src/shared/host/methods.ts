@@ -20,6 +20,8 @@ interface AppMethods {
   /** Changes only the members that are given, and answers all. */
   'settings.set': (params: Partial<AppSettings>) => AppSettings;
   'commandShells.list': () => CommandShellCatalog;
+  /** Windows: host-core reports presses of "Alt+Space" while that is the binding. */
+  'keyboard.setGlobalShortcut': (params: { binding: string | null }) => { ok: boolean };
 }
 
 export interface Onboarding {
