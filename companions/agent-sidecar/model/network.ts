@@ -1,7 +1,7 @@
 import { BlockList, isIP } from 'node:net';
 import process from 'node:process';
 import type { Dispatcher } from 'undici';
-import type { NetworkProxySettings } from '#shared/settings';
+import { DEFAULT_NETWORK_PROXY_BYPASS, type NetworkProxySettings } from '#shared/network';
 
 export interface Network {
   fetch: typeof fetch;
@@ -16,7 +16,7 @@ const CONNECTION = { headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 30_0
 const OWN_PROXY = 'WEXA_DESKTOP_PROXY_JSON';
 
 /** Says which hosts are reached without the proxy: names, their subdomains, addresses and ranges. */
-export function createBypass(list = ''): (url: URL) => boolean {
+export function createBypass(list: string): (url: URL) => boolean {
   const entries = list
     .split(/[\s,;]+/)
     .filter(Boolean)
@@ -37,9 +37,10 @@ export function createBypass(list = ''): (url: URL) => boolean {
   return ({ hostname, host }) => {
     const name = hostname.replace(/^\[|\]$/g, '').toLowerCase();
     const kind = isIP(name);
-    if (kind) return addresses.check(name, kind === 4 ? 'ipv4' : 'ipv6');
+    if (kind && addresses.check(name, kind === 4 ? 'ipv4' : 'ipv6')) return true;
     return entries.some((entry) => {
       if (entry === '*' || entry === name || entry === host) return true;
+      if (kind) return false;
       if (entry === '<local>') return !name.includes('.');
       return name.endsWith(`.${entry.replace(/^\*?\./, '')}`);
     });
@@ -59,7 +60,7 @@ async function routeFor(
     const uri = settings.url.replace(/^socks5h:/i, 'socks5:');
     const proxy = new ProxyAgent({ ...CONNECTION, uri });
     const direct = new Agent(CONNECTION);
-    const bypasses = createBypass(settings.bypass);
+    const bypasses = createBypass(settings.bypass ?? DEFAULT_NETWORK_PROXY_BYPASS);
     return (url) => (bypasses(url) ? direct : proxy);
   }
   // The variables may be left over from a proxy of the settings that was since taken out.

@@ -1,0 +1,71 @@
+import { once } from 'node:events';
+import { createServer, request } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { createBypass, createNetwork } from './network.ts';
+
+it.each([
+  ['localhost,<local>', 'http://localhost:80', true],
+  ['<local>', 'https://intranet/v1', true],
+  ['<local>', 'https://example.com', false],
+  ['example.com', 'https://api.example.com', true],
+  ['*.example.com', 'https://api.example.com', true],
+  ['example.com', 'https://notexample.com', false],
+  ['example.com:8080', 'http://example.com:8080', true],
+  ['example.com:8080', 'http://example.com', false],
+  ['10.0.0.0/8, nonsense/99', 'http://10.1.2.3', true],
+  ['10.0.0.0/8', 'http://11.1.2.3', false],
+  ['::1', 'http://[::1]:3000', true],
+  ['*', 'https://example.com', true],
+  ['*', 'http://127.0.0.1', true],
+  ['', 'https://example.com', false],
+])('with %j, %s goes without the proxy: %s', (list, url, bypassed) => {
+  expect(createBypass(list)(new URL(url))).toBe(bypassed);
+});
+
+/** A server that says who it is, and a proxy that counts what goes through it. */
+async function startServers() {
+  const seen: string[] = [];
+  const target = createServer((_, response) => response.end('target'));
+  const proxy = createServer((asked, response) => {
+    seen.push(asked.url ?? '');
+    request(asked.url ?? '', (answer) => answer.pipe(response)).end();
+  });
+  proxy.on('connect', ({ url = '' }, socket) => {
+    seen.push(url);
+    const [host, port] = url.split(':');
+    const onward = connect(Number(port), host, () => {
+      socket.write('HTTP/1.1 200 OK\r\n\r\n');
+      onward.pipe(socket).pipe(onward);
+    });
+    onward.on('error', () => socket.destroy());
+    socket.on('error', () => onward.destroy());
+  });
+  for (const server of [target, proxy]) {
+    server.listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    onTestFinished(() => void server.close().closeAllConnections());
+  }
+  const addressOf = (server: typeof target) =>
+    `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { seen, targetUrl: addressOf(target), proxyUrl: addressOf(proxy) };
+}
+
+it('takes the way that the settings ask for', async () => {
+  const { seen, targetUrl, proxyUrl } = await startServers();
+  const network = createNetwork({ HTTP_PROXY: proxyUrl });
+  const ask = async () => {
+    seen.length = 0;
+    expect(await (await network.fetch(targetUrl)).text()).toBe('target');
+    return seen.length;
+  };
+  expect(await ask()).toBe(1);
+  network.configure({ mode: 'direct' });
+  expect(await ask()).toBe(0);
+  network.configure({ mode: 'custom', url: proxyUrl, bypass: 'elsewhere' });
+  expect(await ask()).toBe(1);
+  network.configure({ mode: 'custom', url: proxyUrl });
+  expect(await ask()).toBe(0);
+  network.configure({ mode: 'custom', url: 'nonsense', bypass: 'elsewhere' });
+  await expect(network.fetch(targetUrl)).rejects.toThrow();
+});
