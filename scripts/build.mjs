@@ -21,8 +21,8 @@ const BRIDGES = {
   'bridge/panel': 'src/platform/chromium/system/panels/pages/panel.ts',
 };
 
-/** Packages with compiled parts: they stay in node_modules. */
-const NATIVE = ['better-sqlite3', '@napi-rs/keyring', '@vscode/ripgrep', 'uiohook-napi'];
+/** Packages that load files of their own: they stay in node_modules. */
+const EXTERNAL = ['better-sqlite3', '@napi-rs/keyring', '@vscode/ripgrep', 'uiohook-napi', 'jiti'];
 
 /** CommonJS packages inside an ES module still ask for `require`. */
 const REQUIRE = `import { createRequire as $createRequire } from 'node:module';
@@ -53,7 +53,7 @@ export async function build({ production = false } = {}) {
       target: 'node20',
       format: 'esm',
       outExtension: { '.js': '.mjs' },
-      external: NATIVE,
+      external: EXTERNAL,
       banner: { js: REQUIRE },
       define: {},
     }),

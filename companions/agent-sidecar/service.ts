@@ -90,7 +90,9 @@ export function createService({ network, ...services }: ServiceOptions): Sidecar
     },
 
     'agent.testRuntimeIdentity': () => ({ ok: true, identity: `agent-sidecar/${APP_VERSION}` }),
-    'extensions.command.run': () => ({ handled: false }),
+    'extensions.command.run': ({ sessionId, name, args }) => ({
+      handled: sessions.get(sessionId)?.extensions.runCommand(name, args) ?? false,
+    }),
 
     // This runtime keeps no sessions of its own.
     'native.session.list': () => ({ sessions: [] }),

@@ -5,6 +5,12 @@ import type { Connection } from './connection.ts';
 /** The desktop gives up first and says why; this is only for a desktop that says nothing. */
 const GRACE_MS = 5_000;
 
+/** A question of an extension is open for five minutes. */
+const UI_REQUEST_MS = 300_000;
+
+const limitOf = (method: string, params: unknown) =>
+  method === 'extensions.ui.request' ? UI_REQUEST_MS : rpcTimeoutMs(method, params);
+
 /** Asks the desktop, which answers itself or hands the question on to host-core. */
 export type HostCall = <Name extends keyof HostProxyMethods>(
   method: Name,
@@ -16,7 +22,7 @@ export function createHostCall(connection: Pick<Connection, 'request'>): HostCal
   return async (method, params, signal) => {
     const request: HostProxyRequest = { method, params: params ?? {} };
     const answer = await connection.request('host.proxy', request, {
-      timeoutMs: rpcTimeoutMs(method, params) + GRACE_MS,
+      timeoutMs: limitOf(method, params) + GRACE_MS,
       timeoutMessage: `parent host proxy RPC timeout: ${method}`,
       signal,
     });

@@ -11,6 +11,7 @@ import type { Inbox } from '../agent/inbox.ts';
 import type { Activity, AgentSetup, AgentWork, LoopServices } from '../agent/work.ts';
 import { contextLimit } from '../context/compaction.ts';
 import { type Conversation, textTokens } from '../context/conversation.ts';
+import type { Extensions } from '../extensions/extensions.ts';
 import type { ModelTarget } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
 import { systemPrompt } from '../prompts/system.ts';
@@ -34,6 +35,7 @@ export interface MainAgentOptions {
   inbox: Inbox;
   questions: Questions;
   delegations: Delegations;
+  extensions: Extensions;
   report(activity?: Activity): void;
 }
 
@@ -75,6 +77,7 @@ export class MainAgent implements AgentWork {
       // A session that can not be asked for approval plans all the same, and says its plan.
       await enterPlanning({ ...services, events: options.events }, mode).catch(() => undefined);
     }
+    await options.extensions.update(options.params);
     await agent.equip();
     return agent;
   }
@@ -115,7 +118,9 @@ export class MainAgent implements AgentWork {
   private async equip(): Promise<void> {
     const { params } = this.options;
     const project = await loadProjectTools(this.services, params, this.mode, this.signal);
-    const tools = [...project.of(() => this.origin()), ...this.ownTools(project)];
+    // The tools of an extension run without leave, so they stay out of planning.
+    const extensions = this.mode === 'agent' ? this.options.extensions.tools : [];
+    const tools = [...extensions, ...project.of(() => this.origin()), ...this.ownTools(project)];
     this.current = {
       target: this.target,
       system: systemPrompt(params, this.mode),

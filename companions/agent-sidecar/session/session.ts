@@ -4,6 +4,7 @@ import type { AgentPromptParams, ApprovedPlanParams, SidecarParams } from '#shar
 import { AgentEvents } from '../agent/events.ts';
 import { type ContextEntry, Conversation } from '../context/conversation.ts';
 import { contextFromTranscript } from '../context/transcript.ts';
+import { Extensions } from '../extensions/extensions.ts';
 import { approvedPrompt } from '../prompts/system.ts';
 import { Delegations } from '../subagents/delegations.ts';
 import { Questions } from '../tools/questions.ts';
@@ -13,6 +14,7 @@ import { Turn, type TurnServices } from './turn.ts';
 /** What the sidecar keeps of one session: its model context and what runs in it. */
 export class AgentSession {
   readonly questions = new Questions();
+  readonly extensions: Extensions;
   turn?: Turn;
   private readonly delegations: Delegations;
   private conversation?: Conversation;
@@ -23,6 +25,7 @@ export class AgentSession {
     private readonly services: TurnServices,
   ) {
     this.delegations = new Delegations(services);
+    this.extensions = new Extensions(id, services.host);
   }
 
   get busy(): boolean {
@@ -101,7 +104,7 @@ export class AgentSession {
     // A turn that was just stopped may still be putting its things away.
     if (this.turn?.aborted) await this.turn.finished;
     if (this.turn) throw this.isBusy();
-    const { questions, delegations } = this;
+    const { questions, delegations, extensions } = this;
     const turn = new Turn(
       {
         params,
@@ -109,6 +112,7 @@ export class AgentSession {
         permissionMode,
         questions,
         delegations,
+        extensions,
         conversation: async (signal) => {
           await this.compaction?.finished.catch(() => undefined);
           return await this.load(params, signal, prompt.id);

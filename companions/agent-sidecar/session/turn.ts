@@ -6,6 +6,7 @@ import { Inbox } from '../agent/inbox.ts';
 import { AgentLoop, appErrorOf } from '../agent/loop.ts';
 import type { Activity, LoopServices } from '../agent/work.ts';
 import type { ContextEntry, Conversation } from '../context/conversation.ts';
+import type { Extensions } from '../extensions/extensions.ts';
 import type { Connection } from '../protocol/connection.ts';
 import type { Delegations } from '../subagents/delegations.ts';
 import type { HostToolServices } from '../tools/host-tools.ts';
@@ -24,6 +25,7 @@ export interface TurnRequest {
   conversation(signal: AbortSignal): Promise<Conversation>;
   questions: Questions;
   delegations: Delegations;
+  extensions: Extensions;
 }
 
 const STOPPED = new CodedError(ErrorCodes.TURN_ABORTED, 'The turn was stopped');
@@ -106,7 +108,7 @@ export class Turn {
   }
 
   private async work(): Promise<void> {
-    const { params, permissionMode, prompt, questions, delegations } = this.request;
+    const { params, permissionMode, prompt, questions, delegations, extensions } = this.request;
     const { signal } = this.aborting;
     const conversation = await this.request.conversation(signal);
     signal.throwIfAborted();
@@ -118,6 +120,7 @@ export class Turn {
         conversation,
         questions,
         delegations,
+        extensions,
         events: this.events,
         inbox: this.inbox,
         signal,

@@ -1,5 +1,12 @@
 import type { SessionMode, SessionRecord, SessionThinkingLevel } from '#shared/chat';
 import type { HostMethods } from '#shared/host';
+import type {
+  ExtensionCommand,
+  ExtensionDiagnostic,
+  ExtensionLoadReport,
+  ExtensionUiRequest,
+  ExtensionUiResponse,
+} from './extensions.ts';
 import type { InstructionChain, SubagentProviderRecord } from './launch.ts';
 
 /** The requests of the sidecar that the main process hands on to host-core as they are. */
@@ -36,21 +43,22 @@ export interface HostProxyMethods extends RelayedMethods {
   'provider.resolveAuth': (params: { sessionId: string; providerId: string }) => unknown;
   /** For a key "<provider>/<model>". */
   'provider.resolveSubagentModel': (params: { key: string }) => SubagentProviderRecord;
-  'extensions.commands.publish': (params: {
-    sessionId: string;
-    commands: {
-      name: string;
-      description?: string;
-      extensionLabel: string;
-      extensionId: string;
-    }[];
-  }) => { ok: boolean };
+  'extensions.commands.publish': (params: { sessionId: string; commands: ExtensionCommand[] }) => {
+    ok: boolean;
+  };
   'extensions.diagnostics.publish': (params: {
     sessionId: string;
-    diagnostics: unknown[];
-    reports: unknown[];
+    diagnostics: ExtensionDiagnostic[];
+    reports: ExtensionLoadReport[];
   }) => { ok: boolean };
-  'extensions.ui.request': (params: Record<string, unknown>) => unknown;
+  /** Waits for the user where the request needs an answer. */
+  'extensions.ui.request': (params: {
+    sessionId: string;
+    extensionId: string;
+    extensionLabel: string;
+    requestId?: string;
+    request: ExtensionUiRequest;
+  }) => ExtensionUiResponse;
   'extensions.model.configure': (params: {
     sessionId: string;
     mode?: SessionMode;
