@@ -12,8 +12,18 @@ import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
 import { Emitter, emitRefusable } from '../support/emitter.ts';
 import { RequestTable } from '../support/page-requests.ts';
 import { unavailable } from '../support/unavailable-facility.ts';
+import {
+  MemoryDialogs,
+  MemoryImages,
+  MemoryMenus,
+  MemoryPower,
+  MemoryShortcuts,
+  MemorySystem,
+  MemoryTrays,
+} from './desktop.ts';
 import { MemoryWindows } from './windows.ts';
 
+export { labelsOf, type MemoryTray } from './desktop.ts';
 export type { MemoryPage } from './page.ts';
 export type { MemoryWindow } from './windows.ts';
 
@@ -143,13 +153,13 @@ export function createMemoryShell({ switches = [] }: { switches?: string[] } = {
   const displays = new MemoryDisplays();
   const theme = new MemoryTheme();
   const session = { partition: '' } as BrowserSession;
-  const opened: string[] = [];
+  const system = new MemorySystem();
   const schemes = new Map<string, (request: SchemeRequest) => unknown>();
   const windows = new MemoryWindows({
     displays,
     session,
     requests,
-    openExternal: (address) => opened.push(address),
+    openExternal: (address) => system.opened.push(address),
   });
   return {
     application: new MemoryApplication(windows, switches),
@@ -167,15 +177,15 @@ export function createMemoryShell({ switches = [] }: { switches?: string[] } = {
     },
     displays,
     theme,
-    menus: unavailable<Shell['menus']>('a menu'),
-    trays: unavailable<Shell['trays']>('a tray icon'),
-    images: unavailable<Shell['images']>('an image'),
-    dialogs: unavailable<Shell['dialogs']>('a dialog'),
+    menus: new MemoryMenus(),
+    trays: new MemoryTrays(),
+    images: new MemoryImages(),
+    dialogs: new MemoryDialogs(),
     notifications: unavailable<Shell['notifications']>('a notification'),
     clipboard: unavailable<Shell['clipboard']>('the clipboard'),
-    system: unavailable<Shell['system']>('the system shell'),
-    shortcuts: unavailable<Shell['shortcuts']>('a global shortcut'),
-    power: unavailable<Shell['power']>('a power blocker'),
+    system,
+    shortcuts: new MemoryShortcuts(),
+    power: new MemoryPower(),
     keyStore: unavailable<Shell['keyStore']>('the key store'),
     microphone: unavailable<Shell['microphone']>('the microphone'),
     crashReporter: unavailable<Shell['crashReporter']>('the crash reporter'),

@@ -1,4 +1,5 @@
 import type { Displays } from '../contract/geometry.ts';
+import type { ShellImage } from '../contract/images.ts';
 import type { Page, PageOptions } from '../contract/pages.ts';
 import type { BrowserSession } from '../contract/sessions.ts';
 import type {
@@ -47,6 +48,9 @@ class ObedientWindow implements NativeWindow {
 export interface MemoryWindow extends ShellWindow {
   readonly page: MemoryPage;
   readonly options: WindowOptions;
+  readonly backgroundColor: string | undefined;
+  /** What the picture on the taskbar button says; nothing without one. */
+  readonly overlay: string | undefined;
   /** Clicks the close button. False when the window stayed. */
   clickClose(): boolean;
   /** Moves, resizes, minimises, focuses or leaves the window. */
@@ -110,11 +114,18 @@ export class MemoryWindows implements Windows {
         ? { ...options.position, ...options.size }
         : centred(options.size, this.#displays.primary),
       end: () => {},
-      setBackgroundColor: () => {},
+      setBackgroundColor(color) {
+        window.backgroundColor = color;
+      },
     });
     const window = Object.assign(model, {
       page,
       options,
+      backgroundColor: options.backgroundColor,
+      overlay: undefined as string | undefined,
+      setOverlayIcon(image: ShellImage | null, description: string) {
+        window.overlay = image ? description : undefined;
+      },
       clickClose() {
         model.close();
         return model.isDestroyed;
