@@ -113,6 +113,8 @@ export class ChromiumWindows implements Windows {
       stop();
       window.readyToShow();
     });
+    page.fit(window.bounds);
+    window.onResize(() => page.fit(window.bounds));
     holdByPage(window, page.onWindowMessage);
     this.#pageCreated.emit(page);
 
@@ -149,7 +151,7 @@ export class ChromiumWindows implements Windows {
     const attached = settleable<void>();
     const take = (target: NewTarget) => {
       this.#watch(entry, browser, target);
-      page.attach(target.session, target.id, address).then(attached.resolve, attached.reject);
+      page.attach(target, browser.targets, address).then(attached.resolve, attached.reject);
     };
     const opening = this.#opening.then(() =>
       this.#with.system().open({ browser, address, options, bounds, page, take }),

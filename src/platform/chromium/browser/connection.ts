@@ -143,6 +143,7 @@ export class ProtocolSession {
   readonly #connection: Connection;
   readonly #listeners = new Map<string, Set<(params: never) => void>>();
   readonly #ended: Array<() => void> = [];
+  #heardAll: ((method: string, params: unknown) => void) | undefined;
   isEnded = false;
 
   constructor(connection: Connection, id: string | undefined) {
@@ -173,6 +174,16 @@ export class ProtocolSession {
     return () => listeners.delete(listener);
   }
 
+  /** A command that was not written here. */
+  sendAny(method: string, params: unknown): Promise<unknown> {
+    return this.#connection.request(this, method, params);
+  }
+
+  /** Hears every event of the session. */
+  onAny(listener: (method: string, params: unknown) => void): void {
+    this.#heardAll = listener;
+  }
+
   onEnded(listener: () => void): void {
     if (this.isEnded) listener();
     else this.#ended.push(listener);
@@ -180,6 +191,7 @@ export class ProtocolSession {
 
   receive(method: string, params: unknown): void {
     for (const listener of this.#listeners.get(method) ?? []) listener(params as never);
+    this.#heardAll?.(method, params);
   }
 
   end(): void {

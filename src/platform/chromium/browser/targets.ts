@@ -10,13 +10,14 @@ export interface NewTarget {
 
 /** What happens to a page, told by the browser. */
 export interface TargetWatcher {
-  described(info: Protocol.Target.TargetInfo): void;
-  crashed(reason: string, exitCode: number): void;
+  described?(info: Protocol.Target.TargetInfo): void;
+  crashed?(reason: string, exitCode: number): void;
   destroyed(): void;
 }
 
 /** The pages of a running browser. */
 export class Targets {
+  readonly #connection: Connection;
   readonly #browser: ProtocolSession;
   readonly #expected = new Map<string, (target: NewTarget) => void>();
   readonly #watchers = new Map<string, TargetWatcher>();
@@ -24,9 +25,12 @@ export class Targets {
   /** `onUnexpected` hears of pages that nobody here has asked for. */
   constructor(connection: Connection, onUnexpected: (target: NewTarget) => void) {
     const { browser } = connection;
+    this.#connection = connection;
     this.#browser = browser;
     const filter = [{ type: 'page' }];
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      // Another session with a page that is known.
+      if (this.#watchers.has(targetInfo.targetId)) return;
       const target = {
         id: targetInfo.targetId,
         openerId: targetInfo.openerId,
@@ -37,17 +41,21 @@ export class Targets {
       take(target);
     });
     browser.on('Target.targetInfoChanged', ({ targetInfo }) =>
-      this.#watchers.get(targetInfo.targetId)?.described(targetInfo),
+      this.#watchers.get(targetInfo.targetId)?.described?.(targetInfo),
     );
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-      this.#watchers.get(targetId)?.crashed(status, errorCode),
+      this.#watchers.get(targetId)?.crashed?.(status, errorCode),
     );
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       const watcher = this.#watchers.get(targetId);
       this.#watchers.delete(targetId);
       watcher?.destroyed();
     });
-    browser.post('Target.setDiscoverTargets', { discover: true, filter });
+    // The developer tools are none of the pages, but their end matters too.
+    browser.post('Target.setDiscoverTargets', {
+      discover: true,
+      filter: [...filter, { type: 'other' }],
+    });
     browser.post('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -68,6 +76,26 @@ export class Targets {
 
   watch(targetId: string, watcher: TargetWatcher): void {
     this.#watchers.set(targetId, watcher);
+  }
+
+  /** Answers the target of the tools' own window. */
+  async openDevTools(targetId: string, closed: () => void): Promise<string> {
+    const tools = await this.#browser.send('Target.openDevTools', { targetId });
+    this.watch(tools.targetId, { destroyed: closed });
+    return tools.targetId;
+  }
+
+  /** Another session with a page, beside the one that it came with. */
+  async attach(targetId: string): Promise<ProtocolSession> {
+    const { sessionId } = await this.#browser.send('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    });
+    return this.#connection.session(sessionId);
+  }
+
+  detach(session: ProtocolSession): void {
+    this.#browser.post('Target.detachFromTarget', { sessionId: session.id });
   }
 
   close(targetId: string): void {

@@ -1,25 +1,21 @@
 import { access } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
 import type { Event, Refusable } from '../../contract/events.ts';
-import type {
-  EditCommand,
-  Frame,
-  KeyPress,
-  Page,
-  PageDebugger,
-  PageOptions,
-} from '../../contract/pages.ts';
+import type { Size } from '../../contract/geometry.ts';
+import type { EditCommand, Frame, KeyPress, Page, PageOptions } from '../../contract/pages.ts';
 import type { BrowserSession } from '../../contract/sessions.ts';
 import { Emitter, emitRefusable } from '../../support/emitter.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import { settleable } from '../../support/settleable.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
+import type { NewTarget, Targets } from '../browser/targets.ts';
 import type { TrafficSource } from '../browser/traffic.ts';
 import type { ChromiumTheme } from '../theme.ts';
 import { PageBridge } from './bridge.ts';
 import { PageNavigation } from './navigation.ts';
 import type { AgentOptions } from './scripts/agent.ts';
 import type { PageNews, WindowMessage } from './scripts/messages.ts';
+import { DevTools, ProtocolDebugger, type ToolTarget } from './tools.ts';
 
 export interface PageCollaborators {
   id: number;
@@ -45,13 +41,17 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #bridge: PageBridge;
   readonly #navigation = new PageNavigation();
   readonly #attached = settleable<ProtocolSession>();
+  readonly #target = settleable<ToolTarget>();
+  readonly devTools = new DevTools(this.#target.promise);
+  readonly debugger = new ProtocolDebugger(this.#target.promise);
   readonly #stopTheme: () => void;
   #protocol: ProtocolSession | undefined;
   #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
 
   title = '';
   isDestroyed = false;
-  zoomFactor = 1;
+  #zoomFactor = 1;
+  #size: Size = { width: 0, height: 0 };
 
   readonly #titleChanged = new Emitter<string>();
   readonly #key = new Emitter<Refusable & KeyPress>();
@@ -132,10 +132,12 @@ export class ChromiumPage implements Page, TrafficSource {
    * The browser has made the page and holds it back. Settles when it may run.
    * `openedAt` is where it goes by itself then.
    */
-  async attach(protocol: ProtocolSession, frameId: string, openedAt: string): Promise<void> {
+  async attach({ id, session: protocol }: NewTarget, targets: Targets, openedAt: string) {
+    this.#target.resolve({ id, targets });
     this.#protocol = protocol;
-    this.#navigation.listen(protocol, frameId, openedAt);
+    this.#navigation.listen(protocol, id, openedAt);
     this.#showTheme();
+    if (this.#zoomFactor !== 1) this.#showZoom();
     await this.#bridge.attach(protocol);
     this.#navigation.begin(protocol);
     this.#attached.resolve(protocol);
@@ -144,6 +146,21 @@ export class ChromiumPage implements Page, TrafficSource {
   /** Whether the listeners keep a key from the page, which waits for the answer. */
   keepsKey(key: KeyPress): boolean {
     return !emitRefusable(this.#key, key);
+  }
+
+  get zoomFactor(): number {
+    return this.#zoomFactor;
+  }
+
+  set zoomFactor(factor) {
+    this.#zoomFactor = factor;
+    this.#showZoom();
+  }
+
+  /** The page has this much room now. */
+  fit(size: Size): void {
+    this.#size = size;
+    if (this.#zoomFactor !== 1) this.#showZoom();
   }
 
   allows(_url: string): boolean {
@@ -174,7 +191,9 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#stopTheme();
     this.#bridge.forget();
     this.#navigation.end();
-    this.#attached.reject(new CodedError('TARGET_GONE', 'the page was closed'));
+    const closed = new CodedError('TARGET_GONE', 'the page was closed');
+    this.#attached.reject(closed);
+    this.#target.reject(closed);
     this.#destroyed.emit();
   }
 
@@ -227,20 +246,6 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#protocol?.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
-  readonly devTools = {
-    isOpen: false,
-    open: () => {},
-    close: () => {},
-  };
-
-  readonly debugger: PageDebugger = {
-    isAttached: false,
-    attach: async () => {},
-    detach: () => {},
-    send: async () => undefined,
-    onMessage: () => () => {},
-  };
-
   setWindowOpenHandler(handler: (address: string) => 'deny' | 'external'): void {
     this.#windowOpen = handler;
   }
@@ -257,6 +262,22 @@ export class ChromiumPage implements Page, TrafficSource {
     if (message[0] === 'open') this.#windowWanted(message[1]);
     else if (message[0] !== 'dark') this.#windowMessage.emit(message);
     else if (theme.source === 'system') theme.systemIs(message[1]);
+  }
+
+  /** The protocol has no zoom, but it can show a smaller page enlarged, which is the same. */
+  #showZoom(): void {
+    const scale = this.#zoomFactor;
+    if (scale === 1) this.#protocol?.post('Emulation.clearDeviceMetricsOverride');
+    else {
+      this.#protocol?.post('Emulation.setDeviceMetricsOverride', {
+        width: Math.round(this.#size.width / scale),
+        height: Math.round(this.#size.height / scale),
+        deviceScaleFactor: 0,
+        mobile: false,
+        scale,
+        dontSetVisibleSize: true,
+      });
+    }
   }
 
   #showTheme(): void {

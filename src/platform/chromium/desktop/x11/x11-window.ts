@@ -37,6 +37,8 @@ export class X11Window implements NativeWindow {
   #states = new Set<AtomName>();
   #alwaysOnTop: boolean;
   #everywhere = false;
+  #frame = 0;
+  #lastReading = 0;
 
   constructor(options: X11WindowOptions) {
     this.#with = options;
@@ -195,12 +197,23 @@ export class X11Window implements NativeWindow {
     server.client.SendEvent(server.root, 0, 0x180000, event);
   }
 
-  #hear({ name, atom }: XEvent): void {
+  #hear({ name, atom, parent }: XEvent): void {
     const { server, id, onGone } = this.#with;
     if (name === 'DestroyNotify') {
       server.forget(id);
+      server.forget(this.#frame);
       onGone();
-    } else if (name === 'ConfigureNotify' || name === 'ReparentNotify') this.#readBounds();
+    } else if (name === 'ReparentNotify') {
+      // Window managers put a window into a frame, and it is the frame that they move.
+      server.forget(this.#frame);
+      this.#frame = parent === server.root ? 0 : parent;
+      if (this.#frame && this.#isShown) {
+        server.listen(this.#frame, (event) => {
+          if (event.name === 'ConfigureNotify') this.#readBounds();
+        });
+      }
+      this.#readBounds();
+    } else if (name === 'ConfigureNotify') this.#readBounds();
     else if (
       name === 'PropertyNotify' &&
       (atom === server.atom('WM_STATE') || atom === server.atom('_NET_WM_STATE'))
@@ -211,8 +224,12 @@ export class X11Window implements NativeWindow {
 
   async #readBounds(): Promise<void> {
     const { server, id, scale } = this.#with;
-    const bounds = this.#isShown && (await server.bounds(id));
-    if (!bounds || !this.#isShown) return;
+    if (!this.#isShown) return;
+    this.#lastReading += 1;
+    const reading = this.#lastReading;
+    const bounds = await server.bounds(id);
+    // What changed again in the meantime is read again in a moment.
+    if (!bounds || !this.#isShown || reading !== this.#lastReading) return;
     const own = (pixels: number) => Math.round(pixels / scale);
     this.#bounds = {
       x: own(bounds.x),

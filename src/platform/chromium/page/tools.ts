@@ -1,0 +1,90 @@
+import type { Page, PageDebugger } from '../../contract/pages.ts';
+import { Emitter } from '../../support/emitter.ts';
+import type { ProtocolSession } from '../browser/connection.ts';
+import type { Targets } from '../browser/targets.ts';
+
+/** The page as the browser's tools reach it. */
+export interface ToolTarget {
+  id: string;
+  targets: Targets;
+}
+
+/** The developer tools, in a window of their own. */
+export class DevTools implements Readonly<Page['devTools']> {
+  readonly #target: Promise<ToolTarget>;
+  #tools: Promise<string | undefined> | undefined;
+
+  constructor(target: Promise<ToolTarget>) {
+    this.#target = target;
+  }
+
+  get isOpen(): boolean {
+    return this.#tools !== undefined;
+  }
+
+  open(): void {
+    if (this.#tools) return;
+    const closed = () => {
+      this.#tools = undefined;
+    };
+    this.#tools = this.#target
+      .then(({ id, targets }) => targets.openDevTools(id, closed))
+      .catch(() => {
+        closed();
+        return undefined;
+      });
+  }
+
+  async close(): Promise<void> {
+    const tools = await this.#tools;
+    if (tools) (await this.#target).targets.close(tools);
+  }
+}
+
+/** The debugging protocol in a session of its own, so that nothing of the layer's is disturbed. */
+export class ProtocolDebugger implements PageDebugger {
+  readonly #target: Promise<ToolTarget>;
+  readonly #message = new Emitter<{ method: string; params: unknown }>();
+  readonly onMessage = this.#message.event;
+  #session: ProtocolSession | undefined;
+  #attaching: Promise<ProtocolSession> | undefined;
+
+  constructor(target: Promise<ToolTarget>) {
+    this.#target = target;
+  }
+
+  get isAttached(): boolean {
+    return this.#session !== undefined;
+  }
+
+  async attach(): Promise<void> {
+    this.#attaching ??= this.#open();
+    try {
+      this.#session = await this.#attaching;
+    } finally {
+      this.#attaching = undefined;
+    }
+  }
+
+  detach(): void {
+    const session = this.#session;
+    this.#session = undefined;
+    if (session) this.#target.then(({ targets }) => targets.detach(session));
+  }
+
+  async send(method: string, params?: object): Promise<unknown> {
+    if (!this.#session) await this.attach();
+    return this.#session?.sendAny(method, params);
+  }
+
+  async #open(): Promise<ProtocolSession> {
+    if (this.#session) return this.#session;
+    const { id, targets } = await this.#target;
+    const session = await targets.attach(id);
+    session.onAny((method, params) => this.#message.emit({ method, params }));
+    session.onEnded(() => {
+      if (this.#session === session) this.#session = undefined;
+    });
+    return session;
+  }
+}
