@@ -31,13 +31,37 @@ export interface AgentPromptResult {
   accepted?: boolean;
 }
 
-/** A prompt that waits for the running turn to end. */
-export interface QueuedPrompt {
-  id: string;
+/** What the page sends to say something to the turn that runs. */
+export interface AgentSteerRequest {
+  sessionId: string;
+  /** The message reaches this turn or none. */
+  expectedTurnId: string;
+  content: string;
+  /** Id of the message that the page already shows. */
+  messageId?: string;
+  attachments?: PromptAttachment[];
+}
+
+export interface QueuePushRequest {
   sessionId: string;
   content: string;
   attachments?: PromptAttachment[];
-  permissionMode?: PermissionMode;
+  /** The message of another session that this prompt delivers. */
   sessionMessageId?: string;
+  /** The same key with the same text queues the prompt once. */
+  idempotencyKey?: string;
+}
+
+/** A prompt that waits for the session's running turn to end. */
+export interface QueueSummary {
+  id: string;
+  sessionId: string;
+  content: string;
+  sessionMessageId?: string;
+  attachments?: PromptAttachment[];
+  /** Place in the order of delivery, from 1; 0 for a prompt that has left the queue. */
+  position: number;
+  /** Set on prompts that were moved to the front. */
   priority?: number;
+  createdAt: string;
 }

@@ -3,18 +3,52 @@ import type {
   AgentPromptRequest,
   AgentPromptResult,
   AgentStatus,
+  AgentSteerRequest,
   AskAnswers,
   PermissionDecision,
+  QueuePushRequest,
+  QueueSummary,
 } from '#shared/chat';
+import type { HostMethods, NotificationRecord, PlanChange } from '#shared/host';
+
+type PlanResolution = Parameters<HostMethods['plans.resolve']>[0];
 
 export interface ChatRequests {
   agentPrompt(request: AgentPromptRequest): AgentPromptResult;
-  agentAbort(request: { sessionId: string; turnId?: string }): { aborted?: boolean };
+  agentSteer(request: AgentSteerRequest): { accepted?: boolean };
+  /** Answers when the summary is stored. "AGENT_BUSY" while a turn runs. */
+  agentCompact(request: { sessionId: string }): { accepted?: boolean };
+  /** Ends the turn at once; a turn that is named must be the one that runs. */
+  agentAbort(request: { sessionId: string; turnId?: string }): { ok?: boolean; aborted?: boolean };
+  /** Lets the turn end at its next pause. */
+  agentStop(request: { sessionId: string }): { requested?: boolean };
   agentGetStatus(sessionId: string): { status: AgentStatus & { sessionId: string } };
-  toolResolvePermission(request: { requestId: string; decision: PermissionDecision }): unknown;
-  askToolResolve(request: { sessionId: string; requestId: string; answers: AskAnswers }): unknown;
+
+  agentQueuePush(request: QueuePushRequest): QueueSummary;
+  agentQueueList(request: { sessionId: string }): { entries: QueueSummary[] };
+  /** "CONFLICT" for a prompt that has started. */
+  agentQueueRemove(request: { turnId: string }): { ok: true };
+  /** Sends it before all that were not moved to the front. */
+  agentQueuePrioritize(request: { turnId: string }): { ok: true };
+  agentQueueReorder(request: { turnId: string; direction: 'up' | 'down' }): { moved: boolean };
+
+  toolResolvePermission(request: { requestId: string; decision: PermissionDecision }): {
+    ok: boolean;
+  };
+  askToolResolve(request: { sessionId: string; requestId: string; answers: AskAnswers }): {
+    ok: boolean;
+  };
+  /** Of one session, or of all. */
+  plansPending(request?: { sessionId?: string }): ReturnType<HostMethods['plans.pending']>;
+  /** An approved plan is carried out by itself. */
+  plansResolve(request: PlanResolution): ReturnType<HostMethods['plans.resolve']>;
 }
 
 export interface ChatPushes {
   agentMessage: AgentEventEnvelope;
+  /** All that now waits in the session's queue, in the order of delivery. */
+  agentQueueChanged: { sessionId: string; entries: QueueSummary[] };
+  plansChanged: PlanChange;
+  /** A task has ended while nobody looked. */
+  notificationChanged: { notification: NotificationRecord };
 }
