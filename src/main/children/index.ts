@@ -1,18 +1,23 @@
 /** The clients of the two child processes, and what brings a child back that has died. */
-export { AgentSidecar, type AgentSidecarOptions, type SidecarExitInfo } from './agent-sidecar.ts';
+export { AgentSidecar, type SidecarExitInfo } from './agent-sidecar.ts';
 export { HostProcess, type HostProcessOptions } from './host-process.ts';
-export type {
-  ProjectInstructionResolver,
-  ProxiedHost,
-  SubagentModelResolver,
-  TrustedExtensionBridge,
-  VendorAuthResolver,
-} from './host-proxy.ts';
+export type { TrustedExtensionBridge } from './host-proxy.ts';
+export { detectRuntimeArch, type RuntimeArch } from './host-runtime/architecture.ts';
+export {
+  DB_SCHEMA_TOO_NEW_STATUS,
+  isUnrecoverableHostFailure,
+  schemaTooNewOf,
+} from './host-runtime/diagnosis.ts';
+export { GLIBC_UNSUPPORTED_STATUS, isGlibcUnsupportedError } from './host-runtime/glibc.ts';
+export {
+  type ChildrenState,
+  createHostRuntime,
+  type HostRuntimeOptions,
+} from './host-runtime/runtime.ts';
 export type { LocalToolHandler, LocalToolInput, LocalToolResult } from './local-tools.ts';
-export type { ChildExitInfo, Launch } from './rpc-child.ts';
+export type { ChildExitInfo } from './rpc-child.ts';
 export {
   type ChildKind,
   RuntimeSupervisor,
   type RuntimeSupervisorEvent,
-  type RuntimeSupervisorOptions,
 } from './supervisor.ts';

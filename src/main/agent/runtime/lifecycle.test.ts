@@ -1,0 +1,186 @@
+import { tmpdir } from 'node:os';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AgentSidecar, ChildrenState, HostProcess } from '#main/children';
+import { createRuntimeLifecycle, type RuntimeLifecycleOptions } from './lifecycle.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const ANSWERS: Record<string, unknown> = {
+  'settings.get': { networkProxy: { mode: 'direct' } },
+  'workspace.get': { workspace: { path: '/project' } },
+  'plugins.list': {
+    plugins: [
+      { id: 'a', enabled: true, path: '/a', permissions: ['x'] },
+      { id: 'off', enabled: false, path: '/off' },
+      { id: 'b', enabled: true, path: '/b', source: 'dev' },
+    ],
+  },
+};
+
+/** A client that answers as above; `dispose` and `killForRestart` are watched. */
+function fakeChild() {
+  return {
+    call: vi.fn(async (method: string): Promise<unknown> => ANSWERS[method] ?? { ok: true }),
+    pendingCount: vi.fn(() => 0),
+    killForRestart: vi.fn(),
+    dispose: vi.fn(async () => {}),
+    setHost: vi.fn(),
+  };
+}
+
+/** A start that succeeds, unless `failures` holds an error for it; "crash" dies by itself. */
+function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
+  const state: ChildrenState = { host: null, sidecar: null };
+  const log: string[] = [];
+  const statuses: unknown[] = [];
+  const failures: Record<'host' | 'sidecar', ('crash' | Error)[]> = { host: [], sidecar: [] };
+
+  const startChild = (kind: 'host' | 'sidecar') => async () => {
+    log.push(kind);
+    const failure = failures[kind].shift();
+    if (failure === 'crash') void lifecycle.superviseRestart(kind);
+    if (failure) throw failure === 'crash' ? new Error(`${kind} exited`) : failure;
+    Object.assign(state, { [kind]: fakeChild() as unknown as HostProcess & AgentSidecar });
+  };
+
+  const lifecycle = createRuntimeLifecycle({
+    state,
+    dataDir: tmpdir(),
+    logger: { app: () => {} },
+    sendToRenderer: (key, payload) => key === 'hostStatus' && statuses.push(payload),
+    startHost: startChild('host'),
+    startSidecar: startChild('sidecar'),
+    drainApprovedPlanExecutions: async () => void log.push('plans'),
+    applyNetworkProxyFromAppSettings: async ({ networkProxy }) =>
+      void log.push(`network ${networkProxy?.mode}`),
+    plugins: {
+      setServices: () => {},
+      loadFromPath: async (path, permissions, { development }) => {
+        log.push(`plugin ${path} ${permissions} ${development}`);
+        if (path === '/a') throw new Error('broken');
+      },
+      watchDevPlugin: (id) => log.push(`watch ${id}`),
+    },
+    getCurrentWorkspacePath: () => null,
+    setCurrentWorkspacePath: (path) => log.push(`workspace ${path}`),
+    rememberPluginScopes: (plugins) => log.push(`${plugins.length} scopes`),
+    refreshUserMcp: async () => log.push('mcp'),
+    isQuitting: () => false,
+    getDisplayLocale: () => 'de',
+    ...overrides,
+  });
+
+  /** Boots on the fake clock; answers the error of a boot that fails. */
+  const boot = async () => {
+    let outcome: unknown = 'pending';
+    lifecycle.bootBackends().then(
+      () => {
+        outcome = undefined;
+      },
+      (error) => {
+        outcome = error;
+      },
+    );
+    await vi.waitFor(() => expect(log).not.toEqual([]), { timeout: 5000 });
+    await vi.advanceTimersByTimeAsync(10_000);
+    return outcome;
+  };
+  return { lifecycle, state, log, statuses, failures, boot };
+}
+
+const REST = [
+  ...['workspace /project', '3 scopes', 'plugin /a x false', 'plugin /b  true', 'watch b'],
+  ...['mcp', 'plans'],
+];
+
+describe('the boot', () => {
+  it('brings everything up in its order', async () => {
+    const { lifecycle, state, log, boot } = setUp();
+    expect(await boot()).toBeUndefined();
+    expect(log).toEqual(['host', 'network direct', 'sidecar', ...REST]);
+    expect(state.host?.call).toHaveBeenCalledWith('plugins.setLocale', { locale: 'de' });
+    expect(lifecycle.bootHostStatus()).toMatchObject({ ok: true });
+  });
+
+  it.each(['host', 'sidecar'] as const)('goes on with a %s that died at first', async (kind) => {
+    const { log, failures, boot } = setUp();
+    failures[kind] = ['crash', new Error('again')];
+    expect(await boot()).toBeUndefined();
+    expect(log.filter((entry) => entry === kind)).toHaveLength(3);
+    expect(log.slice(-REST.length)).toEqual(REST);
+  });
+
+  it('fails when host-core keeps dying, and is made good when it comes up later', async () => {
+    const { lifecycle, log, statuses, failures, boot } = setUp();
+    failures.host = ['crash', 'crash', 'crash', 'crash'];
+    const error = await boot();
+    expect(error).toMatchObject({ message: 'host exited' });
+    const lost = { ok: false, component: 'host', fatal: true };
+    expect(lifecycle.bootHostStatus(error)).toMatchObject({ ...lost, message: 'host exited' });
+    expect(statuses).toEqual([lost]);
+    expect(log).not.toContain('sidecar');
+
+    await vi.advanceTimersByTimeAsync(180_500);
+    expect(log.slice(-REST.length - 1)).toEqual(['sidecar', ...REST]);
+    expect(statuses.slice(1)).toEqual([
+      { ok: true, component: 'host', restarted: true },
+      lifecycle.bootHostStatus(error),
+    ]);
+    expect(lifecycle.bootHostStatus(error)).toMatchObject({ ok: true });
+  });
+
+  it('fails at once on what no restart cures, and says why', async () => {
+    const { lifecycle, log, failures, boot } = setUp();
+    failures.host = [new Error('database schema version 12 is newer than supported 11')];
+    expect(lifecycle.bootHostStatus(await boot())).toMatchObject({
+      message: 'DB_SCHEMA_TOO_NEW',
+      schema: { found: 12, supported: 11 },
+    });
+    expect(log).toEqual(['host']);
+  });
+});
+
+it('never runs two host-cores when the work after a restart fails', async () => {
+  const drain = vi.fn(async () => {});
+  const { lifecycle, state, statuses, boot } = setUp({ drainApprovedPlanExecutions: drain });
+  await boot();
+  const sidecar = state.sidecar;
+  state.host = null;
+  let leftOver: HostProcess | null = null;
+  drain.mockImplementationOnce(async () => {
+    leftOver = state.host;
+    throw new Error('no');
+  });
+  void lifecycle.superviseRestart('host');
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(leftOver).toMatchObject({ dispose: expect.any(Function) });
+  expect((leftOver as unknown as HostProcess).dispose).toHaveBeenCalledOnce();
+  expect(state.host).not.toBe(leftOver);
+  expect(sidecar?.setHost).toHaveBeenLastCalledWith(state.host);
+  expect(statuses).toEqual([{ ok: true, component: 'host', restarted: true }]);
+});
+
+describe('the watchdog', () => {
+  const hang = async (pendingCount: number) => {
+    const { state, boot } = setUp();
+    await boot();
+    const sidecar = state.sidecar as unknown as ReturnType<typeof fakeChild>;
+    sidecar.pendingCount.mockReturnValue(pendingCount);
+    sidecar.call.mockRejectedValue(new Error('sidecar RPC timeout: sidecar.health'));
+    await vi.advanceTimersByTimeAsync(3 * 45_000);
+    return sidecar.killForRestart.mock.calls.length;
+  };
+
+  it('kills a child that has not answered three times', async () => {
+    expect(await hang(0)).toBe(1);
+  });
+
+  it('leaves a busy child alone', async () => {
+    expect(await hang(1)).toBe(0);
+  });
+});

@@ -1,0 +1,207 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  type ChildKind,
+  type ChildrenState,
+  detectRuntimeArch,
+  isUnrecoverableHostFailure,
+  type RuntimeArch,
+  RuntimeSupervisor,
+  type RuntimeSupervisorEvent,
+} from '#main/children';
+import type { SendToRenderer } from '#main/core';
+import { APP_NAME, APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
+import { messageOf } from '#shared/errors';
+import type { HostStatus } from '#shared/ipc';
+import { bootStatus, failureOf } from './host-status.ts';
+import { createRestore, type RestoreOptions } from './restore.ts';
+import { PING_TIMEOUT_MS, startWatchdog } from './watchdog.ts';
+
+export interface RuntimeLifecycleOptions extends Omit<RestoreOptions, 'getHost'> {
+  state: ChildrenState;
+  dataDir: string;
+  sendToRenderer: SendToRenderer;
+  /** Each starts a child and makes its client the current one, or fails and leaves none. */
+  startHost(): Promise<void>;
+  startSidecar(): Promise<void>;
+  drainApprovedPlanExecutions(): Promise<void>;
+  isQuitting(): boolean;
+  getDisplayLocale(): string;
+}
+
+/** After too many restarts in a row, the pause before the next ones. */
+const RETRY_AFTER_FATAL_MS = 180_000;
+
+/** Brings host-core and the agent sidecar up, watches both, and tells the page how they are. */
+export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
+  const { state, logger, sendToRenderer, isQuitting } = options;
+  const restore = createRestore({ ...options, getHost: () => state.host });
+  const stopWatchdog: Partial<Record<ChildKind, () => void>> = {};
+
+  /** The children that the supervisor is bringing back. */
+  const supervised = new Set<ChildKind>();
+  /** Called when it has done so, or has given up for the time being. */
+  const waiting: Record<ChildKind, (() => void)[]> = { host: [], sidecar: [] };
+
+  let boot: Promise<void> | undefined;
+  let isBooted = false;
+  let arch: RuntimeArch | undefined;
+
+  /** A restart can fail after its child was up. Two of a kind must not run side by side. */
+  async function makeRoom(kind: ChildKind): Promise<void> {
+    const child = state[kind];
+    state[kind] = null;
+    await child?.dispose();
+  }
+
+  const start: Record<ChildKind, () => Promise<void>> = {
+    async host() {
+      await makeRoom('host');
+      await options.startHost();
+      const { host, sidecar } = state;
+      if (!host) return;
+      sidecar?.setHost(host);
+      await host.call('plugins.setLocale', { locale: options.getDisplayLocale() }).catch(() => {});
+    },
+    async sidecar() {
+      await makeRoom('sidecar');
+      await options.startSidecar();
+    },
+  };
+
+  function watch(kind: ChildKind): void {
+    stopWatchdog[kind]?.();
+    stopWatchdog[kind] = startWatchdog({
+      getChild: () => state[kind],
+      ping: () =>
+        kind === 'host'
+          ? state.host?.call('app.health', undefined, PING_TIMEOUT_MS)
+          : state.sidecar?.call('sidecar.health', undefined, PING_TIMEOUT_MS),
+      isQuitting,
+      onHang: (failures, error) =>
+        logger.app('runtime', 'error', `${kind} is unresponsive; restarting it`, {
+          code: 'HOST_UNAVAILABLE',
+          data: { failures, error: messageOf(error) },
+        }),
+    });
+  }
+
+  function reportFatal(kind: ChildKind, message: string, failure: Partial<HostStatus> = {}): void {
+    logger.app('runtime', 'error', message, { code: 'HOST_UNAVAILABLE', data: failure });
+    sendToRenderer('hostStatus', { ok: false, component: kind, fatal: true, ...failure });
+  }
+
+  function handleRestart(event: RuntimeSupervisorEvent): void {
+    const { kind, phase } = event;
+    if (phase === 'restarted' || phase === 'fatal') {
+      for (const wake of waiting[kind].splice(0)) wake();
+    }
+    if (phase === 'restarted') {
+      logger.app('runtime', 'warn', `${kind} restarted after crash`);
+      watch(kind);
+      sendToRenderer('hostStatus', { ok: true, component: kind, restarted: true });
+      sendToRenderer('pluginChanged', { reason: 'hostRestart' });
+    } else if (phase === 'restart_failed') {
+      logger.app('runtime', 'error', `${kind} restart failed`, { data: messageOf(event.error) });
+    } else if (phase === 'fatal' && event.reason === 'limit') {
+      reportFatal(kind, `${kind} restart limit reached; will retry after a slow backoff`);
+    } else if (phase === 'fatal') {
+      const failure = failureOf(event.error);
+      const message = failure.schema
+        ? 'local data schema is newer than this build'
+        : 'linux glibc is below the packaged host floor';
+      reportFatal(kind, message, failure);
+    }
+  }
+
+  const supervisor = new RuntimeSupervisor({
+    start,
+    afterRestart: () => options.drainApprovedPlanExecutions(),
+    isUnrecoverable: isUnrecoverableHostFailure,
+    isShuttingDown: isQuitting,
+    retryAfterFatalMs: RETRY_AFTER_FATAL_MS,
+    onEvent: handleRestart,
+  });
+
+  /** Brings back a child that has died. Done when it is up again, or lost for good. */
+  async function superviseRestart(kind: ChildKind): Promise<void> {
+    supervised.add(kind);
+    await supervisor.superviseRestart(kind);
+    supervised.delete(kind);
+    resumeBoot();
+  }
+
+  /** The first start of a child. When it dies in it, what the supervisor makes of it counts. */
+  async function bringUp(kind: ChildKind): Promise<void> {
+    if (state[kind]) return;
+    try {
+      await start[kind]();
+    } catch (error) {
+      if (supervised.has(kind) && !isUnrecoverableHostFailure(error)) {
+        await new Promise<void>((resolve) => waiting[kind].push(resolve));
+      }
+      if (!state[kind]) throw error;
+    }
+  }
+
+  async function runBoot(): Promise<void> {
+    await bringUp('host');
+    await restore.restoreNetwork();
+    await bringUp('sidecar');
+    await restore.restoreProject();
+    await options.drainApprovedPlanExecutions().catch((error) => {
+      const data = messageOf(error);
+      logger.app('runtime', 'warn', 'queued approved plan drain failed', { data });
+    });
+    watch('host');
+    watch('sidecar');
+    isBooted = true;
+  }
+
+  function startBoot(): Promise<void> {
+    boot = runBoot().finally(() => {
+      boot = undefined;
+    });
+    return boot;
+  }
+
+  /** A boot that has failed goes on as soon as the supervisor has the children running. */
+  function resumeBoot(): void {
+    if (isBooted || boot || supervised.size > 0 || !state.host || isQuitting()) return;
+    startBoot().then(
+      () => sendToRenderer('hostStatus', bootHostStatus()),
+      (error) => logger.app('runtime', 'error', 'backend boot failed', { data: messageOf(error) }),
+    );
+  }
+
+  /** Whether the build is native to the processor; looked up once. */
+  function runtimeArch(): RuntimeArch {
+    if (!arch) {
+      arch = detectRuntimeArch();
+      if (arch.mismatch) {
+        logger.app('lifecycle', 'warn', 'build is not native to this cpu', { data: arch });
+      }
+    }
+    return arch;
+  }
+
+  /** The status after the start; a failure that was made good meanwhile is none. */
+  function bootHostStatus(bootError?: unknown): HostStatus {
+    return bootStatus(isBooted ? undefined : bootError, runtimeArch());
+  }
+
+  return {
+    superviseRestart,
+    runtimeArch,
+    bootHostStatus,
+
+    /** Fails when host-core or the sidecar cannot be started; all else is logged. */
+    async bootBackends(): Promise<void> {
+      await mkdir(join(options.dataDir, 'logs'), { recursive: true });
+      logger.app('lifecycle', 'info', `app boot ${APP_NAME} ${APP_VERSION}`, {
+        data: { protocolVersion: PROTOCOL_VERSION },
+      });
+      await startBoot();
+    },
+  };
+}

@@ -1,0 +1,58 @@
+const INTERVAL_MS = 45_000;
+const MAX_FAILURES = 3;
+
+export const PING_TIMEOUT_MS = 10_000;
+
+interface WatchedChild {
+  pendingCount(): number;
+  killForRestart(): void;
+}
+
+export interface WatchdogOptions {
+  /** The child to watch; the watch ends when there is none. */
+  getChild(): WatchedChild | null;
+  /** Fails when that child gives no answer. */
+  ping(): Promise<unknown> | undefined;
+  isQuitting(): boolean;
+  /** Called before the child is killed. */
+  onHang(failures: number, lastError: unknown): void;
+}
+
+/**
+ * Asks a child regularly whether it still answers, and kills one that does not. A child that is at
+ * work on other calls is busy, not hung. Returns the end of the watch.
+ */
+export function startWatchdog(options: WatchdogOptions): () => void {
+  const { getChild, ping, isQuitting, onHang } = options;
+  let timer: NodeJS.Timeout | undefined;
+  let isActive = true;
+  let failures = 0;
+
+  const plan = () => {
+    timer = setTimeout(() => void tick(), INTERVAL_MS).unref();
+  };
+
+  const tick = async () => {
+    const child = getChild();
+    if (!child || isQuitting()) return;
+    let lastError: unknown;
+    try {
+      await ping();
+      failures = 0;
+    } catch (error) {
+      lastError = error;
+      failures = child.pendingCount() > 0 ? 0 : failures + 1;
+    }
+    if (!isActive) return;
+    if (getChild() !== child) failures = 0;
+    if (failures < MAX_FAILURES) return plan();
+    onHang(failures, lastError);
+    child.killForRestart();
+  };
+
+  plan();
+  return () => {
+    isActive = false;
+    clearTimeout(timer);
+  };
+}

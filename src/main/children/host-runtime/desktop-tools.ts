@@ -1,0 +1,144 @@
+import type { Logger } from '#main/log';
+import type { SessionMode, SessionThinkingLevel } from '#shared/chat';
+import { messageOf } from '#shared/errors';
+import type { HostClient, HostNotifications, PluginExecutionResult } from '#shared/host';
+import { record } from '#shared/values';
+
+export type PluginExecutionRequest = HostNotifications['plugins.execute'];
+
+/** What a plugin's tool learns of the call. */
+export interface PluginToolContext {
+  sessionId?: string;
+  turnId?: string;
+  mode?: SessionMode;
+  /** "provider/model", when the session was looked up. */
+  modelKey?: string;
+  thinkingLevel?: SessionThinkingLevel;
+}
+
+export interface DesktopToolsOptions {
+  /** Session to the path of its project. */
+  sessionProjects: ReadonlyMap<string, string>;
+  plugins: {
+    getTools(): {
+      fullName: string;
+      pluginId: string;
+      execute(args: unknown, context: PluginToolContext): Promise<unknown>;
+    }[];
+  };
+  userMcp: {
+    callTool(
+      fullName: string,
+      args: unknown,
+      projectPath?: string,
+      sessionId?: string,
+    ): Promise<unknown>;
+  };
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  /** False for a turn that has ended, or is being ended. */
+  isTurnDispatchable(sessionId: string, turnId?: string): boolean;
+  logger: Pick<Logger, 'app'>;
+}
+
+type Outcome = Omit<PluginExecutionResult, 'executionId'>;
+
+const succeeded = (result: unknown): Outcome => ({ ok: true, content: result ?? null });
+const failed = (errorCode: string, error: string): Outcome => ({
+  ok: false,
+  errorCode,
+  content: { error },
+});
+
+const MODES: ReadonlySet<unknown> = new Set<SessionMode>(['agent', 'plan', 'goal']);
+const sessionMode = (value: unknown) => (MODES.has(value) ? (value as SessionMode) : undefined);
+
+/** Runs the tools of plugins and of the user's MCP servers, which host-core hands back. */
+export function createDesktopTools(options: DesktopToolsOptions) {
+  const { sessionProjects, plugins, userMcp, logger } = options;
+
+  async function runMcpTool(
+    { toolName, args, sessionId }: PluginExecutionRequest,
+    project?: string,
+  ) {
+    try {
+      return succeeded(await userMcp.callTool(toolName, args, project, sessionId));
+    } catch (error) {
+      const { code, errorCode } = record(error) ?? {};
+      const reason = code === 'TOOL_ABORTED' ? code : errorCode;
+      return failed(typeof reason === 'string' ? reason : 'TOOL_FAILED', messageOf(error));
+    }
+  }
+
+  /** The session is read only when the request does not tell the mode. */
+  async function contextOf(
+    host: HostClient,
+    request: PluginExecutionRequest,
+  ): Promise<PluginToolContext> {
+    const { sessionId, turnId } = request;
+    const mode = sessionMode(request.mode);
+    if (mode || !sessionId) return { sessionId, turnId, mode };
+    const answer = await host.call('session.get', { id: sessionId }).catch(() => undefined);
+    const session = answer?.session;
+    return {
+      sessionId,
+      turnId,
+      mode: sessionMode(session?.mode),
+      modelKey:
+        session?.providerId && session.modelId
+          ? `${session.providerId}/${session.modelId}`
+          : undefined,
+      thinkingLevel: session?.thinkingLevel,
+    };
+  }
+
+  async function runPluginTool(
+    host: HostClient,
+    request: PluginExecutionRequest,
+    project?: string,
+  ) {
+    const { toolName, args, toolCallId } = request;
+    const tool = plugins.getTools().find(({ fullName }) => fullName === toolName);
+    if (!tool) return failed('TOOL_NOT_FOUND', `plugin tool not loaded: ${toolName}`);
+    const { pluginId } = tool;
+    if (!options.pluginActiveInProject(pluginId, project)) {
+      const message = `plugin tool ${toolName} is not enabled for this project`;
+      return failed('TOOL_NOT_FOUND', message);
+    }
+    const context = await contextOf(host, request);
+    if (!options.isTurnDispatchable(request.sessionId ?? '', request.turnId)) {
+      const message = `turn ${request.turnId ?? '(none)'} is no longer dispatchable`;
+      return failed('TOOL_TURN_CANCELLED', message);
+    }
+
+    let outcome: Outcome;
+    try {
+      outcome = succeeded(await tool.execute(args, context));
+    } catch (error) {
+      const code = record(error)?.code;
+      const isKept = code === 'PERMISSION_DENIED' || code === 'TOOL_ABORTED';
+      outcome = failed(isKept ? code : 'TOOL_FAILED', messageOf(error));
+    }
+    logger.app('plugin', 'info', 'plugin tool executed', {
+      toolCallId,
+      pluginId,
+      data: { toolName, ok: outcome.ok },
+    });
+    return outcome;
+  }
+
+  return {
+    /** Runs the tool and tells the host-core that asked what came of it. Never fails. */
+    async execute(host: HostClient, request: PluginExecutionRequest): Promise<void> {
+      const { executionId, toolName, sessionId } = request;
+      const project = sessionId === undefined ? undefined : sessionProjects.get(sessionId);
+      const outcome = toolName.startsWith('mcp_')
+        ? await runMcpTool(request, project)
+        : await runPluginTool(host, request, project);
+      try {
+        await host.call('plugins.resolveExecution', { executionId, ...outcome });
+      } catch (error) {
+        logger.app('plugin', 'warn', 'plugin execution resolve failed', { data: messageOf(error) });
+      }
+    },
+  };
+}

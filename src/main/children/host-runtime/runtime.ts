@@ -1,0 +1,219 @@
+import type { SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import type { PersistenceOutbox } from '#main/outbox';
+import type { AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
+import { CodedError, messageOf } from '#shared/errors';
+import type { AgentSidecar } from '../agent-sidecar.ts';
+import { HostProcess } from '../host-process.ts';
+import type { ChildExitInfo } from '../rpc-child.ts';
+import type { ChildKind } from '../supervisor.ts';
+import { type ApplicationFolders, resolveBuiltinPluginsDir, resolveHostBinary } from './binary.ts';
+import { createDesktopTools, type DesktopToolsOptions } from './desktop-tools.ts';
+import { diagnoseHostFailure } from './diagnosis.ts';
+import { assertLinuxGlibcSupported } from './glibc.ts';
+
+/** The clients of the running children. A restart replaces them: read them anew at each use. */
+export interface ChildrenState {
+  host: HostProcess | null;
+  sidecar: AgentSidecar | null;
+}
+
+/** What is known of a tool call while it runs. */
+export interface AskingToolCall {
+  turnId?: string;
+  parentToolCallId?: string;
+  agentName?: string;
+}
+
+export interface HostRuntimeOptions extends DesktopToolsOptions {
+  state: Pick<ChildrenState, 'host'>;
+  dataDir: string;
+  folders: ApplicationFolders;
+  logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
+  persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
+  plugins: DesktopToolsOptions['plugins'] & { drainToasts(): string[] };
+  sendToRenderer: SendToRenderer;
+  emitAgentEvent(envelope: AgentEventEnvelope): void;
+  findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
+  togglePluginLauncher(): Promise<void>;
+  /** Session to its running turn. */
+  activeTurns: ReadonlyMap<string, string>;
+  /** Session to the approved plan that runs in it, and each such plan to its session. */
+  approvedExecutionIdsBySession: ReadonlyMap<string, string>;
+  claimedExecutionSessions: ReadonlyMap<string, string>;
+  finishTurn(
+    sessionId: string,
+    status: 'aborted',
+    errorCode: string,
+    options: { turnId: string },
+  ): Promise<void>;
+  finishApprovedExecution(
+    executionId: string,
+    status: 'interrupted',
+    errorCode: string,
+  ): Promise<void>;
+  /**
+   * Called whenever a new host-core has shaken hands: for what it must be told again, like the
+   * launcher's shortcut, and for the import of older tasks. Nothing waits for it.
+   */
+  onHandshake(): void;
+  superviseRestart(kind: ChildKind): Promise<void>;
+  isQuitting(): boolean;
+  platform?: string;
+}
+
+const INTERRUPTED = 'PLAN_EXECUTION_INTERRUPTED';
+
+/** Starts host-core and ties it to the rest of the main process. */
+export function createHostRuntime(options: HostRuntimeOptions) {
+  const { state, dataDir, folders, logger, sendToRenderer, platform = process.platform } = options;
+  const desktopTools = createDesktopTools(options);
+
+  const launch = () => {
+    const builtinPlugins = resolveBuiltinPluginsDir(folders);
+    return new HostProcess({
+      binaryPath: resolveHostBinary(folders),
+      dataDir,
+      env: builtinPlugins ? { WEXA_DESKTOP_BUILTIN_PLUGINS_DIR: builtinPlugins } : {},
+      onStderr: (text) => logger.child('host', text),
+      diagnoseFailure: diagnoseHostFailure,
+    });
+  };
+
+  function askForPermission(request: ToolPermissionRequest): void {
+    const { requestId, sessionId, toolCallId, toolName, argsPreview, risk, reason } = request;
+    const { turnId, parentToolCallId, agentName } =
+      options.findToolCall(sessionId, toolCallId) ?? {};
+    logger.app('permission', 'info', 'permission requested', {
+      requestId,
+      sessionId,
+      turnId,
+      toolCallId,
+      parentToolCallId,
+      agentName,
+      data: { toolName, risk, reason },
+    });
+    options.emitAgentEvent({
+      sessionId,
+      ts: Date.now(),
+      event: {
+        type: 'tool_permission_request',
+        request: {
+          requestId,
+          sessionId,
+          toolCallId,
+          toolName,
+          argsPreview,
+          risk,
+          reason,
+          ...(agentName && { agentName }),
+          ...(parentToolCallId && { parentToolCallId }),
+        },
+      },
+    });
+  }
+
+  async function toggleLauncher(): Promise<void> {
+    try {
+      await options.togglePluginLauncher();
+    } catch (error) {
+      const data = messageOf(error);
+      logger.app('diagnostics', 'error', 'Windows global shortcut failed', { data });
+    }
+  }
+
+  /** Ends the approved plans that were being carried out, and the turns that did it. */
+  function interruptApprovedPlans(): void {
+    for (const [executionId, sessionId] of options.claimedExecutionSessions) {
+      const turnId = options.activeTurns.get(sessionId);
+      if (turnId && options.approvedExecutionIdsBySession.get(sessionId) === executionId) {
+        options.finishTurn(sessionId, 'aborted', INTERRUPTED, { turnId }).catch((error) => {
+          const message = 'turn finalization failed after host exit';
+          logger.app('runtime', 'warn', message, { sessionId, data: messageOf(error) });
+        });
+      }
+      void options.finishApprovedExecution(executionId, 'interrupted', INTERRUPTED);
+    }
+  }
+
+  function handleExit({ code, signal, intentional }: ChildExitInfo): void {
+    logger.flushChild('host');
+    state.host = null;
+    if (intentional || options.isQuitting()) return;
+    interruptApprovedPlans();
+    logger.app('runtime', 'error', 'host-core exited unexpectedly', {
+      code: 'HOST_UNAVAILABLE',
+      data: { exitCode: code, signal },
+    });
+    sendToRenderer('hostStatus', { ok: false, component: 'host', restarting: true });
+    void options.superviseRestart('host');
+  }
+
+  /** What a client tells counts only while it is the current one. */
+  function wireHost(host: HostProcess): void {
+    host.onNotification((method, params) => {
+      if (state.host !== host) return;
+      switch (method) {
+        case 'permissions.request':
+          return askForPermission(params);
+        case 'plugins.execute':
+          void desktopTools.execute(host, params).then(() => {
+            for (const message of options.plugins.drainToasts()) {
+              sendToRenderer('toast', { message });
+            }
+          });
+          return;
+        case 'keyboard.shortcut':
+          if (platform === 'win32' && params.binding === 'Alt+Space') void toggleLauncher();
+          return;
+        case 'plugin.installProgress':
+          return sendToRenderer('pluginInstallProgress', params);
+        case 'plans.changed':
+          return sendToRenderer('plansChanged', params);
+        case 'configSync.changed':
+          return sendToRenderer('configSyncChanged', params);
+        case 'configSync.progress':
+          return sendToRenderer('configSyncProgress', params);
+      }
+    });
+    host.onExit((exit) => {
+      if (state.host === host) handleExit(exit);
+    });
+  }
+
+  /** Starts a new host-core and makes it the current one. A failed start leaves none behind. */
+  async function startHost(): Promise<void> {
+    assertLinuxGlibcSupported();
+    const host = launch();
+    wireHost(host);
+    state.host = host;
+    try {
+      await host.handshake();
+      const data = { generation: host.generation };
+      logger.app('runtime', 'info', 'host-core handshake ok', { data });
+      options.onHandshake();
+      await options.persistenceOutbox.flush(() => state.host);
+      await recoverReplies(host);
+      if (state.host !== host) {
+        throw new CodedError('HOST_UNAVAILABLE', 'host-core exited during its start');
+      }
+    } catch (error) {
+      if (state.host === host) state.host = null;
+      logger.flushChild('host');
+      await host.dispose();
+      throw error;
+    }
+  }
+
+  /** Closes what a crash left open; the messages that were under way are stored by now. */
+  async function recoverReplies(host: HostProcess): Promise<void> {
+    try {
+      await host.call('session.recoverInflightMessages');
+    } catch (error) {
+      const message = 'in-flight reply recovery after outbox drain failed';
+      logger.app('persistence', 'warn', message, { data: messageOf(error) });
+    }
+  }
+
+  return { startHost, wireHost };
+}

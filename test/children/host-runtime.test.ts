@@ -1,0 +1,143 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { type ChildrenState, createHostRuntime, type HostRuntimeOptions } from '#main/children';
+import { scriptedChild } from '#test/scripted-child';
+
+async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}) {
+  vi.stubEnv('WEXA_DESKTOP_HOST_BIN', await scriptedChild(script));
+  const state: ChildrenState = { host: null, sidecar: null };
+  const pushes: unknown[] = [];
+  const calls = {
+    emitAgentEvent: vi.fn(),
+    finishTurn: vi.fn(async () => {}),
+    finishApprovedExecution: vi.fn(async () => {}),
+    superviseRestart: vi.fn(async () => {}),
+    onHandshake: vi.fn(),
+  };
+  const runtime = createHostRuntime({
+    state,
+    dataDir: '/data',
+    folders: { resourcesPath: '/none', programPath: '/none' },
+    logger: { app: () => {}, child: () => {}, flushChild: () => {} },
+    persistenceOutbox: { flush: async () => {} },
+    sessionProjects: new Map(),
+    plugins: { getTools: () => [], drainToasts: () => ['a toast'] },
+    userMcp: { callTool: async () => 'done' },
+    pluginActiveInProject: () => true,
+    isTurnDispatchable: () => true,
+    sendToRenderer: (key, payload) => pushes.push([key, payload]),
+    findToolCall: () => ({ agentName: 'helper' }),
+    togglePluginLauncher: async () => {},
+    activeTurns: new Map([['s', 't']]),
+    approvedExecutionIdsBySession: new Map([['s', 'e1']]),
+    claimedExecutionSessions: new Map([
+      ['e1', 's'],
+      ['e2', 's'],
+    ]),
+    isQuitting: () => false,
+    ...calls,
+    ...overrides,
+  });
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await state.host?.dispose();
+  });
+  return { runtime, state, pushes, calls };
+}
+
+const request = {
+  requestId: 'r',
+  sessionId: 's',
+  toolCallId: 'c',
+  toolName: 'Bash',
+  argsPreview: 'ls',
+  risk: 'low',
+  reason: 'why',
+};
+
+it('passes on what host-core tells, and runs its tools', async () => {
+  const { runtime, state, pushes, calls } = await setUp(`
+    function receive({ id, method, params }) {
+      if (method === 'session.recoverInflightMessages') {
+        send({ method: 'permissions.request', params: ${JSON.stringify(request)} });
+        send({ method: 'plans.changed', params: { sessionId: 's' } });
+        send({ method: 'plugins.execute', params: { executionId: 'x', toolName: 'mcp_a', args: {} } });
+      }
+      if (method === 'plugins.resolveExecution') send({ method: 'plans.changed', params });
+      send({ id, result: {} });
+    }`);
+  await runtime.startHost();
+  expect(state.host?.isAvailable()).toBe(true);
+  expect(calls.onHandshake).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(pushes).toHaveLength(3));
+  expect(pushes).toEqual([
+    ['plansChanged', { sessionId: 's' }],
+    ['plansChanged', { executionId: 'x', ok: true, content: 'done' }],
+    ['toast', { message: 'a toast' }],
+  ]);
+  expect(calls.emitAgentEvent).toHaveBeenCalledExactlyOnceWith({
+    sessionId: 's',
+    ts: expect.any(Number),
+    event: { type: 'tool_permission_request', request: { ...request, agentName: 'helper' } },
+  });
+});
+
+const CRASH = `function receive({ id, method }) {
+  if (method === 'app.health') process.exit(7);
+  send({ id, result: {} });
+}`;
+
+it('ends the approved plans and asks for a restart when host-core crashes', async () => {
+  const { runtime, state, pushes, calls } = await setUp(CRASH);
+  await runtime.startHost();
+  await expect(state.host?.call('app.health')).rejects.toThrow('host-core exited');
+  expect(state.host).toBeNull();
+  const code = 'PLAN_EXECUTION_INTERRUPTED';
+  expect(calls.finishTurn.mock.calls).toEqual([['s', 'aborted', code, { turnId: 't' }]]);
+  expect(calls.finishApprovedExecution.mock.calls).toEqual([
+    ['e1', 'interrupted', code],
+    ['e2', 'interrupted', code],
+  ]);
+  expect(pushes).toEqual([['hostStatus', { ok: false, component: 'host', restarting: true }]]);
+  expect(calls.superviseRestart).toHaveBeenCalledExactlyOnceWith('host');
+});
+
+it('lets host-core go when the application quits', async () => {
+  const { runtime, state, pushes, calls } = await setUp(CRASH, { isQuitting: () => true });
+  await runtime.startHost();
+  await state.host?.call('app.health').catch(() => {});
+  expect([state.host, pushes, calls.superviseRestart.mock.calls]).toEqual([null, [], []]);
+});
+
+it.each([
+  {
+    name: 'refuses the handshake',
+    script: `function receive({ id }) {
+      send({ id, error: { code: 1, message: 'no', data: { errorCode: 'PROTOCOL_MISMATCH' } } });
+    }`,
+    error: { errorCode: 'PROTOCOL_MISMATCH' },
+    restarts: 0,
+  },
+  {
+    name: 'finds data that is too new',
+    script: `function receive() {
+      console.error('database schema version 12 is newer than supported 11');
+      process.exit(1);
+    }`,
+    error: { code: 'DB_SCHEMA_TOO_NEW', found: 12, supported: 11 },
+    restarts: 1,
+  },
+  {
+    name: 'dies right after the handshake',
+    script: `function receive({ id, method }) {
+      if (method !== 'app.handshake') process.exit(1);
+      send({ id, result: {} });
+    }`,
+    error: { errorCode: 'HOST_UNAVAILABLE' },
+    restarts: 1,
+  },
+])('leaves no client behind when host-core $name', async ({ script, error, restarts }) => {
+  const { runtime, state, calls } = await setUp(script);
+  await expect(runtime.startHost()).rejects.toMatchObject(error);
+  expect(state.host).toBeNull();
+  expect(calls.superviseRestart).toHaveBeenCalledTimes(restarts);
+});
