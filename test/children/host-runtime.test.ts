@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type ChildrenState, createHostRuntime, type HostRuntimeOptions } from '#main/children';
+import { loneHostRuntime } from '#test/lone-host-runtime';
 import { scriptedChild } from '#test/scripted-child';
 
 async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}) {
@@ -14,26 +15,16 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
     onHandshake: vi.fn(),
   };
   const runtime = createHostRuntime({
-    state,
-    dataDir: '/data',
-    folders: { resourcesPath: '/none', programPath: '/none' },
-    logger: { app: () => {}, child: () => {}, flushChild: () => {} },
-    persistenceOutbox: { flush: async () => {} },
-    sessionProjects: new Map(),
+    ...loneHostRuntime(state),
     plugins: { getTools: () => [], drainToasts: () => ['a toast'] },
-    userMcp: { callTool: async () => 'done' },
-    pluginActiveInProject: () => true,
-    isTurnDispatchable: () => true,
     sendToRenderer: (key, payload) => pushes.push([key, payload]),
     findToolCall: () => ({ agentName: 'helper' }),
-    togglePluginLauncher: async () => {},
     activeTurns: new Map([['s', 't']]),
     approvedExecutionIdsBySession: new Map([['s', 'e1']]),
     claimedExecutionSessions: new Map([
       ['e1', 's'],
       ['e2', 's'],
     ]),
-    isQuitting: () => false,
     ...calls,
     ...overrides,
   });

@@ -1,0 +1,71 @@
+import { fileURLToPath } from 'node:url';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { createRuntimeLifecycle } from '#main/agent';
+import { AgentSidecar, type ChildrenState, createHostRuntime } from '#main/children';
+import { temporaryFolder } from '#test/host-core';
+import { loneHostRuntime } from '#test/lone-host-runtime';
+
+const SIDECAR = fileURLToPath(new URL('../../dist/companions/agent-sidecar.mjs', import.meta.url));
+
+it('brings a killed host-core back with its sessions, for the same sidecar', async () => {
+  const { path: dataDir, remove } = temporaryFolder();
+  const state: ChildrenState = { host: null, sidecar: null };
+  const statuses: unknown[] = [];
+  let isQuitting = false;
+  onTestFinished(async () => {
+    isQuitting = true;
+    await Promise.all([state.host?.dispose(), state.sidecar?.dispose()]);
+    remove();
+  });
+
+  const common = {
+    ...loneHostRuntime(state, dataDir),
+    isQuitting: () => isQuitting,
+    sendToRenderer: (key: string, payload: unknown) => {
+      if (key === 'hostStatus') statuses.push(payload);
+    },
+  };
+  const { startHost } = createHostRuntime({
+    ...common,
+    superviseRestart: (kind) => lifecycle.superviseRestart(kind),
+  });
+  const lifecycle = createRuntimeLifecycle({
+    ...common,
+    state,
+    startHost,
+    async startSidecar() {
+      const sidecar = new AgentSidecar({
+        launch: { command: process.execPath, args: [SIDECAR] },
+        onStderr: () => {},
+      });
+      state.sidecar = sidecar;
+      if (state.host) sidecar.setHost(state.host);
+      await sidecar.call('sidecar.configure', { dataDir, networkProxy: { mode: 'direct' } });
+    },
+    drainApprovedPlanExecutions: async () => {},
+    applyNetworkProxyFromAppSettings: async () => {},
+    plugins: { setServices: () => {}, loadFromPath: async () => {}, watchDevPlugin: () => {} },
+    getCurrentWorkspacePath: () => null,
+    setCurrentWorkspacePath: () => {},
+    rememberPluginScopes: () => {},
+    refreshUserMcp: async () => {},
+    getDisplayLocale: () => 'en',
+  });
+
+  await lifecycle.bootBackends();
+  const { host, sidecar } = state;
+  const created = await host?.call('session.create', { title: 'Kept', mode: 'agent' });
+  host?.killForRestart();
+  await vi.waitFor(() => expect(statuses).toHaveLength(2), { timeout: 20_000 });
+  expect(statuses).toEqual([
+    { ok: false, component: 'host', restarting: true },
+    { ok: true, component: 'host', restarted: true },
+  ]);
+  expect(state.host).not.toBe(host);
+  const id = created?.session.id ?? '';
+  expect(await state.host?.call('session.get', { id })).toMatchObject({
+    session: { title: 'Kept' },
+  });
+  expect(state.sidecar).toBe(sidecar);
+  expect(await sidecar?.call('sidecar.health')).toMatchObject({ ok: true });
+});

@@ -1,0 +1,32 @@
+import { fileURLToPath } from 'node:url';
+import type { ChildrenState, HostRuntimeOptions } from '#main/children';
+
+const programPath = fileURLToPath(new URL('../../dist/main', import.meta.url));
+
+/** What ties host-core to a desktop that has no sessions, no plugins and no window. */
+export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRuntimeOptions {
+  return {
+    state,
+    dataDir,
+    folders: { resourcesPath: '/none', programPath },
+    logger: { app: () => {}, child: () => {}, flushChild: () => {} },
+    persistenceOutbox: { flush: async () => {} },
+    sessionProjects: new Map(),
+    plugins: { getTools: () => [], drainToasts: () => [] },
+    userMcp: { callTool: async () => 'done' },
+    pluginActiveInProject: () => true,
+    isTurnDispatchable: () => true,
+    sendToRenderer: () => {},
+    emitAgentEvent: () => {},
+    findToolCall: () => undefined,
+    togglePluginLauncher: async () => {},
+    activeTurns: new Map(),
+    approvedExecutionIdsBySession: new Map(),
+    claimedExecutionSessions: new Map(),
+    finishTurn: async () => {},
+    finishApprovedExecution: async () => {},
+    onHandshake: () => {},
+    superviseRestart: async () => {},
+    isQuitting: () => false,
+  };
+}
