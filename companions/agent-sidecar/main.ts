@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import process from 'node:process';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
@@ -8,6 +9,18 @@ import { Connection } from './protocol/connection.ts';
 import { createHostCall } from './protocol/host.ts';
 import { createService } from './service.ts';
 import { ToolOutput } from './tools/output.ts';
+
+// Everything that a turn waits for listens to the one signal that ends it.
+setMaxListeners(0);
+
+process.stderr.on('error', () => undefined);
+
+// An error that got away from one session, or from an extension, must not end the others.
+for (const stray of ['uncaughtException', 'unhandledRejection'] as const) {
+  process.on(stray, (error) => {
+    process.stderr.write(`${stray}: ${error instanceof Error ? error.stack : error}\n`);
+  });
+}
 
 const { AGENT_SIDECAR_HASTE, AGENT_SIDECAR_IDLE_MS } = process.env;
 

@@ -80,6 +80,17 @@ it('runs harmless calls together, and the others one after the other', async () 
   expect(new Set(ids).size).toBe(4);
 });
 
+it('takes many calls at once', async () => {
+  sidecar.tools({ Read: () => 'x' });
+  sidecar.model.script(
+    callsTools(...Array.from({ length: 30 }, () => ({ name: 'Read' }))),
+    says('x'),
+  );
+  await sidecar.prompt('Read everything');
+  await sidecar.ended();
+  expect(sidecar.all('tool_end')).toHaveLength(30);
+});
+
 it('sends thinking apart from text, and shows it to the model until the turn is over', async () => {
   sidecar.tools({ Read: () => 'x' });
   const think = (response: Parameters<typeof send>[0]) => {
@@ -218,6 +229,29 @@ it('brings the instructions of a folder along with the first file from it', asyn
     'x',
   ]);
   expect(results[0]).not.toContain('Rules of AGENTS.md');
+});
+
+it('tells the model when a prompt comes from another session', async () => {
+  sidecar.model.script(says('Will do.'));
+  const sessionMessage = {
+    messageId: 'm',
+    sourceSessionId: 'other',
+    sourceTitle: 'Planning',
+    targetSessionId: 's',
+    kind: 'task',
+  };
+  await sidecar.call('agent.prompt', {
+    ...sidecar.launch(),
+    sessionMessage,
+    content: 'Build it',
+    attachments: [],
+    turnId: 'turn-x',
+    userMessageId: 'u',
+  });
+  await sidecar.ended('turn-x');
+  expect(sidecar.model.calls[0]?.body.messages.at(-1)?.content).toMatch(
+    /another session, "Planning" \(other\), not from the user\]\s+Build it$/,
+  );
 });
 
 it('reads the context again from the transcript after a restart', async () => {

@@ -208,6 +208,8 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
       child.stdin.end();
       await exited;
       await model.close();
+      // Warnings of the runtime count as faults: nobody reads them until something breaks.
+      if (stderr) throw new Error(`The sidecar complained: ${stderr}`);
     },
   };
   return sidecar;

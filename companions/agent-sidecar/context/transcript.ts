@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CompactionRecord, MessageAttachment, TranscriptMessage } from '#shared/chat';
 import { record } from '#shared/values';
+import { promptText } from '../prompts/origin.ts';
 import type { ContextEntry, ContextImage, ContextSummary } from './conversation.ts';
 import { contextText } from './results.ts';
 
@@ -47,14 +48,14 @@ async function storedImages(
 }
 
 function userEntry(
-  { id, content, attachments = [] }: TranscriptMessage,
+  { id, content, sessionMessage, attachments = [] }: TranscriptMessage,
   images: ReadonlyMap<string, ContextImage>,
 ): ContextEntry {
   const named = attachments.map(({ ref }: MessageAttachment) => `@${ref}`);
   return {
     role: 'user',
     id,
-    text: [content, ...named].filter(Boolean).join('\n'),
+    text: [promptText(content, sessionMessage), ...named].filter(Boolean).join('\n'),
     images: attachments.flatMap(({ ref }) => images.get(ref) ?? []),
   };
 }

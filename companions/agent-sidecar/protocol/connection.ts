@@ -33,7 +33,6 @@ export class Connection {
 
   constructor(private readonly options: ConnectionOptions) {
     const { input, output } = options;
-    output.setMaxListeners(0);
     readNdjsonLines(input, (line) => this.read(line), {
       onError: (error) => this.close(error.message),
     });

@@ -5,6 +5,7 @@ import { AgentEvents } from '../agent/events.ts';
 import { type ContextEntry, Conversation } from '../context/conversation.ts';
 import { contextFromTranscript } from '../context/transcript.ts';
 import { Extensions } from '../extensions/extensions.ts';
+import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
 import { Delegations } from '../subagents/delegations.ts';
 import { Questions } from '../tools/questions.ts';
@@ -44,8 +45,9 @@ export class AgentSession {
   }
 
   async prompt(params: AgentPromptParams): Promise<void> {
-    const { content, attachments, userMessageId, permissionMode } = params;
-    const prompt = { role: 'user' as const, id: userMessageId, text: content, images: attachments };
+    const { content, sessionMessage, attachments, userMessageId, permissionMode } = params;
+    const text = promptText(content, sessionMessage);
+    const prompt = { role: 'user' as const, id: userMessageId, text, images: attachments };
     await this.start(params, prompt, permissionMode);
   }
 
