@@ -1,13 +1,14 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
 import { callsTools, refuses, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
-beforeEach(async () => {
+beforeAll(async () => {
   sidecar = await startSidecar();
 });
-afterEach(() => sidecar.stop());
+afterAll(() => sidecar.stop());
+beforeEach(() => sidecar.reset());
 
 const overflow = refuses(400, { message: 'too long', code: 'context_length_exceeded' });
 

@@ -1,13 +1,17 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import { callsTools, type ModelAnswer, piece, refuses, says, send } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
-beforeEach(async () => {
+beforeAll(async () => {
   sidecar = await startSidecar();
 });
-afterEach(() => sidecar.stop());
+afterAll(() => sidecar.stop());
+beforeEach(() => sidecar.reset());
 
 const never = () => new Promise<never>(() => {});
 const hangs: ModelAnswer = () => undefined;
@@ -34,6 +38,21 @@ const phases: Record<string, () => Promise<unknown>> = {
     sidecar.tools({ Bash: never });
     sidecar.model.script(callsTools({ name: 'Bash' }));
     await sidecar.prompt('Go');
+    await sidecar.next('tool_start');
+  },
+  async 'running the tool of an extension that does not listen'() {
+    const folder = mkdtempSync(join(tmpdir(), 'extension-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const entry = join(folder, 'deaf.mjs');
+    writeFileSync(
+      entry,
+      `export default (agent) => agent.registerTool({
+        name: 'Deaf', description: '', run: () => new Promise(() => {}),
+      });`,
+    );
+    const extension = { id: entry, entry, label: 'Deaf', source: 'plugin', root: folder } as const;
+    sidecar.model.script(callsTools({ name: 'Deaf' }));
+    await sidecar.prompt('Go', { trustedExtensions: [extension] });
     await sidecar.next('tool_start');
   },
   async 'asking the user'() {
@@ -222,12 +241,12 @@ it('hands the answers to the agent that asked', async () => {
 });
 
 it('is gone as soon as nobody listens', async () => {
-  sidecar.model.script(startsToSpeak);
-  await sidecar.prompt('Go');
-  await sidecar.next('message_update');
+  const abandoned = await startSidecar();
+  abandoned.model.script(startsToSpeak);
+  await abandoned.prompt('Go');
+  await abandoned.next('message_update');
   const began = Date.now();
-  await sidecar.stop();
-  expect(sidecar.process.exitCode).toBe(0);
+  await abandoned.stop();
+  expect(abandoned.process.exitCode).toBe(0);
   expect(Date.now() - began).toBeLessThan(1000);
-  sidecar = await startSidecar();
 });

@@ -1,24 +1,25 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { LaunchExtension } from '#shared/sidecar';
 import { callsTools, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
 let root: string;
-beforeEach(async () => {
-  root = mkdtempSync(join(tmpdir(), 'extension-'));
+beforeAll(async () => {
   sidecar = await startSidecar();
+});
+afterAll(() => sidecar.stop());
+beforeEach(async () => {
+  await sidecar.reset();
+  root = mkdtempSync(join(tmpdir(), 'extension-'));
   for (const method of ['extensions.commands.publish', 'extensions.diagnostics.publish']) {
     sidecar.host[method] = () => ({ ok: true });
   }
 });
-afterEach(async () => {
-  await sidecar.stop();
-  rmSync(root, { recursive: true });
-});
+afterEach(() => rmSync(root, { recursive: true }));
 
 function extension(name: string, source: string): LaunchExtension {
   const entry = join(root, name);

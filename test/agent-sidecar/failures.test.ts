@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
 import {
   callsTools,
@@ -12,10 +12,11 @@ import {
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
-beforeEach(async () => {
+beforeAll(async () => {
   sidecar = await startSidecar({ AGENT_SIDECAR_IDLE_MS: '2000' });
 });
-afterEach(() => sidecar.stop());
+afterAll(() => sidecar.stop());
+beforeEach(() => sidecar.reset());
 
 const retries = () =>
   sidecar.all('status').flatMap(({ status: { activity } }) => {

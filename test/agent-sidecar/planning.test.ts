@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { PlanExecution } from '#shared/chat';
 import { callsTools, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
@@ -8,8 +8,12 @@ const artifact = { relativePath: 'plans/door.md', sha256: 'aa', sizeBytes: 3 };
 const project = { projectPath: '/tmp' };
 const plan = { title: 'A door', question: 'Build the door?', plan: '1. Saw' };
 
-beforeEach(async () => {
+beforeAll(async () => {
   sidecar = await startSidecar();
+});
+afterAll(() => sidecar.stop());
+beforeEach(async () => {
+  await sidecar.reset();
   sidecar.tools({ Read: () => 'x', Edit: () => 'y' });
   sidecar.host['plans.enter'] = ({ kind }) => ({ state: 'planning', kind });
   sidecar.host['plans.submit'] = (params) => ({
@@ -17,7 +21,6 @@ beforeEach(async () => {
     state: 'awaiting_approval',
   });
 });
-afterEach(() => sidecar.stop());
 
 const toolNames = (call: number) =>
   sidecar.model.calls[call]?.body.tools?.map((tool) => tool.function.name);

@@ -1,14 +1,17 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { SidecarParams, SubagentDefinition } from '#shared/sidecar';
 import { callsTools, type ModelAnswer, type ModelCall, refuses, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
-beforeEach(async () => {
+beforeAll(async () => {
   sidecar = await startSidecar();
+});
+afterAll(() => sidecar.stop());
+beforeEach(async () => {
+  await sidecar.reset();
   sidecar.tools({ Read: () => 'x', Edit: () => 'y', Bash: () => 'z' });
 });
-afterEach(() => sidecar.stop());
 
 const scout: SubagentDefinition = {
   name: 'scout',

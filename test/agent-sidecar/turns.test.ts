@@ -1,15 +1,16 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { callsTools, piece, says, send, thought, usage } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
-beforeEach(async () => {
+beforeAll(async () => {
   sidecar = await startSidecar();
 });
-afterEach(() => sidecar.stop());
+afterAll(() => sidecar.stop());
+beforeEach(() => sidecar.reset());
 
 const roles = (call = sidecar.model.calls.at(-1)) => call?.body.messages.map(({ role }) => role);
 

@@ -27,6 +27,8 @@ export interface ScriptedModel {
   calls: ModelCall[];
   /** Answers that are given in this order, one a request. */
   script(...answers: ModelAnswer[]): void;
+  /** Drops the calls and what is left of the script. */
+  forget(): void;
   close(): Promise<void>;
 }
 
@@ -104,6 +106,10 @@ export async function startScriptedModel(): Promise<ScriptedModel> {
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     calls,
     script: (...next) => void answers.push(...next),
+    forget() {
+      calls.length = 0;
+      answers.length = 0;
+    },
     async close() {
       server.closeAllConnections();
       server.close();

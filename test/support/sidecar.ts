@@ -38,6 +38,8 @@ export interface SidecarUnderTest {
   ended(turnId?: string): Promise<EventOf<'agent_end' | 'error'>>;
   /** The desktop's tools of these names; each answers what the function gives. */
   tools(tools: Record<string, ToolScript>): void;
+  /** Forgets all that was said, asked and scripted, for the next test. */
+  reset(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -66,12 +68,12 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
     stderr += text;
   });
   const write = (line: string) => void child.stdin.write(`${line}\n`);
-  const host: Host = {
+  const desktop = (): Host => ({
     'tools.list': () => ({ tools: [] }),
     'session.get': () => ({ session: undefined }),
     'session.appendCompaction': ({ compaction }) => ({ compaction }),
     'tools.abort': () => ({ aborted: 1 }),
-  };
+  });
 
   const answerHost = async (id: string, method: string, params: Record<string, unknown>) => {
     asked.push({ method, params });
@@ -117,7 +119,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
   const sidecar: SidecarUnderTest = {
     process: child,
     model,
-    host,
+    host: desktop(),
     asked,
     events,
     errorOutput: () => stderr,
@@ -190,7 +192,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
             | undefined,
       ),
     tools(tools) {
-      host['tools.list'] = () => ({
+      sidecar.host['tools.list'] = () => ({
         tools: Object.keys(tools).map((name) => ({
           name,
           description: name,
@@ -198,11 +200,19 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
           risk: HARMLESS.has(name) ? 'low' : 'high',
         })),
       });
-      host['tools.execute'] = async (call) => {
+      sidecar.host['tools.execute'] = async (call) => {
         const result = await tools[String(call.toolName)]?.(call.args as never, call);
         const whole = typeof result === 'object' && result !== null && 'ok' in result;
         return whole ? result : { ok: true, isError: false, content: String(result ?? 'done') };
       };
+    },
+    async reset() {
+      await sidecar.call('agent.disposeSession', { sessionId: 's' });
+      sidecar.host = desktop();
+      model.forget();
+      events.length = 0;
+      asked.length = 0;
+      turns = 0;
     },
     async stop() {
       child.stdin.end();

@@ -1,6 +1,7 @@
 import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { record } from '#shared/values';
 import type { ToolRequest } from '../context/conversation.ts';
+import { orAborted } from '../model/pause.ts';
 import { type AgentTool, resultRecord, type ToolOutcome } from '../tools/tool.ts';
 import type { AgentEvents } from './events.ts';
 import type { MutationBudget } from './mutations.ts';
@@ -36,7 +37,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
       const partialResult = resultRecord(partial);
       events.emit({ type: 'tool_update', toolCallId: call.id, partialResult });
     };
-    return await tool.run(args, { toolCallId: call.id, signal, update });
+    return await orAborted(tool.run(args, { toolCallId: call.id, signal, update }), signal);
   };
 
   let outcome: ToolOutcome;

@@ -37,9 +37,9 @@ export async function compactSession(
     if (record) await host('session.appendCompaction', { sessionId, compaction: record }, signal);
   } catch (error) {
     const failure = fail(signal.aborted ? 'Stopped' : messageOf(error));
-    // Without its record the shorter context still serves this session until the next start.
-    if (record && reason !== 'manual' && !signal.aborted) return true;
-    throw failure;
+    if (reason === 'manual' || signal.aborted) throw failure;
+    // A shorter context serves the turn also when its record could not be stored.
+    return record !== undefined;
   }
   if (!record) {
     if (reason === 'manual') throw fail('There is nothing to compact yet');

@@ -13,7 +13,7 @@ import { contextLimit } from '../context/compaction.ts';
 import { type Conversation, textTokens } from '../context/conversation.ts';
 import type { Extensions } from '../extensions/extensions.ts';
 import type { ModelTarget } from '../model/client.ts';
-import { pause } from '../model/pause.ts';
+import { orAborted, pause } from '../model/pause.ts';
 import { systemPrompt } from '../prompts/system.ts';
 import type { Delegations } from '../subagents/delegations.ts';
 import { createSubagentStarter } from '../subagents/start.ts';
@@ -77,7 +77,7 @@ export class MainAgent implements AgentWork {
       // A session that can not be asked for approval plans all the same, and says its plan.
       await enterPlanning({ ...services, events: options.events }, mode).catch(() => undefined);
     }
-    await options.extensions.update(options.params);
+    await orAborted(options.extensions.update(options.params), options.signal);
     await agent.equip();
     return agent;
   }

@@ -28,18 +28,16 @@ export class Delegations {
   }
 
   start(options: Omit<SubagentOptions, 'id'>): Subagent {
+    if (this.running.length >= MAX_RUNNING) {
+      throw new CodedError(
+        ErrorCodes.LIMIT_EXCEEDED,
+        `${MAX_RUNNING} subagents are at work already. Wait for one of them first.`,
+      );
+    }
     const id = this.newId(options.definition.name);
     const subagent = new Subagent({ ...options, id }, this.services);
     this.all.set(id, subagent);
     return subagent;
-  }
-
-  requireRoom(): void {
-    if (this.running.length < MAX_RUNNING) return;
-    throw new CodedError(
-      ErrorCodes.LIMIT_EXCEEDED,
-      `${MAX_RUNNING} subagents are at work already. Wait for one of them first.`,
-    );
   }
 
   /** The ones named, or those that `otherwise` names. */

@@ -102,7 +102,6 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
     async run({ agent, task, background, resume, ...more }, { toolCallId, update }) {
       const definition = definitions.find(({ name }) => name === agent);
       if (!definition) throw new Error(`There is no subagent "${agent}".`);
-      delegations.requireRoom();
       const model = 'model' in more && typeof more.model === 'string' ? more.model : undefined;
       const subagent = await start({ definition, task, toolCallId, model, resume });
       update(outcome(subagent, ''));
