@@ -5,6 +5,7 @@ import type { Application, FolderName } from '../contract/application.ts';
 import type { Refusable } from '../contract/events.ts';
 import type { ShellWindow } from '../contract/windows.ts';
 import { Emitter, emitRefusable } from '../support/emitter.ts';
+import type { InstanceLock } from './system/index.ts';
 
 export interface ApplicationOptions {
   applicationPath: string;
@@ -17,7 +18,7 @@ export interface ApplicationOptions {
   /** Ends all that the layer started. */
   dispose(): Promise<void>;
   endProcess(code: number): void;
-  lock: Pick<Application, 'requestSingleInstanceLock' | 'onSecondStart'>;
+  lock: InstanceLock;
 }
 
 function applicationDataFolder(): string {
@@ -113,7 +114,7 @@ export class ChromiumApplication implements Application {
   setUserModelId(): void {}
 
   requestSingleInstanceLock(): boolean {
-    return this.#with.lock.requestSingleInstanceLock();
+    return this.#with.lock.request(this.folder('userData'), [...this.#with.argv]);
   }
 
   whenReady(): Promise<void> {
@@ -137,7 +138,9 @@ export class ChromiumApplication implements Application {
   exit(code = 0): void {
     if (this.#ending) return;
     this.#ending = true;
-    this.#with.dispose().finally(() => this.#with.endProcess(code));
+    Promise.allSettled([this.#with.lock.told, this.#with.dispose()]).then(() => {
+      this.#with.endProcess(code);
+    });
   }
 
   relaunch(): void {}

@@ -137,11 +137,6 @@ export class ChromiumWindows implements Windows {
     return this.#frames.get(frameId);
   }
 
-  /** A page wants a window that nobody here has asked for. */
-  refuse(target: NewTarget, { targets }: RunningBrowser): void {
-    targets.close(target.id);
-  }
-
   async #open(entry: Entry, options: WindowOptions, bounds: Rectangle) {
     const { window, page } = entry;
     const browser = await this.#with.browser();

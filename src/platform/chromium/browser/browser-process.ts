@@ -9,6 +9,15 @@ import { rootSwitches } from './switches.ts';
 
 const CLOSE_TIME = 3_000;
 
+export interface StartOptions {
+  path: string;
+  /** For the browser's own files; no other browser uses it. */
+  folder: string;
+  switches: string[];
+  /** Beside the environment of this process. */
+  env: NodeJS.ProcessEnv;
+}
+
 /** A running browser without a window of its own. */
 export class BrowserProcess {
   readonly connection: Connection;
@@ -34,11 +43,11 @@ export class BrowserProcess {
   }
 
   /** Answers once the browser does. */
-  static async start(path: string, folder: string, switches: string[]): Promise<BrowserProcess> {
+  static async start({ path, folder, switches, env }: StartOptions): Promise<BrowserProcess> {
     const child = spawn(path, [`--user-data-dir=${folder}`, ...switches], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Keeps a browser that was built without keys from telling so in every window.
-      env: { ...process.env, GOOGLE_API_KEY: 'no' },
+      env: { ...process.env, GOOGLE_API_KEY: 'no', ...env },
     });
     let complaints = '';
     child.stderr?.on('data', (chunk) => {

@@ -3,11 +3,13 @@ import type { WindowOptions } from '../../contract/windows.ts';
 import type { NativeWindow } from '../../support/native-window.ts';
 import type { BrowserProcess } from '../browser/browser-process.ts';
 import type { NewTarget, Targets } from '../browser/targets.ts';
+import type { Traffic } from '../browser/traffic.ts';
 import type { ChromiumPage } from '../page/page.ts';
 
 export interface RunningBrowser {
   process: BrowserProcess;
   targets: Targets;
+  traffic: Traffic;
 }
 
 export interface OpenedWindow {

@@ -37,18 +37,35 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
+/** What the application's own pages may load. Their data comes over the bridge. */
+function contentPolicy(schemes: readonly string[]): string {
+  const own = schemes.map((scheme) => `${scheme}:`).join(' ');
+  return [
+    "default-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    `img-src 'self' data: blob: https: ${own}`,
+    `media-src 'self' data: blob: https: ${own}`,
+    `font-src 'self' data: ${own}`,
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join('; ');
+}
+
 /**
  * Serves folders of files, each at a secure origin of its own that exists only here: a page gets
  * what needs a secure context, and storage that no other folder's page can read.
  */
 export class PageFiles {
   readonly #applicationPath: string;
-  readonly #policy: () => string;
+  readonly #schemes: () => readonly string[];
   readonly #folders = new Map<string, { path: string; isOurs: boolean }>();
 
-  constructor(applicationPath: string, policy: () => string) {
+  /** `schemes` are the address schemes that pages may load pictures and the like from. */
+  constructor(applicationPath: string, schemes: () => readonly string[]) {
     this.#applicationPath = applicationPath;
-    this.#policy = policy;
+    this.#schemes = schemes;
   }
 
   /** The address of a file. Its folder, with all in it, is served from then on. */
@@ -92,7 +109,7 @@ export class PageFiles {
         headers: {
           'content-type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
           // Pages from elsewhere, a plugin's say, bring a policy of their own.
-          ...(folder.isOurs ? { 'content-security-policy': this.#policy() } : {}),
+          ...(folder.isOurs ? { 'content-security-policy': contentPolicy(this.#schemes()) } : {}),
           'cache-control': 'no-cache',
           'x-content-type-options': 'nosniff',
         },

@@ -1,0 +1,65 @@
+import { CodedError } from '#shared/errors';
+import type { RunningBrowser } from '../desktop/window-system.ts';
+import { findBrowser } from '../find-browser.mjs';
+import { BrowserProcess } from './browser-process.ts';
+import { browserFolder } from './profile.ts';
+import { Targets } from './targets.ts';
+import { Traffic, type TrafficOptions } from './traffic.ts';
+
+export interface BrowserHostOptions {
+  userDataFolder(): string;
+  /** What the browser is started with. Settles when the desktop is known. */
+  start(): Promise<{ switches: string[]; env: NodeJS.ProcessEnv }>;
+  traffic(): TrafficOptions;
+  /** A page opened a window that nobody has asked for. */
+  onUnexpected(targetId: string, browser: RunningBrowser): void;
+  /** The browser answers, and no page is open yet. */
+  onStarted(browser: RunningBrowser): Promise<void>;
+}
+
+/** The one browser behind all windows. One that died is started again for the next window. */
+export class BrowserHost {
+  readonly #options: BrowserHostOptions;
+  #running: Promise<RunningBrowser> | undefined;
+
+  constructor(options: BrowserHostOptions) {
+    this.#options = options;
+  }
+
+  get(): Promise<RunningBrowser> {
+    this.#running ??= this.#start().catch((error) => {
+      this.#running = undefined;
+      throw error;
+    });
+    return this.#running;
+  }
+
+  async close(): Promise<void> {
+    const running = await this.#running?.catch(() => undefined);
+    await running?.process.close();
+  }
+
+  async #start(): Promise<RunningBrowser> {
+    const path = findBrowser();
+    if (!path) {
+      throw new CodedError(
+        'BROWSER_MISSING',
+        'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',
+      );
+    }
+    const { switches, env } = await this.#options.start();
+    const folder = browserFolder(this.#options.userDataFolder());
+    const process = await BrowserProcess.start({ path, folder, switches, env });
+    process.ended.then(() => {
+      this.#running = undefined;
+    });
+    const { connection } = process;
+    const running: RunningBrowser = {
+      process,
+      targets: new Targets(connection, ({ id }) => this.#options.onUnexpected(id, running)),
+      traffic: new Traffic(connection.browser, this.#options.traffic()),
+    };
+    await this.#options.onStarted(running);
+    return running;
+  }
+}
