@@ -1,4 +1,5 @@
 export * from './data-folder.ts';
+export * from './later.ts';
 export * from './paths.ts';
 export * from './push.ts';
 export * from './registrar.ts';

@@ -1,0 +1,92 @@
+import { notAvailableYet } from '#main/core';
+
+/** A tool that a plugin offers the agent. */
+export interface PluginTool {
+  /** "plugin_…": unique among all plugins. */
+  fullName: string;
+  pluginId: string;
+  description: string;
+  risk?: 'low' | 'medium' | 'high';
+  /** JSON schema of the arguments. */
+  schema?: Record<string, unknown>;
+  /** Values of the argument "action" that change nothing. */
+  planSafeActions?: string[];
+  execute(args: unknown, context: object): Promise<unknown>;
+}
+
+export interface PluginTheme {
+  /** "plugin:<plugin>:<theme>". */
+  id: string;
+  base: 'light' | 'dark';
+  css: string;
+}
+
+export interface PluginSkill {
+  id: string;
+  pluginId: string;
+  name: string;
+  description: string;
+}
+
+export interface PluginAgentExtension {
+  id: string;
+  pluginId: string;
+  pluginName: string;
+  entry: string;
+  root: string;
+}
+
+/** The loaded plugins, each in a process of its own. */
+export interface PluginRuntime {
+  listLoaded(): { id: string; path: string; manifest: { id: string; name: string } }[];
+  getTools(): PluginTool[];
+  getSkills(): PluginSkill[];
+  getThemes(): PluginTheme[];
+  getAgentExtensions(): PluginAgentExtension[];
+  loadSkillBody(id: string): Promise<{ id: string; name: string; body: string; location: string }>;
+  resolveThemeAsset(pluginId: string, assetPath: string): Promise<Uint8Array | null>;
+  /** What plugins may ask of the desktop; later services are added to the earlier ones. */
+  setServices(services: object): void;
+  loadFromPath(
+    path: string,
+    permissions: string[],
+    options: { development: boolean },
+  ): Promise<unknown>;
+  /** Loads a plugin under development again whenever its files change. */
+  watchDevPlugin(pluginId: string): void;
+  /** Tells every plugin something, one way. */
+  broadcastEvent(event: string, args: unknown[]): void;
+  cancelSessionTools(sessionId: string, reason: string): void;
+  /** What plugins want the user to read; reading empties the list. */
+  drainToasts(): string[];
+  disposeAll(): Promise<void>;
+}
+
+/** The windows and views that plugins show. */
+export interface PluginSurfaces {
+  broadcast(event: string, payload: unknown): void;
+  closeAll(): Promise<void>;
+}
+
+/** Until plugins can be loaded, there are none, and loading one says so. */
+export function createPluginServices(): { plugins: PluginRuntime; surfaces: PluginSurfaces } {
+  return {
+    plugins: {
+      listLoaded: () => [],
+      getTools: () => [],
+      getSkills: () => [],
+      getThemes: () => [],
+      getAgentExtensions: () => [],
+      loadSkillBody: () => Promise.reject(notAvailableYet('The skill of a plugin')),
+      resolveThemeAsset: async () => null,
+      setServices() {},
+      loadFromPath: () => Promise.reject(notAvailableYet('Loading a plugin')),
+      watchDevPlugin() {},
+      broadcastEvent() {},
+      cancelSessionTools() {},
+      drainToasts: () => [],
+      disposeAll: async () => {},
+    },
+    surfaces: { broadcast() {}, closeAll: async () => {} },
+  };
+}
