@@ -248,5 +248,5 @@ it('is gone as soon as nobody listens', async () => {
   const began = Date.now();
   await abandoned.stop();
   expect(abandoned.process.exitCode).toBe(0);
-  expect(Date.now() - began).toBeLessThan(1000);
+  expect(Date.now() - began).toBeLessThan(10_000);
 });

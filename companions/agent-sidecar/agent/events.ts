@@ -7,7 +7,7 @@ import type { Connection } from '../protocol/connection.ts';
 export interface EventOrigin {
   sessionId: string;
   turnId?: string;
-  /** Of a helper: the call that runs it, and its name. */
+  /** Of a subagent: the call that runs it, and its name. */
   parentToolCallId?: string;
   agentName?: string;
 }
@@ -85,8 +85,7 @@ export class AgentEvents {
 /** A reply of the model on its way into the transcript. */
 export class ReplyMessage {
   private readonly head: TranscriptMessage;
-  private readonly requestedAt = Date.now();
-  private shown = false;
+  private firstSeen?: number;
   content = '';
   thinking = '';
 
@@ -112,9 +111,9 @@ export class ReplyMessage {
   }
 
   add(piece: { text?: string; thinking?: string }): void {
-    if (!this.shown) {
-      this.shown = true;
-      this.head.createdAt = new Date().toISOString();
+    if (!this.firstSeen) {
+      this.firstSeen = Date.now();
+      this.head.createdAt = new Date(this.firstSeen).toISOString();
       this.events.emit({ type: 'message_start', message: this.head });
     }
     this.content += piece.text ?? '';
@@ -141,7 +140,7 @@ export class ReplyMessage {
       status,
       content: this.content,
       ...(this.thinking ? { thinking: this.thinking } : {}),
-      responseDurationMs: Math.max(1, Date.now() - this.requestedAt),
+      ...(this.firstSeen ? { responseDurationMs: Math.max(1, Date.now() - this.firstSeen) } : {}),
       ...more,
     };
   }
@@ -151,7 +150,7 @@ export class ReplyMessage {
     status: 'complete' | 'aborted' | 'error',
     more?: Partial<Pick<TranscriptMessage, 'usage' | 'error'>>,
   ): void {
-    if (status === 'aborted' && !this.shown) return;
+    if (status === 'aborted' && !this.firstSeen) return;
     this.events.emit({ type: 'message_end', message: this.row(status, more) });
   }
 }

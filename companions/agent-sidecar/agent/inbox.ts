@@ -1,5 +1,6 @@
 import type { TranscriptMessage } from '#shared/chat';
-import type { ContextImage } from '../context/conversation.ts';
+import type { ContextImage, Conversation } from '../context/conversation.ts';
+import type { AgentEvents, ReplyMessage } from './events.ts';
 
 /** A message that the user put into a running turn. */
 export interface SteeringMessage {
@@ -35,5 +36,27 @@ export class Inbox {
       this.arrival = new AbortController();
     }
     return taken;
+  }
+}
+
+/**
+ * Puts what the user said meanwhile into the context and the transcript. `cut` is the reply that
+ * it interrupted.
+ */
+export function hearUser(
+  inbox: Inbox,
+  conversation: Conversation | undefined,
+  events: AgentEvents,
+  cut?: ReplyMessage,
+): void {
+  let precedingAssistant = cut?.row('complete');
+  for (const { message, content, images } of inbox.take()) {
+    conversation?.add({ role: 'user', id: message.id, text: content, images });
+    events.emit({
+      type: 'message_end',
+      message,
+      ...(precedingAssistant ? { precedingAssistant } : {}),
+    });
+    precedingAssistant = undefined;
   }
 }

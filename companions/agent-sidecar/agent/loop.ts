@@ -7,6 +7,7 @@ import type { ModelReply } from '../model/client.ts';
 import { ModelFailure } from '../model/failure.ts';
 import { runToolCalls } from './calls.ts';
 import { ReplyMessage } from './events.ts';
+import { hearUser } from './inbox.ts';
 import { MutationBudget } from './mutations.ts';
 import { ReplyRequest } from './reply-request.ts';
 import type { AgentSetup, AgentWork, LoopServices } from './work.ts';
@@ -55,21 +56,6 @@ export class AgentLoop {
     }
   }
 
-  /** Takes in what the user said meanwhile; `cut` is the reply that it interrupted. */
-  hearUser(cut?: ReplyMessage): void {
-    const { conversation, events, inbox } = this.work;
-    let precedingAssistant = cut?.row('complete');
-    for (const { message, content, images } of inbox?.take() ?? []) {
-      conversation.add({ role: 'user', id: message.id, text: content, images });
-      events.emit({
-        type: 'message_end',
-        message,
-        ...(precedingAssistant ? { precedingAssistant } : {}),
-      });
-      precedingAssistant = undefined;
-    }
-  }
-
   /** One request and the calls that it leads to. False when the model has nothing more to do. */
   private async step(): Promise<boolean> {
     const { work } = this;
@@ -77,7 +63,7 @@ export class AgentLoop {
     try {
       const setup = work.setup();
       await work.makeRoom(setup, 'threshold');
-      this.hearUser();
+      this.hear();
       this.request = new ReplyRequest(work, this.services);
       const reply = await this.request.run();
       const { message } = this.request;
@@ -150,11 +136,16 @@ export class AgentLoop {
   /** The reply stays as far as it came, and the user's message follows it. */
   private interrupted(message: ReplyMessage): void {
     if (this.keep(message)) {
-      this.hearUser(message);
+      this.hear(message);
       message.end('complete');
     } else {
       message.end('aborted');
     }
+  }
+
+  private hear(cut?: ReplyMessage): void {
+    const { inbox, conversation, events } = this.work;
+    if (inbox) hearUser(inbox, conversation, events, cut);
   }
 
   /** Lets the model remember what it had said of a reply. False when that is nothing. */

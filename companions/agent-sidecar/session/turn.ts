@@ -2,7 +2,7 @@ import type { AgentEvent, AgentStatus, PermissionMode } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { SidecarParams } from '#shared/sidecar';
 import { AgentEvents, ReplyMessage } from '../agent/events.ts';
-import { Inbox } from '../agent/inbox.ts';
+import { hearUser, Inbox } from '../agent/inbox.ts';
 import { AgentLoop, appErrorOf } from '../agent/loop.ts';
 import type { Activity, LoopServices } from '../agent/work.ts';
 import type { ContextEntry, Conversation } from '../context/conversation.ts';
@@ -38,7 +38,9 @@ export class Turn {
   private readonly stopping = new AbortController();
   private readonly events: AgentEvents;
   private activity?: AgentStatus['activity'];
-  private loop?: AgentLoop;
+  private conversation?: Conversation;
+  /** The agent is at work, and tells the transcript of its own failures. */
+  private begun = false;
   private open = true;
 
   constructor(
@@ -99,11 +101,15 @@ export class Turn {
     } catch (error) {
       end = { type: 'error', error: appErrorOf(this.aborted ? STOPPED : error) };
       // Whatever went wrong before the agent began is told in the transcript as well.
-      if (!this.aborted && !this.loop) {
+      if (!this.aborted && !this.begun) {
         const message = new ReplyMessage(events, this.request.params.provider);
         message.end('error', { error: end.error });
       }
     }
+    this.open = false;
+    // What was taken in but never read still belongs to the conversation.
+    hearUser(this.inbox, this.conversation, events);
+    await this.request.delegations.endTurn();
     events.emit(end);
   }
 
@@ -113,6 +119,7 @@ export class Turn {
     const conversation = await this.request.conversation(signal);
     signal.throwIfAborted();
     conversation.add(prompt);
+    this.conversation = conversation;
     const agent = await MainAgent.create(
       {
         params,
@@ -129,15 +136,8 @@ export class Turn {
       },
       this.services,
     );
-    this.loop = new AgentLoop(agent, this.services);
-    try {
-      await this.loop.run();
-    } finally {
-      this.open = false;
-      // What was taken in but never read still belongs to the conversation.
-      this.loop.hearUser();
-      await delegations.endTurn();
-    }
+    this.begun = true;
+    await new AgentLoop(agent, this.services).run();
   }
 
   private report(activity?: Activity): void {
