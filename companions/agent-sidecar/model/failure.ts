@@ -93,7 +93,10 @@ export function modelFailure(
     const page = /<html|<!doctype/i.test(error.message);
     const text = [error.message, error.code, error.type].filter(Boolean).join(' ');
     const [code, retriable] = codeOfStatus(status, text);
-    return fail(code, page ? `The service answered with status ${status}` : error.message, {
+    const message = page
+      ? `The service answered with status ${status}`
+      : error.message.replace(/^\d{3} /, '');
+    return fail(code, message, {
       retriable,
       providerStatus: status,
       retryAfterMs: retryAfterMs(error.headers, now),

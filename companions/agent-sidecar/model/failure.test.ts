@@ -1,0 +1,41 @@
+import { APIConnectionError, APIError } from 'openai';
+import { expect, it } from 'vitest';
+import type { LaunchProvider } from '#shared/sidecar';
+import { modelFailure } from './failure.ts';
+
+const provider = { apiKey: 'sk-secret', headers: { 'x-team': 'team-secret' } } as unknown;
+
+const refused = (status: number | undefined, error: object, headers: Record<string, string> = {}) =>
+  new APIError(status, error, undefined, new Headers(headers));
+const broken = (code: string) =>
+  new APIConnectionError({
+    cause: new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) }),
+  });
+
+it.each([
+  [refused(400, { code: 'context_length_exceeded' }), 'CONTEXT_TOO_LARGE', { retriable: false }],
+  [refused(400, { message: 'The prompt is too long' }), 'CONTEXT_TOO_LARGE', {}],
+  [refused(500, { message: 'Lost the context window' }), 'PROVIDER_ERROR', { retriable: true }],
+  [refused(413, {}), 'CONTEXT_TOO_LARGE', {}],
+  [refused(429, {}, { 'retry-after': '7' }), 'PROVIDER_RATE_LIMITED', { retryAfterMs: 7000 }],
+  [refused(429, {}, { 'retry-after-ms': '70' }), 'PROVIDER_RATE_LIMITED', { retryAfterMs: 70 }],
+  [
+    refused(503, {}, { 'retry-after': 'Thu, 01 Jan 1970 00:00:09 GMT' }),
+    'PROVIDER_ERROR',
+    { retryAfterMs: 8000 },
+  ],
+  [refused(undefined, { type: 'rate_limit_error' }), 'PROVIDER_RATE_LIMITED', { retriable: true }],
+  [refused(504, {}), 'TIMEOUT', { retriable: true }],
+  [broken('ECONNRESET'), 'NETWORK_ERROR', { retriable: true, networkCode: 'ECONNRESET' }],
+  [broken('CERT_HAS_EXPIRED'), 'NETWORK_ERROR', { retriable: false }],
+])('%s is %s %j', (error, errorCode, data) => {
+  const failure = modelFailure(error, provider as LaunchProvider, false, 1000);
+  expect(failure).toMatchObject({ errorCode, data });
+});
+
+it('keeps the secrets of the request and whole web pages out of its message', () => {
+  const message = (text: string) =>
+    modelFailure(refused(502, { message: text }), provider as LaunchProvider, false).message;
+  expect(message('Bad sk-secret of team-secret')).toBe('Bad [redacted] of [redacted]');
+  expect(message('<html><body>Bad gateway')).toBe('The service answered with status 502');
+});
