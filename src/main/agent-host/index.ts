@@ -1,0 +1,8 @@
+/** Admits the turns of all sessions, keeps their queues, and lets sessions work together. */
+export { type InflightCheckpoint, InflightCheckpointer } from './checkpointer.ts';
+export {
+  executionFromResponse,
+  executionListFromResponse,
+  planExecutionFromUnknown,
+} from './plan-executions.ts';
+export { resolveSessionMessageInput } from './session-message.ts';

@@ -1,0 +1,2 @@
+/** The remote agent control protocol: what a host of agent sessions and its clients share. */
+export { RACP_ERROR_CODES, RacpError, type RacpRemoteError } from './errors.ts';
