@@ -1,7 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { build } from 'esbuild';
 import puppeteer, { type Browser, type Page as BrowserPage } from 'puppeteer-core';
 import type { Page, PageRequests, ShellWindow, Windows } from '#platform';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+
+const SCRIPT = 'src/platform/chromium/system/panels/pages/panel.ts';
 
 type Handler = Parameters<PageRequests['handle']>[1];
 
@@ -15,10 +17,12 @@ export async function openPanelBrowser() {
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
     pipe: true,
   });
+  const bundle = await build({ entryPoints: [SCRIPT], bundle: true, format: 'iife', write: false });
+  const script = bundle.outputFiles[0]?.text;
   const handlers = new Map<string, Handler>();
   let appeared: (page: BrowserPage) => void = () => {};
 
-  const load = async (window: ShellWindow, bridge: string, address: string) => {
+  const load = async (window: ShellWindow, address: string) => {
     const page = await browser.newPage();
     await page.setViewport(window.bounds);
     page.on('close', () => closed.get(window)?.());
@@ -28,7 +32,6 @@ export async function openPanelBrowser() {
       if (!handler) throw new Error(`no handler for ${channel}`);
       return handler({ page: window.page, frame: undefined }, ...args);
     });
-    const script = await readFile(bridge, 'utf8');
     const host = '{ invoke: (channel, args) => globalThis.ask(channel, args) }';
     await page.evaluateOnNewDocument(`((bridgeHost) => {${script}\n})(${host})`);
     await page.goto(address);
@@ -38,7 +41,7 @@ export async function openPanelBrowser() {
   const pages = new Map<ShellWindow, BrowserPage>();
 
   const windows = {
-    create({ page: { bridge }, size }: Parameters<Windows['create']>[0]): ShellWindow {
+    create({ size }: Parameters<Windows['create']>[0]): ShellWindow {
       const window = {
         page: {} as Page,
         bounds: { x: 0, y: 0, ...size },
@@ -57,7 +60,7 @@ export async function openPanelBrowser() {
         },
         onBlur: () => () => {},
       } as unknown as ShellWindow;
-      window.page.load = (address) => load(window, bridge?.path ?? '', address);
+      window.page.load = (address) => load(window, address);
       return window;
     },
   } as Windows;

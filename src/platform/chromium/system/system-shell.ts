@@ -1,3 +1,4 @@
+import { access } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { SystemShell } from '#platform';
@@ -63,6 +64,7 @@ export function createSystemShell(getBus: () => DesktopBus | undefined): SystemS
     openExternal: open,
     async openPath(path) {
       try {
+        await access(path);
         await open(resolve(path));
         return '';
       } catch (error) {
