@@ -157,7 +157,11 @@ async function openBus(bus: MessageBus): Promise<DesktopBus> {
       return () => owners.delete(listener);
     },
     emit(source, member, signature, body) {
-      bus.send(Message.newSignal(source.path, source.interface, member, signature, body));
+      try {
+        bus.send(Message.newSignal(source.path, source.interface, member, signature, body));
+      } catch {
+        // The bus has ended, and with it everyone who could hear.
+      }
     },
     serve(path, served) {
       const handler = (message: Message) => {

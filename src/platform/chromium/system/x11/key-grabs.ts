@@ -80,16 +80,20 @@ export function createKeyGrabs(
     return true;
   };
 
+  /** Another layout may have moved the key. Another keyboard says the same, and moves nothing. */
+  const renew = async (name: string) => {
+    const grab = grabs.get(name);
+    const keycodes = grab && (await keycodesOf(grab.accelerator.code));
+    if (!keycodes || grabs.get(name) !== grab || `${keycodes}` === `${grab.keycodes}`) return;
+    letGo(grab);
+    grabs.delete(name);
+    await hold(name, grab.accelerator);
+  };
+
   client.on('event', (event) => {
     if (event.name === 'KeyRelease') released = event;
-    else if (event.name === 'MappingNotify') {
-      // Another keyboard layout: the same keys may have other numbers now.
-      for (const [name, grab] of [...grabs]) {
-        letGo(grab);
-        grabs.delete(name);
-        hold(name, grab.accelerator);
-      }
-    } else if (event.name === 'KeyPress') {
+    else if (event.name === 'MappingNotify') for (const name of grabs.keys()) renew(name);
+    else if (event.name === 'KeyPress') {
       // A key that is held down is released and pressed again in the same instant.
       if (released?.keycode === event.keycode && released.time === event.time) return;
       for (const [name, grab] of grabs) {

@@ -3,6 +3,10 @@ import x11, { type XDisplay, type XEvent } from 'x11';
 const ANSWER_TIMEOUT_MS = 2000;
 /** In units of four bytes; enough for any text at once. */
 const ALL = 0x1fffffff;
+const REPLACE = 0;
+const APPEND = 2;
+/** One request holds no more than a quarter of a megabyte. */
+const PIECE_BYTES = 200_000;
 
 /** The clipboard, which under X11 is a conversation between the program that copied and the reader. */
 export interface Selection {
@@ -75,17 +79,23 @@ export async function createSelection(display: XDisplay): Promise<Selection> {
     const { requestor, selection, target, time } = request;
     // Old readers name no place and mean the target's name.
     let property = request.property || target;
-    const text = Buffer.from(own ?? '', 'utf8');
+    const lay = (type: number) => {
+      const text = Buffer.from(own ?? '', 'utf8');
+      client.ChangeProperty(REPLACE, requestor, property, type, 8, text.subarray(0, PIECE_BYTES));
+      for (let at = PIECE_BYTES; at < text.length; at += PIECE_BYTES) {
+        const piece = text.subarray(at, at + PIECE_BYTES);
+        client.ChangeProperty(APPEND, requestor, property, type, 8, piece);
+      }
+    };
     if (own === undefined) property = 0;
     else if (target === atom.TARGETS) {
       const targets = [atom.TARGETS, atom.UTF8_STRING, atom['text/plain;charset=utf-8'], atom.TEXT];
       const list = Buffer.from(Uint32Array.from(targets).buffer);
-      client.ChangeProperty(0, requestor, property, atom.ATOM, 32, list);
-    } else if (target === atom.TEXT || target === atom.UTF8_STRING) {
-      client.ChangeProperty(0, requestor, property, atom.UTF8_STRING, 8, text);
-    } else if (target === atom['text/plain;charset=utf-8']) {
-      client.ChangeProperty(0, requestor, property, target, 8, text);
-    } else property = 0;
+      client.ChangeProperty(REPLACE, requestor, property, atom.ATOM, 32, list);
+    } else if (target === atom.TEXT) lay(atom.UTF8_STRING);
+    else if (target === atom.UTF8_STRING || target === atom['text/plain;charset=utf-8'])
+      lay(target);
+    else property = 0;
     const event = { name: 'SelectionNotify', time, requestor, selection, target, property };
     client.SendEvent(requestor, 0, 0, event);
   };

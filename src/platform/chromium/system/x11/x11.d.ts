@@ -78,7 +78,7 @@ declare module 'x11' {
       answer: Answer<{ type: number; bytesAfter: number; data: Buffer }>,
     ): void;
     SendEvent(destination: number, propagate: number, mask: number, event: object): void;
-    terminate(): void;
+    require(extension: string, answer: Answer<unknown>): void;
   }
 
   export interface XDisplay {
