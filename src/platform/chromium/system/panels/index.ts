@@ -53,7 +53,7 @@ export function createPanels(ports: {
   const serve = () => {
     if (isServing) return;
     isServing = true;
-    handle(PANEL_CHANNELS.content, ({ options }) => options.content);
+    handle(PANEL_CHANNELS.content, ({ options: { title, content } }) => ({ title, content }));
     handle(PANEL_CHANNELS.fit, ({ window, options }, needed) => {
       // Only now is it seen: at its size, with its content.
       place(window, { ...options.size, ...(needed as Partial<Size>) }, options);

@@ -15,7 +15,7 @@ export function showMenu(
     if (!node.isEnabled) return;
     if (node.children.length === 0) return choose(node.id);
     trail.push(node.children);
-    draw();
+    enter();
   };
   const draw = () => {
     const items = (trail.at(-1) ?? menu.nodes).map((node) => {
@@ -32,12 +32,18 @@ export function showMenu(
         node.isChecked ? icon('check') : element('span', { className: 'mark' }),
         node.label,
       );
-      if (node.children.length > 0) item.append(icon('more'));
+      if (node.children.length > 0) {
+        item.ariaHasPopup = 'menu';
+        item.append(icon('more'));
+      }
       item.addEventListener('click', () => act(node));
       item.addEventListener('pointermove', () => item.focus());
       return item;
     });
     shown.replaceChildren(...items);
+  };
+  const enter = () => {
+    draw();
     walk(1, -1);
     changed();
   };
@@ -47,19 +53,29 @@ export function showMenu(
     all[(from + step + all.length) % all.length]?.focus();
   };
 
+  /** A marked letter chooses its item at once; any other leads to the item that begins with it. */
+  const pick = (letter: string) => {
+    const marked = items().find((item) => item.dataset.key === letter);
+    if (marked) marked.click();
+    else
+      items()
+        .find((item) => item.textContent?.toLowerCase().startsWith(letter))
+        ?.focus();
+  };
+
   shown.addEventListener('keydown', (event) => {
     const { key } = event;
     const focused = document.activeElement as HTMLElement;
     if (key === 'ArrowDown') walk(1);
     else if (key === 'ArrowUp') walk(-1);
-    else if (key === 'Enter' || key === ' ' || key === 'ArrowRight') focused.click();
-    else if (key === 'ArrowLeft' && trail.pop()) draw();
-    else
-      items()
-        .find((item) => item.dataset.key === key.toLowerCase())
-        ?.click();
+    else if (key === 'Enter' || key === ' ') focused.click();
+    else if (key === 'ArrowRight' && focused.ariaHasPopup) focused.click();
+    else if (key === 'ArrowLeft' && trail.pop()) enter();
+    else pick(key.toLowerCase());
     event.preventDefault();
   });
-  queueMicrotask(draw);
+  draw();
+  // It takes the focus once it is in the document.
+  queueMicrotask(() => walk(1, -1));
   return shown;
 }

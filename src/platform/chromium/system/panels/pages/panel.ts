@@ -8,6 +8,11 @@ import { STYLE } from './style.ts';
 
 declare const bridgeHost: BridgeHost;
 
+interface Start {
+  title: string;
+  content: PanelContent;
+}
+
 const choose = (value: unknown) => bridgeHost.invoke(PANEL_CHANNELS.choose, [value]);
 const service =
   (name: keyof PanelServices) =>
@@ -36,7 +41,8 @@ function show(content: PanelContent): HTMLElement {
 }
 
 async function start(): Promise<void> {
-  const content = (await bridgeHost.invoke(PANEL_CHANNELS.content, [])) as PanelContent;
+  const { title, content } = (await bridgeHost.invoke(PANEL_CHANNELS.content, [])) as Start;
+  document.title = title;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(STYLE);
   document.adoptedStyleSheets = [sheet];
