@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
+import { ModelFailure } from '#shared/model-requests';
 import { record } from '#shared/values';
 import type { ToolRequest } from '../context/conversation.ts';
 import { contextText } from '../context/results.ts';
 import type { ModelReply } from '../model/client.ts';
-import { ModelFailure } from '../model/failure.ts';
 import { runToolCalls } from './calls.ts';
 import { ReplyMessage } from './events.ts';
 import { hearUser } from './inbox.ts';

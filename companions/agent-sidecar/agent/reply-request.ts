@@ -1,6 +1,6 @@
 import { ErrorCodes } from '#shared/errors';
+import { ModelFailure } from '#shared/model-requests';
 import type { ModelReply } from '../model/client.ts';
-import { ModelFailure } from '../model/failure.ts';
 import { pause } from '../model/pause.ts';
 import { ReplyMessage } from './events.ts';
 import type { AgentWork, LoopServices } from './work.ts';

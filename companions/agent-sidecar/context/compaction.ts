@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CompactionRecord } from '#shared/chat';
+import { ModelFailure } from '#shared/model-requests';
 import { COMPACTION_SUMMARY_MAX_RETRIES } from '#shared/rpc';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
-import { ModelFailure } from '../model/failure.ts';
 import { pause } from '../model/pause.ts';
 import type { Patience } from '../model/retry.ts';
 import { SUMMARY_SYSTEM } from '../prompts/compaction.ts';

@@ -8,8 +8,14 @@ import type {
 import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
+import {
+  ModelFailure,
+  modelFailure,
+  RefusedMembers,
+  reasoningEffort,
+  usageOf,
+} from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
-import { ModelFailure, modelFailure } from './failure.ts';
 
 /** The model that a request goes to, and how it shall answer. */
 export interface ModelTarget {
@@ -44,34 +50,12 @@ export interface ModelClient {
   reply(request: ModelRequest): Promise<ModelReply>;
 }
 
-/** Members that some models refuse; a refused one is left out from then on. */
-const OPTIONAL_MEMBERS = ['max_tokens', 'reasoning_effort', 'stream_options'] as const;
+type Body = ChatCompletionCreateParamsStreaming;
 
 type ChunkDelta = ChatCompletionChunk.Choice.Delta & {
   reasoning_content?: unknown;
   reasoning?: unknown;
 };
-
-function thinkingOptions({ thinkingLevel, provider }: ModelTarget) {
-  if (!provider.supportsReasoning || thinkingLevel === 'omit') return {};
-  // The wire knows "none" for a model that can do without thinking.
-  const effort = thinkingLevel === 'off' ? 'none' : thinkingLevel;
-  return { reasoning_effort: effort as ChatCompletionCreateParamsStreaming['reasoning_effort'] };
-}
-
-/** The counts as the rest of the product adds them up: no token stands in two of them. */
-function usageOf(usage: ChatCompletionChunk['usage']): TokenUsage | undefined {
-  if (!usage) return undefined;
-  const cached = usage.prompt_tokens_details?.cached_tokens ?? 0;
-  const reasoning = usage.completion_tokens_details?.reasoning_tokens ?? 0;
-  return {
-    inputTokens: Math.max(0, usage.prompt_tokens - cached),
-    outputTokens: Math.max(0, usage.completion_tokens - reasoning),
-    totalTokens: usage.prompt_tokens + usage.completion_tokens,
-    ...(cached ? { cacheReadTokens: cached } : {}),
-    ...(reasoning ? { reasoningTokens: reasoning } : {}),
-  };
-}
 
 /** Puts the pieces of a streamed reply together. */
 class ReplyBuilder {
@@ -145,32 +129,21 @@ export function createModelClient(options: {
   idleMs: number;
 }): ModelClient {
   const { idleMs } = options;
-  const refused = new Map<string, Set<string>>();
+  const refused = new RefusedMembers();
 
-  /** Whether the failure names a member that the request can do without. */
-  const dropRefused = (failure: ModelFailure, key: string): boolean => {
-    if (failure.data.providerStatus !== 400 && failure.data.providerStatus !== 422) return false;
-    const known = refused.get(key) ?? new Set();
-    const member = OPTIONAL_MEMBERS.find(
-      (name) => !known.has(name) && failure.message.includes(name),
-    );
-    if (!member) return false;
-    refused.set(key, known.add(member));
-    return true;
-  };
-
-  const attempt = async (request: ModelRequest, without: ReadonlySet<string> | undefined) => {
-    const { provider, maxTokens } = request.target;
-    const body: ChatCompletionCreateParamsStreaming = {
+  const attempt = async (request: ModelRequest) => {
+    const { provider, maxTokens, thinkingLevel } = request.target;
+    const effort = reasoningEffort(thinkingLevel, provider);
+    const body: Body = {
       model: provider.modelId,
       messages: request.messages,
       stream: true,
       stream_options: { include_usage: true },
       ...(request.tools.length > 0 ? { tools: request.tools } : {}),
       ...(maxTokens ? { max_tokens: maxTokens } : {}),
-      ...thinkingOptions(request.target),
+      ...(effort ? { reasoning_effort: effort as Body['reasoning_effort'] } : {}),
     };
-    for (const member of without ?? []) delete body[member as keyof typeof body];
+    refused.leaveOut(body, provider);
 
     const client = new OpenAI({
       apiKey: provider.apiKey || 'none',
@@ -219,13 +192,12 @@ export function createModelClient(options: {
 
   return {
     async reply(request) {
-      const { baseUrl, modelId } = request.target.provider;
-      const key = `${baseUrl} ${modelId}`;
+      const { provider } = request.target;
       for (;;) {
         try {
-          return await attempt(request, refused.get(key));
+          return await attempt(request);
         } catch (error) {
-          if (!(error instanceof ModelFailure) || !dropRefused(error, key)) throw error;
+          if (!(error instanceof ModelFailure) || !refused.learn(error, provider)) throw error;
         }
       }
     },

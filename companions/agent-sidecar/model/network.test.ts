@@ -2,26 +2,7 @@ import { once } from 'node:events';
 import { createServer, request } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { createBypass, createNetwork } from './network.ts';
-
-it.each([
-  ['localhost,<local>', 'http://localhost:80', true],
-  ['<local>', 'https://intranet/v1', true],
-  ['<local>', 'https://example.com', false],
-  ['example.com', 'https://api.example.com', true],
-  ['*.example.com', 'https://api.example.com', true],
-  ['example.com', 'https://notexample.com', false],
-  ['example.com:8080', 'http://example.com:8080', true],
-  ['example.com:8080', 'http://example.com', false],
-  ['10.0.0.0/8, nonsense/99', 'http://10.1.2.3', true],
-  ['10.0.0.0/8', 'http://11.1.2.3', false],
-  ['::1', 'http://[::1]:3000', true],
-  ['*', 'https://example.com', true],
-  ['*', 'http://127.0.0.1', true],
-  ['', 'https://example.com', false],
-])('with %j, %s goes without the proxy: %s', (list, url, bypassed) => {
-  expect(createBypass(list)(new URL(url))).toBe(bypassed);
-});
+import { createNetwork } from './network.ts';
 
 /** A server that says who it is, and a proxy that counts what goes through it. */
 async function startServers() {

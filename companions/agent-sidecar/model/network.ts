@@ -1,7 +1,10 @@
-import { BlockList, isIP } from 'node:net';
 import process from 'node:process';
 import type { Dispatcher } from 'undici';
-import { DEFAULT_NETWORK_PROXY_BYPASS, type NetworkProxySettings } from '#shared/network';
+import {
+  createProxyBypass,
+  DEFAULT_NETWORK_PROXY_BYPASS,
+  type NetworkProxySettings,
+} from '#shared/network';
 
 export interface Network {
   fetch: typeof fetch;
@@ -14,38 +17,6 @@ const CONNECTION = { headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 30_0
 
 /** The desktop leaves its own proxy setting here, and then the usual variables repeat it. */
 const OWN_PROXY = 'WEXA_DESKTOP_PROXY_JSON';
-
-/** Says which hosts are reached without the proxy: names, their subdomains, addresses and ranges. */
-export function createBypass(list: string): (url: URL) => boolean {
-  const entries = list
-    .split(/[\s,;]+/)
-    .filter(Boolean)
-    .map((entry) => entry.toLowerCase());
-  const addresses = new BlockList();
-  for (const entry of entries) {
-    const [address = '', bits] = entry.replace(/^\[|\]$/g, '').split('/');
-    const kind = isIP(address);
-    if (!kind) continue;
-    const family = kind === 4 ? 'ipv4' : 'ipv6';
-    const length = bits === undefined ? (kind === 4 ? 32 : 128) : Number(bits);
-    try {
-      addresses.addSubnet(address, length, family);
-    } catch {
-      // A range that is none matches nothing.
-    }
-  }
-  return ({ hostname, host }) => {
-    const name = hostname.replace(/^\[|\]$/g, '').toLowerCase();
-    const kind = isIP(name);
-    if (kind && addresses.check(name, kind === 4 ? 'ipv4' : 'ipv6')) return true;
-    return entries.some((entry) => {
-      if (entry === '*' || entry === name || entry === host) return true;
-      if (kind) return false;
-      if (entry === '<local>') return !name.includes('.');
-      return name.endsWith(`.${entry.replace(/^\*?\./, '')}`);
-    });
-  };
-}
 
 type Route = (url: URL) => Dispatcher;
 
@@ -60,7 +31,7 @@ async function routeFor(
     const uri = settings.url.replace(/^socks5h:/i, 'socks5:');
     const proxy = new ProxyAgent({ ...CONNECTION, uri });
     const direct = new Agent(CONNECTION);
-    const bypasses = createBypass(settings.bypass ?? DEFAULT_NETWORK_PROXY_BYPASS);
+    const bypasses = createProxyBypass(settings.bypass ?? DEFAULT_NETWORK_PROXY_BYPASS);
     return (url) => (bypasses(url) ? direct : proxy);
   }
   // The variables may be left over from a proxy of the settings that was since taken out.

@@ -1,12 +1,8 @@
 import { PROVIDER_RETRY_MAX_RETRIES } from '#shared/chat';
+import { type ModelFailure, retryDelayMs } from '#shared/model-requests';
 import { STREAM_IDLE_TIMEOUT_MS } from '#shared/rpc';
-import type { ModelFailure } from './failure.ts';
 
 const SUBAGENT_IDLE_MS = 900_000;
-const FIRST_DELAY_MS = 1_000;
-const LONGEST_DELAY_MS = 60_000;
-/** A service that wants more patience than this has failed for now. */
-const LONGEST_RETRY_AFTER_MS = 600_000;
 
 /** How patient the agent is, in one place; tests make it less so. */
 export interface Patience {
@@ -33,13 +29,10 @@ export function createPatience({
   return {
     idleMs,
     subagentIdleMs: SUBAGENT_IDLE_MS,
-    retryDelayMs(retry, { data: { retriable, retryAfterMs = 0 } }, infinite) {
-      if (!retriable || retryAfterMs > LONGEST_RETRY_AFTER_MS) return undefined;
+    retryDelayMs(retry, failure, infinite) {
       if (!infinite && retry > PROVIDER_RETRY_MAX_RETRIES) return undefined;
-      const growing = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retry - 1));
-      // Many desktops that lost the service together shall not come back together.
-      const spread = growing * (0.8 + 0.4 * random());
-      return Math.round(Math.max(spread, retryAfterMs) / haste);
+      const delay = retryDelayMs(retry, failure, random);
+      return delay === undefined ? undefined : Math.round(delay / haste);
     },
   };
 }

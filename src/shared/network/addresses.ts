@@ -71,6 +71,27 @@ function network(groups: number[], groupBits: number, bits: number) {
     });
 }
 
+/**
+ * Tells the addresses of a network written as "10.0.0.0/8"; an address by itself is a network of
+ * one. Nothing for a text that is neither.
+ */
+export function networkOf(text: string): ((address: string) => boolean) | undefined {
+  const [literal = '', length] = text.split('/');
+  const ipv4 = parseIpv4(literal);
+  const groups = ipv4 === null ? parseIpv6(literal)?.groups : [ipv4];
+  if (!groups) return undefined;
+  const width = ipv4 === null ? 128 : 32;
+  const bits = length === undefined ? width : Number(length);
+  if (!Number.isInteger(bits) || bits < 0 || bits > width) return undefined;
+  const contains = network(groups, width / groups.length, bits);
+  return (address) => {
+    const value = parseIpv4(address);
+    if (ipv4 !== null) return value !== null && contains([value]);
+    const other = value === null ? parseIpv6(address)?.groups : undefined;
+    return other !== undefined && contains(other);
+  };
+}
+
 type Networks = [kind: AddressKind, contains: (address: number[]) => boolean][];
 
 const networks = (

@@ -3,6 +3,7 @@ export {
   classifyIpLiteral,
   isCloudMetadataAddress,
 } from './addresses.ts';
+export { createProxyBypass } from './bypass.ts';
 export {
   type HeaderValue,
   inspectHeaderValue,

@@ -1,4 +1,3 @@
-import { APIConnectionError, APIError } from 'openai';
 import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record } from '#shared/values';
@@ -36,6 +35,8 @@ function networkCodeOf(error: unknown): string | undefined {
   return undefined;
 }
 
+type Headers = Pick<globalThis.Headers, 'get'>;
+
 function retryAfterMs(headers: Headers | undefined, now: number): number | undefined {
   const exact = Number.parseFloat(headers?.get('retry-after-ms') ?? '');
   if (exact >= 0) return exact;
@@ -46,11 +47,10 @@ function retryAfterMs(headers: Headers | undefined, now: number): number | undef
   return Number.isNaN(date) ? undefined : Math.max(0, date - now);
 }
 
+type Secrets = Pick<LaunchProvider, 'apiKey' | 'headers'>;
+
 /** What a text may not show: the secrets that went out with the request. */
-export function withoutSecrets(
-  text: string,
-  { apiKey, headers }: Pick<LaunchProvider, 'apiKey' | 'headers'>,
-): string {
+export function withoutSecrets(text: string, { apiKey, headers }: Secrets): string {
   let clean = text;
   for (const secret of [apiKey, ...Object.values(headers ?? {})]) {
     if (secret.length >= 6) clean = clean.replaceAll(secret, '[redacted]');
@@ -73,10 +73,25 @@ function codeOfStatus(status: number | undefined, text: string): [string, boolea
   return [ErrorCodes.PROVIDER_ERROR, retriable];
 }
 
+/** An error as the client of the endpoint raises it when the service has answered with a refusal. */
+interface Refusal {
+  message: string;
+  status?: number;
+  headers?: Headers;
+  code?: unknown;
+  type?: unknown;
+}
+
+/** A connection that broke has neither a status nor a body. */
+function isRefusal(error: unknown): error is Refusal {
+  const fields = record(error);
+  return typeof fields?.status === 'number' || record(fields?.error) !== undefined;
+}
+
 /** Names whatever a request came to grief on; `started` says that the reply had begun. */
 export function modelFailure(
   error: unknown,
-  provider: LaunchProvider,
+  provider: Secrets,
   started: boolean,
   now = Date.now(),
 ): ModelFailure {
@@ -88,19 +103,15 @@ export function modelFailure(
       details,
     );
 
-  if (error instanceof APIError && !(error instanceof APIConnectionError)) {
-    const status = typeof error.status === 'number' ? error.status : undefined;
-    const page = /<html|<!doctype/i.test(error.message);
-    const text = [error.message, error.code, error.type].filter(Boolean).join(' ');
-    const [code, retriable] = codeOfStatus(status, text);
-    const message = page
-      ? `The service answered with status ${status}`
-      : error.message.replace(/^\d{3} /, '');
-    return fail(code, message, {
-      retriable,
-      providerStatus: status,
-      retryAfterMs: retryAfterMs(error.headers, now),
-    });
+  if (isRefusal(error)) {
+    const { message, status, headers, code: reason, type } = error;
+    const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());
+    const page = /<html|<!doctype/i.test(message);
+    return fail(
+      code,
+      page ? `The service answered with status ${status}` : message.replace(/^\d{3} /, ''),
+      { retriable, providerStatus: status, retryAfterMs: retryAfterMs(headers, now) },
+    );
   }
   const networkCode = networkCodeOf(error);
   const cause = record(error)?.cause;
