@@ -3,6 +3,7 @@ import type { ModelBinding, ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
 import type { CollaborationMethods } from './collaboration-methods.ts';
+import type { ExtensionMethods } from './extension-methods.ts';
 import type { PluginMethods } from './plugin-methods.ts';
 import type { NotificationRecord, PlanMethods, SessionMethods } from './session-methods.ts';
 import type { ToolMethods } from './tools.ts';
@@ -222,4 +223,5 @@ export interface HostMethods
     CollaborationMethods,
     StatisticsMethods,
     PluginMethods,
+    ExtensionMethods,
     ToolMethods {}

@@ -23,6 +23,8 @@ export interface PluginExecutionResult {
 
 export interface PluginMethods {
   'plugins.list': () => { plugins: PluginRow[] };
+  /** Registers the folder of a plugin under development, and answers what it may do. */
+  'plugins.loadDev': (params: { path: string }) => { plugin: PluginRow };
   'plugins.setLocale': (params: { locale: string }) => { ok: boolean };
   'plugins.resolveExecution': (params: PluginExecutionResult) => { ok: boolean };
 }

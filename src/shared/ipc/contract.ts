@@ -1,5 +1,6 @@
 import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
+import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
 import type { IPC, PushKey, RequestKey } from './channels.ts';
@@ -12,11 +13,17 @@ import type { IpcResult } from './envelope.ts';
 export interface RequestContract
   extends AppRequests,
     ChatRequests,
+    ProviderRequests,
     SessionRequests,
     WindowRequests {}
 
 /** The one payload of each push. */
-export interface PushContract extends AppPushes, ChatPushes, SessionPushes, WindowPushes {}
+export interface PushContract
+  extends AppPushes,
+    ChatPushes,
+    ProviderPushes,
+    SessionPushes,
+    WindowPushes {}
 
 export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;
 export type RequestAnswer<Key extends keyof RequestContract> = ReturnType<RequestContract[Key]>;

@@ -1,5 +1,6 @@
 export type * from './areas/app.ts';
 export type * from './areas/chat.ts';
+export type * from './areas/providers.ts';
 export type * from './areas/sessions.ts';
 export type * from './areas/window.ts';
 export * from './channels.ts';

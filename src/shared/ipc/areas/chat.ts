@@ -32,6 +32,11 @@ export interface ChatRequests {
   agentQueuePrioritize(request: { turnId: string }): { ok: true };
   agentQueueReorder(request: { turnId: string; direction: 'up' | 'down' }): { moved: boolean };
 
+  /** Rewrites a draft into a clearer one. "TIMEOUT" when the model takes too long. */
+  promptEnhance(request: PromptEnhanceRequest): { enhancedDraft: string };
+  /** A name for a session, made from its first exchange. */
+  sessionSummarizeTitle(request: SessionTitleSummaryRequest): { title: string };
+
   toolResolvePermission(request: { requestId: string; decision: PermissionDecision }): {
     ok: boolean;
   };
@@ -42,6 +47,22 @@ export interface ChatRequests {
   plansPending(request?: { sessionId?: string }): ReturnType<HostMethods['plans.pending']>;
   /** An approved plan is carried out by itself. */
   plansResolve(request: PlanResolution): ReturnType<HostMethods['plans.resolve']>;
+}
+
+export interface PromptEnhanceRequest {
+  draft: string;
+  sessionId?: string;
+  /** The composer's model, for when the settings name none for this. */
+  providerId?: string;
+  modelId?: string;
+}
+
+export interface SessionTitleSummaryRequest {
+  sessionId: string;
+  userPrompt: string;
+  assistantReply?: string;
+  providerId?: string;
+  modelId?: string;
 }
 
 export interface ChatPushes {
