@@ -4,9 +4,12 @@ import type { SessionMeta, SessionSort } from '#shared/sessions';
 /** The main window, its menus and the tray, as their page works with them. */
 export interface WindowRequests {
   /** Only for the main window. Answers when the tray's menu follows. */
-  traySetSessionPreferences(preferences: TraySessionPreferences): { ok: true };
+  traySetSessionPreferences(preferences: TraySessionPreferences): { ok: boolean };
   /** The window never grows for the work panel: the panel takes its room from the page. */
-  windowSetWorkPanelReservation(request: { width: number }): { requested: 0; reserved: 0 };
+  windowSetWorkPanelReservation(request: { width: number }): {
+    requested: number;
+    reserved: number;
+  };
   /** Always fails: there is no reservation beside which a chat could have a width. */
   windowSetWorkPanelChatWidth(request: { width: number }): never;
   /** The paper behind the page. Without a colour, the one of the built-in theme. */
@@ -20,7 +23,7 @@ export interface WindowRequests {
   closeBehaviorGet(): { behavior: CloseBehavior; supported: boolean };
   closeBehaviorSet(request: { behavior: 'tray' | 'quit' }): { behavior: CloseBehavior };
   /** From now on the page hears menu commands. Once after every load. */
-  menuRendererReady(): { ready: true };
+  menuRendererReady(): { ready: boolean };
   nativeMenuAction(request: { action: NativeMenuAction }): WindowFlags;
 }
 

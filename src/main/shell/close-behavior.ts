@@ -1,0 +1,116 @@
+import { join } from 'node:path';
+import type { MainProcessState } from '#main/core';
+import type { Logger } from '#main/log';
+import type { Application, Dialogs, ShellWindow } from '#platform';
+import { messageOf } from '#shared/errors';
+import type { CloseBehavior } from '#shared/ipc';
+import { resolveLocale } from '#shared/locales';
+import { textsIn } from '#shared/texts';
+import { readSmallFile, writeSmallFile } from './small-file.ts';
+import { isOpen } from './window/window-access.ts';
+
+const closeBehaviorPath = (dataDir: string) => join(dataDir, 'close-behavior.json');
+
+/** What the user once chose; nothing when the file says nothing usable. */
+export function readCloseBehavior(dataDir: string): CloseBehavior | undefined {
+  const stored = readSmallFile(closeBehaviorPath(dataDir));
+  return stored === 'ask' || stored === 'tray' || stored === 'quit' ? stored : undefined;
+}
+
+export interface CloseBehaviorOptions {
+  state: MainProcessState;
+  dataDir: string;
+  platform: NodeJS.Platform;
+  dialogs: Dialogs;
+  application: Pick<Application, 'quit'>;
+  /** Does nothing when there is a tray; there may be none afterwards either. */
+  createTray(): void;
+  logger: Pick<Logger, 'app'>;
+}
+
+/** What closing the main window means: away to the tray, or the end of the application. */
+export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
+  const { state, dataDir, dialogs, createTray } = options;
+  const texts = () => textsIn(resolveLocale(state.updaterLocale));
+
+  function applyCloseBehavior(next: CloseBehavior): void {
+    state.closeBehavior = next;
+    writeSmallFile(closeBehaviorPath(dataDir), next);
+    if (next === 'tray') createTray();
+  }
+
+  async function askCloseBehavior(window: ShellWindow): Promise<'tray' | 'quit' | undefined> {
+    const { text } = texts();
+    const button = await dialogs.messageBox(
+      {
+        type: 'question',
+        title: text('tray.askTitle'),
+        message: text('tray.askTitle'),
+        detail: text('tray.askBody'),
+        buttons: [text('common.cancel'), text('tray.closeToTray'), text('tray.quit')],
+        defaultId: 1,
+        cancelId: 0,
+      },
+      window,
+    );
+    return ([undefined, 'tray', 'quit'] as const)[button];
+  }
+
+  async function closeAsChosen(window: ShellWindow): Promise<void> {
+    if (state.closeBehavior === 'ask') {
+      if (state.closePromptOpen) return;
+      state.closePromptOpen = true;
+      const chosen = await askCloseBehavior(window).finally(() => {
+        state.closePromptOpen = false;
+      });
+      if (!chosen) return;
+      applyCloseBehavior(chosen);
+    }
+    if (state.closeBehavior === 'tray') {
+      createTray();
+      if (state.tray) {
+        window.hide();
+        return;
+      }
+    }
+    state.quitConfirmed = true;
+    state.windowsAllowedToClose.add(window);
+    options.application.quit();
+  }
+
+  return {
+    applyCloseBehavior,
+
+    /** Answers a close request at once; when it says no, the user's choice is followed from here. */
+    mayClose(window: ShellWindow): boolean {
+      const isDecided =
+        options.platform === 'darwin' || state.quitting || state.windowsAllowedToClose.has(window);
+      if (!isDecided) {
+        closeAsChosen(window).catch((error) => {
+          options.logger.app('lifecycle', 'error', 'closing the window failed', {
+            data: messageOf(error),
+          });
+        });
+      }
+      return isDecided;
+    },
+
+    /** Asks before all that runs is stopped. */
+    async confirmQuitDialog(): Promise<boolean> {
+      const { text } = texts();
+      const button = await dialogs.messageBox(
+        {
+          type: 'warning',
+          title: text('tray.confirmQuitTitle'),
+          message: text('tray.confirmQuitTitle'),
+          detail: text('tray.confirmQuitBody'),
+          buttons: [text('common.cancel'), text('tray.confirmQuit')],
+          defaultId: 0,
+          cancelId: 0,
+        },
+        isOpen(state.mainWindow) ? state.mainWindow : undefined,
+      );
+      return button === 1;
+    },
+  };
+}

@@ -1,0 +1,110 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/ipc';
+import { fakeHost, openApplication } from '#test/application';
+
+let application: ReturnType<typeof openApplication>;
+afterEach(() => application.close());
+
+const launcher = () => {
+  const { shell, state } = application;
+  const window = shell.windows.all.find((one) => one === state.pluginLauncherWindow);
+  if (!window) throw new Error('there is no launcher');
+  return window;
+};
+
+describe('the launcher', () => {
+  it('opens where the user points, and goes when they look elsewhere', async () => {
+    application = openApplication();
+    const { lifecycle, shell, state } = application;
+    const second = { x: 1920, y: 0, width: 1000, height: 1000 };
+    shell.displays.change([
+      ...shell.displays.all,
+      { id: '2', bounds: second, workArea: second, scaleFactor: 1 },
+    ]);
+    lifecycle.prewarmPluginLauncher();
+    lifecycle.applyPluginLauncherShortcut();
+    shell.shortcuts.press('Alt+Space');
+    await vi.waitFor(() => expect(launcher().page.isLoading).toBe(false));
+    expect(launcher().isVisible).toBe(false);
+
+    state.applicationBooted = true;
+    shell.displays.pointer = { x: 2000, y: 10 };
+    shell.shortcuts.press('Alt+Space');
+    await vi.waitFor(() => expect(launcher().isFocused).toBe(true));
+    expect(shell.windows.all).toHaveLength(1);
+    expect(launcher().bounds).toEqual({ x: 2110, y: 280, width: 620, height: 440 });
+    expect(launcher().page.url).toMatch(/surface=plugin-launcher/);
+    expect(launcher().page.sent.map(({ channel }) => channel)).toEqual([
+      IPC.event.pluginLauncherShown,
+    ]);
+
+    launcher().page.devTools.open();
+    launcher().change({ focused: false });
+    await new Promise(setImmediate);
+    expect(launcher().isVisible).toBe(true);
+    launcher().page.devTools.close();
+    launcher().change({ focused: true });
+    launcher().change({ focused: false });
+    await vi.waitFor(() => expect(launcher().isVisible).toBe(false));
+  });
+
+  it('closes with the main window', async () => {
+    application = openApplication();
+    const { lifecycle, state } = application;
+    const window = await application.window();
+    lifecycle.prewarmPluginLauncher();
+    await vi.waitFor(() => expect(state.pluginLauncherCreationPromise).toBeNull());
+    window.destroy();
+    expect(state.pluginLauncherWindow).toBeNull();
+  });
+});
+
+describe('the global shortcuts', () => {
+  it('follow the settings, and stay claimed when the system refuses them', () => {
+    application = openApplication();
+    const { lifecycle, shell, logged } = application;
+    shell.shortcuts.taken.add('Control+Shift+L');
+    const apply = (keybindings: Record<string, string | null>) =>
+      lifecycle.applyApplicationMenuSettings({ keybindings });
+    apply({});
+    expect(shell.shortcuts.registered).toEqual(['Alt+Space', 'Alt+Shift+W']);
+    apply({ openPluginLauncher: 'Mod+Shift+L', toggleWindow: null });
+    expect(shell.shortcuts.registered).toEqual([]);
+    expect(lifecycle.hostGlobalShortcutBindings()).toEqual(['Mod+Shift+L']);
+    expect(logged.at(-1)?.message).toBe('plugin launcher shortcut unavailable');
+    shell.shortcuts.taken.clear();
+    apply({ openPluginLauncher: 'Mod+Shift+L', toggleWindow: null });
+    expect(shell.shortcuts.registered).toEqual(['Control+Shift+L']);
+  });
+
+  it('show and hide the main window', async () => {
+    application = openApplication();
+    const { lifecycle, shell } = application;
+    lifecycle.applyToggleWindowShortcut();
+    const window = await application.window();
+    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    shell.shortcuts.press('Alt+Shift+W');
+    expect(window.isVisible).toBe(false);
+    shell.shortcuts.press('Alt+Shift+W');
+    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+  });
+
+  it('leave "Alt+Space" to host-core on Windows, also to a new one', async () => {
+    const host = fakeHost({ 'keyboard.setGlobalShortcut': () => ({ ok: true }) });
+    application = openApplication({ platform: 'win32', getHost: () => host });
+    const { lifecycle, shell, state } = application;
+    lifecycle.applyPluginLauncherShortcut();
+    lifecycle.tellHostLauncherBinding();
+    lifecycle.applyPluginLauncherShortcut({ openPluginLauncher: 'F9' });
+    const told = host.calls.map(({ params }) => params);
+    expect(told).toEqual([{ binding: 'Alt+Space' }, { binding: 'Alt+Space' }, { binding: 'F9' }]);
+    expect(shell.shortcuts.registered).toEqual(['F9']);
+
+    lifecycle.applyPluginLauncherShortcut();
+    state.applicationBooted = true;
+    const { page } = await application.window();
+    expect(page.press({ code: 'Space', alt: true, control: true })).toBe(true);
+    expect(page.press({ code: 'Space', alt: true })).toBe(false);
+    await vi.waitFor(() => expect(launcher().isVisible).toBe(true));
+  });
+});

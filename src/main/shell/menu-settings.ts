@@ -1,0 +1,51 @@
+import type { AppearanceState, SendToRenderer } from '#main/core';
+import type { HostClient } from '#shared/host';
+import { type KeybindingOverrides, migrateKeybindingOverrides } from '#shared/keys';
+import type { AppSettings } from '#shared/settings';
+
+export interface MenuSettingsOptions {
+  state: AppearanceState;
+  /** The system's own. */
+  systemLocale: string;
+  getHost(): HostClient | null;
+  sendToRenderer: SendToRenderer;
+  refreshReleaseNotes(): void;
+  applyAppThemePreference(preference: unknown): void;
+  applyShortcuts(keybindings: KeybindingOverrides | undefined): void;
+  installMenus(menus: {
+    locale: string;
+    keybindings: KeybindingOverrides | undefined;
+    developerMode: boolean;
+  }): void;
+}
+
+/** Lets language, theme, shortcuts and menus follow the settings. */
+export function createMenuSettings(options: MenuSettingsOptions) {
+  const { state } = options;
+
+  async function tellPluginsTheLocale(locale: string): Promise<void> {
+    await options.getHost()?.call('plugins.setLocale', { locale });
+    options.sendToRenderer('pluginChanged', { reason: 'locale' });
+  }
+
+  /** Takes all settings, not only those that were changed. */
+  return function applyApplicationMenuSettings(settings: AppSettings): void {
+    const { language, theme, developerMode } = settings;
+    const locale = language && language !== 'auto' ? language : options.systemLocale;
+    if (locale !== state.updaterLocale) {
+      state.updaterLocale = locale;
+      options.refreshReleaseNotes();
+      // Plugins show their texts in the old language until host-core is back.
+      tellPluginsTheLocale(locale).catch(() => {});
+    }
+    options.applyAppThemePreference(theme);
+    const keybindings = migrateKeybindingOverrides(settings.keybindings);
+    options.applyShortcuts(keybindings);
+
+    const menus = { locale, keybindings, developerMode: developerMode === true };
+    const signature = JSON.stringify(menus);
+    if (signature === state.appliedMenuSettings) return;
+    state.appliedMenuSettings = signature;
+    options.installMenus(menus);
+  };
+}

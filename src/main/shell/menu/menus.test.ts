@@ -1,0 +1,145 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { MenuItem } from '#platform';
+import { labelsOf } from '#platform/memory';
+import { IPC } from '#shared/ipc';
+import { fakeHost, openApplication } from '#test/application';
+
+let application: ReturnType<typeof openApplication>;
+afterEach(() => application.close());
+
+const turn = () => new Promise(setImmediate);
+
+/** An item of the menu bar, by the labels that lead to it. */
+function item(menu: string, label: string) {
+  const find = (items: readonly MenuItem[] | null | undefined, name: string) =>
+    items
+      ?.flatMap((one) => (one.type === 'separator' ? [] : [one]))
+      .find((one) => (one.label ?? one.role) === name);
+  return find(find(application.shell.menus.application, menu)?.submenu, label);
+}
+
+describe('the menu bar of macOS', () => {
+  it('follows language, shortcuts and developer mode, and only these', async () => {
+    application = openApplication({ platform: 'darwin' });
+    const { lifecycle, shell } = application;
+    lifecycle.installFirstApplicationMenu();
+    expect(labelsOf(shell.menus.application ?? [])).toEqual([
+      ...['Tessary', 'File', 'Edit', 'View', 'Window', 'Help'],
+    ]);
+    expect(item('File', 'New Task')).toMatchObject({ accelerator: 'Command+N' });
+    expect(item('View', 'zoomIn')).toMatchObject({ accelerator: 'Command+Plus' });
+
+    const keybindings = { newTask: 'Mod+Shift+N', openSettings: null, zoomIn: null };
+    lifecycle.applyApplicationMenuSettings({ keybindings, developerMode: true });
+    expect(item('File', 'New Task')).toMatchObject({ accelerator: 'Command+Shift+N' });
+    expect(item('Tessary', 'Settings…')).not.toHaveProperty('accelerator');
+    expect(item('View', 'Developer Tools')).toMatchObject({ role: 'toggleDevTools' });
+    const window = await application.window();
+    item('View', 'Zoom In')?.click?.(false);
+    expect(window.page.zoomFactor).toBeCloseTo(1.1);
+
+    const installed = shell.menus.application;
+    lifecycle.applyApplicationMenuSettings({ keybindings, developerMode: true, theme: 'dark' });
+    expect(shell.menus.application).toBe(installed);
+    lifecycle.applyApplicationMenuSettings({ keybindings, language: 'de' });
+    expect(item('Datei', 'Neue Aufgabe')).toBeDefined();
+  });
+
+  it('exists nowhere else', () => {
+    application = openApplication({ platform: 'win32' });
+    application.lifecycle.installFirstApplicationMenu();
+    expect(application.shell.menus.application).toBeNull();
+  });
+});
+
+describe('a command of the menu', () => {
+  const commands = (window: Awaited<ReturnType<typeof application.window>>) =>
+    window.page.sent
+      .filter(({ channel }) => channel === IPC.event.menuCommand)
+      .map(({ payload }) => payload);
+
+  it('waits for the start, for the window and for its page', async () => {
+    application = openApplication({ platform: 'darwin' });
+    const { lifecycle, state, ask, shell } = application;
+    lifecycle.installFirstApplicationMenu();
+    item('File', 'New Task')?.click?.(false);
+    item('View', 'Search…')?.click?.(false);
+    await turn();
+    expect(state.mainWindow).toBeNull();
+
+    state.applicationBooted = true;
+    lifecycle.flushPendingApplicationMenuCommands();
+    await vi.waitFor(() => expect(state.mainWindow?.page.isLoading).toBe(false));
+    const [window] = shell.windows.all;
+    if (!window) throw new Error('no window was opened');
+    await turn();
+    expect(commands(window)).toEqual([]);
+    await ask(window, 'menuRendererReady');
+    await vi.waitFor(() =>
+      expect(commands(window)).toEqual([{ command: 'newTask' }, { command: 'openSearch' }]),
+    );
+  });
+
+  it('is lost with the page that it waited for', async () => {
+    application = openApplication({ platform: 'darwin' });
+    const { lifecycle, state, ask } = application;
+    lifecycle.installFirstApplicationMenu();
+    state.applicationBooted = true;
+    const window = await application.window();
+    window.page.reload();
+    item('File', 'New Task')?.click?.(false);
+    await turn();
+    window.page.reload();
+    await turn();
+    await ask(window, 'menuRendererReady');
+    item('View', 'Search…')?.click?.(false);
+    await vi.waitFor(() => expect(commands(window)).toEqual([{ command: 'openSearch' }]));
+  });
+});
+
+describe('the settings', () => {
+  it('carry theme and language to windows and plugins, each change once', async () => {
+    const heard: unknown[] = [];
+    const releaseNotes = vi.fn();
+    const host = fakeHost({ 'plugins.setLocale': () => ({ ok: true }) });
+    const themes = [{ id: 'plugin:a:night', base: 'dark' as const, css: 'x' }];
+    application = openApplication({
+      getHost: () => host,
+      refreshReleaseNotes: releaseNotes,
+      plugins: { getThemes: () => themes, broadcastEvent: (...event) => heard.push(event) },
+    });
+    const { lifecycle, shell, state } = application;
+    const apply = lifecycle.applyApplicationMenuSettings;
+
+    apply({ theme: 'plugin:a:night', language: 'fr' });
+    apply({ theme: 'plugin:a:night', language: 'fr' });
+    expect(shell.theme.source).toBe('dark');
+    expect(releaseNotes).toHaveBeenCalledTimes(1);
+    expect(host.calls).toEqual([{ method: 'plugins.setLocale', params: { locale: 'fr' } }]);
+    const appearance = { theme: 'plugin:a:night', base: 'dark', locale: 'fr' };
+    expect(heard).toEqual([['appearance:changed', [{ ...appearance, pluginTheme: themes[0] }]]]);
+
+    themes.pop();
+    lifecycle.observeEvent(IPC.event.pluginChanged, {});
+    expect(shell.theme.source).toBe('system');
+    expect(lifecycle.resolveAppearance()).toMatchObject({ base: 'system', pluginTheme: null });
+
+    shell.theme.systemIs(true);
+    apply({ theme: 'system', language: 'auto' });
+    expect(state).toMatchObject({ updaterLocale: 'en-US', pluginPanelTheme: 'dark' });
+  });
+
+  it('keep the machine awake until the application ends', () => {
+    application = openApplication();
+    const { lifecycle, shell } = application;
+    lifecycle.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
+    lifecycle.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
+    lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
+    expect(shell.power.held).toEqual(['prevent-app-suspension', 'prevent-display-sleep']);
+    lifecycle.applyPreventScreenSleep({});
+    expect(shell.power.held).toEqual(['prevent-app-suspension']);
+    lifecycle.disposePowerSaveBlockers();
+    lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
+    expect(shell.power.held).toEqual([]);
+  });
+});

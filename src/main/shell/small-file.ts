@@ -1,0 +1,25 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+/** What a file holds as JSON; nothing when it is missing or broken. */
+export function readSmallFile(path: string): unknown {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Keeps a value that the application can do without: written whole or not at all, and a failure
+ * leaves the old one. Returns when it is on disk, for there may be no later moment.
+ */
+export function writeSmallFile(path: string, value: unknown): void {
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(`${path}.new`, JSON.stringify(value));
+    renameSync(`${path}.new`, path);
+  } catch {
+    // The choice holds until the application ends.
+  }
+}

@@ -1,0 +1,69 @@
+import type { MainWindowState } from '#main/core';
+import type { Logger } from '#main/log';
+import type { ShellWindow, Windows } from '#platform';
+import { messageOf } from '#shared/errors';
+
+/** Whether there is a window that can be shown and talked to. */
+export function isOpen(window: ShellWindow | null | undefined): window is ShellWindow {
+  return !!window && !window.isDestroyed && !window.page.isDestroyed;
+}
+
+/** In front of the user, wherever it was. */
+export function bringForward(window: ShellWindow): void {
+  if (window.isMinimized) window.restore();
+  window.show();
+  window.focus();
+}
+
+/** What the shortcut for the window does: away with it when the user looks at it, else here. */
+function windowToggleAction(window: ShellWindow): 'hide' | 'show' {
+  return window.isVisible && !window.isMinimized && window.isFocused ? 'hide' : 'show';
+}
+
+export interface WindowAccessOptions {
+  state: MainWindowState;
+  windows: Pick<Windows, 'all'>;
+  /** Settles once the new main window has loaded. */
+  createWindow(): Promise<ShellWindow>;
+  logger: Pick<Logger, 'app'>;
+}
+
+/** There is at most one main window; whoever needs it gets it here. */
+export function createWindowAccess({ state, windows, createWindow, logger }: WindowAccessOptions) {
+  /** Answers whether the window is new. Everyone who asks meanwhile shares one creation. */
+  async function ensureWindow(): Promise<boolean> {
+    if (!state.windowCreationPromise) {
+      if (isOpen(state.mainWindow)) return false;
+      const creation = createWindow().finally(() => {
+        if (state.windowCreationPromise === creation) state.windowCreationPromise = null;
+      });
+      state.windowCreationPromise = creation;
+    }
+    await state.windowCreationPromise;
+    return true;
+  }
+
+  function restoreMainWindow(): void {
+    ensureWindow()
+      .then(() => {
+        if (isOpen(state.mainWindow)) bringForward(state.mainWindow);
+      })
+      .catch((error) => {
+        logger.app('diagnostics', 'error', 'tray restore failed', { data: messageOf(error) });
+      });
+  }
+
+  return {
+    ensureWindow,
+    restoreMainWindow,
+
+    toggleMainWindow(): void {
+      const window = state.mainWindow;
+      if (isOpen(window) && windowToggleAction(window) === 'hide') window.hide();
+      else restoreMainWindow();
+    },
+
+    /** Of any kind: the launcher and the windows of plugins count too. */
+    hasVisibleWindow: () => windows.all.some((window) => !window.isDestroyed && window.isVisible),
+  };
+}

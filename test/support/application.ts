@@ -1,0 +1,100 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createMainProcessState, createRegistrar, createSendToRenderer } from '#main/core';
+import { type ApplicationLifecycleOptions, createApplicationLifecycle } from '#main/shell';
+import { createMemoryShell, type MemoryWindow } from '#platform/memory';
+import type { HostClient } from '#shared/host';
+import { IPC, type IpcResult, type RequestKey } from '#shared/ipc';
+import { pageFolder } from '#test/pages';
+
+/** Host-core with the answers of a table; a method without one fails. */
+export function fakeHost(answers: Record<string, (params: unknown) => unknown> = {}) {
+  const calls: { method: string; params: unknown }[] = [];
+  const call = async (method: string, params: unknown) => {
+    calls.push({ method, params });
+    const answer = answers[method];
+    if (!answer) throw new Error(`no answer to ${method}`);
+    return answer(params);
+  };
+  return { calls, isAvailable: () => true, call: call as unknown as HostClient['call'] };
+}
+
+/** The application's windows, tray and menus on a desktop that a test plays. */
+export function openApplication(
+  options: Partial<ApplicationLifecycleOptions> & { pageAddress?: string } = {},
+) {
+  const files = pageFolder({ 'index.html': '<!doctype html><title>Tessary</title>' });
+  const dataDir = mkdtempSync(join(tmpdir(), 'tessary-data-'));
+  const shell = createMemoryShell();
+  shell.application.isReady = true;
+  const state = createMainProcessState(false);
+  const logged: { level: string; message: string; fields: unknown }[] = [];
+  const sendToRenderer = createSendToRenderer({
+    state,
+    observers: [(channel, payload) => lifecycle.observeEvent(channel, payload)],
+  });
+  const lifecycle = createApplicationLifecycle({
+    shell,
+    state,
+    dataDir,
+    isDevelopmentBuild: true,
+    renderer: {
+      bridge: files.path('bridge.js'),
+      file: files.path('index.html'),
+      developmentAddress: options.pageAddress,
+    },
+    logger: { app: (_category, level, message, fields) => logged.push({ level, message, fields }) },
+    getHost: () => null,
+    getRunningSessionIds: () => [],
+    sendToRenderer,
+    safeOpenExternal: (url) => shell.system.openExternal(url),
+    refreshReleaseNotes() {},
+    plugins: { getThemes: () => [], broadcastEvent() {} },
+    broadcastPluginPanelEvent() {},
+    browserHost: { setWindow() {}, disposeGuest() {} },
+    pluginViews: { setWindow() {} },
+    env: {},
+    platform: 'linux',
+    ...options,
+  });
+  const { registrar } = createRegistrar({
+    requests: shell.requests,
+    getMainWindow: () => state.mainWindow,
+    getLauncherWindow: () => state.pluginLauncherWindow,
+    getRouter: () => null,
+    observe: (channel) => lifecycle.observeInvoke(channel),
+  });
+  lifecycle.registerIpc(registrar);
+
+  /** What the window's page gets for a request. */
+  async function ask(window: MemoryWindow, key: RequestKey, ...args: unknown[]) {
+    const call = [IPC.invoke[key], ...args].map((arg) => JSON.stringify(arg)).join(', ');
+    return (await window.page.evaluate(`bridge.invoke(${call})`)) as IpcResult;
+  }
+
+  return {
+    shell,
+    state,
+    lifecycle,
+    logged,
+    dataDir,
+    sendToRenderer,
+    ask,
+
+    /** The main window, opened if need be, with a page that listens. */
+    async window(): Promise<MemoryWindow> {
+      await lifecycle.ensureWindow();
+      const window = shell.windows.all.find((one) => one === state.mainWindow);
+      if (!window) throw new Error('there is no main window');
+      await ask(window, 'menuRendererReady');
+      return window;
+    },
+
+    close() {
+      for (const window of shell.windows.all) window.destroy();
+      files.remove();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
