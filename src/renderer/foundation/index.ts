@@ -1,0 +1,11 @@
+export { windowBridge } from './bridge.ts';
+export {
+  applyUiLanguage,
+  followSettingsLanguage,
+  type LanguageSettings,
+  resolveUiLanguage,
+  systemLocale,
+  translator,
+  useTranslator,
+} from './language.ts';
+export type { Translation, Translator } from './translator.ts';
