@@ -1,0 +1,60 @@
+import './brand.css';
+import { useSyncExternalStore } from 'react';
+import logo from './pictures/logo.svg';
+import mascot from './pictures/mascot.svg';
+
+/** A picture for an `img`. The class on its root chooses the colours, and whether it moves. */
+function pictureOf(markup: string, className: string): string {
+  return `data:image/svg+xml,${encodeURIComponent(markup.replace('class="light"', `class="${className}"`))}`;
+}
+
+const MASCOTS = ['dark', 'light', 'dark still', 'light still'].map((look) => ({
+  look,
+  source: pictureOf(mascot, look),
+}));
+
+/** The bird of the home screen. The style sheet shows one of its four pictures. */
+export function HomeMascot() {
+  return (
+    <div className="home-mascot-logo" data-testid="home-mascot-logo" aria-hidden="true">
+      {MASCOTS.map(({ look, source }) => (
+        <img
+          key={look}
+          className={look}
+          src={source}
+          alt=""
+          width={100}
+          height={100}
+          draggable={false}
+        />
+      ))}
+    </div>
+  );
+}
+
+const LOGO_LIGHT = pictureOf(logo, 'light');
+const LOGO_DARK = pictureOf(logo, 'dark');
+
+function watchTheme(listener: () => void) {
+  const watcher = new MutationObserver(listener);
+  watcher.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  return () => watcher.disconnect();
+}
+
+const logoOfTheme = () =>
+  document.documentElement.dataset.theme === 'light' ? LOGO_LIGHT : LOGO_DARK;
+
+export function BrandLogo({ size = 16 }: { size?: number }) {
+  const source = useSyncExternalStore(watchTheme, logoOfTheme);
+  return (
+    <img
+      className="brand-logo"
+      src={source}
+      alt=""
+      aria-hidden="true"
+      width={size}
+      height={size}
+      draggable={false}
+    />
+  );
+}

@@ -1,0 +1,84 @@
+export { BrandLogo, HomeMascot } from './brand.tsx';
+export {
+  ActionButton,
+  type ActionButtonProps,
+  Button,
+  type ButtonProps,
+  HelpIcon,
+  hasVisibleLabel,
+  TooltipButton,
+  type TooltipButtonProps,
+} from './button.tsx';
+export {
+  Checkbox,
+  type CheckboxProps,
+  type Segment,
+  SegmentedControl,
+  type SegmentedControlProps,
+  SettingsToggle,
+  type SettingsToggleProps,
+} from './choices.tsx';
+export {
+  ContextMenu,
+  type ContextMenuItem,
+  type ContextMenuState,
+  selectedTextIn,
+  useContextMenu,
+} from './context-menu.tsx';
+export { CrashBoundary } from './crash-boundary.tsx';
+export { Dialog, DialogActions, type DialogProps } from './dialog.tsx';
+export { assignRef, joinClassNames } from './elements.ts';
+export {
+  Field,
+  FieldError,
+  Input,
+  PasswordInput,
+  type PasswordInputProps,
+  Select,
+  Textarea,
+} from './fields.tsx';
+export { type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
+export { Badge, type BadgeProps, Chip, type ChipProps, KeyCaps } from './labels.tsx';
+export { moveFocusByKey } from './list-keys.ts';
+export { ProgressBar, RoutePending, Skeleton, Spinner } from './loading.tsx';
+export {
+  Menu,
+  MenuItem,
+  type MenuItemProps,
+  MenuSeparator,
+  SelectMenu,
+  type SelectMenuProps,
+  type SelectOption,
+} from './menu.tsx';
+export {
+  OverlayVisibilityProvider,
+  portalToBody,
+  portalToOverlayRoot,
+  useAnyModalOpen,
+  useAnyOverlayOpen,
+  useEscape,
+  useModalPresence,
+  useOverlayPresence,
+} from './overlays.tsx';
+export {
+  Disclosure,
+  type DisclosureProps,
+  EmptyState,
+  ListRow,
+  type ListRowProps,
+  Notice,
+  type NoticeTone,
+  PanelCard,
+} from './panels.tsx';
+export { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
+export {
+  clampPopupPosition,
+  POPUP_ANCHOR_GAP,
+  POPUP_VIEWPORT_MARGIN,
+} from './popup-position.ts';
+export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
+export { installScrollMarker } from './scroll-marker.ts';
+export { type Tab, TabBar, type TabBarProps } from './tab-bar.tsx';
+export { TitleBarNav, type TitleBarNavProps } from './title-bar-nav.tsx';
+export { type Toast, ToastItem, ToastList } from './toast.tsx';
+export { Tooltip, TooltipBubble, useTooltip } from './tooltip.tsx';

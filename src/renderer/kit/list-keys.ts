@@ -1,0 +1,34 @@
+import type { KeyboardEvent } from 'react';
+
+const STEPS: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+const ITEMS = 'button:not(:disabled)';
+
+/**
+ * Moves the focus among the enabled buttons of a menu or list: the arrows by one and around, Home
+ * and End to the ends, a letter to the next button that begins with it. True when it took the key.
+ */
+export function moveFocusByKey(event: KeyboardEvent<HTMLElement>): boolean {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ITEMS)];
+  const current = items.indexOf(event.target as HTMLElement);
+  const next = nextIndex(event, items, current);
+  if (next === undefined) return false;
+  event.preventDefault();
+  items[next]?.focus();
+  return true;
+}
+
+function nextIndex(event: KeyboardEvent, items: HTMLElement[], current: number) {
+  const { key } = event;
+  const count = items.length;
+  const step = STEPS[key];
+  if (step) return current < 0 && step < 0 ? count - 1 : (current + step + count) % count;
+  if (key === 'Home') return 0;
+  if (key === 'End') return count - 1;
+  const isTyped = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey;
+  if (!isTyped || event.target instanceof HTMLInputElement) return undefined;
+  const typed = key.toLocaleLowerCase();
+  const after = items.map((_, offset) => (current + 1 + offset) % count);
+  return after.find((index) =>
+    items[index]?.textContent?.trim().toLocaleLowerCase().startsWith(typed),
+  );
+}

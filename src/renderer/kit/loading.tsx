@@ -1,0 +1,57 @@
+import './loading.css';
+import type { CSSProperties } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { joinClassNames } from './elements.ts';
+import { scaledLength } from './icons.tsx';
+
+/** Something is under way. With a label it is read aloud; else what it stands beside says it. */
+export function Spinner({ size = 16, label }: { size?: number; label?: string }) {
+  const length = scaledLength(size);
+  return (
+    <span
+      className="spinner"
+      style={{ width: length, height: length }}
+      {...(label ? { role: 'status', 'aria-label': label } : { 'aria-hidden': true })}
+    />
+  );
+}
+
+/** How far something is, from 0 to 1; without a value, that it has begun. */
+export function ProgressBar({ value, label }: { value?: number; label: string }) {
+  const isKnown = value !== undefined;
+  const share = Math.min(1, Math.max(0, value ?? 0));
+  return (
+    <div
+      role="progressbar"
+      className={joinClassNames('progress-bar', !isKnown && 'is-indeterminate')}
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={isKnown ? Math.round(share * 100) : undefined}
+    >
+      <span style={isKnown ? { transform: `scaleX(${share})` } : undefined} />
+    </div>
+  );
+}
+
+/** The shape of text that is still to come. It shows only when the wait can be noticed. */
+export function Skeleton({ lines = 1, className }: { lines?: number; className?: string }) {
+  return (
+    <div className={joinClassNames('skeleton', className)} aria-hidden="true">
+      {Array.from({ length: lines }, (_, line) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the lines are all the same
+        <span key={line} style={{ '--line': line } as CSSProperties} />
+      ))}
+    </div>
+  );
+}
+
+/** Stands in for a page that is loaded the first time it is shown. */
+export function RoutePending() {
+  const { t } = useTranslator();
+  return (
+    <div className="route-pending" role="status" aria-label={t('app.loadingView')}>
+      <span className="route-pending-indicator" aria-hidden="true" />
+    </div>
+  );
+}

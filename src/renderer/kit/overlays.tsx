@@ -1,0 +1,101 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useSyncExternalStore,
+} from 'react';
+import { createPortal } from 'react-dom';
+
+const OVERLAY_ROOT_ID = 'wexa-desktop-overlays';
+
+const OverlayVisibility = createContext(true);
+
+/** While `visible` is false, the menus, popovers and dialogs below are taken out of the page. */
+export function OverlayVisibilityProvider(props: { visible: boolean; children: ReactNode }) {
+  return <OverlayVisibility value={props.visible}>{props.children}</OverlayVisibility>;
+}
+
+function Portal({ into, children }: { into: () => Element; children: ReactNode }) {
+  return useContext(OverlayVisibility) ? createPortal(children, into()) : null;
+}
+
+/** One element beside the body, for what must outlive or cover everything in it. */
+function overlayRoot(): Element {
+  const present = document.getElementById(OVERLAY_ROOT_ID);
+  if (present) return present;
+  const root = document.createElement('div');
+  root.id = OVERLAY_ROOT_ID;
+  document.documentElement.append(root);
+  return root;
+}
+
+const hasDocument = () => typeof document !== 'undefined';
+
+export function portalToBody(children: ReactNode): ReactNode {
+  return hasDocument() ? <Portal into={() => document.body}>{children}</Portal> : children;
+}
+
+export function portalToOverlayRoot(children: ReactNode): ReactNode {
+  return hasDocument() ? <Portal into={overlayRoot}>{children}</Portal> : children;
+}
+
+/** Counts the components that are on screen, and tells whether there is any. */
+function createPresence() {
+  const listeners = new Set<() => void>();
+  let count = 0;
+  const change = (by: number) => {
+    count += by;
+    for (const listener of [...listeners]) listener();
+  };
+  const subscribe = (listener: () => void) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  };
+  return {
+    usePresence: () =>
+      useLayoutEffect(() => {
+        change(1);
+        return () => change(-1);
+      }, []),
+    useAny: () => useSyncExternalStore(subscribe, () => count > 0),
+  };
+}
+
+const overlays = createPresence();
+const modals = createPresence();
+
+/** Counts the calling component as an overlay, under which native views have to make way. */
+export const useOverlayPresence = overlays.usePresence;
+export const useAnyOverlayOpen = overlays.useAny;
+
+/** Counts the calling component as a modal dialog. */
+export const useModalPresence = modals.usePresence;
+export const useAnyModalOpen = modals.useAny;
+
+const escapeHandlers: (() => void)[] = [];
+
+function handleEscape(event: KeyboardEvent) {
+  const handler = escapeHandlers.at(-1);
+  if (event.key !== 'Escape' || event.isComposing || !handler) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  handler();
+}
+
+/** Escape goes to what was opened last, and to nothing else. */
+export function useEscape(active: boolean, onEscape: () => void): void {
+  const takeEscape = useEffectEvent(onEscape);
+  useEffect(() => {
+    if (!active) return;
+    const handler = () => takeEscape();
+    if (escapeHandlers.length === 0) window.addEventListener('keydown', handleEscape, true);
+    escapeHandlers.push(handler);
+    return () => {
+      escapeHandlers.splice(escapeHandlers.lastIndexOf(handler), 1);
+      if (escapeHandlers.length === 0) window.removeEventListener('keydown', handleEscape, true);
+    };
+  }, [active]);
+}

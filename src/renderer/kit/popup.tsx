@@ -1,0 +1,160 @@
+import './popup.css';
+import {
+  type KeyboardEventHandler,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
+import { joinClassNames } from './elements.ts';
+import { portalToBody, useEscape } from './overlays.tsx';
+import { type AnchoredPopup, anchoredPosition, type PopupPosition } from './popup-position.ts';
+
+export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' | 'side'>> {
+  open: boolean;
+  /** A press outside, Escape, or the anchor has left the window. */
+  onClose(): void;
+  /** Draws the trigger, which has to take the reference: the popup stands beside it. */
+  trigger?: (ref: RefObject<HTMLButtonElement | null>) => ReactNode;
+  /** Stands in for the trigger as what the popup is placed by. */
+  anchorRef?: RefObject<HTMLElement | null>;
+  children: ReactNode;
+  menuClassName?: string;
+  /** The accessible name of the popup. */
+  label: string;
+  role?: 'listbox' | 'menu' | 'dialog';
+  className?: string;
+  matchAnchorWidth?: boolean;
+  initialFocus?: 'selected' | 'input' | 'none';
+  onMenuKeyDown?: KeyboardEventHandler<HTMLDivElement>;
+  restoreFocus?: boolean;
+}
+
+const INITIAL_FOCUS = {
+  input: ['input:not(:disabled)'],
+  selected: [
+    '[aria-selected="true"]:not(:disabled), [aria-checked="true"]:not(:disabled)',
+    'button:not(:disabled)',
+  ],
+  none: [],
+};
+
+/** A list or menu that stands beside what opened it, inside the window. */
+export function ListboxPopup(props: ListboxPopupProps) {
+  const { open, trigger, className, restoreFocus = true } = props;
+  const wrapper = useRef<HTMLSpanElement>(null);
+  const ownTrigger = useRef<HTMLButtonElement>(null);
+  const anchor = props.anchorRef ?? ownTrigger;
+
+  const wasOpen = useRef(false);
+  useEffect(() => {
+    if (wasOpen.current && !open && restoreFocus) anchor.current?.focus();
+    wasOpen.current = open;
+  }, [open, restoreFocus, anchor]);
+
+  return (
+    <span ref={wrapper} className={joinClassNames('popup-wrapper', className)}>
+      {trigger?.(ownTrigger)}
+      {open && portalToBody(<OpenPopup {...props} wrapper={wrapper} anchor={anchor} />)}
+    </span>
+  );
+}
+
+interface OpenPopupProps extends ListboxPopupProps {
+  wrapper: RefObject<HTMLElement | null>;
+  anchor: RefObject<HTMLElement | null>;
+}
+
+function OpenPopup(props: OpenPopupProps) {
+  const { anchor, wrapper, initialFocus = 'selected', role = 'listbox' } = props;
+  const popup = useRef<HTMLDivElement>(null);
+  const position = usePopupPosition(popup, props);
+  const isPlaced = position !== undefined;
+
+  useEscape(true, props.onClose);
+
+  const closeOutside = useEffectEvent(({ target }: MouseEvent) => {
+    const own = [wrapper.current, anchor.current, popup.current];
+    if (!own.some((element) => element?.contains(target as Node))) props.onClose();
+  });
+  useEffect(() => {
+    const listener = (event: MouseEvent) => closeOutside(event);
+    document.addEventListener('mousedown', listener, true);
+    return () => document.removeEventListener('mousedown', listener, true);
+  }, []);
+
+  useEffect(() => {
+    if (!isPlaced) return;
+    const frame = requestAnimationFrame(() => {
+      if (popup.current?.contains(document.activeElement)) return;
+      for (const selector of INITIAL_FOCUS[initialFocus]) {
+        const element = popup.current?.querySelector<HTMLElement>(selector);
+        if (element) return element.focus();
+      }
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [isPlaced, initialFocus]);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the type allows roles of popups only
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: and each of them takes a name
+    <div
+      ref={popup}
+      role={role}
+      aria-label={props.label}
+      className={joinClassNames('popup', props.menuClassName, isPlaced && 'is-open')}
+      style={position}
+      onKeyDown={props.onMenuKeyDown}
+    >
+      {props.children}
+    </div>
+  );
+}
+
+/** Follows the anchor. Nothing until the popup has been measured, so that it never jumps. */
+function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopupProps) {
+  const { anchor, align = 'start', side = 'bottom', matchAnchorWidth = false } = props;
+  const [position, setPosition] = useState<PopupPosition>();
+
+  const place = useEffectEvent(() => {
+    if (!anchor.current || !popup.current) return;
+    const next = anchoredPosition({
+      anchor: anchor.current.getBoundingClientRect(),
+      popup: { width: popup.current.offsetWidth, height: popup.current.offsetHeight },
+      viewport: { width: window.innerWidth, height: window.innerHeight },
+      align,
+      side,
+      matchAnchorWidth,
+    });
+    if (!next) return props.onClose();
+    const isSame =
+      position?.left === next.left && position.top === next.top && position.width === next.width;
+    if (!isSame) setPosition(next);
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other content has another size
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => place());
+    return () => cancelAnimationFrame(frame);
+  }, [props.children]);
+
+  useEffect(() => {
+    const follow = () => place();
+    const followScroll = ({ target }: Event) => {
+      if (!popup.current?.contains(target as Node)) place();
+    };
+    const sizes = new ResizeObserver(follow);
+    for (const element of [popup.current, anchor.current]) if (element) sizes.observe(element);
+    window.addEventListener('resize', follow);
+    document.addEventListener('scroll', followScroll, { capture: true, passive: true });
+    return () => {
+      sizes.disconnect();
+      window.removeEventListener('resize', follow);
+      document.removeEventListener('scroll', followScroll, { capture: true });
+    };
+  }, [popup, anchor]);
+
+  return position;
+}

@@ -1,0 +1,40 @@
+import './title-bar-nav.css';
+import { useTranslator } from '#renderer/foundation';
+import { TooltipButton } from './button.tsx';
+import { ExpandSidebarIcon, NewTaskIcon } from './icons.tsx';
+
+export interface TitleBarNavProps {
+  onToggleSidebar(): void;
+  onNewTask(): void;
+  /** The shortcut as it is written on keys; empty when it is switched off. */
+  sidebarToggleShortcut?: string;
+}
+
+/** What the title bar offers while the sidebar is collapsed. */
+export function TitleBarNav(props: TitleBarNavProps) {
+  const { t } = useTranslator();
+  const expand = t('nav.expandSidebar');
+  const shortcut = props.sidebarToggleShortcut;
+  return (
+    <div className="titlebar-nav no-drag">
+      <TooltipButton
+        className="title-nav-btn"
+        data-nav="toggle-sidebar"
+        aria-expanded={false}
+        ariaLabel={expand}
+        tooltip={shortcut ? `${expand} (${shortcut})` : expand}
+        onClick={props.onToggleSidebar}
+      >
+        <ExpandSidebarIcon size={15} />
+      </TooltipButton>
+      <TooltipButton
+        className="title-nav-btn"
+        data-nav="new-task"
+        tooltip={t('nav.newTask')}
+        onClick={props.onNewTask}
+      >
+        <NewTaskIcon size={15} />
+      </TooltipButton>
+    </div>
+  );
+}

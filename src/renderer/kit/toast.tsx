@@ -1,0 +1,75 @@
+import './toast.css';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { TooltipButton } from './button.tsx';
+import { joinClassNames } from './elements.ts';
+import { CloseIcon } from './icons.tsx';
+import { NOTICE_ICONS, type NoticeTone } from './panels.tsx';
+
+export interface Toast {
+  id: number;
+  message: string;
+  variant: NoticeTone;
+  /** How long it stays, in ms, not counting the time under the pointer; 0 until it is closed. */
+  duration: number;
+}
+
+/** Runs out once `duration` has passed, not counting the time between pause and resume. */
+function useCountdown(duration: number, onEnd: () => void) {
+  const remaining = useRef(duration);
+  const running = useRef<{ timer: ReturnType<typeof setTimeout>; since: number }>(undefined);
+  const pause = () => {
+    if (!running.current) return;
+    clearTimeout(running.current.timer);
+    remaining.current -= performance.now() - running.current.since;
+    running.current = undefined;
+  };
+  const resume = () => {
+    if (duration === 0 || running.current) return;
+    const timer = setTimeout(onEnd, Math.max(remaining.current, 0));
+    running.current = { timer, since: performance.now() };
+  };
+  return { pause, resume };
+}
+
+export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: number): void }) {
+  const { t } = useTranslator();
+  const [isClosing, setClosing] = useState(false);
+  const { pause, resume } = useCountdown(item.duration, () => setClosing(true));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the countdown begins with the toast
+  useEffect(() => {
+    resume();
+    return pause;
+  }, []);
+  const VariantIcon = NOTICE_ICONS[item.variant];
+  const isUrgent = item.variant === 'error' || item.variant === 'warning';
+  return (
+    <div
+      role={isUrgent ? 'alert' : 'status'}
+      className={joinClassNames('toast', item.variant, isClosing && 'closing')}
+      onPointerEnter={pause}
+      onPointerLeave={() => !isClosing && resume()}
+      onAnimationEnd={({ animationName }) => animationName === 'toast-out' && onDismiss(item.id)}
+    >
+      <VariantIcon />
+      <span className="selectable">{item.message}</span>
+      <TooltipButton
+        className="icon-btn"
+        tooltip={t('toast.dismiss')}
+        onClick={() => setClosing(true)}
+      >
+        <CloseIcon size={14} />
+      </TooltipButton>
+    </div>
+  );
+}
+
+export function ToastList(props: { toasts: readonly Toast[]; onDismiss(id: number): void }) {
+  return (
+    <section className="toast-viewport" aria-live="polite">
+      {props.toasts.map((toast) => (
+        <ToastItem key={toast.id} item={toast} onDismiss={props.onDismiss} />
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,49 @@
+/** The tooltip that is on screen. There is at most one. */
+interface VisibleTooltip {
+  owner: object;
+  anchor: Element;
+  /** Whether the pointer brought it up; leaving the anchor's surroundings then takes it away. */
+  byPointer: boolean;
+  hide(): void;
+}
+
+/** How far the pointer may stray from the anchor, in pixels. */
+const POINTER_MARGIN = 4;
+
+let visible: VisibleTooltip | undefined;
+let isWatching = false;
+
+export function showInSlot(tooltip: VisibleTooltip): void {
+  const previous = visible;
+  visible = tooltip;
+  if (previous && previous.owner !== tooltip.owner) previous.hide();
+}
+
+export function leaveSlot(owner: object): void {
+  if (visible?.owner === owner) visible = undefined;
+}
+
+const hideVisible = () => visible?.hide();
+
+function hideWhenPointerStrays({ target, clientX, clientY }: PointerEvent) {
+  if (!visible?.byPointer) return;
+  const { anchor } = visible;
+  if ((target instanceof Node && anchor.contains(target)) || anchor.matches(':hover')) return;
+  const { left, right, top, bottom } = anchor.getBoundingClientRect();
+  const isNear =
+    clientX >= left - POINTER_MARGIN &&
+    clientX <= right + POINTER_MARGIN &&
+    clientY >= top - POINTER_MARGIN &&
+    clientY <= bottom + POINTER_MARGIN;
+  if (!isNear) hideVisible();
+}
+
+/** The listeners of the page that take the visible tooltip away. They stay for good. */
+export function watchPage(): void {
+  if (isWatching) return;
+  isWatching = true;
+  window.addEventListener('blur', hideVisible);
+  document.addEventListener('visibilitychange', () => document.hidden && hideVisible());
+  window.addEventListener('keydown', ({ key }) => key === 'Escape' && hideVisible(), true);
+  window.addEventListener('pointermove', hideWhenPointerStrays, { capture: true, passive: true });
+}
