@@ -1,0 +1,130 @@
+// Shows the controls of the interface, and whole screens with made-up content, to who works on them.
+//   npm run gallery                     serves the page, and builds it anew at every reload
+//   npm run gallery -- --shots FOLDER   saves pictures of every view, in both schemes and all sizes
+import { mkdir } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import { join, resolve } from 'node:path';
+import process from 'node:process';
+import { pathToFileURL } from 'node:url';
+import { parseArgs } from 'node:util';
+import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+
+/** As in the application: what needs more than this would not work there. */
+const POLICY = [
+  "default-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+].join('; ');
+
+const PAGE = `<!doctype html>
+<html lang="en" data-theme="light" data-platform="linux">
+  <head>
+    <meta charset="utf-8" />
+    <title>Gallery</title>
+    <link rel="stylesheet" href="/main.css" />
+  </head>
+  <body>
+    <div id="root"></div>
+    <script type="module" src="/main.js"></script>
+  </body>
+</html>
+`;
+
+const TYPES = { js: 'text/javascript', css: 'text/css', svg: 'image/svg+xml' };
+
+const SIZES = [
+  [1040, 700],
+  [1440, 900],
+  [1920, 1200],
+];
+const SCREENS = ['home', 'turn', 'permission', 'plan'];
+const SHEETS = ['controls', 'overlays', 'palettes'];
+
+async function bundle() {
+  const { build } = await import('esbuild');
+  const { outputFiles } = await build({
+    absWorkingDir: projectRoot,
+    entryPoints: { main: 'src/renderer/gallery/main.tsx' },
+    outdir: 'gallery',
+    write: false,
+    bundle: true,
+    format: 'esm',
+    target: 'chrome120',
+    jsx: 'automatic',
+    sourcemap: 'inline',
+    loader: { '.svg': 'text' },
+    define: { 'process.env.NODE_ENV': '"development"' },
+    logLevel: 'warning',
+  });
+  return new Map(outputFiles.map(({ path, contents }) => [path.split(/[\\/]/).at(-1), contents]));
+}
+
+/** Serves the gallery on this machine alone. */
+export async function serveGallery(port = 0) {
+  let files = await bundle();
+  const server = createServer(async ({ url = '/' }, response) => {
+    const name = new URL(url, 'http://gallery').pathname.slice(1);
+    try {
+      if (!name) files = await bundle();
+      const content = name ? files.get(name) : PAGE;
+      const type = TYPES[name.split('.').at(-1)] ?? 'text/html';
+      response.writeHead(content ? 200 : 404, {
+        'content-type': `${type}; charset=utf-8`,
+        'content-security-policy': POLICY,
+      });
+      response.end(content);
+    } catch (error) {
+      response.writeHead(500).end(String(error));
+    }
+  });
+  await new Promise((listening) => server.listen(port, '127.0.0.1', listening));
+  return {
+    address: `http://127.0.0.1:${server.address().port}/`,
+    close: () => new Promise((closed) => server.close(closed)),
+  };
+}
+
+async function takePictures(address, folder, only) {
+  const { launch } = await import('puppeteer-core');
+  const browser = await launch({
+    executablePath: ensureBrowser(),
+    pipe: true,
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  });
+  try {
+    await mkdir(folder, { recursive: true });
+    const page = await browser.newPage();
+    page.on('pageerror', (error) => console.error(error));
+    const shoot = async (view, theme, [width, height], name, fullPage = false) => {
+      if (only && !`${name}-${theme}`.includes(only)) return;
+      await page.setViewport({ width, height });
+      await page.goto(`${address}?view=${view}&theme=${theme}`, { waitUntil: 'load' });
+      await page.waitForSelector('[data-gallery-ready]');
+      const path = join(folder, `${name}-${theme}.png`);
+      await page.screenshot({ path, fullPage });
+      console.log(path);
+    };
+    for (const theme of ['light', 'dark']) {
+      for (const view of SCREENS) {
+        for (const size of SIZES) await shoot(view, theme, size, `${view}-${size.join('x')}`);
+      }
+      for (const view of SHEETS) await shoot(view, theme, [1440, 900], view, true);
+    }
+  } finally {
+    await browser.close();
+  }
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  ensurePackages();
+  const { values } = parseArgs({
+    options: { shots: { type: 'string' }, only: { type: 'string' }, port: { type: 'string' } },
+  });
+  const gallery = await serveGallery(Number(values.port ?? 0));
+  if (values.shots) {
+    await takePictures(gallery.address, resolve(values.shots), values.only);
+    await gallery.close();
+  } else {
+    console.log(`The gallery is at ${gallery.address}`);
+  }
+}

@@ -1,0 +1,91 @@
+import { type ComponentType, useEffect, useState } from 'react';
+import { applyUiLanguage } from '#renderer/foundation';
+import { installScrollMarker, SegmentedControl, SelectMenu } from '#renderer/kit';
+import { supportedLocales } from '#shared/locales';
+import { PALETTE_IDS } from '#shared/settings';
+import { Controls } from './controls.tsx';
+import { Overlays } from './overlays.tsx';
+import { Palettes } from './palettes.tsx';
+import { HomeScreen } from './screens/home.tsx';
+import { PermissionScreen, PlanScreen, TurnScreen } from './screens/turn.tsx';
+
+const VIEWS: Record<string, ComponentType> = {
+  home: HomeScreen,
+  turn: TurnScreen,
+  permission: PermissionScreen,
+  plan: PlanScreen,
+  controls: Controls,
+  overlays: Overlays,
+  palettes: Palettes,
+};
+
+/** One view as it is, by the address; without a view, all of them to choose from. */
+export function Gallery() {
+  const address = new URLSearchParams(location.search);
+  const View = VIEWS[address.get('view') ?? ''];
+  const root = document.documentElement;
+  root.dataset.theme = address.get('theme') ?? 'light';
+  const palette = address.get('palette');
+  if (palette && palette !== 'ember') root.dataset.palette = palette;
+  root.style.setProperty('--font-scale', address.get('scale') ?? '1');
+
+  useEffect(() => {
+    applyUiLanguage(new URLSearchParams(location.search).get('language') ?? 'en');
+    document.body.dataset.galleryReady = '';
+    return installScrollMarker(document);
+  }, []);
+
+  return View ? <View /> : <Shelf />;
+}
+
+const SIZES = ['1040x700', '1440x900', '1920x1200'];
+const SCALES = ['0.85', '1', '1.25'];
+
+const optionsOf = (values: readonly string[]) => values.map((value) => ({ value, label: value }));
+
+/** Every view in both schemes, side by side, each a window of its own. */
+function Shelf() {
+  const [view, setView] = useState('turn');
+  const [size, setSize] = useState('1440x900');
+  const [palette, setPalette] = useState<string>('ember');
+  const [scale, setScale] = useState('1');
+  const [language, setLanguage] = useState<string>('en');
+  const [width = 0, height = 0] = size.split('x').map(Number);
+  return (
+    <div className="shelf">
+      <header>
+        <SegmentedControl
+          label="View"
+          value={view}
+          options={optionsOf(Object.keys(VIEWS))}
+          onChange={setView}
+        />
+        <SegmentedControl label="Size" value={size} options={optionsOf(SIZES)} onChange={setSize} />
+        <SegmentedControl
+          label="Font scale"
+          value={scale}
+          options={optionsOf(SCALES)}
+          onChange={setScale}
+        />
+        <SelectMenu
+          label="Palette"
+          value={palette}
+          options={optionsOf(PALETTE_IDS)}
+          onChange={setPalette}
+        />
+        <SelectMenu
+          label="Language"
+          value={language}
+          options={supportedLocales.map(({ id, nativeName }) => ({ value: id, label: nativeName }))}
+          onChange={setLanguage}
+        />
+      </header>
+      {['light', 'dark'].map((theme) => {
+        const address = new URLSearchParams({ view, theme, palette, scale, language });
+        return (
+          <iframe key={theme} title={theme} src={`?${address}`} width={width} height={height} />
+        );
+      })}
+    </div>
+  );
+}

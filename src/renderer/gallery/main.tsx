@@ -1,0 +1,8 @@
+import '#renderer/theme';
+import './gallery.css';
+import { createRoot } from 'react-dom/client';
+import { Gallery } from './gallery.tsx';
+
+const root = document.getElementById('root');
+if (!root) throw new Error('root element missing');
+createRoot(root).render(<Gallery />);

@@ -1,0 +1,122 @@
+import { useState } from 'react';
+import {
+  Button,
+  ContextMenu,
+  Dialog,
+  DialogActions,
+  Field,
+  Input,
+  Menu,
+  MenuItem,
+  MenuSeparator,
+  type Toast,
+  ToastList,
+  Tooltip,
+  TooltipButton,
+  useContextMenu,
+} from '#renderer/kit';
+import { AddIcon, ArchiveIcon, CopyIcon, DeleteIcon, EditIcon, PinIcon } from './icons.ts';
+
+const TOASTS: Toast[] = [
+  { id: 1, variant: 'success', message: "You're on the latest version.", duration: 0 },
+  { id: 2, variant: 'error', message: 'The folder is gone: ~/work/tidepool', duration: 0 },
+];
+
+/** What floats: tooltips, menus, dialogs, toasts. */
+export function Overlays() {
+  const [isNaming, setNaming] = useState(false);
+  const [toasts, setToasts] = useState(TOASTS);
+  const [chosen, setChosen] = useState('');
+  const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
+  return (
+    <>
+      <main className="sheet">
+        <section>
+          <h2>Open them</h2>
+          <div className="samples">
+            <Menu
+              label="Session actions"
+              trigger={(props) => (
+                <Button {...props} id="menu-trigger">
+                  Session actions
+                </Button>
+              )}
+            >
+              {(close) => (
+                <>
+                  <MenuItem icon={PinIcon} onClick={close}>
+                    Pin
+                  </MenuItem>
+                  <MenuItem icon={EditIcon} onClick={close}>
+                    Rename task
+                  </MenuItem>
+                  <MenuItem icon={ArchiveIcon} onClick={close} disabled>
+                    Archive
+                  </MenuItem>
+                  <MenuSeparator />
+                  <MenuItem icon={DeleteIcon} onClick={close} danger>
+                    Delete
+                  </MenuItem>
+                </>
+              )}
+            </Menu>
+            <Button onClick={() => setNaming(true)} id="dialog-trigger">
+              Rename task
+            </Button>
+            <TooltipButton className="icon-btn" tooltip="Add files" id="tooltip-trigger">
+              <AddIcon />
+            </TooltipButton>
+            <Tooltip label="Counted from the first token">
+              <span>42 s</span>
+            </Tooltip>
+            <p
+              id="context-target"
+              onContextMenu={(event) =>
+                openContextMenu(event, {
+                  label: 'Message actions',
+                  items: [
+                    { id: 'copy', label: 'Copy', icon: <CopyIcon />, onSelect: setChosen },
+                    { id: 'edit', label: 'Edit', disabled: true, onSelect: setChosen },
+                    {
+                      id: 'delete',
+                      label: 'Delete',
+                      icon: <DeleteIcon />,
+                      danger: true,
+                      separatorBefore: true,
+                      onSelect: setChosen,
+                    },
+                  ],
+                })
+              }
+            >
+              Press the right button here. <output>{chosen}</output>
+            </p>
+            <ContextMenu state={contextMenu} onClose={closeContextMenu} />
+          </div>
+        </section>
+      </main>
+      {isNaming && (
+        <Dialog
+          id="rename"
+          title="Rename task"
+          description="Choose a name you'll recognise next week."
+          onClose={() => setNaming(false)}
+        >
+          <Field label="Name">
+            <Input defaultValue="Keep the outbox in order" />
+          </Field>
+          <DialogActions>
+            <Button onClick={() => setNaming(false)}>Cancel</Button>
+            <Button variant="primary" onClick={() => setNaming(false)}>
+              Save
+            </Button>
+          </DialogActions>
+        </Dialog>
+      )}
+      <ToastList
+        toasts={toasts}
+        onDismiss={(id) => setToasts(toasts.filter((toast) => toast.id !== id))}
+      />
+    </>
+  );
+}
