@@ -4,11 +4,20 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { PROTOCOL_VERSION } from '#shared/app';
+import type { TranscriptMessage } from '#shared/chat';
 import { rpcErrorFromWire } from '#shared/errors';
 import type { HostMethods, HostNotifications } from '#shared/host';
 import { type CallArguments, type Result, readNdjsonLines } from '#shared/rpc';
 
 const PROGRAM = fileURLToPath(new URL('../../dist/companions/host-core.mjs', import.meta.url));
+
+/** Writes past the limit fail, as on a full disk, instead of ending the program. */
+const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
+
+export interface HostCoreOptions {
+  /** No file may grow beyond so many blocks of 512 bytes. */
+  fileBlocks?: number;
+}
 
 interface Waiting {
   resolve(result: unknown): void;
@@ -27,12 +36,15 @@ export class HostCore {
   private readonly waiting = new Map<string, Waiting>();
   private lastId = 0;
 
-  constructor(dataDir: string) {
+  constructor(dataDir: string, { fileBlocks }: HostCoreOptions = {}) {
     if (!existsSync(PROGRAM)) throw new Error(`run "npm run build" first: ${PROGRAM} is missing`);
-    this.child = spawn(process.execPath, [PROGRAM], {
+    const options = {
       env: { ...process.env, WEXA_DESKTOP_DATA_DIR: dataDir },
       stdio: 'pipe',
-    });
+    } as const;
+    this.child = fileBlocks
+      ? spawn('sh', ['-c', LIMITED, String(fileBlocks), process.execPath, PROGRAM], options)
+      : spawn(process.execPath, [PROGRAM], options);
     const { stdin, stdout, stderr } = this.child;
     readNdjsonLines(stdout, (line) => this.receive(JSON.parse(line)));
     stderr.on('data', (chunk) => {
@@ -96,11 +108,25 @@ export class HostCore {
 }
 
 /** Starts the program on a new data directory, or on one that was used before. */
-export async function startHostCore(dataDir: string): Promise<HostCore> {
-  const host = new HostCore(dataDir);
+export async function startHostCore(dataDir: string, options?: HostCoreOptions): Promise<HostCore> {
+  const host = new HostCore(dataDir, options);
   await host.call('app.handshake', { protocolVersion: PROTOCOL_VERSION });
   return host;
 }
+
+/** A stored message with nothing but the necessary. */
+export const message = (
+  id: string,
+  content = id,
+  fields: Partial<TranscriptMessage> = {},
+): TranscriptMessage => ({
+  id,
+  role: 'user',
+  content,
+  createdAt: '2026-09-21T08:00:00.000Z',
+  status: 'complete',
+  ...fields,
+});
 
 /** A folder of the test's own, and the way to be rid of it. */
 export function temporaryFolder(): { path: string; remove(): void } {

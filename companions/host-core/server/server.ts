@@ -1,5 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
-import { CodedError, messageOf, rpcErrorToWire } from '#shared/errors';
+import { CodedError, messageOf, rpcErrorToWire, stableCode } from '#shared/errors';
 import type { HostNotifications } from '#shared/host';
 import { MAX_HOST_STDIN_LINE_BYTES, readNdjsonLines } from '#shared/rpc';
 import { record } from '#shared/values';
@@ -37,6 +37,13 @@ interface Request {
 const GROUP_SIZE = 256;
 
 const serialised = (result: unknown) => JSON.stringify(result ?? null);
+
+/** What nobody foresaw is told here whole, and to the caller in short. */
+function foreseen(error: unknown, method: string): unknown {
+  if (stableCode(error)) return error;
+  console.error(`error: ${method}: ${error instanceof Error ? error.stack : error}`);
+  return new CodedError('INTERNAL', messageOf(error));
+}
 
 const answerLine = (id: Request['id'] | null, outcome: Outcome<string>) =>
   'error' in outcome
@@ -166,8 +173,8 @@ export class LineServer {
       }),
     );
     const lines = outcomes.map((outcome, index) => {
-      const id = group[index]?.id ?? null;
-      if ('error' in outcome) return answerLine(id, outcome);
+      const { id = null, method = '' } = group[index] ?? {};
+      if ('error' in outcome) return answerLine(id, { error: foreseen(outcome.error, method) });
       const { told, value } = outcome.value;
       return told.join('') + answerLine(id, { value });
     });
@@ -179,7 +186,7 @@ export class LineServer {
       try {
         this.answer(id, { value: serialised(await handlers[method]?.(params)) });
       } catch (error) {
-        this.answer(id, { error });
+        this.answer(id, { error: foreseen(error, method) });
       }
     };
     const running = run().finally(() => this.running.delete(running));

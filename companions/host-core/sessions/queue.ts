@@ -38,9 +38,10 @@ export function createQueueHandlers(
   const all = database.prepare<[], QueueRow>(`${select} ${order}`);
   const ofSession = database.prepare<[number], QueueRow>(`${select} WHERE session = ? ${order}`);
   const find = database.prepare<[string], QueueRow>(`${select} WHERE id = ?`);
-  const insert = database.prepare<[string, number, number, string]>(`
+  const insert = database.prepare(`
     INSERT INTO queued_prompts (id, session, position, body)
-    SELECT ?, ?, ifnull(max(position), 0) + 1, ? FROM queued_prompts WHERE session = ?2`);
+    SELECT @id, @session, ifnull(max(position), 0) + 1, @body
+    FROM queued_prompts WHERE session = @session`);
   const remove = database.prepare<[string]>('DELETE FROM queued_prompts WHERE id = ?');
   const promote = database.prepare<[number, string]>(`
     UPDATE queued_prompts SET priority =
@@ -65,7 +66,7 @@ export function createQueueHandlers(
       const known = find.get(given.id);
       if (known) return { entry: record(known) };
       const body = JSON.stringify({ ...given, createdAt: now().toISOString() });
-      insert.run(given.id, session.number, session.number, body);
+      insert.run({ id: given.id, session: session.number, body });
       return { entry: JSON.parse(body) };
     }),
     'session.queueRemove': accept(named, ({ id }) => ({ removed: remove.run(id).changes > 0 })),

@@ -1,0 +1,134 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
+import { afterEach, expect, it } from 'vitest';
+import { HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
+
+const folders: { remove(): void }[] = [];
+const newFolder = () => {
+  const folder = temporaryFolder();
+  folders.push(folder);
+  return folder.path;
+};
+afterEach(() => {
+  for (const folder of folders.splice(0)) folder.remove();
+});
+
+async function storedIds(host: HostCore, id: string): Promise<string[]> {
+  const { session } = await host.call('session.get', { id });
+  return session?.messages.map((stored) => stored.id) ?? [];
+}
+
+it('has every acknowledged message once after a kill in the middle of a thousand', async () => {
+  const folder = newFolder();
+  let host = await startHostCore(folder);
+  const { session } = await host.call('session.create', { title: 'Kill' });
+  const acknowledged: string[] = [];
+  let killed: Promise<void> | undefined;
+  const sender = async (_: unknown, sender: number) => {
+    for (let index = sender; index < 1000; index += 50) {
+      const sent = message(`m${index}`, 'one of a thousand '.repeat(20));
+      await host.call('session.appendMessage', { sessionId: session.id, message: sent });
+      acknowledged.push(sent.id);
+      if (acknowledged.length === 300) killed = host.kill();
+    }
+  };
+  await Promise.allSettled(Array.from({ length: 50 }, sender));
+  await killed;
+  expect(acknowledged.length).toBeLessThan(1000);
+
+  host = await startHostCore(folder);
+  const stored = await storedIds(host, session.id);
+  expect(new Set(stored).size).toBe(stored.length);
+  expect(stored).toEqual(expect.arrayContaining(acknowledged));
+  await host.end();
+});
+
+it.skipIf(process.platform === 'win32')(
+  'refuses what no longer fits on the disk, and keeps the rest readable',
+  async () => {
+    const folder = newFolder();
+    let host = await startHostCore(folder, { fileBlocks: 4000 });
+    const { session } = await host.call('session.create', { title: 'Full' });
+    const outcomes = await Promise.allSettled(
+      Array.from({ length: 60 }, async (_, index) => {
+        const sent = message(`m${index}`, `${index} `.repeat(20_000));
+        await host.call('session.appendMessage', { sessionId: session.id, message: sent });
+        return sent.id;
+      }),
+    );
+    const acknowledged = outcomes.flatMap((outcome) =>
+      outcome.status === 'fulfilled' ? outcome.value : [],
+    );
+    expect(acknowledged.length).toBeGreaterThan(0);
+    expect(acknowledged.length).toBeLessThan(60);
+    expect(await storedIds(host, session.id)).toEqual(acknowledged);
+    await host.end();
+
+    host = await startHostCore(folder);
+    expect(await storedIds(host, session.id)).toEqual(acknowledged);
+    await host.call('session.appendMessage', { sessionId: session.id, message: message('after') });
+    await host.end();
+  },
+);
+
+it('refuses the data of a newer version in words that the desktop reads', async () => {
+  const folder = newFolder();
+  await (await startHostCore(folder)).end();
+  const database = new SqliteDatabase(join(folder, 'host-core.sqlite'));
+  const supported = Number(database.pragma('user_version', { simple: true }));
+  database.pragma(`user_version = ${supported + 1}`);
+  database.close();
+
+  const host = new HostCore(folder);
+  expect(await host.exit).not.toBe(0);
+  expect(host.errorOutput).toContain(
+    `database schema version ${supported + 1} is newer than supported ${supported}`,
+  );
+});
+
+it('answers all that was asked before its input ended, and ends', async () => {
+  const folder = newFolder();
+  const host = await startHostCore(folder);
+  const { session } = await host.call('session.create', { permissionMode: 'auto' });
+  const running = host.call('tools.execute', {
+    sessionId: session.id,
+    toolCallId: 'call',
+    toolName: 'Bash',
+    args: { command: 'sleep 30' },
+  });
+  const sent = Array.from({ length: 50 }, (_, index) =>
+    host.call('session.appendMessage', { sessionId: session.id, message: message(`m${index}`) }),
+  );
+  const started = performance.now();
+  expect(await host.end()).toBe(0);
+  expect(performance.now() - started).toBeLessThan(3000);
+  await expect(Promise.all(sent)).resolves.toHaveLength(50);
+  expect(await running).toMatchObject({ isError: true });
+});
+
+it('keeps secrets unreadable in its files', async () => {
+  const folder = newFolder();
+  let host = await startHostCore(folder);
+  const secretValue = 'sk-a-key-that-nobody-else-may-read';
+  const { provider } = await host.call('providers.create', {
+    name: 'Service',
+    vendorKey: 'tessary',
+    baseUrl: 'https://example.invalid/v1',
+    authKind: 'api_key',
+    apiStyle: 'responses',
+    models: [{ id: 'one' }],
+    secretValue,
+  });
+  expect(provider).toMatchObject({ hasSecret: true, models: [{ id: 'one' }] });
+  await host.end();
+
+  for (const name of readdirSync(folder)) {
+    expect(readFileSync(join(folder, name)).includes(secretValue), name).toBe(false);
+  }
+  host = await startHostCore(folder);
+  expect(await host.call('providers.getSecret', { id: provider.id })).toEqual({
+    value: secretValue,
+  });
+  await host.end();
+});

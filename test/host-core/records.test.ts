@@ -1,0 +1,258 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
+
+const folder = temporaryFolder();
+const project = join(folder.path, 'project');
+let host: HostCore;
+beforeAll(async () => {
+  mkdirSync(project);
+  host = await startHostCore(join(folder.path, 'data'));
+});
+afterAll(async () => {
+  await host.end();
+  folder.remove();
+});
+
+const newSession = async (fields: object = {}) =>
+  (await host.call('session.create', { title: 'Session', projectPath: project, ...fields }))
+    .session;
+
+it.each([
+  ['app.handshake', { protocolVersion: 10 }, 'PROTOCOL_MISMATCH', '11'],
+  ['session.create', { mode: 'fast' }, 'INVALID_PARAMS', 'mode'],
+  [
+    'session.appendMessage',
+    { sessionId: 's', message: { id: 'm' } },
+    'INVALID_PARAMS',
+    'message.role',
+  ],
+  ['market.search', {}, 'UNSUPPORTED', 'not available yet'],
+  ['session.vanish', {}, 'UNSUPPORTED', 'not available yet'],
+  ['nonsense.do', {}, 'METHOD_NOT_FOUND', 'nonsense.do'],
+  ['constructor', {}, 'METHOD_NOT_FOUND', 'constructor'],
+])('refuses %s %j with %s', async (method, params, errorCode, text) => {
+  const refusal = host.request(method, params);
+  await expect(refusal).rejects.toMatchObject({ errorCode });
+  await expect(refusal).rejects.toThrow(text);
+});
+
+it('goes on after a line that is no request', async () => {
+  host.write('{"id": \n[]\n\n');
+  expect(await host.call('app.health')).toEqual({ ok: true });
+});
+
+it('changes only the settings that are given, and keeps those it does not know', async () => {
+  await host.request('settings.set', { theme: 'dark', ofAPlugin: { deep: [1] } });
+  expect(await host.call('settings.set', { language: 'de' })).toEqual({
+    theme: 'dark',
+    language: 'de',
+    ofAPlugin: { deep: [1] },
+  });
+});
+
+it('takes a plan from planning through its approval to its end', async () => {
+  const { id: sessionId } = await newSession({ mode: 'plan' });
+  const submit = (title: string) =>
+    host.call('plans.submit', {
+      sessionId,
+      turnId: 't',
+      toolCallId: 'c',
+      kind: 'plan',
+      title,
+      question: 'Go on?',
+      plan: '# Steps',
+    });
+  const answer = (proposalId: string) => ({ proposalId, sessionId, turnId: 't', toolCallId: 'c' });
+
+  const first = await submit('Tidy up!');
+  const file = join(project, first.proposal.artifact.relativePath);
+  expect(readFileSync(file, 'utf8')).toBe('# Steps');
+  await expect(submit('Another')).rejects.toMatchObject({ errorCode: 'PLAN_ALREADY_PENDING' });
+  await expect(
+    host.call('session.configure', { id: sessionId, mode: 'agent' }),
+  ).rejects.toMatchObject({ errorCode: 'PLAN_CONFIGURATION_BLOCKED' });
+  writeFileSync(file, '# Other steps');
+  const approve = { action: 'approve', targetPermissionMode: 'auto' } as const;
+  await expect(
+    host.call('plans.resolve', { ...answer(first.proposal.id), ...approve }),
+  ).rejects.toMatchObject({ errorCode: 'PLAN_ARTIFACT_HASH_MISMATCH' });
+  expect(
+    await host.call('plans.resolve', { ...answer(first.proposal.id), action: 'reject' }),
+  ).toMatchObject({ state: 'inactive', proposal: { status: 'rejected' } });
+
+  await host.call('plans.enter', { sessionId, kind: 'plan' });
+  const second = await submit('Tidy up!');
+  expect(second.proposal).toMatchObject({ version: 2, status: 'pending' });
+  const { execution } = await host.call('plans.resolve', {
+    ...answer(second.proposal.id),
+    ...approve,
+  });
+  const executionId = execution?.id ?? '';
+  expect(await host.call('plans.queuedExecutions')).toEqual({ executions: [execution] });
+  await host.call('plans.claimExecution', { executionId });
+  await expect(host.call('plans.claimExecution', { executionId })).rejects.toMatchObject({
+    errorCode: 'PLAN_EXECUTION_ALREADY_CLAIMED',
+  });
+  // What was approved may run without asking, though the session itself still asks.
+  const written = await host.call('tools.execute', {
+    sessionId,
+    toolCallId: 'w',
+    toolName: 'Bash',
+    args: { command: 'echo approved' },
+  });
+  expect(written).toMatchObject({ isError: false });
+
+  await host.call('plans.finishExecution', { executionId, status: 'completed' });
+  await host.call('plans.finishExecution', { executionId, status: 'interrupted' });
+  expect(await host.call('plans.pending', { sessionId })).toMatchObject({
+    state: 'inactive',
+    plans: [{ action: 'approve', executionState: 'completed' }],
+  });
+  expect(
+    host.told('plans.changed').map(({ state, executionState }) => executionState ?? state),
+  ).toEqual([
+    'awaiting_approval',
+    'inactive',
+    'planning',
+    'awaiting_approval',
+    'queued',
+    'running',
+    'completed',
+  ]);
+});
+
+it('carries a task to another session, and its result back', async () => {
+  const source = await newSession({ permissionMode: 'accept-edits' });
+  const request = {
+    pluginId: 'plugin',
+    sourceSessionId: source.id,
+    content: 'Count the files',
+    idempotencyKey: 'once',
+    notifyOnCompletion: true,
+  };
+  const { message: task } = await host.call('session.collaboration.spawn', request);
+  expect((await host.call('session.collaboration.spawn', request)).message.id).toBe(task.id);
+  await expect(
+    host.call('session.collaboration.spawn', { ...request, content: 'Other' }),
+  ).rejects.toMatchObject({ errorCode: 'IDEMPOTENCY_CONFLICT' });
+
+  const sessionId = task.targetSessionId;
+  const begin = () =>
+    host.call('session.beginTurn', {
+      sessionId,
+      providerId: 'p',
+      modelId: 'm',
+      sessionMessageId: task.id,
+    });
+  const { turnId } = await begin();
+  const reply = message('a1', 'There are 7.', { role: 'assistant' });
+  await host.call('session.appendMessage', { sessionId, turnId, message: reply });
+  await host.call('session.endTurn', { turnId, status: 'completed' });
+  await expect(begin()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
+  expect(await host.call('session.collaboration.settle', { turnId })).toEqual({ settled: 1 });
+  expect(await host.call('session.collaboration.settle', { turnId })).toEqual({ settled: 0 });
+
+  expect(await host.call('session.collaboration.status', { sessionId })).toMatchObject({
+    status: 'completed',
+    createdBySession: { sessionId: source.id, available: true },
+    result: { text: 'There are 7.' },
+  });
+  const { messages } = await host.call('session.collaboration.pending');
+  expect(messages).toMatchObject([
+    { kind: 'completion', targetSessionId: source.id, replyToMessageId: task.id },
+  ]);
+  expect(messages[0]?.content).toContain('There are 7.');
+  expect(
+    await host.call('session.collaboration.cancel', {
+      sessionId: source.id,
+      messageId: messages[0]?.id,
+    }),
+  ).toMatchObject({ messageIds: [messages[0]?.id], runningTurnIds: [] });
+});
+
+it('delivers promoted prompts first, and sorts the others on request', async () => {
+  const { id: sessionId } = await newSession();
+  const entry = { sessionId, principal: { subject: 'desktop' }, inputHash: 'h' };
+  for (const id of ['a', 'b', 'c', 'd']) {
+    await host.call('session.queuePush', { ...entry, id, content: id });
+  }
+  await host.call('session.queuePrioritize', { id: 'd' });
+  await host.call('session.queuePrioritize', { id: 'c' });
+  expect(await host.call('session.queueReorder', { id: 'b', direction: 'up' })).toEqual({
+    moved: true,
+  });
+  expect(await host.call('session.queueReorder', { id: 'b', direction: 'up' })).toEqual({
+    moved: false,
+  });
+  const { entries } = await host.call('session.queueList', { sessionId });
+  expect(entries.map(({ id }) => id)).toEqual(['d', 'c', 'b', 'a']);
+  expect(entries[0]).toMatchObject({ ...entry, priority: 1 });
+});
+
+it('lets a folder belong to one group, and removes a project only while it rests', async () => {
+  const folders = ['/work/app', '/work/lib/'];
+  const { group } = await host.call('project.group.create', { name: 'App', folders });
+  expect(group).toMatchObject({
+    primaryPath: '/work/app',
+    roots: [{ name: 'app' }, { path: '/work/lib', position: 1 }],
+  });
+  await expect(
+    host.call('project.group.create', { name: 'Other', folders: ['/work/lib'] }),
+  ).rejects.toThrow(/^folder already belongs to a project group: /);
+  await host.call('project.group.memory.set', {
+    groupId: group.id,
+    entries: [
+      { id: '1', title: 'Style', content: 'Two spaces' },
+      { id: '2', title: 'Empty', content: ' ' },
+    ],
+  });
+  expect(await host.call('project.group.context', { path: '/work/lib' })).toEqual({
+    context: {
+      roots: [{ path: '/work/app' }, { path: '/work/lib' }],
+      memory: {
+        content: 'Style\nTwo spaces',
+        entries: [{ id: '1', title: 'Style', content: 'Two spaces' }],
+      },
+    },
+  });
+
+  const { id: sessionId } = await newSession({ projectPath: '/work/app' });
+  const { turnId } = await host.call('session.beginTurn', {
+    sessionId,
+    providerId: 'p',
+    modelId: 'm',
+  });
+  const remove = () => host.call('projects.remove', { path: '/work/app/' });
+  await expect(remove()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
+  await host.call('session.endTurn', { turnId, status: 'completed' });
+  expect(await remove()).toEqual({ removed: true, sessionsRemoved: 1 });
+  expect(await host.call('session.get', { id: sessionId })).toEqual({});
+  expect(await host.call('project.groups.list')).toEqual({ groups: [] });
+});
+
+it('finds words in titles and messages, newest session first, page by page', async () => {
+  for (let index = 0; index < 5; index += 1) {
+    const { id: sessionId } = await newSession({ title: index === 4 ? 'Quokka notes' : 'Plain' });
+    const content = index % 2 ? 'Where do quokkas live?' : '短尾矮袋鼠在哪里生活';
+    await host.call('session.appendMessage', { sessionId, message: message('u1', content) });
+  }
+  const search = (query: string, offset = 0) =>
+    host.call('search.sessions', { query, offset, limit: 2 });
+
+  const first = await search('QUOKK');
+  expect(first.hits).toMatchObject([
+    { metadataMatch: true, messageCount: 0, projectName: 'project' },
+    { messageCount: 1, matches: [{ messageId: 'u1', snippet: 'Where do quokkas live?' }] },
+  ]);
+  expect(first.nextOffset).toBe(2);
+  expect(await search('quokk', 2)).toMatchObject({ hits: [{}], nextOffset: null });
+  expect((await search('矮袋鼠')).hits).toHaveLength(2);
+  expect((await search('鼠袋')).hits).toHaveLength(0);
+  expect(await search('" OR *')).toMatchObject({ nextOffset: null });
+
+  const found = first.hits[1]?.session.id ?? '';
+  await host.call('session.replaceMessages', { sessionId: found, messages: [] });
+  expect((await search('live')).hits.map(({ session }) => session.id)).not.toContain(found);
+});

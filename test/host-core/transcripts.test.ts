@@ -1,0 +1,188 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { TranscriptMessage } from '#shared/chat';
+import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
+
+const folder = temporaryFolder();
+let host: HostCore;
+beforeAll(async () => {
+  host = await startHostCore(folder.path);
+});
+afterAll(async () => {
+  await host.end();
+  folder.remove();
+});
+
+const append = (sessionId: string, sent: TranscriptMessage, turnId?: string) =>
+  host.call('session.appendMessage', { sessionId, message: sent, turnId });
+
+async function newSession(...ids: string[]): Promise<string> {
+  const { session } = await host.call('session.create', { title: 'Session' });
+  for (const id of ids) {
+    await append(session.id, message(id, id, { role: id.startsWith('u') ? 'user' : 'assistant' }));
+  }
+  return session.id;
+}
+
+const read = async (id: string) => {
+  const { session } = await host.call('session.get', { id });
+  if (!session) throw new Error(`session ${id} is missing`);
+  return session;
+};
+const ids = async (id: string) => (await read(id)).messages.map((stored) => stored.id);
+
+const beginTurn = async (sessionId: string) =>
+  (await host.call('session.beginTurn', { sessionId, providerId: 'p', modelId: 'm' })).turnId;
+
+it('says why a message cannot be stored, in the words that the sender waits for', async () => {
+  const sessionId = await newSession('u1');
+  const turnOfAnother = await beginTurn(await newSession());
+  await expect(append(sessionId, message('u1', 'again'))).rejects.toThrow(
+    'UNIQUE constraint failed: messages.id',
+  );
+  await expect(append('gone', message('u2'))).rejects.toThrow('FOREIGN KEY constraint failed');
+  await expect(append(sessionId, message('u2'), turnOfAnother)).rejects.toThrow(
+    'FOREIGN KEY constraint failed',
+  );
+  expect((await read(sessionId)).messages).toMatchObject([{ id: 'u1', content: 'u1' }]);
+
+  await host.call('session.appendMessage', {
+    sessionId,
+    message: message('u1', 'again'),
+    replace: true,
+  });
+  expect((await read(sessionId)).messages).toMatchObject([{ content: 'again' }]);
+});
+
+it('shows the task behind a message of a helper, and cuts long texts when asked', async () => {
+  const sessionId = await newSession('u1');
+  await append(sessionId, message('task', 'done', { role: 'tool', toolResult: 'r'.repeat(50) }));
+  await append(sessionId, message('a1', 'x'.repeat(50), { parentToolCallId: 'task' }));
+  const { session } = await host.call('session.get', {
+    id: sessionId,
+    messageAround: 'a1',
+    messageLimit: 1,
+    contentLimit: 10,
+  });
+  expect(session).toMatchObject({
+    messageStart: 2,
+    hasMoreBefore: true,
+    contentLimited: true,
+    messages: [{ id: 'a1', content: 'x'.repeat(10) }],
+    navigationParent: { id: 'task' },
+  });
+});
+
+it('runs one turn at a time, and reports its end once', async () => {
+  const sessionId = await newSession();
+  const turnId = await beginTurn(sessionId);
+  await expect(beginTurn(sessionId)).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  for (const method of ['session.fork', 'session.moveProject'] as const) {
+    await expect(host.request(method, { sessionId, projectPath: '/p' })).rejects.toMatchObject({
+      errorCode: 'CONFLICT',
+    });
+  }
+  const end = { turnId, status: 'completed', createNotification: true } as const;
+  const { notification } = await host.call('session.endTurn', end);
+  expect(notification).toMatchObject({ kind: 'task.completed', sessionId });
+  expect(await host.call('session.endTurn', end)).toEqual({});
+  await host.call('session.endTurn', {
+    turnId: await beginTurn(sessionId),
+    status: 'aborted',
+    errorCode: 'TURN_ABORTED',
+    createNotification: true,
+  });
+  expect(await host.call('notification.list')).toMatchObject({
+    notifications: [{ id: notification?.id }],
+    unreadCount: 1,
+  });
+});
+
+it('saves what a crash left of a reply, and takes the whole reply when it comes after all', async () => {
+  const sessionId = await newSession('u1');
+  const turnId = await beginTurn(sessionId);
+  const reply = (content: string, status: TranscriptMessage['status']) =>
+    message('a1', content, { role: 'assistant', status });
+  await host.call('session.saveInflightMessage', {
+    sessionId,
+    turnId,
+    message: reply('Half a', 'streaming'),
+  });
+  await host.kill();
+  host = await startHostCore(folder.path);
+  expect(await host.call('session.recoverInflightMessages')).toEqual({ recovered: 1 });
+  expect((await read(sessionId)).messages[1]).toMatchObject({
+    content: 'Half a',
+    status: 'aborted',
+  });
+
+  await append(sessionId, reply('Half a loaf', 'complete'), turnId);
+  expect((await read(sessionId)).messages).toMatchObject([{}, { content: 'Half a loaf', turnId }]);
+  await host.call('session.endTurn', { turnId, status: 'completed' });
+  await expect(append(sessionId, reply('Again', 'complete'))).rejects.toThrow('UNIQUE');
+});
+
+it('keeps every version of a prompt with what followed it', async () => {
+  const sessionId = await newSession('u1', 'a1', 'u2', 'a2');
+  await host.call('session.appendCompaction', {
+    sessionId,
+    compaction: { id: 'c1', throughMessageId: 'a2', summary: 'so far' },
+  });
+  const { revision } = await host.call('session.truncateFrom', { sessionId, fromMessageId: 'u2' });
+  expect(revision).toEqual({ rootUserId: 'u2', revisionCount: 2, activeRevision: 2 });
+  expect(await read(sessionId)).not.toHaveProperty('compaction');
+
+  const marks = { revisionRootId: 'u2', revisionCount: 2, activeRevision: 2 };
+  await append(sessionId, message('u2b', 'better', marks));
+  await append(sessionId, message('a2b', 'reply', { role: 'assistant' }));
+  expect(await host.call('session.saveActiveRevision', { sessionId })).toMatchObject({
+    saved: { root: { id: 'u2b', ...marks } },
+  });
+
+  const activate = (revisionIndex: number) =>
+    host.call('session.activateRevision', { sessionId, rootUserId: 'u2', revisionIndex });
+  const first = await activate(1);
+  expect(first.messages.map(({ id }) => id)).toEqual(['u1', 'a1', 'u2', 'a2']);
+  expect(first.messages[2]).toMatchObject({ ...marks, activeRevision: 1 });
+
+  await append(sessionId, message('u3'));
+  expect((await activate(2)).messages.map(({ id }) => id)).toEqual(['u1', 'a1', 'u2b', 'a2b']);
+  expect(await host.call('session.listRevisions', { sessionId, rootUserId: 'u2' })).toMatchObject({
+    revisions: [
+      { index: 1, messageCount: 3, active: false },
+      { index: 2, messageCount: 2, active: true },
+    ],
+  });
+  expect((await activate(1)).messages.at(-1)).toMatchObject({ id: 'u3' });
+});
+
+it('cuts nothing for a prompt that was never stored', async () => {
+  const sessionId = await newSession('u1', 'a1');
+  expect(
+    await host.call('session.truncateFrom', { sessionId, fromMessageId: 'never-sent' }),
+  ).toEqual({});
+  expect(await ids(sessionId)).toEqual(['u1', 'a1']);
+});
+
+it('forks up to a message, and leaves the source alone', async () => {
+  const sessionId = await newSession('u1', 'a1', 'u2');
+  const { session } = await host.call('session.fork', { sessionId, throughMessageId: 'a1' });
+  expect(session.messages.map(({ id }) => id)).toEqual(['u1', 'a1']);
+  await append(session.id, message('u9'));
+  expect(await ids(sessionId)).toEqual(['u1', 'a1', 'u2']);
+});
+
+it('replaces a transcript, and imports a session once', async () => {
+  const sessionId = await newSession('u1', 'a1', 'u2', 'a2');
+  const { messages } = await read(sessionId);
+  const remaining = messages.filter(({ id }) => id !== 'a1' && id !== 'u1');
+  await host.call('session.replaceMessages', { sessionId, messages: remaining });
+  expect(await ids(sessionId)).toEqual(['u2', 'a2']);
+
+  const imported = {
+    session: { id: 'import-x-1', title: 'Old', updatedAt: '2020-01-01T00:00:00.000Z' },
+    messages: [message('u1')],
+  };
+  expect(await host.call('session.import', imported)).toEqual({ imported: true });
+  expect(await host.call('session.import', imported)).toEqual({ imported: false });
+  expect(await read('import-x-1')).toMatchObject({ updatedAt: imported.session.updatedAt });
+});
