@@ -17,7 +17,7 @@ import { createProviderStore } from './providers/providers.ts';
 import { createSecrets } from './providers/secrets.ts';
 import { createVault } from './providers/vault.ts';
 import { createScheduledTasks } from './scheduled/tasks.ts';
-import { createSearchIndex } from './search/index.ts';
+import { createIndexing } from './search/indexing.ts';
 import { createSearchHandlers } from './search/search.ts';
 import type { StoreHandlers, TaskHandlers } from './server/handlers.ts';
 import { createCompactions } from './sessions/compactions.ts';
@@ -38,7 +38,7 @@ type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods>>;
   tasks: TaskHandlers<TaskMethods>;
-  /** Ends the agent's tools that still run. */
+  /** Ends what goes on by itself: the agent's tools and the indexing. */
   stop(): void;
 }
 
@@ -52,9 +52,9 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
   const projects = createProjects(core);
   const groups = createProjectGroups(core);
 
-  const index = createSearchIndex(core.database);
-  const sessions = createSessions(core, index);
-  const transcript = createTranscript(core, index);
+  const indexing = createIndexing(core);
+  const sessions = createSessions(core, indexing);
+  const transcript = createTranscript(core, indexing);
   const compactions = createCompactions(core);
   const revisions = createRevisions(core, { sessions, transcript, compactions });
   const createSession = createSessionFactory(core, { sessions, projects, settings });
@@ -136,7 +136,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       }),
       ...revisions.handlers,
       ...createQueueHandlers(core, sessions),
-      ...createSearchHandlers(core, { sessions, transcript }),
+      ...createSearchHandlers(core, { sessions, transcript, indexing }),
       ...inbox.handlers,
       ...plans.handlers,
       ...scheduled.handlers,
@@ -147,6 +147,9 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       ...createKeyboardHandlers(core),
     },
     tasks: { ...tools.handlers, ...plans.tasks },
-    stop: () => tools.stop(),
+    stop() {
+      tools.stop();
+      indexing.stop();
+    },
   };
 }

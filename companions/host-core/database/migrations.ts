@@ -65,10 +65,12 @@ export const MIGRATIONS: readonly string[] = [
     thinking_level TEXT,
     source TEXT NOT NULL,
     message_count INTEGER NOT NULL DEFAULT 0,
+    indexed_count INTEGER NOT NULL DEFAULT 0,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL
   );
   CREATE INDEX sessions_by_update ON sessions (updated_at, id);
+  CREATE INDEX unindexed_sessions ON sessions (number) WHERE indexed_count < message_count;
   CREATE INDEX sessions_by_project ON sessions (project);
 
   CREATE TABLE messages (
@@ -84,7 +86,8 @@ export const MIGRATIONS: readonly string[] = [
     text,
     content = '',
     contentless_delete = 1,
-    tokenize = 'unicode61 remove_diacritics 2'
+    tokenize = 'unicode61 remove_diacritics 2',
+    prefix = '1 2 3'
   );
 
   CREATE TABLE turns (

@@ -7,9 +7,11 @@ export type Present<Row> = Omit<Row, NullableNames<Row>> & {
   [Name in NullableNames<Row>]?: Exclude<Row[Name], null>;
 };
 
-/** What a row lacks, an answer leaves out. */
+/** What a row lacks, an answer leaves out. Takes a row of one's own: it is changed in place. */
 export function present<Row extends object>(row: Row): Present<Row> {
-  return Object.fromEntries(
-    Object.entries(row).filter(([, value]) => value !== null),
-  ) as Present<Row>;
+  const columns = row as Record<string, unknown>;
+  for (const name of Object.keys(columns)) {
+    if (columns[name] === null) columns[name] = undefined;
+  }
+  return row as unknown as Present<Row>;
 }

@@ -4,9 +4,10 @@ import type { SessionSearchHit } from '#shared/host';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { count, id, limit } from '../server/params.ts';
-import { messageKey, sessionOf, titleKey } from '../sessions/keys.ts';
+import { sessionOf, titleKey } from '../sessions/keys.ts';
 import type { SessionRow, Sessions } from '../sessions/sessions.ts';
 import type { Transcript } from '../sessions/transcript.ts';
+import type { Indexing } from './indexing.ts';
 import { snippet } from './snippet.ts';
 import { matchExpression } from './words.ts';
 
@@ -14,76 +15,68 @@ const PAGE_SESSIONS = 30;
 const MESSAGES_SHOWN = 3;
 const CONTEXT_MESSAGES = 5;
 
-/**
- * Up to so many matches are sorted by session. A word that is more common than this is looked up
- * session by session instead, newest first, until the page is full.
- */
-const FEW_MATCHES = 2000;
+/** What a session has of the words: newest last. */
+interface Matches {
+  title: boolean;
+  count: number;
+  keys: number[];
+}
+
+/** Sorts the keys of matching texts, which come in rising order, by their sessions. */
+function bySession(keys: readonly number[]): Map<number, Matches> {
+  const sessions = new Map<number, Matches>();
+  let number = -1;
+  let matches: Matches | undefined;
+  for (const key of keys) {
+    if (!matches || sessionOf(key) !== number) {
+      number = sessionOf(key);
+      matches = { title: false, count: 0, keys: [] };
+      sessions.set(number, matches);
+    }
+    if (key === titleKey(number)) {
+      matches.title = true;
+    } else {
+      matches.count += 1;
+      if (matches.keys.push(key) > MESSAGES_SHOWN) matches.keys.shift();
+    }
+  }
+  return sessions;
+}
 
 export function createSearchHandlers(
   { database }: Core,
-  { sessions, transcript }: { sessions: Sessions; transcript: Transcript },
+  {
+    sessions,
+    transcript,
+    indexing,
+  }: { sessions: Sessions; transcript: Transcript; indexing: Pick<Indexing, 'finish'> },
 ): StoreHandlers<'search.sessions' | 'search.context'> {
-  const matches = database
-    .prepare<[string, number], number>('SELECT rowid FROM search WHERE search MATCH ? LIMIT ?')
+  const matching = database
+    .prepare<[string], number>('SELECT rowid FROM search WHERE search MATCH ? ORDER BY rowid')
     .pluck();
-  const newestWithin = database
-    .prepare<[string, number, number, number], number>(
-      'SELECT rowid FROM search WHERE search MATCH ? AND rowid BETWEEN ? AND ? ORDER BY rowid DESC LIMIT ?',
-    )
+  const newestFirst = database
+    .prepare<[string], number>(`
+      SELECT number FROM sessions WHERE number IN (SELECT value FROM json_each(?))
+      ORDER BY updated_at DESC, id`)
     .pluck();
-  const countWithin = database
-    .prepare<[string, number, number], number>(
-      'SELECT count(*) FROM search WHERE search MATCH ? AND rowid BETWEEN ? AND ?',
-    )
-    .pluck();
-  const newestFirst = database.prepare<[], { number: number }>(
-    'SELECT number FROM sessions ORDER BY updated_at DESC, id',
-  );
   const body = database.prepare<[number], { body: string }>(
     'SELECT body FROM messages WHERE key = ?',
   );
 
-  const bounds = (session: number): [number, number] => [messageKey(session, 0), titleKey(session)];
-
-  /** Numbers of the sessions from `offset` on that match, newest first; one more than asked for. */
-  function find(expression: string, offset: number, wanted: number): number[] {
-    const few = matches.all(expression, FEW_MATCHES);
-    const known = few.length < FEW_MATCHES ? new Set(few.map(sessionOf)) : undefined;
-    const found: number[] = [];
-    for (const { number } of newestFirst.iterate()) {
-      if (found.length > offset + wanted) break;
-      if (known ? known.has(number) : newestWithin.get(expression, ...bounds(number), 1)) {
-        found.push(number);
-      }
-    }
-    return found.slice(offset);
-  }
-
-  function hit(session: SessionRow, expression: string, query: string): SessionSearchHit {
-    const title = titleKey(session.number);
-    const newest = newestWithin.all(expression, ...bounds(session.number), MESSAGES_SHOWN + 1);
-    const metadataMatch = newest[0] === title;
-    const keys = newest.filter((key) => key !== title).slice(0, MESSAGES_SHOWN);
-    const total = countWithin.get(expression, ...bounds(session.number)) ?? 0;
+  function hit(session: SessionRow, { title, count, keys }: Matches, query: string) {
     const { id, projectPath, updatedAt } = session;
     return {
       session: { id, title: session.title, updatedAt, ...(projectPath && { projectPath }) },
       ...(session.projectName && { projectName: session.projectName }),
-      ...(metadataMatch && { metadataMatch }),
-      messageCount: total - Number(metadataMatch),
-      matches: keys.flatMap((key) => {
+      ...(title && { metadataMatch: true }),
+      messageCount: count,
+      matches: keys.reverse().flatMap((key) => {
         const row = body.get(key);
         if (!row) return [];
-        const message: TranscriptMessage = JSON.parse(row.body);
-        return {
-          messageId: message.id,
-          role: message.role,
-          createdAt: message.createdAt,
-          snippet: snippet(message.content, query),
-        };
+        const { id, role, createdAt, content }: TranscriptMessage = JSON.parse(row.body);
+        return { messageId: id, role, createdAt, snippet: snippet(content, query) };
       }),
-    };
+    } satisfies SessionSearchHit;
   }
 
   return {
@@ -96,12 +89,16 @@ export function createSearchHandlers(
       ({ query, offset, limit }) => {
         const expression = matchExpression(query);
         if (!expression) return { hits: [], nextOffset: null };
-        const numbers = find(expression, offset, limit);
-        const hits = numbers.slice(0, limit).flatMap((number) => {
+        indexing.finish();
+        const found = bySession(matching.all(expression));
+        const numbers = newestFirst.all(JSON.stringify([...found.keys()]));
+        const hits = numbers.slice(offset, offset + limit).flatMap((number) => {
           const session = sessions.byNumber(number);
-          return session ? hit(session, expression, query) : [];
+          const matches = found.get(number);
+          return session && matches ? hit(session, matches, query) : [];
         });
-        return { hits, nextOffset: numbers.length > limit ? offset + limit : null };
+        const next = offset + limit;
+        return { hits, nextOffset: next < numbers.length ? next : null };
       },
     ),
 

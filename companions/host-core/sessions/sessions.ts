@@ -2,7 +2,7 @@ import type { PermissionMode, PlanningState, SessionMode, SessionRecord } from '
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
 import { type Present, present } from '../database/rows.ts';
-import type { SearchIndex } from '../search/index.ts';
+import type { Indexing } from '../search/indexing.ts';
 import { messageKey, titleKey } from './keys.ts';
 
 export interface SessionRow {
@@ -70,7 +70,7 @@ const SELECT = `
     s.source, s.message_count AS messageCount, s.created_at AS createdAt, s.updated_at AS updatedAt
   FROM sessions s LEFT JOIN projects p ON p.id = s.project`;
 
-export function createSessions({ database }: Core, index: SearchIndex): Sessions {
+export function createSessions({ database }: Core, indexing: Indexing): Sessions {
   const byId = database.prepare<[string], SessionRow>(`${SELECT} WHERE s.id = ?`);
   const byNumber = database.prepare<[number], SessionRow>(`${SELECT} WHERE s.number = ?`);
   const all = database.prepare<[], SessionRow>(`${SELECT} ORDER BY s.updated_at DESC, s.id`);
@@ -99,7 +99,7 @@ export function createSessions({ database }: Core, index: SearchIndex): Sessions
   const isRunning = (number: number) => running.get(number) !== undefined;
   const indexTitle = (session: SessionRow | undefined) => {
     if (!session) return;
-    index.put(titleKey(session.number), `${session.title}\n${session.projectName ?? ''}`);
+    indexing.put(titleKey(session.number), `${session.title}\n${session.projectName ?? ''}`);
   };
 
   return {
@@ -128,7 +128,7 @@ export function createSessions({ database }: Core, index: SearchIndex): Sessions
     },
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
-      index.remove(from, to);
+      indexing.remove(from, to);
       removeMessages.run(from, to);
       for (const { id } of remove.all(number)) {
         for (const listener of removalListeners) listener(id);

@@ -1,8 +1,8 @@
 import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
-import type { SearchIndex } from '../search/index.ts';
-import { MAX_MESSAGES, messageKey, positionOf } from './keys.ts';
+import type { Indexing } from '../search/indexing.ts';
+import { MAX_MESSAGES, messageKey, positionOf, sessionOf } from './keys.ts';
 
 export interface AppendOptions {
   turnId?: string;
@@ -20,7 +20,7 @@ export interface Page {
   limited: boolean;
 }
 
-/** The messages of the sessions, each at its position, with their counts and search texts. */
+/** The messages of the sessions, each at its position. */
 export interface Transcript {
   /** Fails in the words of the database when the session is gone or the id is taken. */
   append(sessionId: string, message: TranscriptMessage, options?: AppendOptions): void;
@@ -41,9 +41,6 @@ export interface Transcript {
 /** Characters of stored messages that one page carries, so that every answer fits into a line. */
 const PAGE_CHARACTERS = 24 * 1024 * 1024;
 
-const searchText = ({ role, content }: TranscriptMessage) =>
-  role === 'tool' ? '' : content.trim();
-
 /** The stored message with its long texts cut, and whether there were any. */
 function shortened(body: string, limit: number): { message: TranscriptMessage; cut: boolean } {
   let cut = false;
@@ -55,7 +52,7 @@ function shortened(body: string, limit: number): { message: TranscriptMessage; c
   return { message, cut };
 }
 
-export function createTranscript({ database, now }: Core, index: SearchIndex): Transcript {
+export function createTranscript({ database, now }: Core, indexing: Indexing): Transcript {
   const grow = database.prepare<[string, string], { number: number; position: number }>(`
     UPDATE sessions SET message_count = message_count + 1, updated_at = max(updated_at, ?)
     WHERE id = ? RETURNING number, message_count - 1 AS position`);
@@ -64,6 +61,10 @@ export function createTranscript({ database, now }: Core, index: SearchIndex): T
   );
   const resize = database.prepare<[number, string, number]>(
     'UPDATE sessions SET message_count = ?, updated_at = max(updated_at, ?) WHERE number = ?',
+  );
+  /** The search index has to look at the messages from a position on again. */
+  const forgetFrom = database.prepare<[number, number]>(
+    'UPDATE sessions SET indexed_count = min(indexed_count, ?) WHERE number = ?',
   );
   const turnOf = database.prepare<[string, number]>(
     'SELECT 1 FROM turns WHERE id = ? AND session = ?',
@@ -86,15 +87,10 @@ export function createTranscript({ database, now }: Core, index: SearchIndex): T
   );
   const cut = database.prepare<[number, number]>('DELETE FROM messages WHERE key >= ? AND key < ?');
 
-  const put = (key: number, message: TranscriptMessage) => {
-    const text = searchText(message);
-    if (text) index.put(key, text);
-  };
-
   const overwrite = (key: number, message: TranscriptMessage, provisional: boolean) => {
     change.run(JSON.stringify(message), Number(provisional), key);
-    index.remove(key, key + 1);
-    put(key, message);
+    forgetFrom.run(positionOf(key), sessionOf(key));
+    indexing.soon();
   };
 
   const position = (session: number, messageId: string) => {
@@ -117,7 +113,7 @@ export function createTranscript({ database, now }: Core, index: SearchIndex): T
       const body = JSON.stringify(stored);
       const { changes } = insert.run(key, place.number, message.id, body, Number(provisional));
       if (changes > 0) {
-        put(key, stored);
+        indexing.soon();
         return;
       }
       const earlier = find.get(place.number, message.id);
@@ -166,7 +162,7 @@ export function createTranscript({ database, now }: Core, index: SearchIndex): T
       const end = messageKey(session, MAX_MESSAGES);
       const start = messageKey(session, from);
       cut.run(start, end);
-      index.remove(start, end);
+      indexing.remove(start, end);
       messages.forEach((message, offset) => {
         const { changes } = insert.run(
           start + offset,
@@ -178,9 +174,10 @@ export function createTranscript({ database, now }: Core, index: SearchIndex): T
         if (changes === 0) {
           throw new CodedError('INVALID_PARAMS', `messages: id ${message.id} occurs twice`);
         }
-        put(start + offset, message);
       });
+      forgetFrom.run(from, session);
       resize.run(from + messages.length, at, session);
+      indexing.soon();
     },
 
     update(session, message) {
