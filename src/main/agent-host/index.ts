@@ -1,4 +1,9 @@
 /** Admits the turns of all sessions, keeps their queues, and lets sessions work together. */
+export {
+  type AgentHostBridge,
+  type AgentHostBridgeOptions,
+  createAgentHostBridge,
+} from './bridge/bridge.ts';
 export { type InflightCheckpoint, InflightCheckpointer } from './checkpointer.ts';
 export {
   executionFromResponse,

@@ -1,0 +1,199 @@
+import type { InvokeInternal } from '#main/core';
+import {
+  type AgentEventEnvelope,
+  isGlobalPermissionMode,
+  type QueuePushRequest,
+  type QueueSummary,
+} from '#shared/chat';
+import { CodedError, messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import {
+  type RacpDecision,
+  RacpError,
+  type RacpPrincipal,
+  type RacpRemoteError,
+  type RacpTurnEnd,
+} from '#shared/racp';
+import { AgentHost } from '../engine/agent-host.ts';
+import type { QueueEntry } from '../engine/session.ts';
+import { createApprovalsPort } from './approvals-port.ts';
+import { createHostQueueStore, createHostSessionPort, requireHost } from './host-records.ts';
+import { createRuntimePort } from './runtime-port.ts';
+
+export interface AgentHostBridgeOptions {
+  /** Runs the desktop's own chat commands, as the window does. */
+  invoke: InvokeInternal;
+  getHost(): HostClient | null;
+  /** Whether a turn runs or ends in the session, or somebody changes it just now. */
+  isSessionBusy?(sessionId: string): boolean;
+  /** Gets the session's whole queue, in the order of delivery, after each change. */
+  onQueueChange?(change: { sessionId: string; entries: QueueSummary[] }): void;
+  /** A queued prompt could not start. Nobody waits for an answer, so the user has to be told. */
+  onStartFailed?(failure: { sessionId: string; message: string }): void;
+  log(level: 'warn', message: string, data: unknown): void;
+}
+
+/** The user of this desktop. */
+export const DESKTOP_PRINCIPAL: RacpPrincipal = {
+  subject: 'desktop',
+  roles: ['owner'],
+  pairedDevice: true,
+};
+
+function toQueueSummary({ turn, ...entry }: QueueEntry): QueueSummary {
+  return {
+    id: turn.id,
+    sessionId: turn.sessionId,
+    ...entry,
+    position: turn.queuePosition ?? 0,
+    createdAt: turn.startedAt ?? new Date().toISOString(),
+  };
+}
+
+/** Runs a step of the engine whose failure the window is to see with its code. */
+async function forIpc<Result>(operation: () => Promise<Result>): Promise<Result> {
+  try {
+    return await operation();
+  } catch (error) {
+    if (!(error instanceof RacpError)) throw error;
+    throw new CodedError(error.code, error.message, error.details);
+  }
+}
+
+/**
+ * Ties the one turn engine to the desktop: the engine runs turns through the desktop's own chat
+ * commands, and hears here what happens past it.
+ */
+export function createAgentHostBridge(options: AgentHostBridgeOptions) {
+  const { invoke, getHost, log } = options;
+  const abortingSessions = new Set<string>();
+  const resolvingViaModule = new Set<string>();
+  const sessions = createHostSessionPort(getHost);
+
+  const agentHost = new AgentHost({
+    runtime: createRuntimePort({ ...options, sessions, abortingSessions }),
+    sessions,
+    approvals: createApprovalsPort({ invoke, getHost, resolvingViaModule }),
+    queueStore: createHostQueueStore(getHost),
+    onQueueChange: (sessionId, entries) =>
+      options.onQueueChange?.({ sessionId, entries: entries.map(toQueueSummary) }),
+    onStartFailed(sessionId, error) {
+      const message = messageOf(error);
+      log('warn', 'queued prompt could not start', { sessionId, error: message });
+      options.onStartFailed?.({ sessionId, message });
+    },
+  });
+
+  const queue = {
+    /** Queues a prompt, or starts it when the session is free: then its position is 0. */
+    async push({
+      sessionId,
+      content,
+      idempotencyKey,
+      sessionMessageId,
+      attachments,
+    }: QueuePushRequest): Promise<QueueSummary> {
+      const input = {
+        ...(sessionMessageId && { sessionMessageId }),
+        ...(attachments && { attachments }),
+      };
+      const { turn } = await forIpc(() =>
+        agentHost.startTurn(DESKTOP_PRINCIPAL, {
+          sessionId,
+          admission: 'queue',
+          ...(idempotencyKey && { idempotencyKey }),
+          input: { text: content, ...input },
+          context: { requestId: `desktop-queue-${Date.now().toString(36)}` },
+        }),
+      );
+      const queued = queue.list(sessionId).find(({ id }) => id === turn.id);
+      const createdAt = new Date().toISOString();
+      return queued ?? { id: turn.id, sessionId, content, ...input, position: 0, createdAt };
+    },
+
+    /** In the order of delivery. */
+    list: (sessionId: string): QueueSummary[] =>
+      agentHost.queueEntries(sessionId).map(toQueueSummary),
+
+    /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
+    async remove(turnId: string): Promise<void> {
+      const { sessionId } = agentHost.getTurn(turnId);
+      const entry = agentHost.queueEntries(sessionId).find(({ turn }) => turn.id === turnId);
+      const messageId = entry?.sessionMessageId;
+      const host = messageId ? requireHost(getHost) : null;
+      // First the turn: when it has just started, the message is being delivered after all.
+      await forIpc(() => agentHost.cancelTurn(DESKTOP_PRINCIPAL, turnId));
+      if (messageId) await host?.call('session.collaboration.cancel', { sessionId, messageId });
+    },
+
+    /** Cancels the delivery of another session's message; false when it does not wait. */
+    cancelSessionMessage: (sessionId: string, messageId: string): Promise<boolean> =>
+      forIpc(() => agentHost.cancelSessionMessage(DESKTOP_PRINCIPAL, sessionId, messageId)),
+
+    /** Sends a prompt before all that were not moved to the front. */
+    prioritize: (turnId: string): Promise<void> =>
+      forIpc(() => agentHost.prioritizeTurn(DESKTOP_PRINCIPAL, turnId)),
+
+    reorder: (turnId: string, direction: 'up' | 'down'): Promise<{ moved: boolean }> =>
+      forIpc(() => agentHost.reorderTurn(DESKTOP_PRINCIPAL, turnId, direction)),
+  };
+
+  return {
+    agentHost,
+    queue,
+
+    /** Aborts the turn that delivers a message, by the id that host-core has for it. */
+    async interruptSessionMessage(sessionId: string, turnId: string): Promise<boolean> {
+      const { aborted } = await invoke('agentAbort', { sessionId, turnId });
+      return aborted !== false;
+    },
+
+    /** Takes every event of an agent. Never fails. */
+    ingest(envelope: AgentEventEnvelope): void {
+      const { sessionId, event } = envelope;
+      const interrupted = event.type === 'agent_end' && abortingSessions.has(sessionId);
+      if (event.type === 'agent_end' || event.type === 'error') abortingSessions.delete(sessionId);
+      try {
+        agentHost.ingest(envelope, { interrupted });
+      } catch (error) {
+        const data = { sessionId, type: event.type, error: messageOf(error) };
+        log('warn', 'agent host ingest failed', data);
+      }
+    },
+
+    /** The user has answered a permission request, a plan or a goal in the window. Never fails. */
+    settleApproval(
+      approvalId: string,
+      { decision, permissionMode }: { decision?: RacpDecision; permissionMode?: string },
+    ): void {
+      // The engine answers this one itself, and settles it when the answer is given.
+      if (resolvingViaModule.has(approvalId)) return;
+      try {
+        agentHost.settleApprovalExternally(approvalId, {
+          ...(decision && { decision }),
+          ...(isGlobalPermissionMode(permissionMode) && { permissionMode }),
+        });
+      } catch (error) {
+        log('warn', 'agent host settle failed', { approvalId, error: messageOf(error) });
+      }
+    },
+
+    /** A turn has ended, whoever ended it. Never fails. */
+    endTurn(sessionId: string, turnId: string, status: RacpTurnEnd, error?: RacpRemoteError): void {
+      abortingSessions.delete(sessionId);
+      try {
+        agentHost.endTurn(sessionId, turnId, status, { ...(error && { error }) });
+      } catch (failure) {
+        const data = { sessionId, turnId, status, error: messageOf(failure) };
+        log('warn', 'agent host end turn failed', data);
+      }
+    },
+
+    /** The end that the session's turn comes to next is an interruption. */
+    markAborting(sessionId: string): void {
+      abortingSessions.add(sessionId);
+    },
+  };
+}
+
+export type AgentHostBridge = ReturnType<typeof createAgentHostBridge>;

@@ -1,0 +1,60 @@
+import { normalizeGlobalPermissionMode } from '#shared/chat';
+import type { HostClient } from '#shared/host';
+import { RacpError } from '#shared/racp';
+import type { QueueStore, SessionsPort } from '../engine/ports.ts';
+
+type GetHost = () => HostClient | null;
+
+/** Fails with "AGENT_UNAVAILABLE", which passes. */
+export function requireHost(getHost: GetHost): HostClient {
+  const host = getHost();
+  if (!host) throw new RacpError('AGENT_UNAVAILABLE', 'host is not running', { retriable: true });
+  return host;
+}
+
+/** The engine's queues, kept by host-core. */
+export function createHostQueueStore(getHost: GetHost): QueueStore {
+  const host = () => requireHost(getHost);
+  return {
+    async list() {
+      const answer = await getHost()?.call('session.queueList');
+      return answer?.entries ?? [];
+    },
+    async push(record) {
+      await host().call('session.queuePush', record);
+    },
+    remove: async (id) => (await host().call('session.queueRemove', { id })).removed,
+    prioritize: async (id) =>
+      (await host().call('session.queuePrioritize', { id })).entry?.priority,
+    reorder: async (id, direction) =>
+      (await host().call('session.queueReorder', { id, direction })).moved,
+  };
+}
+
+/** Sessions as the engine needs them, without their transcripts. */
+export function createHostSessionPort(getHost: GetHost): SessionsPort {
+  return {
+    async get(sessionId) {
+      const answer = await getHost()?.call('session.get', {
+        id: sessionId,
+        messageLimit: 1,
+        contentLimit: 1,
+      });
+      if (!answer?.session) return null;
+      const { id, title, projectId, projectPath, mode, planningState, createdAt, updatedAt } =
+        answer.session;
+      const workspaceLabel = projectPath?.split(/[\\/]/).findLast(Boolean);
+      return {
+        id,
+        title,
+        ...(projectId && { projectId }),
+        ...(workspaceLabel && { workspaceLabel }),
+        mode,
+        permissionMode: normalizeGlobalPermissionMode(answer.session.permissionMode),
+        planningState,
+        createdAt,
+        updatedAt,
+      };
+    },
+  };
+}

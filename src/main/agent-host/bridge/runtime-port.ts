@@ -1,0 +1,117 @@
+import type { InvokeInternal } from '#main/core';
+import { PERMISSION_MODES, type PermissionMode } from '#shared/chat';
+import { messageOf, stableCode } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import { RacpError } from '#shared/racp';
+import type { AgentRuntimePort, PromptRequest, SessionsPort } from '../engine/ports.ts';
+import { requireHost } from './host-records.ts';
+
+export interface RuntimePortOptions {
+  /** Runs the desktop's own chat commands, as the window does. */
+  invoke: InvokeInternal;
+  getHost(): HostClient | null;
+  sessions: SessionsPort;
+  isSessionBusy?(sessionId: string): boolean;
+  /** The sessions whose running turn is being aborted, so that its end is an interruption. */
+  abortingSessions: Set<string>;
+  log(level: 'warn', message: string, data: unknown): void;
+}
+
+const isWidening = (sessionMode: PermissionMode, effectiveMode: PermissionMode) =>
+  PERMISSION_MODES.indexOf(effectiveMode) > PERMISSION_MODES.indexOf(sessionMode);
+
+/** Lets the engine run turns through the desktop's chat commands. */
+export function createRuntimePort({
+  invoke,
+  getHost,
+  sessions,
+  isSessionBusy,
+  abortingSessions,
+  log,
+}: RuntimePortOptions): AgentRuntimePort {
+  /**
+   * A turn does no more than it was admitted with, nor more than its session now allows. Answers
+   * the mode that the turn needs for itself, if it needs one.
+   */
+  async function ownPermissionMode({ sessionId, effectivePermissionMode }: PromptRequest) {
+    const session = await sessions.get(sessionId);
+    if (!session || session.permissionMode === effectivePermissionMode) return undefined;
+    if (!isWidening(session.permissionMode, effectivePermissionMode)) {
+      return effectivePermissionMode;
+    }
+    throw new RacpError(
+      'FORBIDDEN',
+      'the local runtime cannot widen the per-turn permission ceiling',
+      { details: { sessionPermissionMode: session.permissionMode, effectivePermissionMode } },
+    );
+  }
+
+  /** The session that sent the message learns that it could not be delivered. */
+  async function recordFailure(sessionId: string, messageId: string, error: unknown) {
+    try {
+      const failure = { messageId, error: messageOf(error) };
+      await requireHost(getHost).call('session.collaboration.fail', failure);
+    } catch (failure) {
+      const data = { sessionId, messageId, error: messageOf(failure) };
+      log('warn', 'collaboration dispatch failure persistence failed', data);
+    }
+  }
+
+  return {
+    async prompt(request) {
+      const { sessionId, effectivePermissionMode: _, ...input } = request;
+      try {
+        const permissionMode = await ownPermissionMode(request);
+        const { turnId } = await invoke('agentPrompt', {
+          sessionId,
+          ...input,
+          ...(permissionMode && { permissionMode }),
+        });
+        return { turnId };
+      } catch (error) {
+        // A session that was taken meanwhile gets the message later.
+        if (input.sessionMessageId && stableCode(error) !== 'AGENT_BUSY') {
+          await recordFailure(sessionId, input.sessionMessageId, error);
+        }
+        throw error;
+      }
+    },
+
+    async steer({ sessionId, turnId, content, sessionMessageId, attachments }) {
+      try {
+        const { accepted } = await invoke('agentSteer', {
+          sessionId,
+          expectedTurnId: turnId,
+          content,
+          ...(sessionMessageId && { messageId: sessionMessageId }),
+          ...(attachments && { attachments }),
+        });
+        return { accepted: accepted !== false };
+      } catch (error) {
+        log('warn', 'agent host steer failed', { sessionId, turnId, error: messageOf(error) });
+        return { accepted: false };
+      }
+    },
+
+    async stop(sessionId) {
+      const { requested = true } = await invoke('agentStop', { sessionId });
+      return { requested };
+    },
+
+    async abort(sessionId, turnId) {
+      abortingSessions.add(sessionId);
+      try {
+        await invoke('agentAbort', { sessionId, ...(turnId && { turnId }) });
+      } catch (error) {
+        abortingSessions.delete(sessionId);
+        throw error;
+      }
+    },
+
+    async respondInput(answer) {
+      await invoke('askToolResolve', answer);
+    },
+
+    isBusy: (sessionId) => isSessionBusy?.(sessionId) ?? false,
+  };
+}

@@ -1,0 +1,401 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { AgentEvent } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import type { QueueRecord } from '#shared/host';
+import type { RacpCursor, RacpEvent, RacpPrincipal, RacpRole } from '#shared/racp';
+import { AgentHost, type AgentHostOptions } from './agent-host.ts';
+import type { QueueStore } from './ports.ts';
+
+const USER: RacpPrincipal = { subject: 'user', roles: ['owner'], pairedDevice: true };
+
+/** Sorts as host-core does. */
+function memoryStore(): QueueStore {
+  const records: QueueRecord[] = [];
+  const rank = ({ priority = Number.MAX_VALUE }: QueueRecord) => priority;
+  const find = (id: string) => records.find((record) => record.id === id);
+  return {
+    list: async () => [...records].sort((left, right) => rank(left) - rank(right)),
+    async push(record) {
+      records.push({ ...record, createdAt: '' });
+    },
+    async remove(id) {
+      const record = find(id);
+      if (record) records.splice(records.indexOf(record), 1);
+      return record !== undefined;
+    },
+    async prioritize(id) {
+      const priority = 1 + Math.max(0, ...records.map((record) => record.priority ?? 0));
+      Object.assign(find(id) ?? {}, { priority });
+      return priority;
+    },
+    async reorder(id, direction) {
+      const from = records.findIndex((record) => record.id === id);
+      const [record] = records.splice(from, 1);
+      if (record) records.splice(from + (direction === 'up' ? -1 : 1), 0, record);
+      return true;
+    },
+  };
+}
+
+/** An engine over one agent, which runs a turn of session "s" until it is told to `end` it. */
+function setUp(queueStore = memoryStore()) {
+  const delivered: string[] = [];
+  const complaints: unknown[] = [];
+  const session = { permissionMode: 'ask', planningState: 'inactive' } as const;
+  let running: string | undefined;
+  let turns = 0;
+
+  const begin = () => {
+    turns += 1;
+    running = `runtime-${turns}`;
+    return running;
+  };
+  const options = {
+    runtime: {
+      isBusy: () => running !== undefined,
+      prompt: vi.fn(async ({ content }) => {
+        if (running) throw new CodedError('AGENT_BUSY', 'the session already runs a turn');
+        delivered.push(content);
+        return { turnId: begin() };
+      }),
+      steer: async () => ({ accepted: true }),
+      stop: async () => ({ requested: true }),
+      abort: async () => {},
+      respondInput: vi.fn(async () => {}),
+    },
+    sessions: {
+      get: vi.fn(async (id: string) => ({
+        id,
+        title: id,
+        mode: 'agent' as const,
+        ...session,
+        createdAt: '',
+        updatedAt: '',
+      })),
+    },
+    approvals: {
+      resolveTool: vi.fn(async () => {}),
+      resolveContract: vi.fn(async () => {}),
+      listPendingTools: async () => [],
+    },
+    queueStore,
+    onQueueChange: () => {},
+    onStartFailed: (_sessionId, error) => complaints.push(error),
+  } satisfies AgentHostOptions;
+  const engine = new AgentHost(options);
+
+  return {
+    engine,
+    options,
+    delivered,
+    complaints,
+    /** Another turn takes the session, past the engine. */
+    begin,
+    push: async (text: string, extra: { key?: string; messageId?: string } = {}) => {
+      const { turn } = await engine.startTurn(USER, {
+        sessionId: 's',
+        admission: 'queue',
+        idempotencyKey: extra.key,
+        input: { text, ...(extra.messageId && { sessionMessageId: extra.messageId }) },
+        context: { requestId: 'r' },
+      });
+      return turn;
+    },
+    waiting: () => engine.queueEntries('s').map(({ content }) => content),
+    async end(status: 'completed' | 'failed' = 'completed') {
+      const ended = running;
+      running = undefined;
+      if (ended) engine.endTurn('s', ended, status);
+      // Long enough for the next turn to start, if it can.
+      await new Promise(setImmediate);
+    },
+    async events() {
+      const events: RacpEvent[] = [];
+      await engine.attach(
+        { subject: 'x', roles: ['viewer'] },
+        {
+          sessionId: 's',
+          onEvent: (event) => events.push(event),
+        },
+      );
+      return events;
+    },
+  };
+}
+
+describe('the queue', () => {
+  it('delivers one turn after the other, those at the front first', async () => {
+    const { engine, push, end, waiting, delivered } = setUp();
+    await expect(push('now')).resolves.toMatchObject({ status: 'running' });
+    const ids = new Map<string, string>();
+    for (const text of ['a', 'b', 'c', 'd']) ids.set(text, (await push(text)).id);
+    const id = (text: string) => ids.get(text) ?? '';
+
+    await engine.prioritizeTurn(USER, id('d'));
+    await engine.prioritizeTurn(USER, id('b'));
+    await expect(engine.prioritizeTurn(USER, id('b'))).rejects.toMatchObject({ code: 'CONFLICT' });
+    expect(await engine.reorderTurn(USER, id('c'), 'up')).toEqual({ moved: true });
+    expect(await engine.reorderTurn(USER, id('c'), 'up')).toEqual({ moved: false });
+    expect(await engine.reorderTurn(USER, id('d'), 'down')).toEqual({ moved: false });
+    expect(waiting()).toEqual(['d', 'b', 'c', 'a']);
+
+    await engine.cancelTurn(USER, id('b'));
+    expect(await engine.cancelTurn(USER, id('b'))).toMatchObject({ status: 'canceled' });
+    for (let turn = 0; turn < 5; turn += 1) await end();
+    expect(delivered).toEqual(['now', 'd', 'c', 'a']);
+    await expect(engine.cancelTurn(USER, id('a'))).rejects.toMatchObject({ code: 'CONFLICT' });
+  });
+
+  it('takes eight turns', async () => {
+    const { push, end } = setUp();
+    for (let turn = 0; turn < 9; turn += 1) await push(`${turn}`);
+    const refusal = { code: 'AGENT_BUSY', details: { queueFull: true } };
+    await expect(push('one more')).rejects.toMatchObject(refusal);
+    await end();
+    await expect(push('one more')).resolves.toMatchObject({ queuePosition: 8 });
+  });
+
+  it('waits while a plan waits for its answer', async () => {
+    const { engine, options, push, delivered } = setUp();
+    const session = await options.sessions.get('s');
+    options.sessions.get.mockResolvedValueOnce({
+      ...session,
+      planningState: 'awaiting_approval',
+    } as never);
+    await push('later');
+    expect(delivered).toEqual([]);
+    engine.kick('s');
+    await vi.waitFor(() => expect(delivered).toEqual(['later']));
+  });
+
+  it('stands still after a restart until one of its turns is moved, and loses nothing', async () => {
+    const store = memoryStore();
+    const before = setUp(store);
+    for (const text of ['now', 'a', 'b', 'c']) await before.push(text, { key: text });
+
+    const { engine, push, end, waiting, delivered } = setUp(store);
+    await engine.start();
+    engine.kick('s');
+    const again = await push('a', { key: 'a' });
+    await push('d');
+    expect([waiting(), delivered]).toEqual([['a', 'b', 'c', 'd'], []]);
+
+    await engine.prioritizeTurn(USER, again.id);
+    for (let turn = 0; turn < 5; turn += 1) await end();
+    expect(delivered).toEqual(['a', 'b', 'c', 'd']);
+    expect(await store.list()).toEqual([]);
+  });
+});
+
+describe('a turn that is asked for again', () => {
+  it('is the same turn, unless the input is another', async () => {
+    const { push, delivered } = setUp();
+    const turns = await Promise.all([push('a', { key: 'k' }), push('a', { key: 'k' })]);
+    expect(turns[0]).toEqual(turns[1]);
+    await expect(push('b', { key: 'k' })).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' });
+    expect(delivered).toEqual(['a']);
+  });
+
+  it('is a new one when the first could not start', async () => {
+    const { options, push, delivered } = setUp();
+    options.runtime.prompt.mockRejectedValueOnce(new Error('no model'));
+    await expect(push('a', { key: 'k' })).rejects.toThrow('no model');
+    await push('a', { key: 'k' });
+    expect(delivered).toEqual(['a']);
+  });
+});
+
+describe('a start that goes wrong', () => {
+  it('waits behind a turn that came first after all', async () => {
+    const { options, push, begin, end, waiting, delivered } = setUp();
+    const prompt = options.runtime.prompt.getMockImplementation();
+    options.runtime.prompt.mockImplementationOnce(async (request) => {
+      begin();
+      return prompt?.(request) as never;
+    });
+    await expect(push('a')).resolves.toMatchObject({ queuePosition: 1 });
+    await push('b');
+    expect(waiting()).toEqual(['a', 'b']);
+    await end();
+    await end();
+    expect(delivered).toEqual(['a', 'b']);
+  });
+
+  it('keeps what the user has queued, and says why it stands still', async () => {
+    const { engine, options, push, end, waiting, delivered, complaints } = setUp();
+    for (const text of ['now', 'a', 'b']) await push(text);
+    options.runtime.prompt.mockRejectedValueOnce(new Error('sidecar unavailable'));
+    await end();
+    engine.kick('s');
+    await new Promise(setImmediate);
+    expect([waiting(), complaints]).toEqual([['a', 'b'], [new Error('sidecar unavailable')]]);
+    engine.retry();
+    await vi.waitFor(() => expect(delivered).toEqual(['now', 'a']));
+  });
+
+  it('passes over the message of another session, whose sender learns of it', async () => {
+    const { engine, options, push, end, delivered } = setUp();
+    await push('now');
+    const { id } = await push('a', { messageId: 'm' });
+    await push('b');
+    options.runtime.prompt.mockRejectedValueOnce(new Error('no'));
+    await end();
+    expect(delivered).toEqual(['now', 'b']);
+    expect(engine.getTurn(id)).toMatchObject({ status: 'failed', error: { message: 'no' } });
+  });
+
+  it('does not take a turn for running that ended before its start was answered', async () => {
+    const { engine, options, push, delivered } = setUp();
+    const prompt = options.runtime.prompt.getMockImplementation();
+    options.runtime.isBusy = () => false;
+    options.runtime.prompt.mockImplementationOnce(async (request) => {
+      const started = await prompt?.(request);
+      engine.endTurn('s', started?.turnId ?? '', 'failed');
+      return started as never;
+    });
+    const turn = await push('a');
+    expect(turn.status).toBe('failed');
+    options.runtime.prompt.mockResolvedValueOnce({ turnId: 'next' });
+    await expect(push('b')).resolves.toMatchObject({ status: 'running' });
+    expect(delivered).toEqual(['a']);
+  });
+
+  it('leaves nothing to deliver again once the text is in the transcript', async () => {
+    const store = memoryStore();
+    const { engine, options, push, end } = setUp(store);
+    await push('now');
+    await push('/review it');
+    options.runtime.prompt.mockImplementationOnce(async () => {
+      const message = {
+        id: 'm',
+        role: 'user',
+        content: 'expanded',
+        command: '/review it',
+      } as const;
+      const event = {
+        type: 'message_end',
+        message: { ...message, createdAt: '', status: 'complete' },
+      } as const;
+      expect(await store.list()).toHaveLength(1);
+      engine.ingest({ sessionId: 's', ts: 0, event }, { interrupted: false });
+      return new Promise(() => {});
+    });
+    await end();
+    expect(await store.list()).toEqual([]);
+  });
+});
+
+describe('what the agent waits for', () => {
+  const asked: AgentEvent[] = [
+    { type: 'agent_start' },
+    {
+      type: 'tool_permission_request',
+      request: {
+        requestId: 'p',
+        sessionId: 's',
+        toolCallId: 'call',
+        toolName: 'Bash',
+        argsPreview: {},
+        risk: 'high',
+        reason: 'runs a command',
+      },
+    },
+    {
+      type: 'asktool_request',
+      request: { requestId: 'q', sessionId: 's', toolCallId: 'ask', questions: [] },
+    },
+    { type: 'planning_state', state: 'awaiting_approval', proposalId: 'plan', title: 'Tidy up' },
+  ];
+
+  async function ask() {
+    const { engine, options, begin, end, events } = setUp();
+    const tell = (event: AgentEvent) =>
+      engine.ingest({ sessionId: 's', ts: 0, turnId: 'runtime-1', event }, { interrupted: false });
+    const seen = await events();
+    begin();
+    asked.forEach(tell);
+    const results = () =>
+      seen.flatMap(({ kind, payload }) =>
+        kind.endsWith('.resolved') ? [payload as { id: string; status: string }] : [],
+      );
+    const allow = { approvalId: 'p', decision: 'allow-once' } as const;
+    return { engine, options, tell, end, results, allow };
+  }
+
+  it('is settled by the first answer, wherever the answers come from', async () => {
+    const { engine, options, results, allow } = await ask();
+    const answers = await Promise.all([
+      engine.respondApproval(USER, allow),
+      engine.respondApproval(USER, { approvalId: 'p', decision: 'deny' }),
+    ]);
+    expect(answers[1]).toEqual(answers[0]);
+    expect(engine.settleApprovalExternally('p', { decision: 'deny' })).toEqual(answers[0]);
+    expect(options.approvals.resolveTool.mock.calls).toEqual([['p', 'allow-once']]);
+    expect(results()).toEqual([{ id: 'p', status: 'resolved', decision: 'allow-once' }]);
+    expect(engine.settleApprovalExternally('unknown', {})).toBeNull();
+  });
+
+  it('stays open when an answer cannot be given', async () => {
+    const { engine, options, results, allow } = await ask();
+    options.approvals.resolveTool.mockRejectedValueOnce(new Error('host unavailable'));
+    await expect(engine.respondApproval(USER, allow)).rejects.toThrow('host unavailable');
+    expect(results()).toEqual([]);
+    await expect(engine.respondApproval(USER, allow)).resolves.toMatchObject({
+      status: 'resolved',
+    });
+  });
+
+  it('ends with the call or the turn that waits, but a plan outlives its turn', async () => {
+    const { engine, options, tell, end, results } = await ask();
+    tell({ type: 'tool_end', toolCallId: 'call', result: '', isError: true });
+    await end();
+    expect(results()).toEqual([
+      { id: 'p', status: 'expired' },
+      { id: 'q', status: 'canceled' },
+    ]);
+    const approval = { approvalId: 'plan', decision: 'approve', permissionMode: 'auto' } as const;
+    await engine.respondApproval(USER, approval);
+    expect(options.approvals.resolveContract).toHaveBeenCalledWith({
+      proposalId: 'plan',
+      sessionId: 's',
+      action: 'approve',
+      permissionMode: 'auto',
+    });
+  });
+
+  it('is answered only by those who may', async () => {
+    const { engine, allow } = await ask();
+    const forbidden = { code: 'FORBIDDEN' };
+    const as = (...roles: RacpRole[]) => ({ subject: 'phone', roles });
+    await expect(engine.respondApproval(as('controller'), allow)).rejects.toMatchObject(forbidden);
+    const always = { ...allow, decision: 'allow-session' } as const;
+    await expect(engine.respondApproval(as('approver'), always)).rejects.toMatchObject(forbidden);
+    const answer = { inputId: 'q', answers: [['yes']] };
+    await expect(engine.respondInput(as('approver'), answer)).rejects.toMatchObject(forbidden);
+    await expect(engine.respondInput(as('controller'), answer)).resolves.toEqual({
+      status: 'resolved',
+    });
+  });
+});
+
+it('tells who comes back what they have missed', async () => {
+  const { engine, push, end } = setUp();
+  const watcher: RacpPrincipal = { subject: 'x', roles: ['viewer'] };
+  const watch = async (after?: RacpCursor) => {
+    const kinds: string[] = [];
+    const onEvent = ({ kind }: RacpEvent) => kinds.push(kind);
+    const found = await engine.attach(watcher, { sessionId: 's', after, onEvent });
+    return { kinds, ...found };
+  };
+  const first = await watch();
+  await push('a');
+  first.detach();
+  await push('b');
+  await end();
+  expect(first.kinds).toEqual(['turn.started']);
+  const second = await watch(first.cursor);
+  expect(second.kinds).toEqual(['turn.started', 'turn.queued', 'turn.completed', 'turn.started']);
+  await expect(watch({ epoch: 'of an earlier run', sequence: 1 })).rejects.toMatchObject({
+    code: 'CURSOR_EXPIRED',
+  });
+});

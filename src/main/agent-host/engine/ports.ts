@@ -1,0 +1,91 @@
+import type {
+  AskAnswers,
+  PermissionDecision,
+  PermissionMode,
+  PromptAttachment,
+  SessionMode,
+  SessionRecord,
+  ToolPermissionRequest,
+} from '#shared/chat';
+import type { QueueRecord } from '#shared/host';
+
+/** What a turn is to work on. */
+export interface TurnInput {
+  text: string;
+  /** The message of another session that the turn delivers. */
+  sessionMessageId?: string;
+  attachments?: PromptAttachment[];
+}
+
+export interface PromptRequest extends Omit<TurnInput, 'text'> {
+  sessionId: string;
+  content: string;
+  /** What the turn was admitted with; it must not do more. */
+  effectivePermissionMode: PermissionMode;
+}
+
+export interface SteerRequest extends Omit<TurnInput, 'text'> {
+  sessionId: string;
+  turnId: string;
+  content: string;
+}
+
+/** The program that runs the agent. Turns have ids of its own there. */
+export interface AgentRuntimePort {
+  /** Answers when the agent has taken the turn. "AGENT_BUSY" when another came first. */
+  prompt(request: PromptRequest): Promise<{ turnId: string }>;
+  /** Says something to the running turn. Never fails. */
+  steer(request: SteerRequest): Promise<{ accepted: boolean }>;
+  stop(sessionId: string): Promise<{ requested: boolean }>;
+  abort(sessionId: string, turnId?: string): Promise<void>;
+  respondInput(answer: {
+    sessionId: string;
+    requestId: string;
+    answers: AskAnswers;
+  }): Promise<void>;
+  /** While true no turn can start; the engine is kicked when that changes. */
+  isBusy(sessionId: string): boolean;
+}
+
+export interface ContractDecision {
+  proposalId: string;
+  sessionId: string;
+  action: 'approve' | 'reject';
+  permissionMode?: PermissionMode;
+  version?: number;
+}
+
+/** Where the answers to approvals take effect. */
+export interface ApprovalsPort {
+  resolveTool(requestId: string, decision: PermissionDecision): Promise<void>;
+  /** Of a plan or a goal. */
+  resolveContract(decision: ContractDecision): Promise<void>;
+  listPendingTools(sessionId: string): Promise<ToolPermissionRequest[]>;
+}
+
+export interface SessionSummary
+  extends Pick<
+    SessionRecord,
+    'id' | 'title' | 'projectId' | 'permissionMode' | 'planningState' | 'createdAt' | 'updatedAt'
+  > {
+  mode: SessionMode;
+  /** The name of the folder that the session works in. */
+  workspaceLabel?: string;
+}
+
+export interface SessionsPort {
+  /** Null for a session that is unknown or out of reach. */
+  get(sessionId: string): Promise<SessionSummary | null>;
+}
+
+/** Keeps the queues over restarts. */
+export interface QueueStore {
+  /** All queues, each in its order of delivery. */
+  list(): Promise<QueueRecord[]>;
+  push(record: Omit<QueueRecord, 'priority' | 'createdAt'>): Promise<void>;
+  /** Answers whether it was there. */
+  remove(id: string): Promise<boolean>;
+  /** Puts it behind those that were moved to the front before; answers its place among them. */
+  prioritize(id: string): Promise<number | undefined>;
+  reorder(id: string, direction: 'up' | 'down'): Promise<boolean>;
+}

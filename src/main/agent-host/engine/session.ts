@@ -1,0 +1,452 @@
+import { randomUUID } from 'node:crypto';
+import type { PermissionMode, TranscriptMessage } from '#shared/chat';
+import { messageOf, stableCode } from '#shared/errors';
+import type { QueueRecord } from '#shared/host';
+import {
+  RACP_DEFAULT_LIMITS,
+  RacpError,
+  type RacpPrincipal,
+  type RacpRemoteError,
+  type RacpTurn,
+  type RacpTurnEnd,
+} from '#shared/racp';
+import type { EventStream } from './events.ts';
+import type {
+  AgentRuntimePort,
+  QueueStore,
+  SessionSummary,
+  SessionsPort,
+  TurnInput,
+} from './ports.ts';
+import {
+  type HostedTurn,
+  type HostedTurns,
+  requestOfStored,
+  type TurnRequestKey,
+} from './turns.ts';
+
+/** A turn that the engine has admitted, and starts when its time has come. */
+interface AdmittedTurn extends HostedTurn {
+  input: TurnInput;
+  permissionMode: PermissionMode;
+  /** Set on turns that were moved to the front. */
+  priority?: number;
+  isStored?: boolean;
+  /** Its text has reached the transcript, so the queue need not keep it. */
+  isDelivered?: boolean;
+}
+
+/** A turn that waits, with what it is to work on. */
+export interface QueueEntry extends Omit<TurnInput, 'text'> {
+  turn: RacpTurn;
+  content: string;
+  /** Set on turns that were moved to the front, in the order of the moves. */
+  priority?: number;
+}
+
+export interface TurnPorts {
+  runtime: AgentRuntimePort;
+  sessions: SessionsPort;
+  queueStore: QueueStore;
+  /** Gets the whole queue of the session after each change. */
+  onQueueChange(sessionId: string, entries: QueueEntry[]): void;
+  /** A turn from the queue could not start. Who asks for one at once gets the error itself. */
+  onStartFailed?(sessionId: string, error: unknown): void;
+}
+
+const { maxQueuedTurnsPerSession } = RACP_DEFAULT_LIMITS;
+
+const codeOf = (error: unknown) =>
+  error instanceof RacpError ? error.code : (stableCode(error) ?? 'INTERNAL');
+
+const conflict = (message: string) => new RacpError('CONFLICT', message);
+
+const isAdmitted = (turn: HostedTurn): turn is AdmittedTurn => 'input' in turn;
+
+/** The turns of one session: one runs, the others wait. */
+export class HostedSession {
+  /** In the order of delivery. */
+  #queue: AdmittedTurn[] = [];
+  /** The turn that runs or is being started. */
+  #active?: HostedTurn;
+  /**
+   * Why the queue stands still although the session is free: it comes from an earlier run, and
+   * somebody has to look at it first; or its first turn could not start.
+   */
+  #hold?: 'restored' | 'failed';
+  /** The last end that was told. It may come before the engine has learnt the turn's id. */
+  #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
+  /** Delivered turns that the store still has. */
+  readonly #leftInStore = new Set<string>();
+  #line: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    readonly id: string,
+    readonly events: EventStream,
+    private readonly turns: HostedTurns,
+    private readonly ports: TurnPorts,
+  ) {}
+
+  get isRunning(): boolean {
+    return this.#active !== undefined;
+  }
+
+  /** A turn as others see it. */
+  view({ id, sessionId, status, startedAt, error }: HostedTurn): RacpTurn {
+    const place = this.#queue.findIndex((queued) => queued.id === id);
+    return {
+      id,
+      sessionId,
+      status,
+      ...(place >= 0 && { queuePosition: place + 1 }),
+      ...(startedAt && { startedAt }),
+      ...(error && { error }),
+    };
+  }
+
+  entries(): QueueEntry[] {
+    return this.#queue.map((turn) => {
+      const { text: content, ...input } = turn.input;
+      const { priority } = turn;
+      return {
+        turn: this.view(turn),
+        content,
+        ...input,
+        ...(priority !== undefined && { priority }),
+      };
+    });
+  }
+
+  /** Takes up what an earlier run has left. */
+  restore(records: QueueRecord[]): void {
+    const turns = records.map((stored): AdmittedTurn => {
+      const { id, content: text, sessionMessageId, attachments, permissionMode, priority } = stored;
+      const turn: AdmittedTurn = {
+        id,
+        sessionId: this.id,
+        status: 'queued',
+        input: {
+          text,
+          ...(sessionMessageId && { sessionMessageId }),
+          ...(attachments && { attachments }),
+        },
+        permissionMode: permissionMode ?? 'ask',
+        priority,
+        isStored: true,
+      };
+      this.turns.add(id, turn);
+      this.turns.remember(requestOfStored(stored), turn);
+      return turn;
+    });
+    this.#queue.unshift(...turns);
+    this.#hold = 'restored';
+    this.#queueChanged();
+  }
+
+  /** Starts a turn when the session is free, else queues it. */
+  admit(
+    principal: RacpPrincipal,
+    request: TurnRequestKey,
+    { input, mayWait }: { input: TurnInput; mayWait: boolean },
+  ): Promise<HostedTurn> {
+    return this.#inLine(async () => {
+      const summary = await this.ports.sessions.get(this.id);
+      if (!summary) throw new RacpError('NOT_FOUND', `session ${this.id} is unknown`);
+      const repeated = this.turns.repeated(request);
+      if (repeated) return repeated;
+
+      const turn: AdmittedTurn = {
+        id: randomUUID(),
+        sessionId: this.id,
+        status: 'queued',
+        input,
+        permissionMode: principal.pairedDevice ? summary.permissionMode : 'ask',
+      };
+      const wait = () => this.#enqueue(turn, principal, request);
+      if (this.#queue.length === 0 && !this.#isOccupied(summary)) {
+        turn.started = this.#startAtOnce(turn, request, mayWait ? wait : undefined);
+      } else if (mayWait) {
+        await wait();
+      } else {
+        throw new RacpError('AGENT_BUSY', 'the session is busy');
+      }
+      this.turns.add(turn.id, turn);
+      this.turns.remember(request, turn);
+      return turn;
+    });
+  }
+
+  /** Starts the next turn of the queue when the session is free for it. Never fails. */
+  async deliverNext(): Promise<void> {
+    const next = await this.#inLine(async () => {
+      if (this.#queue.length === 0) return undefined;
+      const summary = await this.ports.sessions.get(this.id).catch(() => null);
+      if (!summary || this.#hold || this.#isOccupied(summary)) return undefined;
+      const turn = this.#queue.shift();
+      const started = turn && this.#start(turn);
+      this.#queueChanged();
+      return turn && { turn, started };
+    });
+    try {
+      await next?.started;
+    } catch (error) {
+      if (next) this.#notStarted(next.turn, error);
+    }
+  }
+
+  /** Somebody has looked at the queue: it may go on. */
+  resume(): void {
+    this.#hold = undefined;
+    void this.deliverNext();
+  }
+
+  /** What kept the first turn from starting may have passed. */
+  retry(): void {
+    if (this.#hold === 'failed') this.resume();
+  }
+
+  /** Takes a waiting turn out of the queue; answers nothing when no such turn waits. */
+  cancel(isMeant: (turn: AdmittedTurn) => boolean): Promise<HostedTurn | undefined> {
+    return this.#inLine(async () => {
+      const turn = this.#queue.find(isMeant);
+      if (!turn) return undefined;
+      await this.ports.queueStore.remove(turn.id);
+      this.#queue = this.#queue.filter((queued) => queued !== turn);
+      turn.status = 'canceled';
+      this.events.publish('turn.canceled', this.view(turn));
+      this.#queueChanged();
+      return turn;
+    });
+  }
+
+  /** Puts a waiting turn behind the last one that was moved to the front. */
+  prioritize(turnId: string): Promise<void> {
+    return this.#inLine(async () => {
+      const turn = this.#queue.find(({ id }) => id === turnId);
+      if (!turn) throw conflict('only a queued turn can be prioritized');
+      if (turn.priority !== undefined) throw conflict('the turn is already prioritized');
+      const last = this.#queue.findLast(({ priority }) => priority !== undefined)?.priority ?? 0;
+      turn.priority = (await this.ports.queueStore.prioritize(turnId)) ?? last + 1;
+      this.#queue = this.#queue.filter((queued) => queued !== turn);
+      this.#insert(turn);
+      this.#queueChanged();
+      this.resume();
+    });
+  }
+
+  /** Lets a waiting turn change places with its neighbour. Turns at the front stay where they are. */
+  reorder(turnId: string, direction: 'up' | 'down'): Promise<boolean> {
+    return this.#inLine(async () => {
+      const place = this.#queue.findIndex(({ id }) => id === turnId);
+      const turn = this.#queue[place];
+      if (!turn) throw conflict('only a queued turn can be reordered');
+      const neighbour = this.#queue[place + (direction === 'up' ? -1 : 1)];
+      if (!neighbour || turn.priority !== undefined || neighbour.priority !== undefined) {
+        return false;
+      }
+      if (!(await this.ports.queueStore.reorder(turnId, direction))) return false;
+      this.#queue = this.#queue.map((queued) => {
+        if (queued === turn) return neighbour;
+        return queued === neighbour ? turn : queued;
+      });
+      this.#queueChanged();
+      this.resume();
+      return true;
+    });
+  }
+
+  /** The agent has begun a turn. One that the engine did not start takes its place here. */
+  begun(runtimeId: string): void {
+    const active = this.#active;
+    const isKnown = active && (!active.runtimeId || active.runtimeId === runtimeId);
+    if (isKnown || this.#lastEnd?.runtimeId === runtimeId) return;
+    // The agent runs one turn at a time, so the other is over.
+    if (active) this.#close(active, 'interrupted');
+    const startedAt = new Date().toISOString();
+    const turn: HostedTurn = {
+      id: runtimeId,
+      sessionId: this.id,
+      status: 'running',
+      startedAt,
+      runtimeId,
+    };
+    this.#active = turn;
+    this.turns.add(runtimeId, turn);
+    if (this.#hold === 'failed') this.#hold = undefined;
+    this.events.publish('turn.started', this.view(turn));
+  }
+
+  /** A message of the user stands in the transcript: it may be that of the turn being started. */
+  delivered({ command, content }: Pick<TranscriptMessage, 'command' | 'content'>): void {
+    const active = this.#active;
+    if (!active || !isAdmitted(active) || active.runtimeId) return;
+    if ((command ?? content).trim() === active.input.text.trim()) this.#takeOutOfStore(active);
+  }
+
+  /** A turn has ended where the agent runs. Telling it twice does no harm. */
+  ended(runtimeId: string, status: RacpTurnEnd, error?: RacpRemoteError): void {
+    if (this.#active?.runtimeId === runtimeId) this.#close(this.#active, status, error);
+    else this.#lastEnd = { runtimeId, status, ...(error && { error }) };
+  }
+
+  /**
+   * Admissions and changes of the queue, one after the other. A step may read and write records,
+   * but must not wait for a turn to start: whoever keeps the turn waiting may wait for this line.
+   */
+  #inLine<Result>(step: () => Promise<Result>): Promise<Result> {
+    const result = this.#line.then(step);
+    this.#line = result.catch(() => {});
+    return result;
+  }
+
+  #isOccupied({ planningState }: SessionSummary): boolean {
+    return (
+      this.isRunning || planningState === 'awaiting_approval' || this.ports.runtime.isBusy(this.id)
+    );
+  }
+
+  #queueChanged(): void {
+    this.ports.onQueueChange(this.id, this.entries());
+  }
+
+  async #enqueue(
+    turn: AdmittedTurn,
+    principal: RacpPrincipal,
+    { idempotencyKey, inputHash }: TurnRequestKey,
+  ): Promise<void> {
+    if (this.#queue.length >= maxQueuedTurnsPerSession) {
+      const details = { queueFull: true, maxQueuedTurnsPerSession };
+      throw new RacpError('AGENT_BUSY', 'the session queue is full', { details });
+    }
+    const { text: content, ...input } = turn.input;
+    const { id, sessionId, permissionMode } = turn;
+    await this.ports.queueStore.push({
+      id,
+      sessionId,
+      principal,
+      ...(idempotencyKey && { idempotencyKey }),
+      inputHash,
+      content,
+      ...input,
+      permissionMode,
+    });
+    turn.isStored = true;
+    this.#queue.push(turn);
+    this.events.publish('turn.queued', this.view(turn));
+    this.#queueChanged();
+  }
+
+  /** Puts a turn before the plain ones, but behind those that were moved to the front before it. */
+  #insert(turn: AdmittedTurn): void {
+    const rank = ({ priority = Number.MAX_VALUE }: AdmittedTurn) => priority;
+    const behind = this.#queue.findIndex((queued) => rank(queued) >= rank(turn));
+    this.#queue.splice(behind < 0 ? this.#queue.length : behind, 0, turn);
+  }
+
+  /** When it fails, the turn keeps the session until `#withdraw`. */
+  async #start(turn: AdmittedTurn): Promise<void> {
+    const { text: content, ...input } = turn.input;
+    this.#active = turn;
+    turn.status = 'running';
+    turn.startedAt = new Date().toISOString();
+    const { turnId } = await this.ports.runtime.prompt({
+      sessionId: this.id,
+      content,
+      ...input,
+      effectivePermissionMode: turn.permissionMode,
+    });
+    turn.runtimeId = turnId;
+    this.turns.add(turnId, turn);
+    this.#takeOutOfStore(turn);
+    this.events.publish('turn.started', this.view(turn));
+    const end = this.#lastEnd;
+    if (end?.runtimeId === turnId) this.#close(turn, end.status, end.error);
+  }
+
+  #withdraw(turn: AdmittedTurn): void {
+    this.#active = undefined;
+    turn.status = 'queued';
+    turn.startedAt = undefined;
+  }
+
+  /** Starts a turn that need not wait, but `wait`s with it when another comes before it after all. */
+  async #startAtOnce(
+    turn: AdmittedTurn,
+    request: TurnRequestKey,
+    wait?: () => Promise<void>,
+  ): Promise<void> {
+    try {
+      await this.#start(turn).catch((error) => {
+        this.#withdraw(turn);
+        if (!wait || !this.#cameSecond(error)) throw error;
+        return this.#inLine(wait);
+      });
+    } catch (error) {
+      this.turns.forget(request);
+      this.#fail(turn, error);
+      throw error;
+    }
+  }
+
+  /** Another turn took the session first. The engine is kicked when that one ends. */
+  #cameSecond(error: unknown): boolean {
+    return codeOf(error) === 'AGENT_BUSY' && this.ports.runtime.isBusy(this.id);
+  }
+
+  /**
+   * What the user has queued is not lost when it cannot start: it stays, and what is behind it
+   * waits too. The message of another session has failed then, and makes room for the next.
+   */
+  #notStarted(turn: AdmittedTurn, error: unknown): void {
+    this.#withdraw(turn);
+    if (this.#cameSecond(error)) {
+      this.#putBack(turn);
+      return;
+    }
+    const isOver = turn.input.sessionMessageId !== undefined && codeOf(error) !== 'AGENT_BUSY';
+    if (isOver || turn.isDelivered) {
+      this.#fail(turn, error);
+      this.#takeOutOfStore(turn);
+    } else {
+      this.#putBack(turn);
+    }
+    this.ports.onStartFailed?.(this.id, error);
+    if (isOver) void this.deliverNext();
+    else this.#hold = 'failed';
+  }
+
+  #putBack(turn: AdmittedTurn): void {
+    this.#insert(turn);
+    this.#queueChanged();
+  }
+
+  #fail(turn: AdmittedTurn, error: unknown): void {
+    const code = codeOf(error);
+    this.#finish(turn, 'failed', new RacpError(code, messageOf(error)).toRemoteError(turn.id));
+  }
+
+  #close(turn: HostedTurn, status: RacpTurnEnd, error?: RacpRemoteError): void {
+    this.#active = undefined;
+    this.#finish(turn, status, error);
+    void this.deliverNext();
+  }
+
+  #finish(turn: HostedTurn, status: RacpTurnEnd, error?: RacpRemoteError): void {
+    turn.status = status;
+    if (error) turn.error = error;
+    this.events.publish(`turn.${status}`, this.view(turn));
+  }
+
+  /** The turn need not come back after a restart. What the store misses is made up for later. */
+  #takeOutOfStore(turn: AdmittedTurn): void {
+    turn.isDelivered = true;
+    if (turn.isStored) this.#leftInStore.add(turn.id);
+    turn.isStored = false;
+    for (const id of this.#leftInStore) {
+      this.ports.queueStore.remove(id).then(
+        () => this.#leftInStore.delete(id),
+        () => {},
+      );
+    }
+  }
+}
