@@ -1,5 +1,6 @@
 import { APIConnectionError, APIError } from 'openai';
 import { expect, it } from 'vitest';
+import { PublicNetworkPolicyError } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
 import { modelFailure } from './failure.ts';
 
@@ -27,6 +28,11 @@ it.each([
   [refused(undefined, { type: 'rate_limit_error' }), 'PROVIDER_RATE_LIMITED', { retriable: true }],
   [refused(504, {}), 'TIMEOUT', { retriable: true }],
   [broken('ECONNRESET'), 'NETWORK_ERROR', { retriable: true, networkCode: 'ECONNRESET' }],
+  [
+    new APIConnectionError({ cause: new PublicNetworkPolicyError('no') }),
+    'NETWORK_POLICY_BLOCKED',
+    { retriable: false },
+  ],
   [broken('CERT_HAS_EXPIRED'), 'NETWORK_ERROR', { retriable: false }],
 ])('%s is %s %j', (error, errorCode, data) => {
   const failure = modelFailure(error, provider as LaunchProvider, false, 1000);

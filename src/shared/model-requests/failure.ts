@@ -1,4 +1,5 @@
 import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
+import { networkRefusalBehind } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record } from '#shared/values';
 
@@ -103,6 +104,11 @@ export function modelFailure(
       details,
     );
 
+  const refusal = networkRefusalBehind(error);
+  if (refusal) {
+    const retriable = refusal.reason === 'resolve-failed';
+    return fail(refusal.errorCode ?? ErrorCodes.NETWORK_ERROR, refusal.message, { retriable });
+  }
   if (isRefusal(error)) {
     const { message, status, headers, code: reason, type } = error;
     const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());

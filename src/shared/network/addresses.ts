@@ -1,18 +1,20 @@
 /** What an IP address is for. */
-export type AddressKind =
-  | 'invalid'
-  | 'unspecified'
-  | 'private'
-  | 'cgnat'
-  | 'loopback'
-  | 'link-local'
-  | 'ula'
-  | 'site-local'
-  | 'multicast'
-  | 'reserved'
-  | 'documentation'
-  | 'benchmark'
-  | 'public';
+export const ADDRESS_KINDS = [
+  'invalid',
+  'unspecified',
+  'private',
+  'cgnat',
+  'loopback',
+  'link-local',
+  'ula',
+  'site-local',
+  'multicast',
+  'reserved',
+  'documentation',
+  'benchmark',
+  'public',
+] as const;
+export type AddressKind = (typeof ADDRESS_KINDS)[number];
 
 /** The dotted literal as a number; null for any other spelling. */
 export function parseIpv4(text: string): number | null {

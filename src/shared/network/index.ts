@@ -3,7 +3,6 @@ export {
   classifyIpLiteral,
   isCloudMetadataAddress,
 } from './addresses.ts';
-export { createProxyBypass } from './bypass.ts';
 export {
   type HeaderValue,
   inspectHeaderValue,
@@ -37,4 +36,14 @@ export {
   parseProxyUrl,
   validateNetworkProxy,
 } from './proxy.ts';
+export { createProxyChoice, PROXY_SETTINGS_VARIABLE } from './proxy-choice.ts';
 export { PROXY_ENV_KEYS, stripProxyEnv } from './proxy-env.ts';
+export {
+  isPublicNetworkPolicyFailure,
+  type NetworkRefusal,
+  networkRefusalBehind,
+  PUBLIC_NETWORK_POLICY_ERROR,
+  PublicNetworkPolicyError,
+  publicNetworkRefusalDetail,
+  publicNetworkRefusalReason,
+} from './refusal.ts';

@@ -1,0 +1,54 @@
+import {
+  DEFAULT_NETWORK_PROXY_BYPASS,
+  type NetworkProxySettings,
+  PROXY_ENV_KEYS,
+  PROXY_SETTINGS_VARIABLE,
+} from '#shared/network';
+
+type Environment = Record<string, string | undefined>;
+
+/** Both spellings, since every program reads another one. */
+const bothCases = (names: string[], value: string) =>
+  names.flatMap((name) => [
+    [name, value],
+    [name.toLowerCase(), value],
+  ]);
+
+function proxyVariables(
+  { mode, url, bypass = DEFAULT_NETWORK_PROXY_BYPASS }: NetworkProxySettings,
+  original: Environment,
+): Environment {
+  if (mode === 'direct') return {};
+  if (mode === 'custom' && url) {
+    return {
+      ...Object.fromEntries(bothCases(['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'], url)),
+      ...Object.fromEntries(bothCases(['NO_PROXY'], bypass)),
+      // Node.js takes no other proxies, and refuses to start with one.
+      ...(/^https?:/i.test(url) ? { NODE_USE_ENV_PROXY: '1' } : {}),
+      [PROXY_SETTINGS_VARIABLE]: JSON.stringify({ mode, url, bypass }),
+    };
+  }
+  return original;
+}
+
+/** Lets programs that are started from now on use the same proxy as this one. */
+export function createProxyEnvironment(env: Environment) {
+  const names = [...PROXY_ENV_KEYS, PROXY_SETTINGS_VARIABLE];
+  // An application that starts itself anew hands its own proxy on, which says nothing of the system.
+  const original: Environment = env[PROXY_SETTINGS_VARIABLE]
+    ? {}
+    : Object.fromEntries(names.map((name) => [name, env[name]]));
+
+  return {
+    /** The proxies that this process was started with: the system's. */
+    original,
+    apply(settings: NetworkProxySettings): void {
+      const variables = proxyVariables(settings, original);
+      for (const name of names) {
+        const value = variables[name];
+        if (value === undefined) delete env[name];
+        else env[name] = value;
+      }
+    },
+  };
+}

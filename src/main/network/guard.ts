@@ -1,0 +1,101 @@
+import { type LookupAddress, lookup as systemLookup } from 'node:dns';
+import type { LookupFunction } from 'node:net';
+import {
+  classifyIpLiteral,
+  isAcceptableResolvedAddress,
+  isAcceptableUserEndpointAddress,
+  isProxyFakeIpAddress,
+  isPublicHttpsUrl,
+  isUserSuppliedHostname,
+  type NetworkRoute,
+  PublicNetworkPolicyError,
+} from '#shared/network';
+
+/** Who chose the address of a request: the user or this build, or what somebody else has written. */
+export type RequestOrigin = 'user' | 'third-party';
+
+export interface GuardOptions {
+  /** Also accept the addresses that transparent proxies make up for names. */
+  allowsFakeIp(): boolean;
+  lookup?: typeof systemLookup;
+}
+
+export interface Guard {
+  /** Throws for an address that may not be asked at all. */
+  assertUrl(url: URL, origin: RequestOrigin): void;
+  /**
+   * Looks names up for connections, and fails for one that leads where the policy does not allow.
+   * What was judged is what gets connected, so a name cannot change its mind in between.
+   */
+  lookupFor(origin: RequestOrigin): LookupFunction;
+  /** Judges a name that a proxy will look up again. */
+  assertHost(host: string, origin: RequestOrigin): Promise<void>;
+}
+
+/** Keeps requests within the network policy: by their address, and by where its name leads. */
+export function createGuard({ allowsFakeIp, lookup = systemLookup }: GuardOptions): Guard {
+  function assertAddresses(
+    host: string,
+    addresses: LookupAddress[],
+    origin: RequestOrigin,
+    route: NetworkRoute,
+  ): void {
+    for (const { address } of addresses) {
+      const addressKind = classifyIpLiteral(address);
+      const isAcceptable =
+        origin === 'user'
+          ? isAcceptableUserEndpointAddress(address, addressKind, route)
+          : isAcceptableResolvedAddress(addressKind, route);
+      if (isAcceptable || (isProxyFakeIpAddress(addressKind) && allowsFakeIp())) continue;
+      throw new PublicNetworkPolicyError(
+        `hostname resolves to a non-public address: ${host} -> ${address} (${addressKind}, ${route} route)`,
+        { reason: 'non-public-address', host, address, addressKind, route },
+      );
+    }
+  }
+
+  return {
+    assertUrl(url, origin) {
+      const isAllowed =
+        origin === 'user' ? isUserSuppliedHostname(url.hostname) : isPublicHttpsUrl(url.href);
+      if (isAllowed) return;
+      // Whatever else the address holds may be a secret.
+      const address = `${url.protocol}//${url.host}${url.pathname}`;
+      throw new PublicNetworkPolicyError(`url rejected by the public-network policy: ${address}`, {
+        reason: 'url-syntax',
+      });
+    },
+
+    lookupFor: (origin) => (host, options, callback) => {
+      lookup(host, { ...options, all: true }, (error, addresses) => {
+        try {
+          if (error) throw error;
+          assertAddresses(host, addresses, origin, 'direct');
+        } catch (refusal) {
+          callback(refusal as NodeJS.ErrnoException, []);
+          return;
+        }
+        const [first] = addresses;
+        if (options.all) callback(null, addresses);
+        else callback(null, first?.address ?? '', first?.family);
+      });
+    },
+
+    async assertHost(host, origin) {
+      const addresses = await new Promise<LookupAddress[]>((resolve, reject) => {
+        lookup(host, { all: true }, (error, found) => {
+          if (!error && found.length > 0) return resolve(found);
+          const code = error?.code ? ` (${error.code})` : '';
+          reject(
+            new PublicNetworkPolicyError(`hostname does not resolve: ${host}${code}`, {
+              reason: 'resolve-failed',
+              host,
+              route: 'proxied',
+            }),
+          );
+        });
+      });
+      assertAddresses(host, addresses, origin, 'proxied');
+    },
+  };
+}

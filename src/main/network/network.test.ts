@@ -1,0 +1,168 @@
+import type { lookup } from 'node:dns';
+import { once } from 'node:events';
+import { createServer, request } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { getGlobalDispatcher, setGlobalDispatcher } from 'undici';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { networkRefusalBehind } from '#shared/network';
+import { startProxy } from '#test/proxy';
+import { createNetwork, withRegistryOnlyProxy } from './index.ts';
+import { createProxyTest } from './proxy-test.ts';
+
+/** The names of a small world of its own. */
+const NAMES: Record<string, string> = {
+  'here.test': '127.0.0.1',
+  'metadata.test': '169.254.169.254',
+  'sample.test': '192.0.2.1',
+  'fake.test': '198.18.0.7',
+};
+
+const lookupHere = ((name: string, _: object, callback: (...answer: unknown[]) => void) => {
+  const address = NAMES[name];
+  if (address) callback(null, [{ address, family: 4 }]);
+  else callback(Object.assign(new Error('no'), { code: 'ENOTFOUND' }), []);
+}) as unknown as typeof lookup;
+
+function setUp(env: NodeJS.ProcessEnv = {}) {
+  const usual = getGlobalDispatcher();
+  onTestFinished(() => setGlobalDispatcher(usual));
+  const sendToRenderer = vi.fn();
+  return { sendToRenderer, env, ...createNetwork({ sendToRenderer, env, lookup: lookupHere }) };
+}
+
+/** Answers with its path, or sends on to where the query says. */
+async function startServer(): Promise<number> {
+  const server = createServer(({ url = '' }, response) => {
+    const target = new URL(url, 'http://x').searchParams.get('to');
+    if (target) response.writeHead(302, { location: target }).end();
+    else response.end(url);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close().closeAllConnections());
+  return (server.address() as AddressInfo).port;
+}
+
+const outcome = (answer: Promise<Response>) =>
+  answer.then(
+    (response) => response.text(),
+    (error) => networkRefusalBehind(error)?.reason ?? 'failed',
+  );
+
+it('lets no request reach what the policy forbids, by address, name or redirect', async () => {
+  setUp();
+  const port = await startServer();
+  const ask = (url: string) => outcome(fetch(url));
+  const redirected = (url: string) =>
+    ask(`http://here.test:${port}/?to=${encodeURIComponent(url)}`);
+  expect(await ask(`http://here.test:${port}/a`)).toBe('/a');
+  expect(await ask(`http://127.0.0.1:${port}/b`)).toBe('/b');
+  expect(await ask('http://169.254.169.254/latest')).toBe('url-syntax');
+  expect(await ask('http://metadata.test/')).toBe('non-public-address');
+  expect(await ask('http://sample.test/')).toBe('non-public-address');
+  expect(await ask('http://nowhere.test/')).toBe('failed');
+  expect(await redirected(`http://here.test:${port}/c`)).toBe('/c');
+  expect(await redirected('http://metadata.test/')).toBe('non-public-address');
+  expect(await redirected('http://[::ffff:169.254.169.254]/')).toBe('url-syntax');
+});
+
+it('holds what others have written to public, encrypted addresses at every redirect', async () => {
+  const { fetchPublic, applyNetworkProxyFromAppSettings } = setUp();
+  const ask = (url: string) => outcome(fetchPublic(url));
+  expect(await ask('http://example.com/')).toBe('url-syntax');
+  expect(await ask('https://here.test/')).toBe('non-public-address');
+  await applyNetworkProxyFromAppSettings({ networkPolicy: { mode: 'strict' } });
+  expect(await ask('https://fake.test/')).toBe('non-public-address');
+
+  const answers = (...targets: string[]) => {
+    const sent = vi.fn(async (_: URL) => {
+      const location = targets.shift();
+      return location
+        ? new Response(null, { status: 307, headers: { location } })
+        : new Response('');
+    });
+    vi.stubGlobal('fetch', sent);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    return sent;
+  };
+  const sent = answers('/next?a=1', 'https://10.0.0.1/');
+  expect(await ask('https://example.com/first')).toBe('url-syntax');
+  expect(sent.mock.calls.map(([url]) => url.href)).toEqual([
+    'https://example.com/first',
+    'https://example.com/next?a=1',
+  ]);
+  answers(...Array<string>(6).fill('/again'));
+  expect(await ask('https://example.com/')).toBe('redirect-limit');
+});
+
+it('takes the proxy of the settings, and names it to the programs that are started', async () => {
+  const { seen, targetUrl, proxyUrl } = await startProxy();
+  const given = { HTTP_PROXY: 'http://system.test:1', NO_PROXY: '127.0.0.1', HOME: '/home/u' };
+  const { env, applyNetworkProxy, currentNetworkProxy } = setUp({ ...given });
+  const ask = async () => {
+    seen.length = 0;
+    expect(await (await fetch(targetUrl)).text()).toBe('target');
+    return seen.length;
+  };
+  expect(await ask()).toBe(0);
+  const custom = { mode: 'custom', url: proxyUrl, bypass: 'elsewhere' };
+  await applyNetworkProxy(custom);
+  expect(await ask()).toBe(1);
+  expect(currentNetworkProxy()).toEqual(custom);
+  expect(env).toMatchObject({ https_proxy: proxyUrl, NO_PROXY: 'elsewhere', HOME: '/home/u' });
+  expect(JSON.parse(env.WEXA_DESKTOP_PROXY_JSON ?? '')).toEqual(custom);
+  await applyNetworkProxy({ networkProxy: { mode: 'direct' } });
+  expect(await ask()).toBe(0);
+  expect(env).toEqual({ HOME: '/home/u' });
+  await expect(applyNetworkProxy({ mode: 'custom', url: 'nonsense' })).rejects.toMatchObject({
+    errorCode: 'INVALID_ARGUMENT',
+  });
+  await applyNetworkProxy({ mode: 'system' });
+  expect(env).toEqual(given);
+});
+
+it('tries a proxy by a request of its own', async () => {
+  const { seen, targetUrl, proxyUrl } = await startProxy();
+  const test = createProxyTest({}, targetUrl);
+  expect(await test({ mode: 'custom', url: proxyUrl })).toEqual({ ok: true });
+  expect(seen).toHaveLength(1);
+  expect(await test({ mode: 'direct' })).toEqual({ ok: true });
+  expect(await test({ mode: 'custom' })).toEqual({ ok: false, error: 'proxy URL is required' });
+  expect(await test({ mode: 'custom', url: 'http://127.0.0.1:1' })).toEqual({
+    ok: false,
+    error: expect.stringContaining('ECONNREFUSED'),
+  });
+});
+
+it('tells once of an unencrypted endpoint, and never against the policy', async () => {
+  const network = setUp();
+  const { sendToRenderer, noteInsecureUserEndpoint: note } = network;
+  const apply = (networkPolicy: object) =>
+    network.applyNetworkProxyFromAppSettings({ networkPolicy });
+  await apply({ mode: 'strict' });
+  note('a');
+  expect(network.relaxedNetworkPolicyEnabled()).toBe(false);
+  await apply({ mode: 'relaxed', insecureNoticeAcknowledged: true });
+  note('b');
+  expect(sendToRenderer).not.toHaveBeenCalled();
+  await apply({});
+  note('c');
+  note('d');
+  expect(sendToRenderer.mock.calls).toEqual([['insecureEndpointNotice', { host: 'c' }]]);
+});
+
+it('reaches only the package registry through the proxy for installations', async () => {
+  const proxyUrl = await withRegistryOnlyProxy(async (url) => {
+    const { port } = new URL(url);
+    const plain = request({ port, path: 'http://example.com/' }).end();
+    const [answer] = await once(plain, 'response');
+    expect(answer.statusCode).toBe(403);
+    for (const target of ['example.com:443', 'registry.npmjs.org:22']) {
+      const socket = connect(Number(port), '127.0.0.1');
+      socket.write(`CONNECT ${target} HTTP/1.1\r\n\r\n`);
+      const [text] = await once(socket, 'data');
+      expect(String(text)).toMatch(/^HTTP\/1\.1 403 Forbidden/);
+    }
+    return url;
+  });
+  await expect(fetch(proxyUrl)).rejects.toThrow();
+});

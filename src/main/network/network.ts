@@ -1,0 +1,117 @@
+import { setGlobalDispatcher } from 'undici';
+import type { SendToRenderer } from '#main/core';
+import type { BrowserSessions, ProxyRules } from '#platform';
+import { CodedError } from '#shared/errors';
+import {
+  createProxyChoice,
+  type NetworkProxySettings,
+  networkRefusalBehind,
+  normalizeNetworkProxy,
+  PublicNetworkPolicyError,
+  validateNetworkProxy,
+} from '#shared/network';
+import { record } from '#shared/values';
+import { createProxyEnvironment } from './environment.ts';
+import { createGuard, type GuardOptions } from './guard.ts';
+import { createNetworkPolicy } from './policy.ts';
+import { createProxyTest } from './proxy-test.ts';
+import { createTraffic } from './traffic.ts';
+
+export interface NetworkOptions {
+  sendToRenderer: SendToRenderer;
+  /** The environment of this process: what it starts later inherits the proxy from there. */
+  env?: NodeJS.ProcessEnv;
+  /** Whose pages shall take the same way; none until pages of others can be shown. */
+  sessions?: BrowserSessions;
+  lookup?: GuardOptions['lookup'];
+}
+
+/** The built-in browser's pages. */
+const BROWSER_PARTITION = 'persist:work-browser';
+const MAX_REDIRECTS = 5;
+
+const rulesOf = ({ mode, url = '', bypass }: NetworkProxySettings): ProxyRules =>
+  mode === 'custom' ? { mode, rules: url, bypass } : { mode };
+
+/**
+ * The way out of this process. From here on every `fetch` goes through the proxy of the settings
+ * and stays within the network policy.
+ */
+export function createNetwork({
+  sendToRenderer,
+  env = process.env,
+  sessions,
+  lookup,
+}: NetworkOptions) {
+  const { apply: applyPolicy, ...policy } = createNetworkPolicy(sendToRenderer);
+  const environment = createProxyEnvironment(env);
+  const guard = createGuard({ allowsFakeIp: policy.relaxedNetworkPolicyEnabled, lookup });
+
+  let current: NetworkProxySettings = { mode: 'system' };
+  let choose = createProxyChoice(current, environment.original);
+  const proxyFor = (url: URL) => choose(url);
+  const ordinary = createTraffic({ guard, origin: 'user', proxyFor });
+  const cautious = createTraffic({ guard, origin: 'third-party', proxyFor });
+  setGlobalDispatcher(ordinary.dispatcher);
+
+  async function applyToPages(settings: NetworkProxySettings): Promise<void> {
+    if (!sessions) return;
+    await sessions.default.setProxy(rulesOf(settings));
+    await sessions
+      .of(BROWSER_PARTITION)
+      .setProxy(rulesOf(settings))
+      .catch(() => {});
+  }
+
+  /** Takes the settings, or their member `networkProxy`. */
+  async function applyNetworkProxy(settings: unknown): Promise<void> {
+    const fields = record(settings);
+    const checked = validateNetworkProxy(
+      fields && 'networkProxy' in fields ? fields.networkProxy : settings,
+    );
+    if (!checked.ok) throw new CodedError('INVALID_ARGUMENT', checked.error);
+    current = checked.value;
+    choose = createProxyChoice(current, environment.original);
+    ordinary.forgetProxies();
+    cautious.forgetProxies();
+    environment.apply(current);
+    await applyToPages(current);
+  }
+
+  return {
+    ...policy,
+    currentNetworkProxy: () => current,
+    applyNetworkProxy,
+
+    async applyNetworkProxyFromAppSettings(settings: unknown): Promise<void> {
+      const { networkPolicy, networkProxy } = record(settings) ?? {};
+      applyPolicy(networkPolicy);
+      await applyNetworkProxy(normalizeNetworkProxy(networkProxy));
+    },
+
+    testNetworkProxy: createProxyTest(environment.original),
+
+    /**
+     * Reads an address that somebody else has written, or that can lead to one. Each redirect is
+     * judged like the first address: public, encrypted, and by name as well as by where it leads.
+     */
+    async fetchPublic(address: string, init: RequestInit = {}): Promise<Response> {
+      let url = new URL(address);
+      for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
+        guard.assertUrl(url, 'third-party');
+        if (proxyFor(url)) await guard.assertHost(url.hostname, 'third-party');
+        const options: object = { dispatcher: cautious.dispatcher, redirect: 'manual' };
+        const response = await fetch(url, { ...init, ...options }).catch((error) => {
+          throw networkRefusalBehind(error) ?? error;
+        });
+        const location = response.headers.get('location');
+        if (response.status < 300 || response.status > 399 || !location) return response;
+        await response.body?.cancel();
+        url = new URL(location, url);
+      }
+      throw new PublicNetworkPolicyError('too many redirects', { reason: 'redirect-limit' });
+    },
+  };
+}
+
+export type Network = ReturnType<typeof createNetwork>;

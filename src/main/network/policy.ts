@@ -1,0 +1,28 @@
+import type { SendToRenderer } from '#main/core';
+import {
+  DEFAULT_NETWORK_POLICY,
+  type NetworkPolicy,
+  normalizeNetworkPolicy,
+} from '#shared/network';
+
+/** The network policy in force, and the one notice that belongs to it. */
+export function createNetworkPolicy(sendToRenderer: SendToRenderer) {
+  let policy: NetworkPolicy = DEFAULT_NETWORK_POLICY;
+  let isNoticeSent = false;
+
+  const isRelaxed = () => policy.mode !== 'strict';
+  return {
+    apply(section: unknown): void {
+      policy = normalizeNetworkPolicy(section);
+    },
+    relaxedNetworkPolicyEnabled: isRelaxed,
+    /** Whether endpoints that the user typed may be reached without encryption. */
+    allowInsecureUserEndpointsEnabled: isRelaxed,
+    /** Call it before such a request. The user is told once, until they have said that they know. */
+    noteInsecureUserEndpoint(host: string): void {
+      if (isNoticeSent || !isRelaxed() || policy.insecureNoticeAcknowledged) return;
+      isNoticeSent = true;
+      sendToRenderer('insecureEndpointNotice', { host });
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import { Agent, type Dispatcher, ProxyAgent } from 'undici';
+import { PLATFORM_MEDIA_TIMEOUT_MS } from '#shared/rpc';
+import type { Guard, RequestOrigin } from './guard.ts';
+
+/** The most patient requests wait this long; all others set a limit of their own. */
+const CONNECTION = {
+  headersTimeout: PLATFORM_MEDIA_TIMEOUT_MS,
+  bodyTimeout: PLATFORM_MEDIA_TIMEOUT_MS,
+};
+
+/** Throws for a proxy that cannot be used. */
+export function connectThrough(proxy: string): Dispatcher {
+  // The proxy resolves names in any case, which is all that sets "socks5h" apart.
+  return new ProxyAgent({ ...CONNECTION, uri: proxy.replace(/^socks5h:/i, 'socks5:') });
+}
+
+export interface TrafficOptions {
+  guard: Guard;
+  origin: RequestOrigin;
+  /** The proxy for an address; nothing for one that is reached directly. */
+  proxyFor(url: URL): string | undefined;
+}
+
+/** Sends every request on the way that the settings ask for, or not at all. */
+export function createTraffic({ guard, origin, proxyFor }: TrafficOptions) {
+  const proxies = new Map<string, Dispatcher>();
+  const direct = new Agent({ ...CONNECTION, connect: { lookup: guard.lookupFor(origin) } });
+
+  const dispatcher: Dispatcher = direct.compose((dispatch) => (options, handler) => {
+    const url = new URL(options.path, options.origin);
+    guard.assertUrl(url, origin);
+    const proxy = proxyFor(url);
+    if (!proxy) return dispatch(options, handler);
+    const through = proxies.get(proxy) ?? connectThrough(proxy);
+    proxies.set(proxy, through);
+    return through.dispatch(options, handler);
+  });
+
+  return {
+    dispatcher,
+    /** Lets go of the proxies of former settings; what still runs through them goes on. */
+    forgetProxies(): void {
+      for (const proxy of proxies.values()) void proxy.close();
+      proxies.clear();
+    },
+  };
+}
