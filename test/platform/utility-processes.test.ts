@@ -11,11 +11,11 @@ process.on('message', (message) => {
   if (message === 'environment') process.send({ env: process.env, args: process.argv.slice(2) });
   else if (message.leave === undefined) process.send(message);
   else {
-    // Ends with words still on their way.
-    for (let n = 0; n < 500; n++) process.send(n);
+    // Ends as soon as its last words are on their way.
     process.stdout.write('x'.repeat(200_000));
     process.exitCode = message.leave;
-    process.disconnect();
+    for (let n = 1; n < 500; n++) process.send(n);
+    process.send(500, () => process.disconnect());
   }
 });
 process.stderr.write('ready');

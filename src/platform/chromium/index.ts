@@ -101,6 +101,7 @@ export function createShell(options: ShellOptions): Shell {
     requests,
     applicationName: () => application.name,
     isHeadless: headless,
+    scaleFactor: () => displays.primary.scaleFactor,
   });
 
   const dispose = async () => {

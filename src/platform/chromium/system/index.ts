@@ -11,6 +11,7 @@ import { createMicrophone } from './microphone.ts';
 import { createNotifications } from './notifications.ts';
 import { createPanels } from './panels/index.ts';
 import { createPowerBlockers } from './power.ts';
+import { endPrograms } from './programs.ts';
 import { createShortcuts } from './shortcuts.ts';
 import { createSystemShell } from './system-shell.ts';
 import { createTrays } from './tray/index.ts';
@@ -27,6 +28,8 @@ export interface SystemPorts {
   applicationName(): string;
   /** Nothing of the user's desktop is touched: no dialogs, tray, notifications or shortcuts. */
   isHeadless: boolean;
+  /** Pixels of the screen for one of the application's. */
+  scaleFactor(): number;
 }
 
 /** The facilities of the desktop that need no page of the application. */
@@ -64,6 +67,7 @@ export function createSystem({
   requests,
   applicationName,
   isHeadless,
+  scaleFactor,
 }: SystemPorts): System {
   let bus: DesktopBus | undefined;
   let display: XDisplayLink | undefined;
@@ -77,6 +81,11 @@ export function createSystem({
   const power = createPowerBlockers({ applicationName, getBus });
   const shortcuts = createShortcuts({ getDisplay, isHeadless });
   const showPanel = createPanels({ windows, requests });
+  const cursor = () => {
+    const pixel = shortcuts.cursor();
+    const scale = scaleFactor();
+    return pixel && { x: Math.round(pixel.x / scale), y: Math.round(pixel.y / scale) };
+  };
 
   return {
     lock,
@@ -85,7 +94,7 @@ export function createSystem({
     trays,
     power,
     shortcuts,
-    cursor: shortcuts.cursor,
+    cursor,
     images: createImages(),
     keyStore: createKeyStore(),
     crashReporter: createCrashReporter(),
@@ -93,7 +102,7 @@ export function createSystem({
     notifications: createNotifications({ applicationName, getBus, isHeadless }),
     system: createSystemShell(getBus),
     dialogs: createDialogs({ showPanel, applicationName, hasSystemDialogs: !isHeadless }),
-    menus: createMenus({ showPanel, applicationName, cursor: shortcuts.cursor }),
+    menus: createMenus({ showPanel, applicationName, cursor }),
     async prepare() {
       if (isHeadless) return;
       [bus, display] = await Promise.all([
@@ -104,6 +113,7 @@ export function createSystem({
       if (bus) await trays.prepare(bus).catch(() => {});
     },
     async dispose() {
+      endPrograms();
       trays.dispose();
       power.dispose();
       shortcuts.dispose();

@@ -1,4 +1,4 @@
-import { type SpawnOptions, spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { Unavailable } from '#platform';
@@ -35,6 +35,13 @@ function startFailure(program: string, error: NodeJS.ErrnoException): Error {
   return error.code === 'ENOENT' ? new Unavailable(program) : error;
 }
 
+const running = new Set<ChildProcess>();
+
+/** Ends every program whose answer somebody waits for: a dialog that is still open, say. */
+export function endPrograms(): void {
+  for (const child of running) child.kill();
+}
+
 /**
  * Runs a program of the system to its end. Arguments reach it as they are: no shell reads them.
  * Rejects only when the program could not be started, with `Unavailable` when it is missing.
@@ -51,6 +58,7 @@ export function run(
       timeout: timeoutMs,
       stdio: ['pipe', 'pipe', 'pipe'],
     });
+    running.add(child);
     let stdout = '';
     let stderr = '';
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
@@ -62,8 +70,14 @@ export function run(
     // A program may end without reading its input.
     child.stdin.on('error', () => {});
     child.stdin.end(input);
-    child.on('error', (error) => reject(startFailure(program, error)));
-    child.on('close', (code) => resolve({ code, stdout, stderr }));
+    child.on('error', (error) => {
+      running.delete(child);
+      reject(startFailure(program, error));
+    });
+    child.on('close', (code) => {
+      running.delete(child);
+      resolve({ code, stdout, stderr });
+    });
   });
 }
 

@@ -3,7 +3,7 @@ import type { UtilityProcess, UtilityProcesses } from '#platform';
 import { Emitter } from '../../support/emitter.ts';
 
 /** How long a child's last words may take once it ended; what it started may hold its pipes open. */
-const LAST_WORDS_MS = 1000;
+const LAST_WORDS_MS = 2000;
 
 class ChildScript implements UtilityProcess {
   readonly #child: ChildProcess;

@@ -110,7 +110,6 @@ export async function connectDisplay(file = WORKER_FILE): Promise<XDisplayLink |
     },
     onPressed: pressed.event,
     async close() {
-      if (isOpen) await ask('handOver').catch(() => {});
       answers.close();
       await worker.terminate();
     },

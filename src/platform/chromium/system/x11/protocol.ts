@@ -8,9 +8,8 @@ export interface DisplayServices {
   release(name: string): void;
   pointer(): Promise<Point>;
   readText(): Promise<string>;
-  writeText(text: string): void;
-  clearText(): void;
-  handOver(): Promise<void>;
+  writeText(text: string): Promise<void>;
+  clearText(): Promise<void>;
 }
 
 export type ServiceName = keyof DisplayServices;

@@ -11,16 +11,13 @@ const PIECE_BYTES = 200_000;
 /** The clipboard, which under X11 is a conversation between the program that copied and the reader. */
 export interface Selection {
   read(): Promise<string>;
-  write(text: string): void;
-  clear(): void;
-  /** Leaves the text with the desktop's clipboard manager, if it has one. */
-  handOver(): Promise<void>;
+  /** Settles once other programs find the text. */
+  write(text: string): Promise<void>;
+  clear(): Promise<void>;
 }
 
 const ATOMS = [
   'CLIPBOARD',
-  'CLIPBOARD_MANAGER',
-  'SAVE_TARGETS',
   'TARGETS',
   'INCR',
   'ATOM',
@@ -50,7 +47,9 @@ export async function createSelection(display: XDisplay): Promise<Selection> {
   client.CreateWindow(window, root, 0, 0, 1, 1, 0, 0, 0, 0, {
     eventMask: x11.eventMask.PropertyChange,
   });
+  const waiting = new Set<(event: XEvent) => void>();
   let own: string | undefined;
+  let reading: Promise<string> | undefined;
 
   /** The next event that fits; nothing when none comes in time. */
   const next = (fits: (event: XEvent) => boolean) =>
@@ -66,36 +65,39 @@ export async function createSelection(display: XDisplay): Promise<Selection> {
       const timer = setTimeout(done, ANSWER_TIMEOUT_MS);
       waiting.add(hear);
     });
-  const waiting = new Set<(event: XEvent) => void>();
-
   const takeProperty = () =>
     new Promise<{ type: number; data: Buffer }>((resolve) => {
-      client.GetProperty(1, window, atom.TESSARY_TEXT, 0, 0, ALL, (error, property) =>
-        resolve(error ? { type: 0, data: Buffer.alloc(0) } : property),
+      client.GetProperty(1, window, atom.TESSARY_TEXT, 0, 0, ALL, (error, found) =>
+        resolve(error ? { type: 0, data: Buffer.alloc(0) } : found),
       );
     });
 
-  const answer = (request: XEvent) => {
-    const { requestor, selection, target, time } = request;
-    // Old readers name no place and mean the target's name.
-    let property = request.property || target;
-    const lay = (type: number) => {
-      const text = Buffer.from(own ?? '', 'utf8');
-      client.ChangeProperty(REPLACE, requestor, property, type, 8, text.subarray(0, PIECE_BYTES));
-      for (let at = PIECE_BYTES; at < text.length; at += PIECE_BYTES) {
-        const piece = text.subarray(at, at + PIECE_BYTES);
-        client.ChangeProperty(APPEND, requestor, property, type, 8, piece);
-      }
-    };
-    if (own === undefined) property = 0;
-    else if (target === atom.TARGETS) {
-      const targets = [atom.TARGETS, atom.UTF8_STRING, atom['text/plain;charset=utf-8'], atom.TEXT];
+  const textForms = [atom.TEXT, atom['text/plain;charset=utf-8'], atom.UTF8_STRING];
+  const layText = (requestor: number, property: number, type: number) => {
+    const text = Buffer.from(own ?? '', 'utf8');
+    client.ChangeProperty(REPLACE, requestor, property, type, 8, text.subarray(0, PIECE_BYTES));
+    for (let at = PIECE_BYTES; at < text.length; at += PIECE_BYTES) {
+      const piece = text.subarray(at, at + PIECE_BYTES);
+      client.ChangeProperty(APPEND, requestor, property, type, 8, piece);
+    }
+  };
+  /** Lays the text down in the form that is asked for; false for a form that we have not. */
+  const lay = (requestor: number, property: number, target: number): boolean => {
+    if (own === undefined) return false;
+    if (target === atom.TARGETS) {
+      const targets = [atom.TARGETS, ...textForms];
       const list = Buffer.from(Uint32Array.from(targets).buffer);
       client.ChangeProperty(REPLACE, requestor, property, atom.ATOM, 32, list);
-    } else if (target === atom.TEXT) lay(atom.UTF8_STRING);
-    else if (target === atom.UTF8_STRING || target === atom['text/plain;charset=utf-8'])
-      lay(target);
-    else property = 0;
+    } else if (textForms.includes(target)) {
+      layText(requestor, property, target === atom.TEXT ? atom.UTF8_STRING : target);
+    } else return false;
+    return true;
+  };
+
+  const answer = ({ requestor, selection, target, property: place, time }: XEvent) => {
+    // Old readers name no place and mean the target's name.
+    const asked = place || target;
+    const property = lay(requestor, asked, target) ? asked : 0;
     const event = { name: 'SelectionNotify', time, requestor, selection, target, property };
     client.SendEvent(requestor, 0, 0, event);
   };
@@ -130,39 +132,36 @@ export async function createSelection(display: XDisplay): Promise<Selection> {
     return Buffer.concat(pieces);
   };
 
+  const readOther = async () => {
+    const text = await convert(atom.UTF8_STRING);
+    if (text) return text.toString('utf8');
+    return (await convert(atom.STRING))?.toString('latin1') ?? '';
+  };
+
+  /** Whatever the server did before it answers has reached us by then. */
+  const owner = () =>
+    new Promise<number>((resolve) => {
+      client.GetSelectionOwner(atom.CLIPBOARD, (error, found) => resolve(error ? 0 : found));
+    });
+
   return {
     async read() {
-      if (own !== undefined) return own;
-      const text = await convert(atom.UTF8_STRING);
-      if (text) return text.toString('utf8');
-      return (await convert(atom.STRING))?.toString('latin1') ?? '';
+      if (own !== undefined && (await owner()) === window) return own;
+      // There is one place for the answer: who asks meanwhile gets the same one.
+      reading ??= readOther().finally(() => {
+        reading = undefined;
+      });
+      return reading;
     },
-    write(text) {
+    async write(text) {
       own = text;
       client.SetSelectionOwner(window, atom.CLIPBOARD);
+      await owner();
     },
-    clear() {
+    async clear() {
       own = undefined;
       client.SetSelectionOwner(0, atom.CLIPBOARD);
-    },
-    async handOver() {
-      const manager = await new Promise<number>((resolve) => {
-        client.GetSelectionOwner(atom.CLIPBOARD_MANAGER, (error, owner) =>
-          resolve(error ? 0 : owner),
-        );
-      });
-      if (own === undefined || manager === 0) return;
-      const saved = next(
-        (event) => event.name === 'SelectionNotify' && event.target === atom.SAVE_TARGETS,
-      );
-      client.ConvertSelection(
-        window,
-        atom.CLIPBOARD_MANAGER,
-        atom.SAVE_TARGETS,
-        atom.TESSARY_TEXT,
-        0,
-      );
-      await saved;
+      await owner();
     },
   };
 }

@@ -26,7 +26,6 @@ async function serve(display: XDisplay): Promise<void> {
     readText: selection.read,
     writeText: selection.write,
     clearText: selection.clear,
-    handOver: selection.handOver,
   };
   parentPort?.on('message', async ({ id, name, args, isSynchronous }: Request) => {
     const service = services[name] as (...args: unknown[]) => unknown;
