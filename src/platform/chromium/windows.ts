@@ -29,7 +29,10 @@ export interface WindowsOptions {
   system(): WindowSystem;
   displays: Displays;
   defaultSession: BrowserSession;
-  pages: Omit<PageCollaborators, 'id' | 'options' | 'session' | 'bridgeScript' | 'frame' | 'end'>;
+  pages: Omit<
+    PageCollaborators,
+    'id' | 'options' | 'session' | 'bridgeScript' | 'appearance' | 'end'
+  >;
 }
 
 /** How long a new window waits to be told what to load. */
@@ -89,7 +92,7 @@ export class ChromiumWindows implements Windows {
       id,
       options: options.page,
       session,
-      frame: frameOf(options),
+      appearance: { title: options.title, frame: frameOf(options) },
       bridgeScript: bridge && readFileSync(bridge.path, 'utf8'),
       end: () => window.destroy(),
     });

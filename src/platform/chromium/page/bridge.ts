@@ -7,6 +7,7 @@ import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
 import type { AgentOptions } from './scripts/agent.ts';
 import type { HostMessage, PageMessage, PageNews } from './scripts/messages.ts';
+import { createPieceReader, createPieceSender } from './scripts/pieces.ts';
 import { agentSource, relaySource } from './scripts/scripts.ts';
 
 type CallFrame = Protocol.Debugger.CallFrame;
@@ -24,7 +25,7 @@ export interface PageBridgeOptions {
   /** The source of the bridge script. */
   script: string | undefined;
   options: PageOptions;
-  frame: AgentOptions['frame'];
+  appearance: Pick<AgentOptions, 'title' | 'frame'>;
   onMessage(message: PageNews): void;
 }
 
@@ -37,7 +38,10 @@ export class PageBridge {
   #session: ProtocolSession | undefined;
   /** The world of the agent in the present document. */
   #world: number | undefined;
-  #outbox: string[] = [];
+  /** The world that `#reader` hears. A document that goes away may leave half a message. */
+  #readerWorld: number | undefined;
+  #reader: (piece: string) => void = () => {};
+  readonly #sender = createPieceSender((piece) => this.#write(piece), setImmediate);
   #asksForKeys = false;
 
   constructor(options: PageBridgeOptions) {
@@ -48,9 +52,9 @@ export class PageBridge {
   async attach(session: ProtocolSession): Promise<void> {
     this.#session = session;
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING) this.#receive(payload, executionContextId);
+      if (name === BINDING) this.#read(payload, executionContextId);
     });
-    const { script, options, frame } = this.#options;
+    const { script, options, appearance } = this.#options;
     session.on('Debugger.paused', ({ callFrames }) => this.#answerQuestion(session, callFrames[0]));
     const agent = agentSource(
       {
@@ -59,7 +63,7 @@ export class PageBridge {
         binding: BINDING,
         receiver: RECEIVER,
         question: QUESTION,
-        frame,
+        ...appearance,
       },
       script,
     );
@@ -87,11 +91,19 @@ export class PageBridge {
   /** The document is going away. */
   forget(): void {
     this.#world = undefined;
-    this.#outbox = [];
+    this.#sender.clear();
   }
 
-  #receive(payload: string, world: number): void {
-    for (const message of copies.decode(payload) as PageMessage[]) {
+  #read(piece: string, world: number): void {
+    if (world !== this.#readerWorld) {
+      this.#readerWorld = world;
+      this.#reader = createPieceReader((text) => this.#receive(text, world));
+    }
+    this.#reader(piece);
+  }
+
+  #receive(text: string, world: number): void {
+    for (const message of copies.decode(text) as PageMessage[]) {
       if (message[0] === 'hello') {
         this.forget();
         this.#world = world;
@@ -136,16 +148,13 @@ export class PageBridge {
 
   #post(world: number | undefined, message: HostMessage): void {
     if (world === undefined || world !== this.#world) return;
-    if (this.#outbox.push(copies.encode(message)) > 1) return;
-    queueMicrotask(() => this.#flush());
+    this.#sender.post(copies.encode(message));
   }
 
-  #flush(): void {
-    if (this.#outbox.length === 0) return;
-    const text = JSON.stringify(`[${this.#outbox.join(',')}]`);
-    this.#outbox = [];
+  #write(piece: string): void {
+    if (this.#world === undefined) return;
     this.#session?.post('Runtime.evaluate', {
-      expression: `${RECEIVER}(${text})`,
+      expression: `${RECEIVER}(${JSON.stringify(piece)})`,
       contextId: this.#world,
       silent: true,
     });

@@ -24,8 +24,8 @@ export interface PageCollaborators {
   requests: RequestTable;
   theme: ChromiumTheme;
   bridgeScript: string | undefined;
-  /** What the page has to draw of its window's frame. */
-  frame: AgentOptions['frame'];
+  /** How the page's window looks, as far as the page has a part in it. */
+  appearance: Pick<AgentOptions, 'title' | 'frame'>;
   fileAddress(path: string, query?: Record<string, string>): string;
   openExternal(address: string): Promise<void>;
   /** Closes the page without asking it. */
@@ -98,7 +98,7 @@ export class ChromiumPage implements Page, TrafficSource {
       script: collaborators.bridgeScript,
       options: collaborators.options,
       onMessage: (message) => this.#hear(message),
-      frame: collaborators.frame,
+      appearance: collaborators.appearance,
     });
     this.#stopTheme = collaborators.theme.onChange(() => this.#showTheme());
   }

@@ -72,12 +72,22 @@ declare module 'x11/lib/index.js' {
       answer: Answer<{ data: Buffer }>,
     ): void;
     SendEvent(destination: number, propagate: number, mask: number, event: Buffer): void;
+    GetImage(
+      format: number,
+      window: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      answer: Answer<{ data: Buffer }>,
+    ): void;
     terminate(): void;
   }
 
   export interface XDisplay {
     client: XClient;
-    screen: { root: number }[];
+    screen: { root: number; pixel_width: number; pixel_height: number }[];
   }
 
   export const eventMask: Record<

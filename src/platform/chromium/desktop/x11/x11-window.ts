@@ -178,12 +178,14 @@ export class X11Window implements NativeWindow {
   }
 
   #resize(): void {
-    const { server, id } = this.#with;
+    const { server, id, options } = this.#with;
     const { x, y, width, height } = this.#pixels(this.#bounds);
     if (!this.#isShown) {
       server.client.ConfigureWindow(id, { width, height });
       return;
     }
+    // A window that the user cannot resize has to be allowed its new size first.
+    if (options.resizable === false) this.#setSizeHints();
     const flags = STATIC_GRAVITY | 0xf00 | (FROM_USER << 12);
     server.ask(id, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height]);
   }

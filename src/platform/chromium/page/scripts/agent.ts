@@ -4,6 +4,7 @@ import type { createCrossing } from './crossing.ts';
 import type { PageNode, PagePointerEvent, PageWindow } from './dom.ts';
 import type { keepManners } from './manners.ts';
 import type { HostMessage, PageMessage } from './messages.ts';
+import type { createPieceReader, createPieceSender } from './pieces.ts';
 import type { keepTitleBar } from './title-bar.ts';
 
 export interface AgentOptions {
@@ -18,6 +19,8 @@ export interface AgentOptions {
   meet: string;
   inward: string;
   outward: string;
+  /** The window's title while the document has none. */
+  title: string;
   /** What the page has to draw of its window's frame. */
   frame: 'none' | 'handle' | 'handle and edges';
   /** Where a key is asked about, and the status of the answer that keeps it. */
@@ -28,6 +31,8 @@ export interface AgentOptions {
 export interface AgentTools {
   createCopies: typeof createCopies;
   createCrossing: typeof createCrossing;
+  createPieceReader: typeof createPieceReader;
+  createPieceSender: typeof createPieceSender;
   keepManners: typeof keepManners;
   keepTitleBar: typeof keepTitleBar;
 }
@@ -46,23 +51,15 @@ export function agent(
   const copies = tools.createCopies();
   const binding = window[options.binding] as (text: string) => void;
 
-  // All that one task has to say travels in one message: it is the number of messages that costs.
-  let outbox: string[] = [];
-  const post = (message: PageMessage) => {
-    if (outbox.push(copies.encode(message)) > 1) return;
-    queueMicrotask(() => {
-      const texts = outbox;
-      outbox = [];
-      binding(`[${texts.join(',')}]`);
-    });
-  };
+  const sender = tools.createPieceSender(binding, (next) => setTimeout(next));
+  const post = (message: PageMessage) => sender.post(copies.encode(message));
 
   const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ call(payload: unknown): void }>>();
   let lastRequest = 0;
   let asksForKeys = false;
 
-  window[options.receiver] = (text: string) => {
+  window[options.receiver] = tools.createPieceReader((text) => {
     for (const message of copies.decode(text) as HostMessage[]) {
       if (message[0] === 'keys') {
         asksForKeys = message[1];
@@ -86,7 +83,7 @@ export function agent(
       if (kind === 'answer') request?.resolve(value);
       else request?.reject(new Error(value));
     }
-  };
+  });
 
   post(['hello']);
   window.addEventListener('focus', () => post(['focus', true]));
@@ -107,6 +104,9 @@ export function agent(
       return false;
     }
   };
+  window.document.addEventListener('DOMContentLoaded', () => {
+    window.document.title ||= options.title;
+  });
   tools.keepManners(window, options.platform === 'darwin', post, keepsKey);
   if (options.frame !== 'none') {
     tools.keepTitleBar(window, options.frame === 'handle and edges', post);

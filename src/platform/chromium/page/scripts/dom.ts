@@ -78,6 +78,7 @@ export interface PageWindow extends PageNode {
   readonly top: unknown;
   readonly location: { readonly href: string; readonly origin: string };
   readonly document: PageNode & {
+    title: string;
     readonly documentElement: PageElement | null;
     createElement(name: string): PageElement;
   };

@@ -3,6 +3,7 @@ import { type AgentOptions, agent } from './agent.ts';
 import { createCrossing } from './crossing.ts';
 import { keepManners } from './manners.ts';
 import { KEY_IS_KEPT, KEY_PATH } from './messages.ts';
+import { createPieceReader, createPieceSender } from './pieces.ts';
 import { relay } from './relay.ts';
 import { keepTitleBar } from './title-bar.ts';
 
@@ -14,7 +15,14 @@ const sources = (functions: object) =>
     .map(([name, source]) => `${name}: ${source}`)
     .join(',\n')} }`;
 const RELAY_TOOLS = sources({ createCopies, createCrossing });
-const AGENT_TOOLS = sources({ createCopies, createCrossing, keepManners, keepTitleBar });
+const AGENT_TOOLS = sources({
+  createCopies,
+  createCrossing,
+  createPieceReader,
+  createPieceSender,
+  keepManners,
+  keepTitleBar,
+});
 
 /** Runs among the page's own scripts. */
 export const relaySource = `(${relay})(globalThis, ${JSON.stringify(NAMES)}, ${RELAY_TOOLS});`;
