@@ -11,6 +11,7 @@ import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
 import { modelRoutes } from './models.ts';
 import { updateRoutes } from './updates.ts';
+import { statusRoutes, usageRoutes } from './usage.ts';
 
 const { values } = parseArgs({
   options: {
@@ -27,7 +28,9 @@ const server = createHttpServer([
   ...behindKey(key, [
     ...modelRoutes({ relayed: relaySettings !== undefined }),
     ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
+    ...usageRoutes,
   ]),
+  ...statusRoutes,
   ...(await updateRoutes(join(folder, 'site'))),
 ]);
 

@@ -1,8 +1,24 @@
 import type { AppError } from '#shared/errors';
-import type { PermissionMode, ProposalKind, SessionMode, SessionThinkingLevel } from './modes.ts';
+import type {
+  PermissionMode,
+  ProposalKind,
+  SessionMode,
+  SessionThinkingLevel,
+  ThinkingLevel,
+} from './modes.ts';
 
-/** A session as host-core keeps it. */
-export interface SessionRecord {
+/** What a model can do, as far as it matters to the composer. */
+export interface ModelCapabilities {
+  supportsReasoning: boolean;
+  supportsVision: boolean;
+  supportedThinkingLevels: ThinkingLevel[];
+}
+
+/**
+ * A session as host-core keeps it. The capabilities are those of its model, and only on records
+ * that a page gets.
+ */
+export interface SessionRecord extends Partial<ModelCapabilities> {
   id: string;
   title: string;
   projectId?: string;

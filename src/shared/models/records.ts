@@ -31,7 +31,9 @@ export interface ProviderRow {
   hasSecret: boolean;
   hasOauth: boolean;
   oauthAccountLabel?: string;
+  /** Of its first model; only on rows that a page gets. */
   supportsReasoning?: boolean;
+  supportsVision?: boolean;
   supportedThinkingLevels?: ThinkingLevel[];
   /** Changes with every stored change of the row. */
   updatedAt: string;
@@ -68,4 +70,6 @@ export interface ModelConfig {
   /** Kinds of input that the model takes: "text", "image", "pdf". */
   input: string[];
   output?: string[];
+  /** Nobody has published this model: its limits are guesses, and all that is known counts more. */
+  generic?: true;
 }

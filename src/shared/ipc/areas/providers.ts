@@ -2,7 +2,10 @@ import type { ProviderInput } from '#shared/host';
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { NetworkProxySettings } from '#shared/network';
 
-/** Where models are asked for. All but reading is refused for other providers than the service. */
+/**
+ * Where models are asked for. Providers other than the service can be deleted; whatever would use
+ * or change them is refused.
+ */
 export interface ProviderRequests {
   providersList(): { providers: ProviderRow[] };
   providersCreate(provider: ProviderInput): { provider: ProviderRow };
@@ -34,7 +37,7 @@ export interface ProviderRequests {
   providersOauthVendors(): { vendors: never[] };
   providersOauthStart(request: unknown): never;
   providersOauthRespond(request: unknown): never;
-  providersOauthCancel(request: unknown): { ok: true };
+  providersOauthCancel(request: unknown): { ok: boolean };
   providersOauthDelete(request: unknown): never;
 
   secretsSet(request: { secretRef: string; value: string }): { ok: boolean };

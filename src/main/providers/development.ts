@@ -1,0 +1,78 @@
+import { readFile } from 'node:fs/promises';
+import type { HostClient } from '#shared/host';
+import { ModelFailure } from '#shared/model-requests';
+import {
+  bindingForCatalogModel,
+  findProviderModel,
+  type ModelInfo,
+  platformMediaModelBindings,
+  TESSARY_BASE_URL,
+  TESSARY_NAME,
+  TESSARY_VENDOR_KEY,
+} from '#shared/models';
+import { discoverModels } from './endpoint.ts';
+
+const DISCOVERY_TIMEOUT_MS = 5000;
+
+const bindingOf = (model: ModelInfo) => ({
+  ...bindingForCatalogModel(model),
+  supportsImages: model.modalities?.input?.includes('image') ?? null,
+});
+
+/**
+ * Sets up the service that runs on a developer's machine, so that a new user can talk to the agent
+ * at once. It takes another port with every start, and may have got another key or more models.
+ * Does nothing in an installed build.
+ */
+export async function provideDevelopmentService(
+  host: HostClient,
+  { TESSARY_SERVICE_KEY_FILE: keyFile }: NodeJS.ProcessEnv,
+): Promise<void> {
+  if (!keyFile) return;
+  const fileKey = (await readFile(keyFile, 'utf8')).trim();
+  const discover = (apiKey: string) =>
+    discoverModels({ baseUrl: TESSARY_BASE_URL, apiKey }, DISCOVERY_TIMEOUT_MS);
+
+  const { providers } = await host.call('providers.list', { includeDisabled: true });
+  const known = providers.find(({ vendorKey }) => vendorKey === TESSARY_VENDOR_KEY);
+  if (known) {
+    const { id, models: configured } = known;
+    const { value: storedKey } = await host.call('providers.getSecret', { id });
+    const isRefused = (error: unknown) =>
+      error instanceof ModelFailure && error.errorCode === 'PROVIDER_UNAUTHORIZED';
+    const found = await discover(storedKey ?? '').catch((error) => {
+      if (isRefused(error)) return undefined;
+      throw error;
+    });
+    const models = (found ?? (await discover(fileKey)))
+      .filter(({ modelId }) => !findProviderModel(known, modelId))
+      .map(bindingOf);
+    await host.call('providers.update', {
+      id,
+      baseUrl: TESSARY_BASE_URL,
+      ...(models.length > 0 && { models: platformMediaModelBindings([...configured, ...models]) }),
+      ...(!found && { secretValue: fileKey }),
+    });
+    return;
+  }
+
+  const models = (await discover(fileKey)).map(bindingOf);
+  const { provider } = await host.call('providers.create', {
+    name: TESSARY_NAME,
+    vendorKey: TESSARY_VENDOR_KEY,
+    type: 'openai_compatible',
+    protocol: 'openai_compatible',
+    baseUrl: TESSARY_BASE_URL,
+    authKind: 'api_key_and_base_url',
+    apiStyle: 'chat_completions',
+    models: platformMediaModelBindings(models),
+    defaultModelId: models[0]?.id,
+    secretValue: fileKey,
+  });
+  const { defaultProviderId } = await host.call('settings.get');
+  if (defaultProviderId) return;
+  await host.call('settings.set', {
+    defaultProviderId: provider.id,
+    defaultModelId: provider.defaultModelId,
+  });
+}

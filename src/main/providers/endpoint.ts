@@ -1,0 +1,97 @@
+import { APP_NAME, APP_VERSION } from '#shared/app';
+import { THINKING_LEVELS } from '#shared/chat';
+import { modelFailure } from '#shared/model-requests';
+import { type ModelInfo, positiveTokenCount } from '#shared/models';
+import { normalizeProviderHeaders } from '#shared/network';
+import { record, trimmed } from '#shared/values';
+import { withoutUndefined } from './members.ts';
+
+/** Where models are asked for, and with which key. */
+export interface Endpoint {
+  baseUrl: string;
+  apiKey: string;
+  apiStyle?: string;
+  headers?: Record<string, string>;
+}
+
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+
+/** The body as text, cut off as soon as it is longer than it may be. */
+export async function readText(response: Response, maxBytes: number): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.byteLength;
+    if (size > maxBytes) throw new Error('The answer is too long');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
+
+/** Asks for the list of models. The key goes to this address and, by no redirect, to any other. */
+export function requestModels(endpoint: Endpoint, timeoutMs: number): Promise<Response> {
+  const { baseUrl, apiKey, apiStyle, headers } = endpoint;
+  return fetch(`${baseUrl.replace(/\/+$/, '')}/models`, {
+    redirect: 'error',
+    signal: AbortSignal.timeout(timeoutMs),
+    headers: {
+      accept: 'application/json',
+      'user-agent': `${APP_NAME}/${APP_VERSION}`,
+      ...normalizeProviderHeaders(headers),
+      authorization: `Bearer ${apiKey}`,
+      ...(apiStyle === 'anthropic_messages' && {
+        'x-api-key': apiKey,
+        'anthropic-version': '2023-06-01',
+      }),
+    },
+  });
+}
+
+const texts = (value: unknown) =>
+  Array.isArray(value) ? value.filter((item) => typeof item === 'string') : undefined;
+
+/** An entry of the list. Only the id is certain; services add what they like. */
+function readModel(value: unknown): ModelInfo | undefined {
+  const entry = record(value);
+  const modelId = trimmed(entry?.id);
+  if (!entry || !modelId) return undefined;
+  const modalities = record(entry.modalities) ?? record(entry.architecture);
+  const efforts = texts(entry.reasoning_efforts);
+  return withoutUndefined({
+    modelId,
+    displayName: trimmed(entry.name) ?? trimmed(entry.display_name),
+    contextWindow: positiveTokenCount(entry.context_length ?? entry.context_window),
+    maxTokens: positiveTokenCount(entry.max_output_tokens),
+    modalities: modalities && {
+      input: texts(modalities.input ?? modalities.input_modalities),
+      output: texts(modalities.output ?? modalities.output_modalities),
+    },
+    reasoning: efforts && efforts.length > 0,
+    supportedThinkingLevels: efforts && THINKING_LEVELS.filter((level) => efforts.includes(level)),
+  });
+}
+
+/** The models that an endpoint offers. Fails with a `ModelFailure`. */
+export async function discoverModels(endpoint: Endpoint, timeoutMs: number): Promise<ModelInfo[]> {
+  try {
+    const response = await requestModels(endpoint, timeoutMs);
+    const answer = record(parse(await readText(response, MAX_ANSWER_BYTES)));
+    if (!response.ok) {
+      const message = trimmed(record(answer?.error)?.message) ?? `HTTP ${response.status}`;
+      throw { status: response.status, headers: response.headers, message };
+    }
+    const list = answer?.data ?? answer?.models;
+    if (!Array.isArray(list)) throw new Error('The endpoint did not answer with models');
+    return list.flatMap((entry) => readModel(entry) ?? []);
+  } catch (error) {
+    throw modelFailure(error, endpoint, false);
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,14 @@
+export {
+  catalogModelConfigFor,
+  ModelsDevCatalog,
+  type ModelsDevCatalogOptions,
+} from './catalog.ts';
+export { provideDevelopmentService } from './development.ts';
+export { type ProviderIpcOptions, registerProviderIpc } from './ipc.ts';
+export { visionFromModelConfig } from './model-config.ts';
+export {
+  createProviderCatalogRuntime,
+  type EffectiveModel,
+  type ProviderCatalogRuntime,
+} from './runtime.ts';
+export { createVendorOAuth, type VendorOAuth } from './vendor-accounts.ts';

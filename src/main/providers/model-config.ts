@@ -1,0 +1,62 @@
+import {
+  effectiveContextWindow,
+  type ModelBinding,
+  type ModelConfig,
+  positiveTokenCount,
+  type ThinkingCapabilities,
+} from '#shared/models';
+
+const DEFAULT_REASONING_LEVELS = ['low', 'medium', 'high'] as const;
+
+export function capabilitiesFromModelConfig({
+  reasoning,
+  thinkingLevels,
+}: Pick<ModelConfig, 'reasoning' | 'thinkingLevels'>): ThinkingCapabilities {
+  if (!reasoning) return { supportsReasoning: false, supportedThinkingLevels: ['off'] };
+  const levels = thinkingLevels?.length ? thinkingLevels : DEFAULT_REASONING_LEVELS;
+  return { supportsReasoning: true, supportedThinkingLevels: [...levels] };
+}
+
+export function visionFromModelConfig({ input }: Pick<ModelConfig, 'input'>): boolean {
+  return input.includes('image');
+}
+
+/** The kinds of input with one of them taken in or out; null leaves it as published. */
+function withInput(input: string[], kind: string, supported: boolean | null | undefined): string[] {
+  if (typeof supported !== 'boolean' || input.includes(kind) === supported) return input;
+  return supported ? [...input, kind] : input.filter((other) => other !== kind);
+}
+
+/** What is published of a model, with what the user or the service has set for it. */
+export function modelConfigWithBinding(
+  config: ModelConfig,
+  binding: ModelBinding | undefined,
+): ModelConfig {
+  if (!binding) return config;
+  const published = (count: number) => (config.generic ? undefined : count);
+  const { thinkingLevels, supportsImages, supportsDocuments } = binding;
+  const limits = {
+    contextWindow:
+      effectiveContextWindow(
+        published(config.contextWindow),
+        binding.contextWindow,
+        binding.contextWindowSource,
+      ) ?? config.contextWindow,
+    // The same rule holds for the length of a reply.
+    maxTokens:
+      effectiveContextWindow(
+        published(config.maxTokens),
+        positiveTokenCount(binding.maxTokens),
+        binding.maxTokensSource,
+      ) ?? config.maxTokens,
+  };
+  return {
+    ...config,
+    ...limits,
+    ...(thinkingLevels && {
+      thinkingLevels,
+      reasoning: thinkingLevels.some((level) => level !== 'off'),
+    }),
+    input: withInput(withInput(config.input, 'image', supportsImages), 'pdf', supportsDocuments),
+  };
+}
