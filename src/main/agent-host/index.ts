@@ -5,6 +5,12 @@ export {
   createAgentHostBridge,
 } from './bridge/bridge.ts';
 export { type InflightCheckpoint, InflightCheckpointer } from './checkpointer.ts';
+export { SESSION_COLLABORATION_OPERATIONS } from './collaboration/operations.ts';
+export {
+  createSessionCollaborationService,
+  type SessionCollaborationOptions,
+} from './collaboration/service.ts';
+export { readSessionCollaboration } from './collaboration/status.ts';
 export {
   executionFromResponse,
   executionListFromResponse,

@@ -75,6 +75,12 @@ export interface CollaborationSummary {
   result?: CollaborationResult;
 }
 
+/** A summary as the desktop gives it. */
+export interface SessionCollaboration extends CollaborationSummary {
+  /** When the agent itself told the status; absent on a status from the records. */
+  observedAt?: string;
+}
+
 type Sent = { content: string; idempotencyKey: string; notifyOnCompletion?: boolean };
 
 export interface CollaborationMethods {

@@ -76,10 +76,12 @@ export class AgentHost {
     for (const stored of await queueStore.list()) {
       const { id, sessionId } = stored;
       if (this.#turns.find(id)) continue;
-      // Asked for again since the start, so it has another turn by now.
-      if (this.#turns.isRepeated(requestOfStored(stored)))
-        void queueStore.remove(id).catch(() => {});
-      else restored.set(sessionId, [...(restored.get(sessionId) ?? []), stored]);
+      if (this.#turns.isRepeated(requestOfStored(stored))) {
+        // Asked for again since the start, so it has another turn by now.
+        await queueStore.remove(id);
+        continue;
+      }
+      restored.set(sessionId, [...(restored.get(sessionId) ?? []), stored]);
     }
     for (const [sessionId, records] of restored) this.#session(sessionId).restore(records);
   }
@@ -200,12 +202,14 @@ export class AgentHost {
     approvalId: string,
     outcome: { decision?: RacpDecision; permissionMode?: PermissionMode },
   ): RacpApprovalResult | null {
-    const request = this.#requests.find(approvalId);
-    if (!request?.approval) return null;
     this.#requests.settle(approvalId, { status: 'resolved', ...outcome });
-    // A plan that waits for its answer keeps the queue waiting too.
-    this.kick(request.sessionId);
-    return request.result ?? null;
+    const request = this.#requests.find(approvalId);
+    // A plan that waits for its answer keeps the queue waiting too. One of an earlier run is
+    // unknown here, and may be that of any session.
+    for (const session of this.#sessions.values()) {
+      if (!request || request.sessionId === session.id) void session.deliverNext();
+    }
+    return request?.approval ? (request.result ?? null) : null;
   }
 
   /**

@@ -360,7 +360,9 @@ export class HostedSession {
     this.#takeOutOfStore(turn);
     this.events.publish('turn.started', this.view(turn));
     const end = this.#lastEnd;
-    if (end?.runtimeId === turnId) this.#close(turn, end.status, end.error);
+    if (end?.runtimeId !== turnId) return;
+    this.#close(turn, end.status, end.error);
+    void this.deliverNext();
   }
 
   #withdraw(turn: AdmittedTurn): void {
@@ -428,7 +430,6 @@ export class HostedSession {
   #close(turn: HostedTurn, status: RacpTurnEnd, error?: RacpRemoteError): void {
     this.#active = undefined;
     this.#finish(turn, status, error);
-    void this.deliverNext();
   }
 
   #finish(turn: HostedTurn, status: RacpTurnEnd, error?: RacpRemoteError): void {

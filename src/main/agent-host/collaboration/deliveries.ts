@@ -1,0 +1,226 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
+import type { AgentSidecar } from '#main/children';
+import { messageOf, stableCode } from '#shared/errors';
+import type { CollaborationMessage, HostClient, HostMethods } from '#shared/host';
+import { record, trimmed } from '#shared/values';
+import { type AgentHostBridge, DESKTOP_PRINCIPAL } from '../bridge/bridge.ts';
+import { failure } from './arguments.ts';
+
+export interface DeliveryOptions {
+  getHost(): HostClient | null;
+  getSidecar(): Pick<AgentSidecar, 'call'> | null;
+  getBridge(): AgentHostBridge | null;
+  /** The turn that runs in the session. */
+  getActiveTurn(sessionId: string): string | undefined;
+  /** Stores what waits of the transcripts; answers whether nothing waits any more. */
+  flushTranscript(): Promise<boolean>;
+  isPluginLoaded(pluginId: string): boolean;
+  isQuitting(): boolean;
+  /** Something has changed between sessions. */
+  onChanged(): void;
+  log(message: string, data: unknown): void;
+}
+
+/** How far a message is that was sent to a session. */
+export interface Delivery {
+  /** The session that gets it. */
+  sessionId: string;
+  messageId: string;
+  status: CollaborationMessage['status'];
+  turnId?: string;
+}
+
+type Cancellation = Parameters<HostMethods['session.collaboration.cancel']>[0];
+
+const MAX_ERROR_CHARACTERS = 2000;
+
+const deliveryOf = ({ id, targetSessionId, status, turnId }: CollaborationMessage): Delivery => ({
+  sessionId: targetSessionId,
+  messageId: id,
+  status,
+  ...(turnId && { turnId }),
+});
+
+const codeOf = (error: unknown) => stableCode(error) ?? trimmed(record(error)?.code) ?? 'FAILED';
+
+/**
+ * Brings the messages of sessions to their targets, as turns of the target's queue, and reports
+ * how those ended. The record of it all is host-core's: what fails here for a passing reason stays
+ * on its list and is tried again with the next `drain`.
+ */
+export function createDeliveries(options: DeliveryOptions) {
+  const { getHost, getBridge, isQuitting, onChanged, log } = options;
+  /** By message: one delivery at a time. */
+  const dispatching = new Map<string, Promise<Delivery>>();
+  /** Turns whose end host-core does not know the outcome of yet. */
+  const settlements = new Set<string>();
+  let draining: Promise<void> | undefined;
+  let isDirty = false;
+
+  function requireHost(): HostClient {
+    if (isQuitting()) throw failure('ABORTED', 'The application is shutting down');
+    const host = getHost();
+    if (!host) throw failure('HOST_UNAVAILABLE', 'The host is unavailable');
+    return host;
+  }
+
+  /** Throws when the operation has lost its reason or its host-core while it waited. */
+  function checkCurrent(host: HostClient, signal?: AbortSignal): void {
+    if (signal?.aborted || isQuitting()) {
+      throw failure('ABORTED', 'The session operation was cancelled');
+    }
+    if (getHost() !== host) {
+      throw failure('HOST_UNAVAILABLE', 'The host restarted during the session operation');
+    }
+  }
+
+  async function readMessage(host: HostClient, messageId: string): Promise<CollaborationMessage> {
+    const { message } = await host.call('session.collaboration.message', { messageId });
+    if (!message) throw failure('NOT_FOUND', 'Session message not found');
+    return message;
+  }
+
+  async function startTurn({ id, targetSessionId, content, pluginId }: CollaborationMessage) {
+    const bridge = getBridge();
+    if (!bridge || !options.getSidecar()) {
+      throw failure('HOST_UNAVAILABLE', 'The Agent runtime is unavailable');
+    }
+    const queue = bridge.queue.list(targetSessionId);
+    if (queue.some(({ sessionMessageId }) => sessionMessageId === id)) return false;
+    if (!options.isPluginLoaded(pluginId)) {
+      throw failure('ABORTED', 'The sending plugin is no longer enabled');
+    }
+    const requestId = `session-message:${id}`;
+    await bridge.agentHost.startTurn(DESKTOP_PRINCIPAL, {
+      sessionId: targetSessionId,
+      admission: 'queue',
+      idempotencyKey: requestId,
+      input: { text: content, sessionMessageId: id },
+      context: { requestId },
+    });
+    return true;
+  }
+
+  async function recordFailure(host: HostClient, messageId: string, error: unknown) {
+    const text = `${codeOf(error)}: ${messageOf(error)}`.slice(0, MAX_ERROR_CHARACTERS);
+    try {
+      await host.call('session.collaboration.fail', { messageId, error: text });
+    } catch (saveError) {
+      const data = { messageId, error: messageOf(saveError) };
+      log('Session delivery failure could not be saved', data);
+    }
+  }
+
+  async function deliver(messageId: string, signal?: AbortSignal): Promise<Delivery> {
+    const host = requireHost();
+    let message: CollaborationMessage | undefined;
+    try {
+      checkCurrent(host, signal);
+      message = await readMessage(host, messageId);
+      checkCurrent(host, signal);
+      if (message.status !== 'queued' || !(await startTurn(message))) return deliveryOf(message);
+      checkCurrent(host);
+      const current = await readMessage(host, messageId);
+      if (signal?.aborted) await cancel({ sessionId: message.targetSessionId, messageId });
+      onChanged();
+      return deliveryOf(current);
+    } catch (error) {
+      // The next run goes on where this one stops, and a notice waits for room in a full queue.
+      const isPassing =
+        isQuitting() ||
+        getHost() !== host ||
+        (message?.kind === 'completion' && codeOf(error) === 'AGENT_BUSY');
+      if (!isPassing) await recordFailure(host, messageId, error);
+      throw error;
+    }
+  }
+
+  /** Puts a message into the queue of its session. Who asks twice gets the same answer. */
+  function dispatch(messageId: string, signal?: AbortSignal): Promise<Delivery> {
+    const running = dispatching.get(messageId);
+    if (running) return running;
+    const delivery = deliver(messageId, signal).finally(() => dispatching.delete(messageId));
+    dispatching.set(messageId, delivery);
+    return delivery;
+  }
+
+  /** Takes messages back, and stops the turns that work on them. Their sessions stay. */
+  async function cancel(request: Cancellation) {
+    const host = requireHost();
+    const cancelled = await host.call('session.collaboration.cancel', request);
+    checkCurrent(host);
+    const { sessionId, messageIds, runningTurnIds } = cancelled;
+    const bridge = getBridge();
+    for (const messageId of messageIds) {
+      await bridge?.queue.cancelSessionMessage(sessionId, messageId);
+    }
+    for (const turnId of runningTurnIds) {
+      if (options.getActiveTurn(sessionId) !== turnId) continue;
+      await bridge?.interruptSessionMessage(sessionId, turnId);
+    }
+    onChanged();
+    return { sessionId, cancelled: true, sessionRetained: true };
+  }
+
+  async function settleTurns(host: HostClient): Promise<void> {
+    // Host-core reads the outcome from the transcript, so that has to be whole.
+    if (settlements.size === 0 || !(await options.flushTranscript())) return;
+    checkCurrent(host);
+    for (const turnId of settlements) {
+      await host.call('session.collaboration.settle', { turnId });
+      settlements.delete(turnId);
+    }
+  }
+
+  async function drainOnce(): Promise<void> {
+    const host = requireHost();
+    await settleTurns(host);
+    const { messages } = await host.call('session.collaboration.pending');
+    checkCurrent(host);
+    // While the agent restarts, the messages just wait.
+    if (!getBridge() || !options.getSidecar()) return;
+    await Promise.all(
+      messages.map(({ id: messageId }) =>
+        dispatch(messageId).catch((error) => {
+          const data = { messageId, error: messageOf(error) };
+          log('Session completion delivery is pending or failed', data);
+        }),
+      ),
+    );
+  }
+
+  async function drainAll(): Promise<void> {
+    try {
+      while (isDirty && getHost() && !isQuitting()) {
+        isDirty = false;
+        await drainOnce();
+      }
+    } finally {
+      draining = undefined;
+    }
+  }
+
+  /** Delivers and reports whatever waits, also what comes to wait meanwhile. */
+  function drain(): Promise<void> {
+    isDirty = true;
+    draining ??= Promise.resolve().then(drainAll);
+    return draining;
+  }
+
+  return {
+    requireHost,
+    checkCurrent,
+    dispatch,
+    cancel,
+    drain,
+
+    /** A turn has ended, and host-core knows it. */
+    async settle(_sessionId: string, turnId: string): Promise<void> {
+      if (!getHost() || isQuitting()) return;
+      settlements.add(turnId);
+      await nextRound();
+      await drain();
+      onChanged();
+    },
+  };
+}

@@ -1,0 +1,17 @@
+import type { AgentSidecar } from '#main/children';
+import type { HostClient, SessionCollaboration } from '#shared/host';
+
+/** What a session does for others and others for it, with its status as the agent tells it. */
+export async function readSessionCollaboration(
+  host: HostClient,
+  sidecar: Pick<AgentSidecar, 'call'> | null,
+  sessionId: string,
+): Promise<SessionCollaboration> {
+  const [summary, live] = await Promise.all([
+    host.call('session.collaboration.status', { sessionId }),
+    sidecar?.call('agent.getStatus', { sessionId }),
+  ]);
+  if (live?.status.sessionId !== sessionId || !live.status.isRunning) return summary;
+  const status = live.status.pendingToolConfirmations > 0 ? 'waiting_permission' : 'running';
+  return { ...summary, status, observedAt: new Date().toISOString() };
+}
