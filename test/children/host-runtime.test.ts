@@ -9,8 +9,7 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
   const pushes: unknown[] = [];
   const calls = {
     emitAgentEvent: vi.fn(),
-    finishTurn: vi.fn(async () => {}),
-    finishApprovedExecution: vi.fn(async () => {}),
+    interruptApprovedPlans: vi.fn(),
     superviseRestart: vi.fn(async () => {}),
     onHandshake: vi.fn(),
   };
@@ -19,12 +18,6 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
     plugins: { getTools: () => [], drainToasts: () => ['a toast'] },
     sendToRenderer: (key, payload) => pushes.push([key, payload]),
     findToolCall: () => ({ agentName: 'helper' }),
-    activeTurns: new Map([['s', 't']]),
-    approvedExecutionIdsBySession: new Map([['s', 'e1']]),
-    claimedExecutionSessions: new Map([
-      ['e1', 's'],
-      ['e2', 's'],
-    ]),
     ...calls,
     ...overrides,
   });
@@ -82,12 +75,7 @@ it('ends the approved plans and asks for a restart when host-core crashes', asyn
   await runtime.startHost();
   await expect(state.host?.call('app.health')).rejects.toThrow('host-core exited');
   expect(state.host).toBeNull();
-  const code = 'PLAN_EXECUTION_INTERRUPTED';
-  expect(calls.finishTurn.mock.calls).toEqual([['s', 'aborted', code, { turnId: 't' }]]);
-  expect(calls.finishApprovedExecution.mock.calls).toEqual([
-    ['e1', 'interrupted', code],
-    ['e2', 'interrupted', code],
-  ]);
+  expect(calls.interruptApprovedPlans).toHaveBeenCalledOnce();
   expect(pushes).toEqual([['hostStatus', { ok: false, component: 'host', restarting: true }]]);
   expect(calls.superviseRestart).toHaveBeenCalledExactlyOnceWith('host');
 });

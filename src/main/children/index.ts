@@ -3,6 +3,7 @@ export { AgentSidecar, type SidecarExitInfo } from './agent-sidecar.ts';
 export { HostProcess, type HostProcessOptions } from './host-process.ts';
 export type { TrustedExtensionBridge } from './host-proxy.ts';
 export { detectRuntimeArch, type RuntimeArch } from './host-runtime/architecture.ts';
+export type { ApplicationFolders } from './host-runtime/binary.ts';
 export {
   DB_SCHEMA_TOO_NEW_STATUS,
   isUnrecoverableHostFailure,

@@ -36,22 +36,8 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
   togglePluginLauncher(): Promise<void>;
-  /** Session to its running turn. */
-  activeTurns: ReadonlyMap<string, string>;
-  /** Session to the approved plan that runs in it, and each such plan to its session. */
-  approvedExecutionIdsBySession: ReadonlyMap<string, string>;
-  claimedExecutionSessions: ReadonlyMap<string, string>;
-  finishTurn(
-    sessionId: string,
-    status: 'aborted',
-    errorCode: string,
-    options: { turnId: string },
-  ): Promise<void>;
-  finishApprovedExecution(
-    executionId: string,
-    status: 'interrupted',
-    errorCode: string,
-  ): Promise<void>;
+  /** Ends the approved plans that are being carried out, and the turns that do it. */
+  interruptApprovedPlans(): void;
   /**
    * Called whenever a new host-core has shaken hands: for what it must be told again, like the
    * launcher's shortcut, and for the import of older tasks. Nothing waits for it.
@@ -61,8 +47,6 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   isQuitting(): boolean;
   platform?: string;
 }
-
-const INTERRUPTED = 'PLAN_EXECUTION_INTERRUPTED';
 
 /** Starts host-core and ties it to the rest of the main process. */
 export function createHostRuntime(options: HostRuntimeOptions) {
@@ -122,25 +106,11 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     }
   }
 
-  /** Ends the approved plans that were being carried out, and the turns that did it. */
-  function interruptApprovedPlans(): void {
-    for (const [executionId, sessionId] of options.claimedExecutionSessions) {
-      const turnId = options.activeTurns.get(sessionId);
-      if (turnId && options.approvedExecutionIdsBySession.get(sessionId) === executionId) {
-        options.finishTurn(sessionId, 'aborted', INTERRUPTED, { turnId }).catch((error) => {
-          const message = 'turn finalization failed after host exit';
-          logger.app('runtime', 'warn', message, { sessionId, data: messageOf(error) });
-        });
-      }
-      void options.finishApprovedExecution(executionId, 'interrupted', INTERRUPTED);
-    }
-  }
-
   function handleExit({ code, signal, intentional }: ChildExitInfo): void {
     logger.flushChild('host');
     state.host = null;
     if (intentional || options.isQuitting()) return;
-    interruptApprovedPlans();
+    options.interruptApprovedPlans();
     logger.app('runtime', 'error', 'host-core exited unexpectedly', {
       code: 'HOST_UNAVAILABLE',
       data: { exitCode: code, signal },

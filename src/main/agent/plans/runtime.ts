@@ -1,0 +1,154 @@
+import type { PlanExecution } from '#shared/chat';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import { trimmed } from '#shared/values';
+import type { Backends, ResolveAgentRuntimeLaunch, SidecarClient } from '../ports.ts';
+import { createTurnFinishing, type TurnFinishingOptions } from '../turns/finish.ts';
+import { planExecutionFromUnknown } from './execution-record.ts';
+import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
+
+export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
+  resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+}
+
+/** Ends turns, and carries out the plans and goals that the user has approved. */
+export function createPlanRuntime(options: PlanRuntimeOptions) {
+  const { getHost, getSidecar, coordination, logger, resolveAgentRuntimeLaunch } = options;
+  const { finishTurn, tellMissedEnds } = createTurnFinishing(options);
+  const executions = new ApprovedExecutions(options);
+  let draining: Promise<void> | undefined;
+
+  async function openTurn(host: HostClient, { id, sessionId }: PlanExecution) {
+    const [settings, { session }] = await Promise.all([
+      host.call('settings.get'),
+      host.call('session.get', { id: sessionId, messageLimit: 1 }),
+    ]);
+    if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
+    const { providerId, modelId, sidecarParams } = await resolveAgentRuntimeLaunch(
+      sessionId,
+      session,
+      settings,
+      { mode: 'agent' },
+    );
+    const begun = await host.call('session.beginTurn', { sessionId, providerId, modelId });
+    const turnId = trimmed(begun.turnId);
+    if (!turnId) throw new Error('execution turn was not created');
+    coordination.beginTurn(sessionId, turnId);
+    executions.begin(id, turnId);
+    return { turnId, sidecarParams };
+  }
+
+  /** Takes the execution over, opens a turn for it, and hands both to the agent. */
+  async function carryOut(host: HostClient, sidecar: SidecarClient, queued: PlanExecution) {
+    const { id: executionId, sessionId } = queued;
+    let turnId: string | undefined;
+    try {
+      const answer = await host.call('plans.claimExecution', { executionId });
+      const claimed = planExecutionFromUnknown(answer.execution) ?? queued;
+      if (claimed.state === 'interrupted' || claimed.state === 'completed') return;
+      const execution: PlanExecution = { ...claimed, state: 'running' };
+      executions.claim(execution);
+
+      const turn = await openTurn(host, execution);
+      turnId = turn.turnId;
+      const { accepted } = await sidecar.call('agent.executeApprovedPlan', {
+        ...turn.sidecarParams,
+        mode: 'agent',
+        turnId,
+        execution,
+      });
+      if (accepted !== true) throw new Error('approved plan execution was not accepted');
+      const data = { executionId, turnId };
+      logger.app('runtime', 'info', 'approved plan execution started', { sessionId, data });
+    } catch (error) {
+      const code = stableCode(error) ?? PLAN_EXECUTION_INTERRUPTED;
+      if (turnId) await finishTurn(sessionId, 'error', code, { turnId });
+      await executions.finish(executionId, 'interrupted', code);
+      const data = { executionId, error: messageOf(error) };
+      logger.app('runtime', 'warn', 'approved plan execution failed to start', { sessionId, data });
+    }
+  }
+
+  /**
+   * Carries out an execution that host-core has queued, as soon as the session is free: the turn
+   * that submitted the plan may still be at its end. Never fails. Without one of the back ends the
+   * execution stays in host-core's queue for the next drain.
+   */
+  async function dispatchApprovedPlan(value: unknown): Promise<void> {
+    const execution = planExecutionFromUnknown(value);
+    if (!execution) {
+      logger.app('runtime', 'warn', 'approved plan execution descriptor was invalid');
+      return;
+    }
+    const { id, sessionId, state } = execution;
+    const release = await coordination.acquireSessionOperation(sessionId);
+    try {
+      const host = getHost();
+      const sidecar = getSidecar();
+      if (state !== 'queued' || executions.isClaimed(id) || options.isQuitting()) return;
+      if (!host || !sidecar) return;
+      const running = coordination.activeTurns.get(sessionId);
+      if (!running) return await carryOut(host, sidecar, execution);
+      // Waiting here would keep the user from ending the turn: that takes the session, too.
+      coordination.waitForTurnSettlement(sessionId, running, () => {
+        void dispatchApprovedPlan(execution);
+      });
+    } finally {
+      release();
+    }
+  }
+
+  async function drain(): Promise<void> {
+    await tellMissedEnds();
+    await executions.tellMissedEnds();
+    const host = getHost();
+    if (!host || !getSidecar()) return;
+    const answer = await host.call('plans.queuedExecutions');
+    for (const execution of answer.executions) await dispatchApprovedPlan(execution);
+  }
+
+  return {
+    finishTurn,
+    executions,
+    dispatchApprovedPlan,
+
+    /** The same for the proposal that the execution comes from. */
+    async dispatchExecutionForProposal(proposalId: string): Promise<void> {
+      try {
+        const answer = await getHost()?.call('plans.queuedExecutions');
+        const execution = answer?.executions.find((queued) => queued.proposalId === proposalId);
+        if (execution) await dispatchApprovedPlan(execution);
+      } catch (error) {
+        const data = messageOf(error);
+        logger.app('runtime', 'warn', 'approved plan lookup after resolution failed', { data });
+      }
+    },
+
+    /**
+     * Tells host-core of the ends that it missed while it was away, then carries out what it has
+     * queued. One drain runs at a time. Fails when the queue cannot be read.
+     */
+    drainApprovedPlanExecutions(): Promise<void> {
+      draining ??= drain().finally(() => {
+        draining = undefined;
+      });
+      return draining;
+    },
+
+    /** Ends the approved plans at work, and their turns: the record of them is out of reach. */
+    interruptApprovedPlans(): void {
+      for (const { id, sessionId, turnId } of executions.unfinished()) {
+        if (turnId) {
+          // The agent would go on, in a turn that nobody can see or stop.
+          getSidecar()
+            ?.call('agent.abort', { sessionId, turnId })
+            .catch(() => {});
+          void finishTurn(sessionId, 'aborted', PLAN_EXECUTION_INTERRUPTED, { turnId });
+        }
+        void executions.finish(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
+      }
+    },
+  };
+}
+
+export type PlanRuntime = ReturnType<typeof createPlanRuntime>;

@@ -1,0 +1,218 @@
+import type { MainWindowState, QuitState } from '#main/core';
+import { type AgentEventEnvelope, addUsage, type TokenUsage } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import type { Backends } from '../ports.ts';
+import { SessionOperations } from './operations.ts';
+import { ToolCalls } from './tool-calls.ts';
+
+export interface SessionCoordinationOptions extends Pick<Backends, 'getAgentHostBridge'> {
+  state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'> &
+    Pick<QuitState, 'quitting'>;
+}
+
+/** What is known of a turn that ends. */
+export interface EndingTurn {
+  /** It was stopped or replaced, whatever the agent says of its end. */
+  aborted: boolean;
+  /** It has handed in a plan or a goal. */
+  submittedPlan: boolean;
+  usage?: TokenUsage;
+  /** The scheduled run that the turn has served. */
+  scheduledRunId?: string;
+}
+
+/**
+ * Tells host-core of a turn's end. What it answers is called when the session is free, before the
+ * next prompt can start.
+ */
+export type RecordEnd = (turn: EndingTurn) => Promise<() => void>;
+
+interface OpenTurn extends EndingTurn {
+  sessionId: string;
+  finalization?: Promise<void>;
+  /** Called when the turn has settled, before anything else can take the session. */
+  waiting: (() => void)[];
+}
+
+const keyOf = (sessionId: string, turnId: string) => `${sessionId}:${turnId}`;
+
+/**
+ * Which turn runs in a session, how far its end has come, and who may change the session now. All
+ * of it is lost with the process: the durable record of turns is host-core's.
+ */
+export function createSessionCoordination({
+  state,
+  getAgentHostBridge,
+}: SessionCoordinationOptions) {
+  const activeTurns = new Map<string, string>();
+  const scheduledRuns = new Map<string, string>();
+  /** The active turns, and those whose end is still being recorded, by session and turn. */
+  const openTurns = new Map<string, OpenTurn>();
+  const toolCalls = new ToolCalls();
+  const operations = new SessionOperations(startNextPrompt);
+
+  const activeTurn = (sessionId: string): OpenTurn | undefined =>
+    openTurns.get(keyOf(sessionId, activeTurns.get(sessionId) ?? ''));
+
+  const isTurnOpen = (sessionId: string) =>
+    [...openTurns.values()].some((turn) => turn.sessionId === sessionId);
+
+  function isSessionBusy(sessionId: string): boolean {
+    const id = sessionId.trim();
+    return operations.isHeld(id) || isTurnOpen(id);
+  }
+
+  function isActiveTurn(sessionId: string, turnId: string | undefined): boolean {
+    const id = turnId?.trim();
+    return Boolean(id) && activeTurns.get(sessionId.trim()) === id;
+  }
+
+  function startNextPrompt(sessionId: string): void {
+    if (!state.quitting && !isSessionBusy(sessionId)) {
+      getAgentHostBridge()?.agentHost.kick(sessionId);
+    }
+  }
+
+  function settle(sessionId: string, turnId: string): void {
+    const turn = openTurns.get(keyOf(sessionId, turnId));
+    openTurns.delete(keyOf(sessionId, turnId));
+    if (activeTurns.get(sessionId) === turnId) activeTurns.delete(sessionId);
+    for (const wake of turn?.waiting ?? []) wake();
+  }
+
+  async function finalize(
+    sessionId: string,
+    turnId: string,
+    turn: EndingTurn,
+    record: RecordEnd,
+  ): Promise<void> {
+    let announce = () => {};
+    try {
+      announce = await record(turn);
+    } finally {
+      settle(sessionId, turnId);
+      toolCalls.forgetLater(sessionId, turnId);
+      announce();
+      startNextPrompt(sessionId);
+    }
+  }
+
+  return {
+    /** Session to the turn that runs in it. */
+    activeTurns: activeTurns as ReadonlyMap<string, string>,
+
+    /**
+     * Session to the scheduled run that its next or present turn serves. The scheduler enters and
+     * withdraws it; the end of the turn takes it out and closes the run.
+     */
+    scheduledRuns,
+
+    toolCalls,
+
+    /**
+     * Waits for the session's earlier operations. Whatever happens, call the release that it
+     * answers, and ask for the same session again only after that.
+     */
+    acquireSessionOperation: (sessionId: string) => operations.acquire(sessionId.trim()),
+
+    /**
+     * Changes a session at rest: its transcript, its revision or its project. Fails with
+     * "AGENT_BUSY" and the given words while a turn runs.
+     */
+    async changeIdleSession<Result>(
+      sessionId: string,
+      refusal: string,
+      change: () => Promise<Result>,
+    ): Promise<Result> {
+      const release = await operations.acquire(sessionId.trim());
+      try {
+        if (isTurnOpen(sessionId.trim())) throw new CodedError('AGENT_BUSY', refusal);
+        return await change();
+      } finally {
+        release();
+      }
+    },
+
+    /** A durable turn now runs in the session. */
+    beginTurn(sessionId: string, turnId: string): void {
+      const replaced = activeTurns.get(sessionId);
+      if (replaced && !activeTurn(sessionId)?.finalization) settle(sessionId, replaced);
+      activeTurns.set(sessionId, turnId);
+      openTurns.set(keyOf(sessionId, turnId), {
+        sessionId,
+        aborted: false,
+        submittedPlan: false,
+        waiting: [],
+      });
+    },
+
+    isActiveTurn,
+
+    /** Whether tools and messages of the user may still go into the turn. */
+    isTurnDispatchable(sessionId: string, turnId: string | undefined): boolean {
+      const turn = activeTurn(sessionId.trim());
+      return (
+        isActiveTurn(sessionId, turnId) &&
+        turn?.aborted === false &&
+        turn.finalization === undefined
+      );
+    },
+
+    /** A turn runs or is being ended, or somebody is at work on the session. */
+    isSessionBusy,
+
+    /** An end that belongs to a subagent, or to a turn that no longer runs. */
+    isStaleTerminalEvent({ sessionId, turnId, parentToolCallId, event }: AgentEventEnvelope) {
+      if (event.type !== 'agent_end' && event.type !== 'error') return false;
+      return Boolean(parentToolCallId) || !isActiveTurn(sessionId, turnId);
+    },
+
+    addActiveTurnUsage(sessionId: string, usage: TokenUsage | undefined): void {
+      const turn = activeTurn(sessionId);
+      if (turn) turn.usage = addUsage(turn.usage, usage);
+    },
+
+    /** From now on the active turn counts as aborted, whatever the agent says of its end. */
+    lockAbortReason(sessionId: string, turnId: string): void {
+      const turn = activeTurn(sessionId);
+      if (turn && isActiveTurn(sessionId, turnId)) turn.aborted = true;
+    },
+
+    markPlanSubmission(sessionId: string, turnId: string): void {
+      const turn = openTurns.get(keyOf(sessionId, turnId));
+      if (turn) turn.submittedPlan = true;
+    },
+
+    /**
+     * Calls back once the turn's end is recorded, at once when the turn does not run. The callback
+     * is the first that can take the session.
+     */
+    waitForTurnSettlement(sessionId: string, turnId: string, callback: () => void): void {
+      const turn = activeTurn(sessionId);
+      if (turn && isActiveTurn(sessionId, turnId)) turn.waiting.push(callback);
+      else callback();
+    },
+
+    /**
+     * Ends a turn once: who comes later gets the first one's promise, and for a turn that does not
+     * run there is nothing to do.
+     */
+    finalizeTurn(sessionId: string, turnId: string, record: RecordEnd): Promise<void> {
+      const turn = openTurns.get(keyOf(sessionId, turnId));
+      if (!turn || turn.finalization) return turn?.finalization ?? Promise.resolve();
+      const scheduledRunId = scheduledRuns.get(sessionId);
+      scheduledRuns.delete(sessionId);
+      turn.finalization = finalize(sessionId, turnId, { ...turn, scheduledRunId }, record);
+      return turn.finalization;
+    },
+
+    /** False while the user looks at the session: what happens there is no news. */
+    shouldCreateTaskNotification(sessionId: string): boolean {
+      const { mainWindow: window, notificationViewingSessionId: viewed } = state;
+      const isWatched = window && !window.isDestroyed && window.isVisible && window.isFocused;
+      return !(isWatched && viewed !== null && viewed === sessionId);
+    },
+  };
+}
+
+export type SessionCoordination = ReturnType<typeof createSessionCoordination>;

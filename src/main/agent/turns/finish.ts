@@ -1,0 +1,165 @@
+import type { SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import type { AgentEventEnvelope } from '#shared/chat';
+import { messageOf, stableCode } from '#shared/errors';
+import type { HostClient, TurnStatus } from '#shared/host';
+import { isRpcTimeoutError } from '#shared/rpc';
+import type { Backends, EngineTurnStatus } from '../ports.ts';
+import type { SessionCoordination } from './coordination.ts';
+
+export interface TurnEnded {
+  sessionId: string;
+  turnId: string;
+  reason: TurnStatus;
+}
+
+export interface TurnFinishingOptions extends Pick<Backends, 'getHost' | 'getAgentHostBridge'> {
+  coordination: SessionCoordination;
+  logger: Pick<Logger, 'app'>;
+  sendToRenderer: SendToRenderer;
+  emitAgentEvent(envelope: AgentEventEnvelope): void;
+  /** Tells plugins, their panels and their views. */
+  announceTurnEnded(turn: TurnEnded): void;
+  /** Called when host-core has the end of the turn. */
+  onTurnSettled(sessionId: string, turnId: string): Promise<unknown>;
+  isQuitting(): boolean;
+}
+
+export interface FinishTurnOptions {
+  turnId: string;
+  /** Whether the end is news for the inbox; without it, when nobody looks at the session. */
+  createNotification?: boolean;
+  /** Keep what host-core last heard of a reply that was still streaming. */
+  recoverInflight?: boolean;
+}
+
+/**
+ * Ends a turn, whatever ended it: once, and with the reason that came first. Done when the session
+ * is free again. Never fails.
+ */
+export type FinishTurn = (
+  sessionId: string,
+  status: TurnStatus,
+  errorCode: string | undefined,
+  options: FinishTurnOptions,
+) => Promise<void>;
+
+/** Something that host-core has to hear of an ended turn. */
+interface Report {
+  sessionId: string;
+  /** Logged when host-core does not take it. */
+  failure: string;
+  send(host: HostClient): Promise<void>;
+  /** Called when it was heard, and the session is free. */
+  heard?(): void;
+}
+
+const ENGINE_STATUS: Record<TurnStatus, EngineTurnStatus> = {
+  completed: 'completed',
+  aborted: 'interrupted',
+  error: 'failed',
+};
+
+/** Host-core is away, or its answer got lost. Any other failure is its last word. */
+const wasMissed = (error: unknown) =>
+  stableCode(error) === 'HOST_UNAVAILABLE' || isRpcTimeoutError(error);
+
+export function createTurnFinishing(options: TurnFinishingOptions) {
+  const { getHost, getAgentHostBridge, coordination, logger, isQuitting } = options;
+  const unheard: Report[] = [];
+
+  const warn = (message: string, sessionId: string, error: unknown) =>
+    logger.app('persistence', 'warn', message, { sessionId, data: messageOf(error) });
+
+  /** True when host-core has heard it. What it missed is kept for later. */
+  async function tell(report: Report): Promise<boolean> {
+    const host = getHost();
+    try {
+      if (host) await report.send(host);
+      else unheard.push(report);
+      return host !== null;
+    } catch (error) {
+      warn(report.failure, report.sessionId, error);
+      if (wasMissed(error)) unheard.push(report);
+      return false;
+    }
+  }
+
+  function settled(sessionId: string, turnId: string): void {
+    if (isQuitting()) return;
+    options.onTurnSettled(sessionId, turnId).catch((error) => {
+      warn('session collaboration settlement failed', sessionId, error);
+    });
+  }
+
+  function tellEngine({ sessionId, turnId, reason }: TurnEnded, errorCode = 'TURN_ERROR'): void {
+    if (isQuitting()) return;
+    const error = { code: errorCode, message: errorCode, retriable: false, traceId: '' };
+    getAgentHostBridge()?.endTurn(
+      sessionId,
+      turnId,
+      ENGINE_STATUS[reason],
+      reason === 'error' ? error : undefined,
+    );
+  }
+
+  const finishTurn: FinishTurn = (session, status, errorCode, { turnId: turn, ...choices }) => {
+    const sessionId = session.trim();
+    const turnId = turn.trim();
+    return coordination.finalizeTurn(sessionId, turnId, async (ending) => {
+      const { aborted, submittedPlan, usage, scheduledRunId: runId } = ending;
+      const reason = aborted ? 'aborted' : status;
+      const createNotification =
+        choices.createNotification ??
+        (!submittedPlan && coordination.shouldCreateTaskNotification(sessionId));
+
+      const end: Report = {
+        sessionId,
+        failure: 'endTurn failed',
+        async send(host) {
+          const { notification, recovered } = await host.call('session.endTurn', {
+            turnId,
+            status: reason,
+            errorCode,
+            createNotification,
+            ...(usage && { usage }),
+            ...(choices.recoverInflight && { recoverInflight: true }),
+          });
+          if (notification) options.sendToRenderer('notificationChanged', { notification });
+          if (recovered) {
+            const event = { type: 'message_end', message: recovered } as const;
+            options.emitAgentEvent({ sessionId, turnId, ts: Date.now(), event });
+          }
+        },
+        heard: () => settled(sessionId, turnId),
+      };
+      const wasHeard = await tell(end);
+      if (runId) {
+        await tell({
+          sessionId,
+          failure: 'finishRun failed',
+          async send(host) {
+            await host.call('scheduled.finishRun', { runId, status: reason, errorCode });
+          },
+        });
+      }
+      return () => {
+        const ended = { sessionId, turnId, reason };
+        options.announceTurnEnded(ended);
+        tellEngine(ended, errorCode);
+        if (wasHeard) end.heard?.();
+      };
+    });
+  };
+
+  return {
+    finishTurn,
+
+    /** Tells host-core of the ends that it missed, in their order. */
+    async tellMissedEnds(): Promise<void> {
+      for (const report of unheard.splice(0)) {
+        if (await tell(report)) report.heard?.();
+      }
+    },
+  };
+}
