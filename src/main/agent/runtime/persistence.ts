@@ -1,0 +1,212 @@
+import type { Logger } from '#main/log';
+import type { PersistenceOutbox } from '#main/outbox';
+import {
+  type AgentEvent,
+  type AgentEventEnvelope,
+  applyMessageUpdate,
+  type MessageUpdateEvent,
+  type TranscriptMessage,
+} from '#shared/chat';
+import { messageOf } from '#shared/errors';
+import type { TurnStatus } from '#shared/host';
+import type { PlanRuntime } from '../plans/runtime.ts';
+import type { Backends, InflightCheckpoints } from '../ports.ts';
+import type { SessionCoordination } from '../turns/coordination.ts';
+import { createBranchArchive } from './branch-archive.ts';
+import { toolRow } from './tool-row.ts';
+
+export interface EventPersistenceOptions extends Pick<Backends, 'getHost'> {
+  coordination: SessionCoordination;
+  plans: Pick<PlanRuntime, 'finishTurn' | 'executions'>;
+  inflightCheckpointer: InflightCheckpoints;
+  persistenceOutbox: Pick<PersistenceOutbox, 'enqueue' | 'flush' | 'size'>;
+  logger: Pick<Logger, 'app'>;
+  emitAgentEvent(envelope: AgentEventEnvelope): void;
+}
+
+type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
+
+const SUBMITTING_TOOLS: ReadonlySet<string> = new Set(['SubmitPlan', 'SubmitGoal']);
+
+/** The message with the subagent that it comes from. */
+function subagentTagged(
+  message: TranscriptMessage,
+  { parentToolCallId, agentName }: AgentEventEnvelope,
+): TranscriptMessage {
+  return parentToolCallId
+    ? { ...message, parentToolCallId, ...(agentName && { agentName }) }
+    : message;
+}
+
+/** It ended before it said anything, and gives no reason either. */
+const saysNothing = ({ status, content, thinking, error }: TranscriptMessage) =>
+  (status === 'error' || status === 'aborted') && !content.trim() && !thinking?.trim() && !error;
+
+/**
+ * Makes the durable record of what an agent does: the transcript's messages in their order, the
+ * last state of a reply that still streams, the use of the model, and the end of the turn.
+ */
+export function createEventPersistence(options: EventPersistenceOptions) {
+  const { getHost, coordination, plans, inflightCheckpointer, persistenceOutbox, logger } = options;
+  const { activeTurns, toolCalls } = coordination;
+  const archiveBranch = createBranchArchive(options);
+  /** What each session's main agent is saying, as far as it has come. */
+  const streaming = new Map<string, TranscriptMessage>();
+  /** Replies that the user has cut short. They hold their place in the transcript, even empty. */
+  const cutReplies = new Set<string>();
+
+  const turnOf = ({ sessionId, turnId }: AgentEventEnvelope) =>
+    turnId ?? activeTurns.get(sessionId);
+
+  function store(
+    sessionId: string,
+    message: TranscriptMessage,
+    turnId: string | undefined,
+    failure: string,
+  ): void {
+    const key = `message:${sessionId}:${message.id}`;
+    persistenceOutbox.enqueue({ key, sessionId, message, turnId }, getHost).catch((error) => {
+      const { toolCallId } = message;
+      const fields = { sessionId, toolCallId, data: messageOf(error) };
+      logger.app('persistence', 'warn', failure, fields);
+    });
+  }
+
+  function markPlanSubmission(envelope: AgentEventEnvelope): void {
+    const turnId = turnOf(envelope);
+    if (turnId) coordination.markPlanSubmission(envelope.sessionId, turnId);
+  }
+
+  /** Keeps the state of a reply that streams. */
+  function followReply(envelope: AgentEventEnvelope, update: MessageUpdateEvent): void {
+    const { sessionId } = envelope;
+    const message = applyMessageUpdate(streaming.get(sessionId), update);
+    streaming.set(sessionId, message);
+    inflightCheckpointer.observe({ sessionId, turnId: turnOf(envelope), message });
+  }
+
+  function endReply(envelope: AgentEventEnvelope, message: TranscriptMessage): void {
+    const { sessionId } = envelope;
+    coordination.addActiveTurnUsage(sessionId, message.usage);
+    streaming.delete(sessionId);
+    inflightCheckpointer.observe({ sessionId, turnId: turnOf(envelope), message });
+    // A newer reply may have begun by then; its state is not ours to forget.
+    const settle = () => inflightCheckpointer.settleIf(sessionId, message.id);
+    void inflightCheckpointer.flush(sessionId).then(settle, settle);
+  }
+
+  function storeReply(envelope: AgentEventEnvelope, message: TranscriptMessage): void {
+    const wasCut = cutReplies.delete(message.id);
+    if (saysNothing(message) && !wasCut) return;
+    const { sessionId } = envelope;
+    const failure = 'assistant message persistence enqueue failed';
+    store(sessionId, subagentTagged(message, envelope), activeTurns.get(sessionId), failure);
+  }
+
+  /** A message that the user has put into the running turn, and the reply that it cut short. */
+  function storeSteering(
+    envelope: AgentEventEnvelope,
+    { message, precedingAssistant }: EventOf<'message_end'>,
+  ): void {
+    if (precedingAssistant?.role === 'assistant') cutReplies.add(precedingAssistant.id);
+    for (const said of [precedingAssistant, message]) {
+      if (!said) continue;
+      store(envelope.sessionId, said, turnOf(envelope), 'steering transcript enqueue failed');
+    }
+  }
+
+  function endToolCall(
+    envelope: AgentEventEnvelope,
+    event: EventOf<'tool_end'>,
+  ): TranscriptMessage {
+    const { sessionId, ts } = envelope;
+    const start = toolCalls.find(sessionId, event.toolCallId);
+    toolCalls.end(sessionId, event.toolCallId);
+    const row = toolRow(event, ts, start);
+    // A call belongs to the turn that made it, also when it ends in the next one.
+    const turnId = start?.turnId ?? turnOf(envelope);
+    store(sessionId, row, turnId, 'tool message persistence enqueue failed');
+    return row;
+  }
+
+  async function endTurn(
+    { sessionId, turnId = '' }: AgentEventEnvelope,
+    status: TurnStatus,
+    errorCode?: string,
+  ): Promise<void> {
+    const executionId = plans.executions.ofTurn(turnId);
+    await plans.finishTurn(sessionId, status, errorCode, { turnId });
+    if (!executionId) return;
+    const outcome = status === 'completed' ? status : 'interrupted';
+    await plans.executions.finish(executionId, outcome, errorCode);
+  }
+
+  function persist(envelope: AgentEventEnvelope): void {
+    const { sessionId, event, parentToolCallId } = envelope;
+    const isMainAgent = !parentToolCallId;
+    switch (event.type) {
+      case 'planning_state':
+        if (event.state === 'awaiting_approval') markPlanSubmission(envelope);
+        break;
+      case 'message_start':
+        if (event.message.role === 'assistant' && isMainAgent) {
+          streaming.set(sessionId, event.message);
+        }
+        break;
+      case 'message_update':
+        if (event.message.role === 'assistant' && isMainAgent) followReply(envelope, event);
+        break;
+      case 'message_end':
+        if (event.message.role === 'assistant') {
+          if (isMainAgent) endReply(envelope, event.message);
+          storeReply(envelope, event.message);
+        } else if (event.message.role === 'tool') {
+          const row = subagentTagged(event.message, envelope);
+          store(sessionId, row, turnOf(envelope), 'tool snapshot persistence enqueue failed');
+        } else if (isMainAgent) {
+          storeSteering(envelope, event);
+        }
+        break;
+      case 'tool_start':
+        toolCalls.start(envelope, turnOf(envelope));
+        if (SUBMITTING_TOOLS.has(event.toolName)) markPlanSubmission(envelope);
+        break;
+      case 'turn_end':
+        if (isMainAgent) coordination.addActiveTurnUsage(sessionId, event.subagentUsage);
+        break;
+      case 'error': {
+        const { code, message, retriable, details } = event.error;
+        const data = { message, retriable, details };
+        logger.app('session', 'error', 'agent turn failed', { sessionId, code, data });
+        if (coordination.isStaleTerminalEvent(envelope)) break;
+        void endTurn(envelope, code === 'TURN_ABORTED' ? 'aborted' : 'error', code);
+        break;
+      }
+      case 'agent_end':
+        if (coordination.isStaleTerminalEvent(envelope)) break;
+        void endTurn(envelope, 'completed');
+        void archiveBranch(sessionId);
+        break;
+    }
+  }
+
+  return {
+    /**
+     * Takes each event of the sidecar after all receivers have seen it, and waits for nothing.
+     * Answers the transcript's row for a tool call that has ended.
+     */
+    persistAgentEvent(envelope: AgentEventEnvelope): TranscriptMessage | undefined {
+      if (envelope.event.type === 'tool_end') return endToolCall(envelope, envelope.event);
+      persist(envelope);
+      return undefined;
+    },
+
+    /** The sidecar is gone, and with it the replies that it was writing. */
+    forgetReplies(): void {
+      streaming.clear();
+      cutReplies.clear();
+    },
+  };
+}
+
+export type EventPersistence = ReturnType<typeof createEventPersistence>;

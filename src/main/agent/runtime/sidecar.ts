@@ -1,0 +1,129 @@
+import {
+  AgentSidecar,
+  type ApplicationFolders,
+  type ChildKind,
+  type ChildrenState,
+  type SidecarExitInfo,
+} from '#main/children';
+import type { SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import type { AgentEventEnvelope } from '#shared/chat';
+import { messageOf } from '#shared/errors';
+import type { NetworkProxySettings } from '#shared/network';
+import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
+import type { PlanRuntime } from '../plans/runtime.ts';
+import type { InflightCheckpoints } from '../ports.ts';
+import type { SessionCoordination } from '../turns/coordination.ts';
+import type { EventPersistence } from './persistence.ts';
+import { classifySidecarCrash } from './sidecar-crash.ts';
+import { sidecarLaunch } from './sidecar-launch.ts';
+import { createToolLog } from './tool-log.ts';
+
+export interface SidecarRuntimeOptions {
+  state: ChildrenState;
+  dataDir: string;
+  folders: ApplicationFolders;
+  logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
+  coordination: SessionCoordination;
+  plans: Pick<PlanRuntime, 'finishTurn' | 'executions'>;
+  persistence: EventPersistence;
+  inflightCheckpointer: Pick<InflightCheckpoints, 'flush' | 'settle'>;
+  emitAgentEvent(envelope: AgentEventEnvelope): void;
+  sendToRenderer: SendToRenderer;
+  /** Installs the answers to what a new sidecar asks the desktop for, and the desktop's tools. */
+  equipSidecar(sidecar: AgentSidecar): void;
+  currentNetworkProxy(): NetworkProxySettings;
+  superviseRestart(kind: ChildKind): Promise<void>;
+  isQuitting(): boolean;
+}
+
+/** Starts the agent sidecar, spreads what it tells, and cleans up when it dies. */
+export function createSidecarRuntime(options: SidecarRuntimeOptions) {
+  const { state, dataDir, logger, coordination, plans, persistence, emitAgentEvent } = options;
+  const { inflightCheckpointer, sendToRenderer } = options;
+  const toolLog = createToolLog(logger);
+
+  function handleEvent(envelope: AgentEventEnvelope): void {
+    const { sessionId, ts, event, turnId, parentToolCallId, agentName } = envelope;
+    if (event.type === 'tool_end') {
+      toolLog.ended(envelope, event, coordination.toolCalls.find(sessionId, event.toolCallId));
+    }
+    emitAgentEvent(envelope);
+    const message = persistence.persistAgentEvent(envelope);
+    if (!message) return;
+    const row = { type: 'message_end', message } as const;
+    emitAgentEvent({ sessionId, ts, turnId, parentToolCallId, agentName, event: row });
+  }
+
+  /** Ends a turn that the sidecar has taken with it, and keeps what it had said. */
+  async function settleCrashedSession(sessionId: string, turnId: string, errorCode: string) {
+    // Another turn may have begun after each wait; what is kept of its reply is not ours.
+    const runs = () => coordination.isActiveTurn(sessionId, turnId);
+    await state.host?.call('plans.abort', { sessionId }).catch(() => {});
+    if (runs()) await inflightCheckpointer.flush(sessionId);
+    if (runs()) inflightCheckpointer.settle(sessionId);
+    await plans.finishTurn(sessionId, 'aborted', errorCode, { turnId, recoverInflight: true });
+  }
+
+  function handleCrash({ code: exitCode, signal, stderrTail }: SidecarExitInfo): void {
+    const { errorCode, ...crash } = classifySidecarCrash(stderrTail);
+    for (const [sessionId, turnId] of coordination.activeTurns) {
+      settleCrashedSession(sessionId, turnId, errorCode).catch((error) => {
+        const data = messageOf(error);
+        logger.app('runtime', 'warn', 'crashed-turn settlement failed', { sessionId, data });
+      });
+    }
+    for (const { id } of plans.executions.unfinished()) {
+      void plans.executions.finish(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
+    }
+    const data = { exitCode, signal, stderrTail, ...crash };
+    logger.app('runtime', 'error', 'agent sidecar exited unexpectedly', { data });
+    sendToRenderer('hostStatus', { ok: false, component: 'sidecar', restarting: true });
+    void options.superviseRestart('sidecar');
+  }
+
+  /** One that is no longer the current sidecar may go without a word. */
+  function wireSidecar(sidecar: AgentSidecar): void {
+    sidecar.onNotification((method, params) => {
+      if (method === 'agent.event') handleEvent(params);
+      else if (method === 'native.agent.event') sendToRenderer('agentMessage', params);
+    });
+    sidecar.onExit((exit) => {
+      if (state.sidecar !== sidecar) return;
+      logger.flushChild('agent');
+      state.sidecar = null;
+      persistence.forgetReplies();
+      const calls = coordination.toolCalls.interrupt();
+      if (options.isQuitting()) return;
+      for (const call of calls) toolLog.interrupted(call, exit);
+      handleCrash(exit);
+    });
+  }
+
+  /** Starts a new sidecar and makes it the current one. A failed start leaves none behind. */
+  async function startSidecar(): Promise<void> {
+    const sidecar = new AgentSidecar({
+      launch: sidecarLaunch(options.folders),
+      onStderr: (text) => logger.child('agent', text),
+    });
+    wireSidecar(sidecar);
+    options.equipSidecar(sidecar);
+    state.sidecar = sidecar;
+    try {
+      if (state.host) sidecar.setHost(state.host);
+      await sidecar.call('sidecar.configure', {
+        hostBinary: state.host?.binaryPath,
+        dataDir,
+        networkProxy: options.currentNetworkProxy(),
+      });
+    } catch (error) {
+      if (state.sidecar === sidecar) state.sidecar = null;
+      logger.flushChild('agent');
+      await sidecar.dispose();
+      throw error;
+    }
+    logger.app('runtime', 'info', 'agent sidecar configured');
+  }
+
+  return { startSidecar, wireSidecar };
+}
