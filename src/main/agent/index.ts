@@ -1,5 +1,13 @@
+/** The turns of the desktop's sessions: begun, steered, stopped, recorded and ended once. */
+export { type AgentIpcOptions, registerAgentIpc } from './chat/register.ts';
+export { createPlanRuntime, type PlanRuntime, type PlanRuntimeOptions } from './plans/runtime.ts';
+export type * from './ports.ts';
+export { type AgentEventsOptions, createAgentEvents } from './runtime/agent-events.ts';
 export { createScheduledRuntime } from './runtime/legacy-schedule.ts';
 export {
   createRuntimeLifecycle,
   type RuntimeLifecycleOptions,
 } from './runtime/lifecycle.ts';
+export { createEventPersistence, type EventPersistenceOptions } from './runtime/persistence.ts';
+export { createSidecarRuntime, type SidecarRuntimeOptions } from './runtime/sidecar.ts';
+export { createSessionCoordination, type SessionCoordination } from './turns/coordination.ts';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { resolveDataDir } from './data-folder.ts';
-import { stripWinLongPrefix } from './paths.ts';
+import { isWithin, stripWinLongPrefix } from './paths.ts';
 
 it.each([
   ['\\\\?\\C:\\work', 'win32', 'C:\\work'],
@@ -18,4 +18,13 @@ it.each([
   [{ override: ' data ', development: false }, `${process.cwd()}/data`],
 ])('the data folder of %j', (options, expected) => {
   expect(resolveDataDir({ ...options, home: '/home/u' })).toBe(expected);
+});
+
+it.each([
+  ['/a', '/a', true],
+  ['/a', '/a/..b', true],
+  ['/a', '/ab', false],
+  ['/a/b', '/a', false],
+])('the folder %s holds %s: %s', (folder, path, expected) => {
+  expect(isWithin(folder, path)).toBe(expected);
 });

@@ -27,9 +27,9 @@ export interface ChatRequests {
   agentQueuePush(request: QueuePushRequest): QueueSummary;
   agentQueueList(request: { sessionId: string }): { entries: QueueSummary[] };
   /** "CONFLICT" for a prompt that has started. */
-  agentQueueRemove(request: { turnId: string }): { ok: true };
+  agentQueueRemove(request: { turnId: string }): { ok: boolean };
   /** Sends it before all that were not moved to the front. */
-  agentQueuePrioritize(request: { turnId: string }): { ok: true };
+  agentQueuePrioritize(request: { turnId: string }): { ok: boolean };
   agentQueueReorder(request: { turnId: string; direction: 'up' | 'down' }): { moved: boolean };
 
   /** Rewrites a draft into a clearer one. "TIMEOUT" when the model takes too long. */

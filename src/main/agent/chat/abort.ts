@@ -1,0 +1,68 @@
+import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
+import { type ChatCommandOptions, createBackendAccess, sessionOf } from './commands.ts';
+
+export interface TurnAbortOptions extends ChatCommandOptions {
+  /** Ends the session's running tools of plugins and of the user's MCP servers. */
+  cancelSessionTools(sessionId: string, reason: string): void;
+  /** Closes what agent extensions ask the user in the session. */
+  agentExtensions: { cancelPrompts(sessionId: string): void };
+}
+
+export interface AbortRequest {
+  sessionId: string;
+  turnId?: string;
+}
+
+export function createTurnAbort(options: TurnAbortOptions) {
+  const { getAgentHostBridge, coordination, plans, logger } = options;
+  const { sidecar } = createBackendAccess(options);
+
+  /**
+   * Ends at once whatever runs in the session. The turn is over in any case when this is done, also
+   * when it fails because the agent could not be told.
+   */
+  async function abortRunningTurn(request: AbortRequest, reason: string) {
+    const { sessionId } = request;
+    const turnId = coordination.activeTurns.get(sessionId);
+    const execution = plans.executions.unfinished().find((plan) => plan.sessionId === sessionId);
+    if (turnId) {
+      getAgentHostBridge()?.markAborting(sessionId);
+      coordination.lockAbortReason(sessionId, turnId);
+    }
+    options.agentExtensions.cancelPrompts(sessionId);
+    options.cancelSessionTools(sessionId, reason);
+    try {
+      return await sidecar().call('agent.abort', request);
+    } finally {
+      if (turnId) await plans.finishTurn(sessionId, 'aborted', 'TURN_ABORTED', { turnId });
+      if (execution) {
+        await plans.executions.finish(execution.id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
+      }
+    }
+  }
+
+  function abort(request: AbortRequest) {
+    logger.app('session', 'info', 'prompt aborted', { sessionId: request.sessionId });
+    return abortRunningTurn(request, 'Session turn was aborted');
+  }
+
+  return {
+    abortRunningTurn,
+
+    /** A turn that is named is ended only while it runs, and not while another one begins. */
+    async abortSession(request: AbortRequest): Promise<{ ok?: boolean; aborted?: boolean }> {
+      const sessionId = sessionOf(request);
+      const { turnId } = request;
+      if (!turnId) return await abort({ sessionId });
+      const release = await coordination.acquireSessionOperation(sessionId);
+      try {
+        if (!coordination.isActiveTurn(sessionId, turnId)) return { ok: false, aborted: false };
+        return await abort({ sessionId, turnId });
+      } finally {
+        release();
+      }
+    },
+  };
+}
+
+export type TurnAbort = ReturnType<typeof createTurnAbort>;

@@ -1,0 +1,53 @@
+import type { TurnAbort } from './abort.ts';
+import { type ChatCommandOptions, createBackendAccess } from './commands.ts';
+
+/** Ends what an account has left behind in the sessions when it signs out. */
+export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbort) {
+  const { getHost, getSidecar, getAgentHostBridge, coordination } = options;
+  const { sidecar } = createBackendAccess(options);
+
+  /** Goes on after a failure, and answers all of them. */
+  async function clearSession(sessionId: string): Promise<unknown[]> {
+    const queue = getAgentHostBridge()?.queue;
+    const steps = [
+      ...(queue?.list(sessionId) ?? []).map(
+        ({ id }) =>
+          () =>
+            queue?.remove(id),
+      ),
+      async () => {
+        if (coordination.activeTurns.has(sessionId)) await turns.abortSession({ sessionId });
+      },
+      () => sidecar().call('agent.disposeSession', { sessionId }),
+    ];
+    const failures: unknown[] = [];
+    for (const step of steps) {
+      try {
+        await step();
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    return failures;
+  }
+
+  return async function clearAccountSessions(): Promise<void> {
+    const host = getHost();
+    if (!host || !getSidecar()) return;
+    const { sessions } = await host.call('session.list');
+    const sessionIds = new Set([
+      ...sessions.map(({ id }) => id),
+      ...coordination.activeTurns.keys(),
+    ]);
+    const failures: unknown[] = [];
+    for (const sessionId of sessionIds) {
+      const release = await coordination.acquireSessionOperation(sessionId);
+      try {
+        failures.push(...(await clearSession(sessionId)));
+      } finally {
+        release();
+      }
+    }
+    if (failures.length > 0) throw new AggregateError(failures, 'Account runtime cleanup failed');
+  };
+}

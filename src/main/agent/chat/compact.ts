@@ -1,0 +1,54 @@
+import { CodedError } from '#shared/errors';
+import { isRpcTimeoutError } from '#shared/rpc';
+import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
+import {
+  type AssertCurrentAccount,
+  type ChatCommandOptions,
+  createBackendAccess,
+  refuseNativeSession,
+  sessionOf,
+} from './commands.ts';
+
+export interface CompactionOptions extends ChatCommandOptions {
+  resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+}
+
+/** Puts a summary in the place of the older part of what the agent remembers. */
+export function createCompaction(options: CompactionOptions) {
+  const { coordination, logger } = options;
+  const { host, sidecar } = createBackendAccess(options);
+
+  return async function compact(
+    request: { sessionId: string },
+    assertCurrentAccount: AssertCurrentAccount,
+  ): Promise<{ accepted?: boolean }> {
+    const sessionId = sessionOf(request);
+    refuseNativeSession(sessionId);
+    if (coordination.activeTurns.has(sessionId)) {
+      throw new CodedError('AGENT_BUSY', 'Session already has an active turn');
+    }
+    const readSession = async () =>
+      (await host().call('session.get', { id: sessionId, messageLimit: 1 })).session;
+    const settings = await host().call('settings.get');
+    const session = await readSession();
+    if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
+
+    const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);
+    sidecar().setProjectInstructionRoot(sessionId, launch.projectPath);
+    assertCurrentAccount();
+    try {
+      const result = await sidecar().call('agent.compact', launch.sidecarParams);
+      const { providerId, modelId } = launch;
+      const data = { providerId, modelId };
+      logger.app('session', 'info', 'context compacted manually', { sessionId, data });
+      return result;
+    } catch (error) {
+      // The summary may have been stored although nobody waited for the answer any more.
+      const compaction = isRpcTimeoutError(error) ? (await readSession())?.compaction : undefined;
+      if (!compaction || compaction.id === session.compaction?.id) throw error;
+      const message = 'manual compaction outlived its transport deadline; the checkpoint landed';
+      logger.app('session', 'warn', message, { sessionId, data: { compactionId: compaction.id } });
+      return { accepted: true };
+    }
+  };
+}

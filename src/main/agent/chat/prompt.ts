@@ -1,0 +1,189 @@
+import type { MainWindowState } from '#main/core';
+import type { PersistenceOutbox } from '#main/outbox';
+import type {
+  AgentEventEnvelope,
+  AgentPromptRequest,
+  AgentPromptResult,
+  TranscriptMessage,
+  TranscriptRevision,
+} from '#shared/chat';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
+import { trimmed } from '#shared/values';
+import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
+import type {
+  AgentRuntimeLaunch,
+  ResolveAgentRuntimeLaunch,
+  ResolveSessionMessageInput,
+} from '../ports.ts';
+import type { TurnAbort } from './abort.ts';
+import {
+  type AssertCurrentAccount,
+  type ChatCommandOptions,
+  createBackendAccess,
+  isNativeSession,
+  sessionOf,
+} from './commands.ts';
+import { createPromptExpansion, type PromptExpansionOptions } from './expansion.ts';
+import { userMessage } from './user-message.ts';
+
+export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansionOptions {
+  dataDir: string;
+  state: Pick<MainWindowState, 'notificationViewingSessionId'>;
+  persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
+  resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+  resolveSessionMessageInput: ResolveSessionMessageInput;
+  /** Execution reporting follows the turn from now on. */
+  bindReportingTurn(sessionId: string, turnId: string): void;
+  emitAgentEvent(envelope: AgentEventEnvelope): void;
+}
+
+type CutPoint = { fromMessageId: string } | { truncateBefore: number };
+
+/** Where a regenerated prompt cuts the transcript; nothing for a prompt that goes on from its end. */
+function cutPointOf({ truncateFromMessageId, truncateBefore }: AgentPromptRequest) {
+  const fromMessageId = trimmed(truncateFromMessageId);
+  if (fromMessageId) return { fromMessageId };
+  return Number.isFinite(truncateBefore) && Number(truncateBefore) >= 0
+    ? { truncateBefore: Math.trunc(Number(truncateBefore)) }
+    : undefined;
+}
+
+function revisionFields(revision: TranscriptRevision | undefined): Partial<TranscriptMessage> {
+  const { rootUserId, revisionCount, activeRevision } = revision ?? {};
+  if (!rootUserId || !revisionCount || typeof activeRevision !== 'number') return {};
+  return { revisionRootId: rootUserId, revisionCount, activeRevision };
+}
+
+/** Makes of a prompt a durable turn, a stored message of the user, and a running agent. */
+export function createPromptCommand(options: PromptCommandOptions, turns: TurnAbort) {
+  const { dataDir, coordination, plans, logger, getHost, persistenceOutbox } = options;
+  const { host, sidecar } = createBackendAccess(options);
+  const expandPrompt = createPromptExpansion(options);
+
+  const readSession = async (id: string) => {
+    const { session } = await host().call('session.get', {
+      id,
+      messageLimit: 1,
+      contentLimit: 65_536,
+    });
+    return session;
+  };
+
+  async function beginTurn(
+    sessionId: string,
+    { providerId, modelId }: AgentRuntimeLaunch,
+    sessionMessageId: string | undefined,
+  ): Promise<string> {
+    const turn = { sessionId, providerId, modelId, ...(sessionMessageId && { sessionMessageId }) };
+    const turnId = trimmed((await host().call('session.beginTurn', turn)).turnId);
+    if (!turnId) throw new Error('session.beginTurn returned no turn');
+    coordination.beginTurn(sessionId, turnId);
+    options.bindReportingTurn(sessionId, turnId);
+    return turnId;
+  }
+
+  /** Takes the old prompt and its answer out of the transcript, and out of the agent's memory. */
+  async function cutTranscript(sessionId: string, cut: CutPoint) {
+    try {
+      const { revision } = await host().call('session.truncateFrom', { sessionId, ...cut });
+      await sidecar()
+        .call('agent.disposeSession', { sessionId })
+        .catch(() => {});
+      return revision;
+    } catch (error) {
+      const message = 'truncate regenerate transcript failed';
+      logger.app('persistence', 'warn', message, { sessionId, data: messageOf(error) });
+      throw error;
+    }
+  }
+
+  async function promptSession(
+    request: AgentPromptRequest,
+    assertCurrentAccount: AssertCurrentAccount,
+  ): Promise<AgentPromptResult> {
+    const { sessionId, permissionMode, attachments = [] } = request;
+    const delivery = await options.resolveSessionMessageInput(host(), request);
+    const isViewed = trimmed(request.viewingSessionId) === sessionId;
+    options.state.notificationViewingSessionId = isViewed ? sessionId : null;
+
+    const settings = await host().call('settings.get');
+    let session = await readSession(sessionId);
+    if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
+    assertCurrentAccount();
+    const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);
+    const { projectPath, sidecarParams, providerId, modelId } = launch;
+
+    const cut = cutPointOf(request);
+    if (cut) {
+      await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
+    }
+    const turnId = await beginTurn(sessionId, launch, delivery?.origin.messageId);
+    try {
+      const { content, ...typed } = delivery
+        ? { content: delivery.content }
+        : await expandPrompt(sessionId, request.content, projectPath);
+      const places = { dataDir, sessionId, projectPath: trimmed(session.projectPath) };
+      const { supportsVision } = sidecarParams.provider;
+      const prepared = await preparePromptAttachments(places, attachments, supportsVision);
+
+      // The last words of the turn before this one may still be on their way.
+      await persistenceOutbox.flush(getHost);
+      const revision = cut && (await cutTranscript(sessionId, cut));
+      if (cut) session = (await readSession(sessionId)) ?? session;
+      sidecar().setProjectInstructionRoot(sessionId, projectPath);
+
+      const message: TranscriptMessage = {
+        ...userMessage(content, request.messageId, session.messages, prepared),
+        ...typed,
+        ...(delivery && { sessionMessage: delivery.origin }),
+        ...revisionFields(revision),
+      };
+      await host().call('session.appendMessage', { sessionId, message, turnId });
+      for (const type of ['message_start', 'message_end'] as const) {
+        options.emitAgentEvent({ sessionId, ts: Date.now(), event: { type, message } });
+      }
+
+      assertCurrentAccount();
+      const result = await sidecar().call('agent.prompt', {
+        ...sidecarParams,
+        turnId,
+        content: appendPromptFallbackPaths(content, prepared),
+        ...(delivery && { sessionMessage: delivery.origin }),
+        attachments: prepared.flatMap(({ inlineImage }) => inlineImage ?? []),
+        userMessageId: message.id,
+        ...(permissionMode !== undefined && { permissionMode }),
+      });
+      const data = { providerId, modelId };
+      logger.app('session', 'info', 'prompt accepted', { sessionId, turnId: result.turnId, data });
+      return result;
+    } catch (error) {
+      await plans.finishTurn(sessionId, 'error', stableCode(error), { turnId });
+      throw error;
+    }
+  }
+
+  return async function prompt(
+    given: AgentPromptRequest,
+    assertCurrentAccount: AssertCurrentAccount,
+  ): Promise<AgentPromptResult> {
+    const sessionId = sessionOf(given);
+    if (typeof given.content !== 'string') {
+      throw new CodedError('INVALID_ARGUMENT', 'content required');
+    }
+    sidecar();
+    if (isNativeSession(sessionId)) {
+      throw new CodedError(
+        'PLATFORM_PROVIDER_REQUIRED',
+        'Native Wexa history is read-only in the platform edition. Start a desktop chat with a Tessary model.',
+      );
+    }
+    host();
+    const release = await coordination.acquireSessionOperation(sessionId);
+    try {
+      assertCurrentAccount();
+      return await promptSession({ ...given, sessionId }, assertCurrentAccount);
+    } finally {
+      release();
+    }
+  };
+}

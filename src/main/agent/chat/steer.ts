@@ -1,0 +1,41 @@
+import type { AgentSteerRequest } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
+import {
+  type AssertCurrentAccount,
+  type ChatCommandOptions,
+  createBackendAccess,
+} from './commands.ts';
+import { userMessage } from './user-message.ts';
+
+/** Puts a message of the user into the turn that runs. The agent tells when it has read it. */
+export function createSteering(options: ChatCommandOptions & { dataDir: string }) {
+  const { dataDir, coordination } = options;
+  const { host, sidecar } = createBackendAccess(options);
+
+  return async function steer(
+    { sessionId, content, expectedTurnId, messageId, attachments = [] }: AgentSteerRequest,
+    assertCurrentAccount: AssertCurrentAccount,
+  ): Promise<{ accepted?: boolean }> {
+    const saysSomething = typeof content === 'string' && (content.trim() || attachments.length > 0);
+    if (!sessionId || !expectedTurnId || !saysSomething) {
+      throw new CodedError('INVALID_ARGUMENT', 'Steering input and expectedTurnId required');
+    }
+    if (!coordination.isTurnDispatchable(sessionId, expectedTurnId)) {
+      throw new CodedError('TURN_NOT_FOUND', 'The target turn has ended');
+    }
+    const turn = { sessionId, expectedTurnId };
+    const { projectPath, supportsVision } = await sidecar().call('agent.steeringContext', turn);
+    const places = { dataDir, sessionId, projectPath };
+    const prepared = await preparePromptAttachments(places, attachments, supportsVision);
+    const { session } = await host().call('session.get', { id: sessionId, messageLimit: 1 });
+    const message = userMessage(content, messageId, session?.messages ?? [], prepared);
+    assertCurrentAccount();
+    return await sidecar().call('agent.steer', {
+      ...turn,
+      message: { ...message, steering: true },
+      content: appendPromptFallbackPaths(content, prepared),
+      attachments: prepared.flatMap(({ inlineImage }) => inlineImage ?? []),
+    });
+  };
+}
