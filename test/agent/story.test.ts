@@ -1,0 +1,127 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type DesktopAgent, startDesktopAgent } from '#test/desktop-agent';
+import { temporaryFolder } from '#test/host-core';
+import { type RunningService, startService } from '#test/service';
+
+// The main process with its real children: host-core, the agent sidecar and the service's model.
+
+let folder: ReturnType<typeof temporaryFolder>;
+let service: RunningService;
+let agent: DesktopAgent;
+let sessionId: string;
+
+beforeEach(async () => {
+  folder = temporaryFolder();
+  service = await startService(join(folder.path, 'service'));
+  agent = await startDesktopAgent(join(folder.path, 'data'), service);
+  const projectPath = join(folder.path, 'project');
+  mkdirSync(projectPath);
+  const { session } = await agent.host().call('session.create', { title: 'List', projectPath });
+  sessionId = session.id;
+});
+afterEach(async () => {
+  await agent.stop();
+  await service.stop();
+  folder.remove();
+});
+
+const prompt = async (content: string) =>
+  (await agent.invoke('agentPrompt', { sessionId, content })).turnId;
+const speaks = (turn: string) =>
+  agent.until(() =>
+    agent.events.some(({ turnId, event }) => turnId === turn && event.type === 'message_update'),
+  );
+const hasEnded = (turn: string) =>
+  agent.until(() => agent.ended.some((end) => end.turnId === turn));
+
+/** The transcript as host-core keeps it, and how many different messages it has. */
+async function transcript() {
+  const { session } = await agent.host().call('session.get', { id: sessionId });
+  const messages = session?.messages ?? [];
+  return {
+    rows: messages.map(({ role, content, status, turnId }) => [turnId, role, status, content]),
+    ids: new Set(messages.map(({ id }) => id)).size,
+  };
+}
+
+const text = expect.any(String);
+const beginning = expect.stringMatching(/^This/);
+
+it('keeps a conversation whole through a permission, steering, an abort and a crash', async () => {
+  const first = await prompt('write list.txt with bread');
+  const { request } = await agent.next('tool_permission_request');
+  const { requestId } = request;
+  await agent.invoke('toolResolvePermission', { requestId, decision: 'allow-once' });
+  await hasEnded(first);
+  expect(readFileSync(join(folder.path, 'project/list.txt'), 'utf8')).toContain('bread');
+
+  const second = await prompt('be slow for 60 seconds');
+  await speaks(second);
+  await agent.invoke('agentSteer', { sessionId, expectedTurnId: second, content: 'say milk' });
+  await hasEnded(second);
+
+  const third = await prompt('be slow for 60 seconds');
+  await speaks(third);
+  const aborted = await agent.invoke('agentAbort', { sessionId, turnId: third });
+  expect(aborted).toEqual({ aborted: true });
+
+  const fourth = await prompt('be slow for 60 seconds');
+  await speaks(fourth);
+  agent.state.sidecar?.killForRestart();
+  await hasEnded(fourth);
+  await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'sidecar')));
+
+  const fifth = await prompt('say eggs');
+  await hasEnded(fifth);
+
+  expect(agent.ended).toEqual([
+    { sessionId, turnId: first, reason: 'completed' },
+    { sessionId, turnId: second, reason: 'completed' },
+    { sessionId, turnId: third, reason: 'aborted' },
+    { sessionId, turnId: fourth, reason: 'aborted' },
+    { sessionId, turnId: fifth, reason: 'completed' },
+  ]);
+  await agent.stored();
+  const { rows, ids } = await transcript();
+  expect(rows).toEqual([
+    [first, 'user', 'complete', 'write list.txt with bread'],
+    [first, 'assistant', 'complete', "I'll write `list.txt`."],
+    [first, 'tool', 'complete', text],
+    [first, 'assistant', 'complete', '`list.txt` is written.'],
+    [second, 'user', 'complete', 'be slow for 60 seconds'],
+    [second, 'assistant', 'complete', beginning],
+    [second, 'user', 'complete', 'say milk'],
+    [second, 'assistant', 'complete', 'milk'],
+    [third, 'user', 'complete', 'be slow for 60 seconds'],
+    [third, 'assistant', 'aborted', beginning],
+    [fourth, 'user', 'complete', 'be slow for 60 seconds'],
+    [fourth, 'assistant', 'aborted', beginning],
+    [fifth, 'user', 'complete', 'say eggs'],
+    [fifth, 'assistant', 'complete', 'eggs'],
+  ]);
+  expect(ids).toBe(rows.length);
+});
+
+const isRestart = (payload: unknown, component: string) =>
+  JSON.stringify(payload) === JSON.stringify({ ok: true, component, restarted: true });
+
+it('tells host-core later what it missed while it was away', async () => {
+  const turnId = await prompt('be slow for 1 second');
+  await speaks(turnId);
+  agent.host().killForRestart();
+  await hasEnded(turnId);
+  await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'host')));
+  await agent.stored();
+
+  const news = agent.pushes.filter(({ key }) => key === 'notificationChanged');
+  expect(news).toMatchObject([
+    { payload: { notification: { sessionId, kind: 'task.completed', turnId } } },
+  ]);
+  expect((await transcript()).rows).toEqual([
+    [turnId, 'user', 'complete', 'be slow for 1 second'],
+    [turnId, 'assistant', 'complete', beginning],
+  ]);
+  await hasEnded(await prompt('say hello again'));
+});

@@ -1,0 +1,252 @@
+import {
+  createAgentEvents,
+  createEventPersistence,
+  createPlanRuntime,
+  createRuntimeLifecycle,
+  createSessionCoordination,
+  createSidecarRuntime,
+  type InflightCheckpoints,
+  type ResolveAgentRuntimeLaunch,
+  registerAgentIpc,
+} from '#main/agent';
+import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
+import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
+import { PersistenceOutbox } from '#main/outbox';
+import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import { loneHostRuntime } from './lone-host-runtime.ts';
+import type { RunningService } from './service.ts';
+
+type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
+
+export interface DesktopAgent {
+  state: ChildrenState;
+  /** The current host-core. */
+  host(): HostProcess;
+  invoke: InvokeInternal;
+  /** What the page is told. */
+  events: AgentEventEnvelope[];
+  pushes: { key: string; payload: unknown }[];
+  /** Every turn that plugins were told the end of, in their order. */
+  ended: { turnId: string; reason: string }[];
+  /** Waits for an event that has not been waited for before, and that the test accepts. */
+  next<Type extends AgentEvent['type']>(
+    type: Type,
+    accept?: (event: EventOf<Type>) => boolean,
+  ): Promise<EventOf<Type>>;
+  until(condition: () => boolean): Promise<void>;
+  /** Done when the transcript has all that the agent has said. */
+  stored(): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/** Saves each state of a reply at once. */
+function eagerCheckpoints(state: ChildrenState): InflightCheckpoints {
+  let saving = Promise.resolve();
+  return {
+    observe({ sessionId, turnId, message }) {
+      if (!turnId) return;
+      const save = () =>
+        state.host?.call('session.saveInflightMessage', { sessionId, turnId, message });
+      saving = saving.then(save).then(
+        () => {},
+        () => {},
+      );
+    },
+    flush: () => saving,
+    settle: () => {},
+    settleIf: () => {},
+  };
+}
+
+/** The provider of the development service, and nothing else that a launch may bring. */
+function serviceLaunch(state: ChildrenState, dataDir: string, service: RunningService) {
+  const resolve: ResolveAgentRuntimeLaunch = async (sessionId, session, _settings, overrides) => {
+    const shells = await state.host?.call('commandShells.list');
+    if (!shells?.effective) throw new Error('no shell');
+    const provider = { id: 'service', modelId: 'gpt-6-luna' };
+    return {
+      providerId: provider.id,
+      modelId: provider.modelId,
+      projectPath: session.projectPath,
+      sidecarParams: {
+        sessionId,
+        mode: overrides?.mode ?? session.mode ?? 'agent',
+        thinkingLevel: 'off',
+        infiniteProviderRetry: false,
+        commandShell: shells.effective,
+        scratchDir: `${dataDir}/scratch/${sessionId}`,
+        attachmentsDir: `${dataDir}/attachments`,
+        projectPath: session.projectPath,
+        provider: {
+          ...provider,
+          name: 'Tessary',
+          vendorKey: 'tessary',
+          baseUrl: `${service.url}/v1`,
+          apiKey: service.key,
+          authKind: 'api_key',
+          apiStyle: 'chat_completions',
+          supportsReasoning: false,
+          supportsVision: true,
+          supportedThinkingLevels: ['off'],
+        },
+        pluginTools: [],
+        pluginSkills: [],
+        trustedExtensions: [],
+        subagents: [],
+        subagentProviders: {},
+        subagentModelKeys: [],
+      },
+    };
+  };
+  return resolve;
+}
+
+/** The main process from the chat's requests to the real children, without a window. */
+export async function startDesktopAgent(
+  dataDir: string,
+  service: RunningService,
+): Promise<DesktopAgent> {
+  const state: ChildrenState = { host: null, sidecar: null };
+  const mainState = createMainProcessState(false);
+  const events: AgentEventEnvelope[] = [];
+  const pushes: DesktopAgent['pushes'] = [];
+  const ended: DesktopAgent['ended'] = [];
+  const watchers = new Set<() => void>();
+  const changed = () => {
+    for (const watcher of watchers) watcher();
+  };
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+
+  const common = {
+    ...loneHostRuntime(state, dataDir),
+    state,
+    getHost: () => state.host,
+    getSidecar: () => state.sidecar,
+    getAgentHostBridge: () => null,
+    isQuitting: () => mainState.quitting,
+    persistenceOutbox: new PersistenceOutbox({ dataDir, log: () => {} }),
+    inflightCheckpointer: eagerCheckpoints(state),
+    resolveAgentRuntimeLaunch: serviceLaunch(state, dataDir, service),
+    sendToRenderer(key: string, payload: unknown) {
+      pushes.push({ key, payload });
+      if (key === 'agentMessage') events.push(payload as AgentEventEnvelope);
+      changed();
+    },
+  };
+
+  const coordination = createSessionCoordination({ ...common, state: mainState });
+  const { emitAgentEvent } = createAgentEvents({
+    ...common,
+    coordination,
+    observeReportingEvent: () => {},
+    observePhoneEvent: () => {},
+  });
+  const plans = createPlanRuntime({
+    ...common,
+    coordination,
+    emitAgentEvent,
+    announceTurnEnded(turn) {
+      ended.push(turn);
+      // The turn has settled by the time that its watchers go on.
+      setImmediate(changed);
+    },
+    onTurnSettled: async () => {},
+  });
+  const persistence = createEventPersistence({ ...common, coordination, plans, emitAgentEvent });
+  const superviseRestart = (kind: 'host' | 'sidecar') => lifecycle.superviseRestart(kind);
+  const { startSidecar } = createSidecarRuntime({
+    ...common,
+    coordination,
+    plans,
+    persistence,
+    emitAgentEvent,
+    equipSidecar: () => {},
+    currentNetworkProxy: () => ({ mode: 'direct' }),
+    superviseRestart,
+  });
+  const { startHost } = createHostRuntime({
+    ...common,
+    emitAgentEvent,
+    findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
+    isTurnDispatchable: coordination.isTurnDispatchable,
+    interruptApprovedPlans: plans.interruptApprovedPlans,
+    superviseRestart,
+  });
+  const lifecycle = createRuntimeLifecycle({
+    ...common,
+    startHost,
+    startSidecar,
+    drainApprovedPlanExecutions: plans.drainApprovedPlanExecutions,
+    applyNetworkProxyFromAppSettings: async () => {},
+    plugins: { setServices: () => {}, loadFromPath: async () => {}, watchDevPlugin: () => {} },
+    getCurrentWorkspacePath: () => null,
+    setCurrentWorkspacePath: () => {},
+    rememberPluginScopes: () => {},
+    refreshUserMcp: async () => {},
+    getDisplayLocale: () => 'en',
+  });
+  registerAgentIpc({
+    ...common,
+    state: mainState,
+    registrar: {
+      handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
+    } as Pick<IpcRegistrar, 'handle'>,
+    coordination,
+    plans,
+    emitAgentEvent,
+    assertChatAccount: async () => () => {},
+    cancelSessionTools: () => {},
+    agentExtensions: { cancelPrompts: () => {} },
+    resolveSessionMessageInput: async () => undefined,
+    bindReportingTurn: () => {},
+    optionalWorkspaceRoot: async () => null,
+    buildComposerCommands: async () => [],
+    expandTemplate: async () => undefined,
+  });
+  await lifecycle.bootBackends();
+
+  const until = (condition: () => boolean): Promise<void> =>
+    new Promise((resolve) => {
+      const look = () => {
+        if (!condition()) return;
+        watchers.delete(look);
+        resolve();
+      };
+      watchers.add(look);
+      look();
+    });
+  const seen = new Set<AgentEvent>();
+
+  return {
+    state,
+    host() {
+      if (!state.host) throw new Error('host-core does not run');
+      return state.host;
+    },
+    invoke: (async (key: string, ...args: unknown[]) =>
+      handlers.get(key)?.(...args)) as InvokeInternal,
+    events,
+    pushes,
+    ended,
+    async next(type, accept = () => true) {
+      const find = () =>
+        events
+          .map(({ event }) => event)
+          .find(
+            (event): event is EventOf<typeof type> =>
+              event.type === type && !seen.has(event) && accept(event as EventOf<typeof type>),
+          );
+      await until(() => find() !== undefined);
+      const event = find() as EventOf<typeof type>;
+      seen.add(event);
+      return event;
+    },
+    until,
+    stored: () => common.persistenceOutbox.flush(() => state.host),
+    async stop() {
+      mainState.quitting = true;
+      common.persistenceOutbox.dispose();
+      await Promise.all([state.host?.dispose(), state.sidecar?.dispose()]);
+    },
+  };
+}
