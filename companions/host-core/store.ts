@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { HostMethods } from '#shared/host';
+import type { ConfigSyncMethods, HostMethods } from '#shared/host';
 import { record } from '#shared/values';
 import { createAppHandlers } from './app/app.ts';
 import { createCollaboration } from './collaboration/collaboration.ts';
@@ -34,9 +34,11 @@ import { createTokenUsageStore } from './statistics/token-usage.ts';
 import { createReviewKeeper, createToolHandlers, type ToolHandlers } from './tools/index.ts';
 
 type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
+/** Answered as not available yet. */
+type LaterMethods = keyof ConfigSyncMethods;
 
 export interface Store {
-  handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods>>;
+  handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;
   tasks: TaskHandlers<TaskMethods>;
   /** Ends what goes on by itself: the agent's tools and the indexing. */
   stop(): void;

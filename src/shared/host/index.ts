@@ -1,6 +1,7 @@
 /** What host-core answers and tells: the contract between the desktop and its store. */
 export type * from './client.ts';
 export type * from './collaboration-methods.ts';
+export type * from './config-sync-methods.ts';
 export type * from './extension-methods.ts';
 export type * from './methods.ts';
 export type * from './notifications.ts';

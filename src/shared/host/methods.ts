@@ -3,6 +3,7 @@ import type { ModelBinding, ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
 import type { CollaborationMethods } from './collaboration-methods.ts';
+import type { ConfigSyncMethods } from './config-sync-methods.ts';
 import type { ExtensionMethods } from './extension-methods.ts';
 import type { PluginMethods } from './plugin-methods.ts';
 import type { NotificationRecord, PlanMethods, SessionMethods } from './session-methods.ts';
@@ -164,7 +165,12 @@ export interface ScheduledTask {
   thinkingLevel?: string;
 }
 
-export type ScheduledTaskInput = Partial<Omit<ScheduledTask, 'id' | 'nextRunAt'>>;
+type ScheduledModel = Pick<ScheduledTask, 'providerId' | 'modelId' | 'thinkingLevel'>;
+
+/** What a task is made of, or what changes in it; a model's member that is null is taken away. */
+export type ScheduledTaskInput = Partial<
+  Omit<ScheduledTask, 'id' | 'nextRunAt' | keyof ScheduledModel>
+> & { [Name in keyof ScheduledModel]: ScheduledModel[Name] | null };
 
 export interface ScheduledRun {
   id: string;
@@ -176,6 +182,13 @@ export interface ScheduledRun {
   sessionId?: string;
 }
 
+/** A run that has been opened: its prompt is still to be sent to its session. */
+export interface ScheduledLaunch {
+  sessionId: string;
+  runId: string;
+  prompt: string;
+}
+
 interface ScheduledMethods {
   'scheduled.list': () => { tasks: ScheduledTask[] };
   'scheduled.create': (params: ScheduledTaskInput) => { task: ScheduledTask };
@@ -184,11 +197,7 @@ interface ScheduledMethods {
   /** The enabled tasks whose time has come. */
   'scheduled.due': () => { ids: string[] };
   /** Opens a run in a session of its own and sets the task's next time. */
-  'scheduled.run': (params: { id: string; automatic?: boolean }) => {
-    sessionId: string;
-    runId: string;
-    prompt: string;
-  };
+  'scheduled.run': (params: { id: string; automatic?: boolean }) => ScheduledLaunch;
   'scheduled.finishRun': (params: { runId: string; status: string; errorCode?: string }) => {
     ok: boolean;
   };
@@ -221,6 +230,7 @@ export interface HostMethods
     SessionMethods,
     PlanMethods,
     CollaborationMethods,
+    ConfigSyncMethods,
     StatisticsMethods,
     PluginMethods,
     ExtensionMethods,

@@ -5,6 +5,7 @@ import type {
   SessionMode,
   ToolPermissionRequest,
 } from '#shared/chat';
+import type { ConfigSyncProgress, ConfigSyncState } from './config-sync-methods.ts';
 import type { ToolResultDetails } from './tools.ts';
 
 /** What host-core tells the main process unasked. */
@@ -25,8 +26,8 @@ export interface HostNotifications {
   'plans.changed': PlanChange;
   'plugin.installProgress': Record<string, unknown>;
   'keyboard.shortcut': { binding: string };
-  'configSync.changed': Record<string, unknown>;
-  'configSync.progress': Record<string, unknown>;
+  'configSync.changed': ConfigSyncState;
+  'configSync.progress': ConfigSyncProgress;
 }
 
 export interface PlanChange {

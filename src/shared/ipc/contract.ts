@@ -1,7 +1,11 @@
 import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
+import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
+import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
+import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
+import type { UpdatePushes, UpdateRequests } from './areas/updates.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
 import type { IPC, PushKey, RequestKey } from './channels.ts';
 import type { IpcResult } from './envelope.ts';
@@ -13,16 +17,23 @@ import type { IpcResult } from './envelope.ts';
 export interface RequestContract
   extends AppRequests,
     ChatRequests,
+    NotificationRequests,
     ProviderRequests,
+    ScheduledRequests,
     SessionRequests,
+    SettingsRequests,
+    UpdateRequests,
     WindowRequests {}
 
 /** The one payload of each push. */
 export interface PushContract
   extends AppPushes,
     ChatPushes,
+    NotificationPushes,
     ProviderPushes,
     SessionPushes,
+    SettingsPushes,
+    UpdatePushes,
     WindowPushes {}
 
 export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;

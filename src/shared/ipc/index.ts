@@ -1,7 +1,11 @@
 export type * from './areas/app.ts';
 export type * from './areas/chat.ts';
+export type * from './areas/notifications.ts';
 export type * from './areas/providers.ts';
+export type * from './areas/scheduled.ts';
 export type * from './areas/sessions.ts';
+export type * from './areas/settings.ts';
+export type * from './areas/updates.ts';
 export type * from './areas/window.ts';
 export * from './channels.ts';
 export type * from './contract.ts';

@@ -1,7 +1,7 @@
-import type { Workspace } from '#shared/host';
-import type { AppSettings } from '#shared/settings';
+import type { Onboarding, Workspace } from '#shared/host';
 
 export interface AppRequests {
+  /** Without the members of host-core while there is none. */
   appGetVersion(): {
     name: string;
     version: string;
@@ -12,9 +12,35 @@ export interface AppRequests {
     arch: string;
   };
   appHealth(): { ok: boolean };
-  appQuit(): void;
-  settingsGet(): AppSettings;
-  settingsSet(settings: Partial<AppSettings>): AppSettings;
+  appGetOnboarding(): Onboarding;
+  appDismissOnboarding(): { ok: true };
+  /** Opens the form for a problem in the browser, with what is known of this machine filled in. */
+  appOpenFeedback(): { ok: true };
+  /** Answered before the application ends, or asks whether it may. */
+  appQuit(): { ok: true };
+  /** The families that are installed, in alphabetical order. */
+  systemFontsList(): string[];
+
+  pluginLauncherToggle(): { visible: boolean };
+  /** From the launcher's own page. */
+  pluginLauncherDismiss(): { visible: false };
+
+  /** With a project that is known here, its file too. Fails for one that can't be read. */
+  agentInstructionsGet(request?: { projectPath?: string }): {
+    global: InstructionFile;
+    project?: InstructionFile;
+  };
+  agentInstructionsSave(request: {
+    scope: InstructionFile['scope'];
+    projectPath?: string;
+    content: string;
+  }): { file: InstructionFile };
+
+  /** Shows the log in the system's file manager. */
+  logOpenFolder(): { ok: true; path: string };
+  /** Only in developer mode. Without `open`, the other way round than now. */
+  devtoolsToggle(request?: { open?: boolean }): { open: boolean };
+
   projectGet(): { workspace: Workspace | null };
   projectSet(path: string): { workspace: Workspace | null };
   projectPickFolders(): { canceled: boolean; folders: string[] };
@@ -23,6 +49,15 @@ export interface AppRequests {
 export interface AppPushes {
   hostStatus: HostStatus;
   toast: { message: string };
+}
+
+/** What the user tells the agent before every task: for all projects, or for one. */
+export interface InstructionFile {
+  scope: 'global' | 'project';
+  path: string;
+  /** Empty while there is no file. */
+  content: string;
+  exists: boolean;
 }
 
 /** Whether the two back ends are up. */

@@ -1,0 +1,144 @@
+/**
+ * The user's configuration, kept equal on several devices through an encrypted vault in a folder of
+ * a WebDAV server.
+ */
+
+export type ConfigSyncCategory =
+  | 'application'
+  | 'providers'
+  | 'credentials'
+  | 'mcp'
+  | 'skills'
+  | 'subagents'
+  | 'instructions'
+  | 'projects'
+  | 'plugins'
+  | 'automation'
+  | 'memory';
+
+export type ConfigSyncStatus =
+  | 'notConfigured'
+  | 'locked'
+  | 'upToDate'
+  | 'localChangesPending'
+  | 'syncing'
+  | 'offline'
+  | 'unsupportedServer'
+  | 'conflict'
+  | 'awaitingActivation'
+  | 'paused'
+  | 'error';
+
+/** "appendOnly" is for servers that do not honour conditional writes. */
+export type ConfigSyncRemoteMode = 'strict' | 'appendOnly';
+
+/** Holds no password. The lists are there as soon as a vault is configured. */
+export interface ConfigSyncState {
+  configured: boolean;
+  /** Until the vault's password is entered on this device. */
+  locked: boolean;
+  paused: boolean;
+  status: ConfigSyncStatus;
+  lastError?: string;
+  lastSuccessAt?: string;
+  endpoint?: string;
+  username?: string;
+  directory?: string;
+  deviceLabel?: string;
+  remoteMode?: ConfigSyncRemoteMode;
+  categories?: Partial<Record<ConfigSyncCategory, boolean>>;
+  includeSecrets?: boolean;
+  includeMemory?: boolean;
+  pendingApprovals?: ConfigSyncApproval[];
+  preview?: ConfigSyncPreview;
+  mappings?: ConfigSyncMapping[];
+}
+
+/** Something from another device that takes effect only when the user approves it on this one. */
+export interface ConfigSyncApproval {
+  id: string;
+  label: string;
+  reason: 'newDevice' | 'securityChange' | 'dependency' | 'mapping' | 'conflict';
+  /** Names what was shown to the user: goes back with the decision. */
+  digest: string;
+  /** The project for which a folder has to be chosen first. */
+  mappingKey?: string;
+}
+
+/** What the first synchronisation would do, in numbers. */
+export interface ConfigSyncPreview {
+  supported: number;
+  excluded: number;
+  secretBearing: number;
+  mappingRequired: number;
+  pendingActivation: number;
+  conflicts: number;
+}
+
+/** The folders of a project on this device. They never leave it. */
+export interface ConfigSyncMapping {
+  logicalId: string;
+  path?: string;
+  paths?: string[];
+}
+
+export interface ConfigSyncRevision {
+  revisionId: string;
+  createdAt: string;
+  entityCount: number;
+  current: boolean;
+}
+
+export interface ConfigSyncProgress {
+  phase: 'capture' | 'download' | 'merge' | 'upload' | 'apply' | 'cleanup';
+  done?: number;
+  total?: number;
+  bytesDone?: number;
+  bytesTotal?: number;
+}
+
+/** What the server was found to be able to do. */
+export interface ConfigSyncTestResult {
+  conditionalWrites: boolean;
+  appendOnly: boolean;
+}
+
+export interface ConfigSyncConnection {
+  endpoint: string;
+  username: string;
+  /** Absent: the one that is kept. */
+  appPassword?: string;
+  directory: string;
+  deviceLabel: string;
+  categories: Record<ConfigSyncCategory, boolean>;
+  includeSecrets: boolean;
+  includeMemory: boolean;
+  automaticSync: boolean;
+  remoteMode: ConfigSyncRemoteMode;
+}
+
+export interface ConfigSyncMethods {
+  'configSync.getState': () => ConfigSyncState;
+  /** An empty `backupPassword` leaves that of the vault. */
+  'configSync.configure': (
+    params: ConfigSyncConnection & { backupPassword: string },
+  ) => ConfigSyncState;
+  'configSync.test': (params: ConfigSyncConnection) => ConfigSyncTestResult;
+  'configSync.syncNow': () => ConfigSyncState;
+  'configSync.pause': (params: { paused: boolean }) => ConfigSyncState;
+  'configSync.unlock': (params: { backupPassword: string }) => ConfigSyncState;
+  'configSync.approve': (params: { approvalId: string; digest: string }) => ConfigSyncState;
+  'configSync.reject': (params: { approvalId: string; digest: string }) => ConfigSyncState;
+  'configSync.mapProject': (params: ConfigSyncMapping) => ConfigSyncState;
+  'configSync.listHistory': () => ConfigSyncRevision[];
+  /** Makes a new revision of an old one, which reaches the other devices too. */
+  'configSync.restore': (params: {
+    revisionId: string;
+    acknowledgePropagation: true;
+  }) => ConfigSyncState;
+  'configSync.changePassword': (params: {
+    currentPassword: string;
+    newPassword: string;
+  }) => ConfigSyncState;
+  'configSync.disconnect': () => ConfigSyncState;
+}
