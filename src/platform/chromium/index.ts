@@ -13,6 +13,7 @@ import { X11Windows } from './desktop/x11/x11-windows.ts';
 import { ScreenDisplays, UNKNOWN_SCREEN } from './displays.ts';
 import { withMenuKeys } from './menu-keys.ts';
 import { FILE_ADDRESSES, isFileAddress, PageFiles } from './page/files.ts';
+import { ChromiumPages } from './pages.ts';
 import { SchemeTable } from './schemes.ts';
 import { createSystem } from './system/index.ts';
 import { ChromiumTheme } from './theme.ts';
@@ -77,24 +78,23 @@ export function createShell(options: ShellOptions): Shell {
       ownAddresses: [FILE_ADDRESSES, ...schemes.names.map((name) => `${name}:*`)],
       answererOf: (url) =>
         isFileAddress(url.href) ? (request) => files.answer(request) : schemes.answererOf(url),
-      sourceOf: (frameId) => windows.pageOfFrame(frameId),
+      sourceOf: (frameId) => pages.ofFrame(frameId),
     }),
     onUnexpected: (targetId, { targets }) => targets.close(targetId),
     onStarted: ({ process: { connection } }) => displays.refresh(connection.browser),
   });
 
-  const windows = new ChromiumWindows({
+  const pages = new ChromiumPages({
     browser: () => browser.get(),
-    system: () => windowSystem,
-    displays,
     defaultSession: session,
-    pages: {
+    shared: {
       requests,
       theme,
       fileAddress: (path, query) => files.address(path, query),
       openExternal: (address) => system.system.openExternal(address),
     },
   });
+  const windows = new ChromiumWindows(pages, () => windowSystem, displays);
 
   const system = createSystem({
     windows,

@@ -1,21 +1,41 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Rectangle } from '../../contract/geometry.ts';
+import type { WindowOptions } from '../../contract/windows.ts';
 import { Emitter } from '../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../support/native-window.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
+import type { NewTarget } from '../browser/targets.ts';
 import type { ChromiumPage } from '../page/page.ts';
-import type { WindowSystem } from './window-system.ts';
+import type { NativeView, OpenOptions, WindowSystem } from './window-system.ts';
 
 /** Windows of a browser without a display: everything happens, and nobody sees it. */
 export class HeadlessWindows implements WindowSystem {
-  readonly open: WindowSystem['open'] = async ({ browser, address, bounds, page, take }) => {
+  async open(
+    opening: OpenOptions,
+    page: ChromiumPage,
+    _options: WindowOptions,
+    bounds: Rectangle,
+  ): Promise<{ target: NewTarget; native: NativeWindow }> {
+    const { target, protocol, windowId } = await this.#open(opening);
+    return { target, native: new HeadlessWindow(protocol, target.session, windowId, bounds, page) };
+  }
+
+  /** A view is a window like any other here: nobody sees where it is. */
+  async openView(opening: OpenOptions): Promise<{ target: NewTarget; native: NativeView }> {
+    const { target, protocol, windowId } = await this.#open(opening);
+    const place: NativeView['place'] = (_parent, { width, height }) =>
+      protocol.post('Browser.setContentsSize', { windowId, width, height });
+    return { target, native: { place } };
+  }
+
+  async #open({ browser, address, take }: OpenOptions) {
     const protocol = browser.process.connection.browser;
     const opened = browser.targets.expect(address, take);
     await protocol.send('Target.createTarget', { url: address, newWindow: true });
     const target = await opened;
     const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId: target.id });
-    return { target, native: new HeadlessWindow(protocol, target.session, windowId, bounds, page) };
-  };
+    return { target, protocol, windowId };
+  }
 }
 
 class HeadlessWindow implements NativeWindow {

@@ -12,24 +12,31 @@ export interface RunningBrowser {
   traffic: Traffic;
 }
 
-export interface OpenedWindow {
-  target: NewTarget;
-  native: NativeWindow;
-}
-
 export interface OpenOptions {
   browser: RunningBrowser;
-  /** What the window opens with: an address of the application's own files. */
+  /** What the page opens with: an address of the application's own files. */
   address: string;
-  options: WindowOptions;
-  bounds: Rectangle;
-  page: ChromiumPage;
   /** Called as soon as there is a page, and before the browser goes on with it. */
   take(target: NewTarget): void;
 }
 
-/** How this desktop opens windows of the browser and moves them about. */
+/** A page without a window of its own. */
+export interface NativeView {
+  /** Shows it in a window, above what is there; or nowhere. */
+  place(parent: NativeWindow | undefined, bounds: Rectangle): void;
+}
+
+/** How this desktop opens windows of the browser and moves them about. One opens at a time. */
 export interface WindowSystem {
-  /** Opens a window that nobody sees yet, its page held back. Called for one at a time. */
-  open(options: OpenOptions): Promise<OpenedWindow>;
+  /** Opens a window that nobody sees yet, its page held back. */
+  open(
+    opening: OpenOptions,
+    page: ChromiumPage,
+    options: WindowOptions,
+    bounds: Rectangle,
+  ): Promise<{ target: NewTarget; native: NativeWindow }>;
+  openView(
+    opening: OpenOptions,
+    page: ChromiumPage,
+  ): Promise<{ target: NewTarget; native: NativeView }>;
 }

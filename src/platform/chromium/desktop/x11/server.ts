@@ -34,6 +34,7 @@ const ATOMS = [
 export type AtomName = (typeof ATOMS)[number];
 
 const { eventMask } = x11;
+const CONFIGURE_NOTIFY = 22;
 const CLIENT_MESSAGE = 33;
 
 /** The X server, in the words that this folder needs. Nothing here fails: windows come and go. */
@@ -125,6 +126,19 @@ export class XServer {
     for (const [index, word] of words.entries()) event.writeUInt32LE(word >>> 0, 12 + index * 4);
     const mask = eventMask.SubstructureNotify | eventMask.SubstructureRedirect;
     this.client.SendEvent(this.root, 0, mask, event);
+  }
+
+  /** Tells a window where on the screen it is, as a window manager does. */
+  tellPlace(window: number, { x, y, width, height }: Rectangle): void {
+    const event = Buffer.alloc(32);
+    event[0] = CONFIGURE_NOTIFY;
+    event.writeUInt32LE(window, 4);
+    event.writeUInt32LE(window, 8);
+    event.writeInt16LE(x, 16);
+    event.writeInt16LE(y, 18);
+    event.writeUInt16LE(width, 20);
+    event.writeUInt16LE(height, 22);
+    this.client.SendEvent(window, 0, eventMask.StructureNotify, event);
   }
 
   /** Where a window's content is on the screen. */

@@ -46,6 +46,7 @@ declare module 'x11/lib/index.js' {
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    SetInputFocus(window: number, revertTo: number): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
     TranslateCoordinates(
       from: number,

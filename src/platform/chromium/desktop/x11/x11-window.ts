@@ -126,6 +126,21 @@ export class X11Window implements NativeWindow {
     if (this.#isShown) this.#reports.emit({ focused: active });
   }
 
+  /** The user works with the window's own page: views in it have the keyboard no longer. */
+  takeKeys(): void {
+    const { server, id } = this.#with;
+    if (this.#isShown) server.client.SetInputFocus(id, 2);
+  }
+
+  get id(): number {
+    return this.#with.id;
+  }
+
+  /** The place of the content on the screen. */
+  get bounds(): Rectangle {
+    return this.#bounds;
+  }
+
   /** What the window manager reads when the window appears. */
   #describe(): void {
     const { server, id, options, applicationName } = this.#with;

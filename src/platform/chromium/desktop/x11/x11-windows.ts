@@ -1,7 +1,13 @@
 import type { XEvent } from 'x11/lib/index.js';
+import type { Rectangle } from '../../../contract/geometry.ts';
+import type { WindowOptions } from '../../../contract/windows.ts';
+import type { NativeWindow } from '../../../support/native-window.ts';
 import { settleable } from '../../../support/settleable.ts';
-import type { WindowSystem } from '../window-system.ts';
+import type { NewTarget } from '../../browser/targets.ts';
+import type { ChromiumPage } from '../../page/page.ts';
+import type { NativeView, OpenOptions, WindowSystem } from '../window-system.ts';
 import type { XServer } from './server.ts';
+import { X11View } from './x11-view.ts';
 import { X11Window } from './x11-window.ts';
 
 const WINDOW_TIME = 10_000;
@@ -33,7 +39,41 @@ export class X11Windows implements WindowSystem {
     server.listen(root, (event) => this.#hear(event));
   }
 
-  readonly open: WindowSystem['open'] = async ({ browser, address, options, bounds, take }) => {
+  async open(
+    opening: OpenOptions,
+    page: ChromiumPage,
+    options: WindowOptions,
+    bounds: Rectangle,
+  ): Promise<{ target: NewTarget; native: NativeWindow }> {
+    const { target, id } = await this.#open(opening);
+    const native = new X11Window({
+      server: this.#server,
+      id,
+      options,
+      bounds,
+      applicationName: this.#applicationName(),
+      scale: this.#scale(),
+      onGone: () => this.#windows.delete(id),
+    });
+    this.#windows.set(id, native);
+    page.onWindowMessage(([kind]) => {
+      if (kind === 'touch') native.takeKeys();
+    });
+    return { target, native };
+  }
+
+  async openView(
+    opening: OpenOptions,
+    page: ChromiumPage,
+  ): Promise<{ target: NewTarget; native: NativeView }> {
+    const { target, id } = await this.#open(opening);
+    page.onWindowMessage(([kind]) => {
+      if (kind === 'touch') this.#server.client.SetInputFocus(id, 2);
+    });
+    return { target, native: new X11View(this.#server, id, this.#limbo, this.#scale()) };
+  }
+
+  async #open({ browser, address, take }: OpenOptions): Promise<{ target: NewTarget; id: number }> {
     const appeared = settleable<number>();
     const late = () => appeared.reject(new Error('the browser opened no window'));
     const timer = setTimeout(late, WINDOW_TIME);
@@ -41,25 +81,14 @@ export class X11Windows implements WindowSystem {
     try {
       const target = browser.targets.expect(address, take);
       await browser.process.openApplicationWindow(address);
-      const id = await appeared.promise;
-      const native = new X11Window({
-        server: this.#server,
-        id,
-        options,
-        bounds,
-        applicationName: this.#applicationName(),
-        scale: this.#scale(),
-        onGone: () => this.#windows.delete(id),
-      });
-      this.#windows.set(id, native);
-      return { target: await target, native };
+      return { id: await appeared.promise, target: await target };
     } finally {
       clearTimeout(timer);
       this.#expected = undefined;
       for (const window of this.#examined) this.#server.forget(window);
       this.#examined.clear();
     }
-  };
+  }
 
   #hear(event: XEvent): void {
     if (event.name === 'CreateNotify') {

@@ -88,6 +88,7 @@ export function agent(
   post(['hello']);
   window.addEventListener('focus', () => post(['focus', true]));
   window.addEventListener('blur', () => post(['focus', false]));
+  window.addEventListener('pointerdown', () => post(['touch']), { capture: true });
   const dark = window.matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => post(['dark', dark.matches]));
   post(['dark', dark.matches]);

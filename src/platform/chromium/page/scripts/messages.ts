@@ -24,7 +24,9 @@ export type WindowMessage =
   /** The pointer took hold of the window, at a point of the screen. */
   | ['grip', grip: Grip, x: number, y: number]
   | ['pull', x: number, y: number]
-  | ['zoom'];
+  | ['zoom']
+  /** The user has pressed somewhere on the page. */
+  | ['touch'];
 
 /** Messages to the page. */
 export type HostMessage =

@@ -1,0 +1,60 @@
+import type { Unsubscribe } from '../../../contract/events.ts';
+import type { Rectangle } from '../../../contract/geometry.ts';
+import type { NativeWindow } from '../../../support/native-window.ts';
+import type { NativeView } from '../window-system.ts';
+import type { XServer } from './server.ts';
+import { X11Window } from './x11-window.ts';
+
+/** A window of the browser that stands inside another one, where no window manager sees it. */
+export class X11View implements NativeView {
+  readonly #server: XServer;
+  readonly #id: number;
+  readonly #limbo: number;
+  readonly #scale: number;
+  #parent: X11Window | undefined;
+  #unfollow: Unsubscribe = () => {};
+  #place: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
+
+  constructor(server: XServer, id: number, limbo: number, scale: number) {
+    this.#server = server;
+    this.#id = id;
+    this.#limbo = limbo;
+    this.#scale = scale;
+  }
+
+  place(window: NativeWindow | undefined, bounds: Rectangle): void {
+    const { client } = this.#server;
+    const parent = window instanceof X11Window ? window : undefined;
+    const pixels = (own: number) => Math.round(own * this.#scale);
+    this.#place = {
+      x: pixels(bounds.x),
+      y: pixels(bounds.y),
+      width: Math.max(1, pixels(bounds.width)),
+      height: Math.max(1, pixels(bounds.height)),
+    };
+    if (parent !== this.#parent) {
+      this.#unfollow();
+      this.#parent = parent;
+      const { x, y } = this.#place;
+      client.ReparentWindow(this.#id, parent?.id ?? this.#limbo, parent ? x : 0, parent ? y : 0);
+      this.#unfollow = parent?.onReport(() => this.#tellPlace()) ?? (() => {});
+    }
+    if (!parent) return;
+    client.ConfigureWindow(this.#id, { ...this.#place, stackMode: 0 });
+    client.MapWindow(this.#id);
+    this.#tellPlace();
+  }
+
+  /** The browser has to know where on the screen its own menus belong. */
+  #tellPlace(): void {
+    if (!this.#parent) return;
+    const { bounds } = this.#parent;
+    const { x, y, width, height } = this.#place;
+    this.#server.tellPlace(this.#id, {
+      x: Math.round(bounds.x * this.#scale) + x,
+      y: Math.round(bounds.y * this.#scale) + y,
+      width,
+      height,
+    });
+  }
+}

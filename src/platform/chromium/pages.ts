@@ -1,0 +1,129 @@
+import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page, PageOptions } from '../contract/pages.ts';
+import type { BrowserSession } from '../contract/sessions.ts';
+import { Emitter } from '../support/emitter.ts';
+import { settleable } from '../support/settleable.ts';
+import type { NewTarget } from './browser/targets.ts';
+import type { OpenOptions, RunningBrowser } from './desktop/window-system.ts';
+import { BLANK_PAGE, isFileAddress } from './page/files.ts';
+import { ChromiumPage, type PageCollaborators } from './page/page.ts';
+
+/** How long a new page waits to be told what to load. */
+const PATIENCE = 100;
+
+export interface PagesOptions {
+  /** The running browser; starts one when there is none. */
+  browser(): Promise<RunningBrowser>;
+  defaultSession: BrowserSession;
+  shared: Pick<PageCollaborators, 'requests' | 'theme' | 'fileAddress' | 'openExternal'>;
+}
+
+/** What carries a page: a window, or a place in one. */
+export interface PageCarrier<Native> {
+  options: PageOptions;
+  appearance: PageCollaborators['appearance'];
+  /** Opens on the screen. Called for one page at a time. */
+  open(options: OpenOptions, page: ChromiumPage): Promise<{ target: NewTarget; native: Native }>;
+  opened(native: Native): void;
+  /** The user closes the page. */
+  mayClose(): boolean;
+  /** The application closes the page. */
+  close(): void;
+  /** The page is gone, whoever closed it; or the browser could not open it. */
+  ended(): void;
+}
+
+/** The pages of the application, and the browser's own that belong to them. */
+export class ChromiumPages {
+  readonly #with: PagesOptions;
+  readonly #frames = new Map<string, ChromiumPage>();
+  readonly #created = new Emitter<Page>();
+  readonly onCreated = this.#created.event;
+  /** Pages open one after the other, which is how the system's windows are told apart. */
+  #opening: Promise<unknown> = Promise.resolve();
+  #lastId = 0;
+
+  constructor(options: PagesOptions) {
+    this.#with = options;
+  }
+
+  /** The page that a frame belongs to. */
+  ofFrame(frameId: string): ChromiumPage | undefined {
+    return this.#frames.get(frameId);
+  }
+
+  /** A page that is on its way. `end` closes it without asking. */
+  create<Native>(carrier: PageCarrier<Native>): { page: ChromiumPage; end(): void } {
+    this.#lastId += 1;
+    const { shared, defaultSession } = this.#with;
+    const { bridge, session = defaultSession } = carrier.options;
+    const page = new ChromiumPage({
+      ...shared,
+      id: this.#lastId,
+      options: carrier.options,
+      session,
+      appearance: carrier.appearance,
+      bridgeScript: bridge && readFileSync(bridge.path, 'utf8'),
+      end: () => carrier.close(),
+    });
+    let close: (() => void) | undefined;
+    const opened = this.#open(page, carrier).then((closeTarget) => {
+      close = closeTarget;
+      if (page.isDestroyed) close();
+    });
+    opened.catch(() => carrier.ended());
+    return { page, end: () => close?.() };
+  }
+
+  /** To be called when the page can be reached by what carries it. */
+  announce(page: ChromiumPage): void {
+    this.#created.emit(page);
+  }
+
+  async #open<Native>(page: ChromiumPage, carrier: PageCarrier<Native>): Promise<() => void> {
+    const browser = await this.#with.browser();
+    // Most pages are told at once where to go: then they open right there.
+    const first = await Promise.race([page.firstAddress, sleep(PATIENCE)]);
+    const address = first && isFileAddress(first) ? first : BLANK_PAGE;
+    const attached = settleable<void>();
+    const take = (target: NewTarget) => {
+      this.#watch(page, carrier, browser, target);
+      page.attach(target, browser.targets, address).then(attached.resolve, attached.reject);
+    };
+    const opening = this.#opening.then(() => carrier.open({ browser, address, take }, page));
+    this.#opening = opening.catch(() => {});
+    const { target, native } = await opening;
+    await attached.promise;
+    target.session.post('Runtime.runIfWaitingForDebugger');
+    carrier.opened(native);
+    return () => browser.targets.close(target.id);
+  }
+
+  #watch(
+    page: ChromiumPage,
+    carrier: Pick<PageCarrier<unknown>, 'ended' | 'mayClose'>,
+    browser: RunningBrowser,
+    { id, session }: NewTarget,
+  ): void {
+    this.#frames.set(id, page);
+    browser.targets.watch(id, {
+      described: (info) => page.describe(info),
+      crashed: (reason, exitCode) => page.gone(reason, exitCode),
+      destroyed: () => carrier.ended(),
+    });
+    browser.process.connection.browser.onEnded(() => carrier.ended());
+    page.onDestroyed(() => {
+      for (const [frame, owner] of this.#frames) if (owner === page) this.#frames.delete(frame);
+    });
+    session.on('Page.frameAttached', ({ frameId }) => this.#frames.set(frameId, page));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.#frames.delete(frameId);
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = page.isLeaving || carrier.mayClose();
+      session.post('Page.handleJavaScriptDialog', { accept });
+    });
+  }
+}

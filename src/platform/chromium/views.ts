@@ -1,0 +1,105 @@
+import type { Rectangle } from '../contract/geometry.ts';
+import type { PageOptions } from '../contract/pages.ts';
+import type { EmbeddedView, EmbeddedViews } from '../contract/windows.ts';
+import type { NativeWindow } from '../support/native-window.ts';
+import type { NativeView, WindowSystem } from './desktop/window-system.ts';
+import type { ChromiumPage } from './page/page.ts';
+import type { ChromiumPages } from './pages.ts';
+
+const NOWHERE: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
+
+/** A page that windows show over their own. */
+export class ChromiumView implements EmbeddedView {
+  readonly page: ChromiumPage;
+  readonly #end: () => void;
+  #native: NativeView | undefined;
+  #parent: NativeWindow | undefined;
+  #stack: ViewStack | undefined;
+  #bounds = NOWHERE;
+  #isVisible = true;
+
+  constructor(options: PageOptions, pages: ChromiumPages, system: () => WindowSystem) {
+    const { page, end } = pages.create<NativeView>({
+      options,
+      appearance: { title: '', frame: 'none' },
+      open: (opening, page) => system().openView(opening, page),
+      opened: (native) => {
+        this.#native = native;
+        this.#show();
+      },
+      mayClose: () => true,
+      close: () => this.destroy(),
+      ended: () => {
+        this.#stack?.remove(this);
+        page.destroyed();
+      },
+    });
+    this.page = page;
+    this.#end = end;
+    pages.announce(page);
+  }
+
+  setBounds(bounds: Rectangle): void {
+    this.#bounds = bounds;
+    this.page.fit(bounds);
+    this.#show();
+  }
+
+  setVisible(visible: boolean): void {
+    this.#isVisible = visible;
+    this.#show();
+  }
+
+  destroy(): void {
+    if (this.page.isDestroyed) return;
+    this.#stack?.remove(this);
+    this.page.destroyed();
+    this.#end();
+  }
+
+  /** Shows the view in a window, above its other views; or in none. */
+  moveTo(stack: ViewStack | undefined, parent: NativeWindow | undefined): void {
+    if (this.#stack !== stack) this.#stack?.remove(this);
+    this.#stack = stack;
+    this.#parent = parent;
+    this.#show();
+  }
+
+  #show(): void {
+    const parent = this.#isVisible ? this.#parent : undefined;
+    if (!this.page.isDestroyed) this.#native?.place(parent, this.#bounds);
+  }
+}
+
+/** The views of one window. */
+export class ViewStack implements EmbeddedViews {
+  #all: ChromiumView[] = [];
+  #window: NativeWindow | undefined;
+
+  get all(): readonly EmbeddedView[] {
+    return this.#all;
+  }
+
+  /** The window is on the screen. */
+  attach(window: NativeWindow): void {
+    this.#window = window;
+    for (const view of this.#all) view.moveTo(this, window);
+  }
+
+  add(view: EmbeddedView): void {
+    if (!(view instanceof ChromiumView)) return;
+    this.#all = [...this.#all.filter((other) => other !== view), view];
+    view.moveTo(this, this.#window);
+  }
+
+  remove(view: EmbeddedView): void {
+    if (!(view instanceof ChromiumView) || !this.#all.includes(view)) return;
+    this.#all = this.#all.filter((other) => other !== view);
+    view.moveTo(undefined, undefined);
+  }
+
+  /** The views outlive the window. */
+  clear(): void {
+    for (const view of this.#all) this.remove(view);
+  }
+}
