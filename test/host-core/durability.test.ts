@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 
 const folders: { remove(): void }[] = [];
@@ -63,6 +63,8 @@ it.skipIf(process.platform === 'win32')(
     expect(acknowledged.length).toBeGreaterThan(0);
     expect(acknowledged.length).toBeLessThan(60);
     expect(await storedIds(host, session.id)).toEqual(acknowledged);
+    // The indexing that goes on by itself must not fall over either.
+    await vi.waitFor(() => expect(host.errorOutput).toContain('not indexed'), 10_000);
     await host.end();
 
     host = await startHostCore(folder);

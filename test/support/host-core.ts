@@ -68,6 +68,9 @@ export class HostCore {
 
   /** Any request, also one that the contract does not allow. */
   request(method: string, params: unknown = {}): Promise<unknown> {
+    if (this.child.exitCode !== null || this.child.signalCode !== null) {
+      return Promise.reject(new Error(`host-core has ended: ${this.errorOutput}`));
+    }
     const id = String(++this.lastId);
     const answer = new Promise((resolve, reject) => this.waiting.set(id, { resolve, reject }));
     this.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`);

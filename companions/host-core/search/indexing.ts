@@ -1,4 +1,5 @@
 import type { TranscriptMessage } from '#shared/chat';
+import { messageOf } from '#shared/errors';
 import type { Core } from '../core.ts';
 import { messageKey } from '../sessions/keys.ts';
 import { separated } from './words.ts';
@@ -71,7 +72,12 @@ export function createIndexing({ database }: Core): Indexing {
   const later = (delay: number) => {
     timer ??= setTimeout(() => {
       timer = undefined;
-      if (portion()) later(0);
+      try {
+        if (portion()) later(0);
+      } catch (error) {
+        // Such as a full disk. The next message, or the next search, tries again.
+        console.error(`warning: messages were not indexed: ${messageOf(error)}`);
+      }
     }, delay).unref();
   };
 
