@@ -41,13 +41,15 @@ function start() {
     process.exit(code);
   };
   process.stdout.on('error', () => end(1));
-  process.stdin.once('end', () => {
-    store.stop();
-    setTimeout(() => end(0), ENDING_MS);
-  });
+  process.stdin.once('end', () => setTimeout(() => end(0), ENDING_MS));
   void server.finished.then(() => process.stdout.write('', () => end(0)));
 
-  server.serve({ store: store.handlers, tasks: store.tasks, missing: missingMethod });
+  server.serve({
+    store: store.handlers,
+    tasks: store.tasks,
+    missing: missingMethod,
+    stop: store.stop,
+  });
 }
 
 try {

@@ -28,7 +28,8 @@ export function openDatabase(file: string, migrations: readonly string[] = MIGRA
     return database;
   } catch (error) {
     database.close();
-    throw error;
+    const busy = error instanceof SqliteDatabase.SqliteError && error.code === 'SQLITE_BUSY';
+    throw busy ? new Error(`another program has ${file} open`) : error;
   }
 }
 

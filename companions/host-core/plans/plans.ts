@@ -78,6 +78,10 @@ export function createPlans(
 
   const waiting = ({ number }: SessionRow) =>
     proposals.ofSession(number).find(({ proposal }) => proposal.status === 'pending');
+  const isCarriedOut = ({ number }: SessionRow) =>
+    proposals
+      .ofSession(number)
+      .some(({ execution }) => execution?.state === 'queued' || execution?.state === 'running');
 
   function finish(executionId: string, state: 'completed' | 'interrupted') {
     const stored = proposals.ofExecution(executionId);
@@ -116,6 +120,9 @@ export function createPlans(
           projectOf(row);
           if (waiting(row)) {
             throw new CodedError('PLAN_ALREADY_PENDING', 'a proposal waits for approval already');
+          }
+          if (isCarriedOut(row)) {
+            throw new CodedError('PLAN_EXECUTION_ACTIVE', 'an approved proposal is carried out');
           }
           sessions.change(row.number, { mode: kind, planningState: 'planning' });
           announce(sessionId, 'planning', {}, { kind });

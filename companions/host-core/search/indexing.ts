@@ -12,6 +12,8 @@ import { separated } from './words.ts';
 export interface Indexing {
   /** Stores a text that is no message, at once. */
   put(key: number, text: string): void;
+  /** Takes up the new text of a stored message. */
+  refresh(key: number, message: TranscriptMessage): void;
   /** Forgets the keys from `from` up to, not including, `to`. */
   remove(from: number, to: number): void;
   /** There are messages to be indexed. */
@@ -52,6 +54,10 @@ export function createIndexing({ database }: Core): Indexing {
   let timer: NodeJS.Timeout | undefined;
 
   const put = (key: number, text: string) => insert.run(key, separated(text));
+  const add = (key: number, message: TranscriptMessage) => {
+    const text = searchText(message);
+    if (text.trim()) put(key, text);
+  };
 
   /** False when there was nothing to do. */
   function indexPortion(): boolean {
@@ -60,10 +66,7 @@ export function createIndexing({ database }: Core): Indexing {
     const end = Math.min(next.count, next.indexed + PORTION);
     const range = [messageKey(next.number, next.indexed), messageKey(next.number, end)] as const;
     remove.run(...range);
-    for (const { key, body } of messages.all(...range)) {
-      const text = searchText(JSON.parse(body));
-      if (text.trim()) put(key, text);
-    }
+    for (const { key, body } of messages.all(...range)) add(key, JSON.parse(body));
     advance.run(end, next.number);
     return true;
   }
@@ -83,6 +86,10 @@ export function createIndexing({ database }: Core): Indexing {
 
   return {
     put,
+    refresh(key, message) {
+      remove.run(key, key + 1);
+      add(key, message);
+    },
     remove: (from, to) => remove.run(from, to),
     soon: () => later(DELAY_MS),
     finish() {

@@ -25,6 +25,8 @@ export interface ServedMethods {
   tasks: AnyHandlers;
   /** The error for a method without a handler. */
   missing(method: string): CodedError;
+  /** No request will follow, and all have begun: what still runs is to come to its end. */
+  stop(): void;
 }
 
 interface Request {
@@ -58,7 +60,8 @@ export class LineServer {
   /** Settles when the input has ended and every request has its answer. */
   readonly finished: Promise<void>;
 
-  private queue: Request[] = [];
+  private methods: ServedMethods | undefined;
+  private readonly queue: Request[] = [];
   private readonly running = new Set<Promise<void>>();
   /** The notifications of a request that is not committed yet. */
   private held: string[] | undefined;
@@ -74,17 +77,18 @@ export class LineServer {
 
   /** Starts reading. */
   serve(methods: ServedMethods): void {
+    this.methods = methods;
     const { input } = this.options;
     const end = () => {
       this.ended = true;
-      this.schedule(methods);
+      this.schedule();
     };
     readNdjsonLines(
       input,
       (line) => {
         const request = this.parse(line);
         if (request) this.queue.push(request);
-        this.schedule(methods);
+        this.schedule();
       },
       {
         maxFrameBytes: MAX_HOST_STDIN_LINE_BYTES,
@@ -126,20 +130,23 @@ export class LineServer {
   }
 
   /** Waits until all that has arrived by now is read, so that it goes to disk together. */
-  private schedule(methods: ServedMethods) {
+  private schedule() {
     if (this.scheduled) return;
     this.scheduled = true;
     setImmediate(() => {
       this.scheduled = false;
-      this.work(methods);
+      this.work();
     });
   }
 
-  private work(methods: ServedMethods) {
-    const { store, tasks } = methods;
+  private work() {
+    if (!this.methods) return;
+    const { store, tasks, missing, stop } = this.methods;
     const next = this.queue[0];
     if (!next) {
-      if (this.ended) void Promise.all(this.running).then(this.finish);
+      if (!this.ended) return;
+      stop();
+      void Promise.all(this.running).then(this.finish);
       return;
     }
     const other = this.queue
@@ -151,9 +158,9 @@ export class LineServer {
     } else {
       this.queue.shift();
       if (Object.hasOwn(tasks, next.method)) this.runTask(next, tasks);
-      else this.answer(next.id, { error: methods.missing(next.method) });
+      else this.answer(next.id, { error: missing(next.method) });
     }
-    this.schedule(methods);
+    this.schedule();
   }
 
   private answer(id: Request['id'], outcome: Outcome<string>) {

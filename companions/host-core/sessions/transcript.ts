@@ -2,7 +2,7 @@ import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { Indexing } from '../search/indexing.ts';
-import { MAX_MESSAGES, messageKey, positionOf, sessionOf } from './keys.ts';
+import { MAX_MESSAGES, messageKey, positionOf } from './keys.ts';
 
 export interface AppendOptions {
   turnId?: string;
@@ -62,7 +62,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
   const resize = database.prepare<[number, string, number]>(
     'UPDATE sessions SET message_count = ?, updated_at = max(updated_at, ?) WHERE number = ?',
   );
-  /** The search index has to look at the messages from a position on again. */
+  /** What comes after a position is new to the search index. */
   const forgetFrom = database.prepare<[number, number]>(
     'UPDATE sessions SET indexed_count = min(indexed_count, ?) WHERE number = ?',
   );
@@ -89,8 +89,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
 
   const overwrite = (key: number, message: TranscriptMessage, provisional: boolean) => {
     change.run(JSON.stringify(message), Number(provisional), key);
-    forgetFrom.run(positionOf(key), sessionOf(key));
-    indexing.soon();
+    indexing.refresh(key, message);
   };
 
   const position = (session: number, messageId: string) => {
