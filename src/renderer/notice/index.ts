@@ -1,0 +1,1 @@
+export { PlatformChromeActions, type PlatformNotices } from './platform-notice.tsx';
