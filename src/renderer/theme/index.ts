@@ -1,1 +1,8 @@
 import './theme.css';
+
+export {
+  type AppearanceSettings,
+  type PageTheme,
+  showFonts,
+  showTheme,
+} from './appearance.ts';

@@ -1,0 +1,113 @@
+import {
+  DEFAULT_PALETTE_ID,
+  isPaletteId,
+  isThemeColorScheme,
+  type PaletteId,
+  paletteWindowBackground,
+  resolveFontScale,
+  type ThemeColorScheme,
+} from '#shared/settings';
+
+/** A theme of a plugin, as far as it changes the page. */
+export interface PageTheme {
+  id: string;
+  base: ThemeColorScheme;
+  css: string;
+  variablesCss?: string;
+  windowBackground?: Partial<Record<ThemeColorScheme, string>>;
+}
+
+export interface AppearanceSettings {
+  theme?: string;
+  palette?: string;
+  fontFamily?: string;
+  fontScale?: number;
+  fontSize?: number;
+}
+
+/** What the settings come to. */
+export interface ThemeChoice {
+  /** The colour scheme; the system's when there is none. */
+  scheme?: ThemeColorScheme | undefined;
+  /** A palette other than the default. */
+  palette?: PaletteId | undefined;
+  pluginTheme?: PageTheme | undefined;
+}
+
+/** A theme of a plugin that is gone falls back to the system's scheme. */
+export function chosenTheme(
+  { theme, palette }: AppearanceSettings,
+  pluginThemes: readonly PageTheme[],
+): ThemeChoice {
+  const pluginTheme = pluginThemes.find(({ id }) => id === theme);
+  if (pluginTheme) return { scheme: pluginTheme.base, pluginTheme };
+  const isOther = isPaletteId(palette) && palette !== DEFAULT_PALETTE_ID;
+  return {
+    scheme: isThemeColorScheme(theme) ? theme : undefined,
+    palette: isOther ? palette : undefined,
+  };
+}
+
+/** What the window shows behind its page; nothing for its built-in colour. */
+export function windowBackground(
+  { palette, pluginTheme }: ThemeChoice,
+  scheme: ThemeColorScheme,
+): string | undefined {
+  if (pluginTheme) return pluginTheme.windowBackground?.[scheme];
+  return palette && paletteWindowBackground(palette, scheme);
+}
+
+const PLUGIN_THEME_STYLE_ID = 'wexa-plugin-theme';
+const PREFERS_LIGHT = '(prefers-color-scheme: light)';
+
+function showPluginTheme(theme: PageTheme | undefined): void {
+  const { dataset } = document.documentElement;
+  const present = document.getElementById(PLUGIN_THEME_STYLE_ID);
+  if (!theme) {
+    present?.remove();
+    delete dataset.pluginTheme;
+    return;
+  }
+  const style = present ?? document.createElement('style');
+  style.id = PLUGIN_THEME_STYLE_ID;
+  style.textContent = `${theme.css}\n${theme.variablesCss ?? ''}`;
+  // Last in the head: a theme has the last word.
+  document.head.append(style);
+  dataset.pluginTheme = theme.id;
+}
+
+/**
+ * Shows the theme and the palette of the settings, and tells the window what to paint behind them.
+ * What follows the system goes on doing so until the returned function is called.
+ */
+export function showTheme(
+  settings: AppearanceSettings,
+  pluginThemes: readonly PageTheme[],
+  paintWindow: (background: { theme: ThemeColorScheme; color?: string }) => void,
+): () => void {
+  const { dataset } = document.documentElement;
+  const choice = chosenTheme(settings, pluginThemes);
+  showPluginTheme(choice.pluginTheme);
+  if (choice.palette) dataset.palette = choice.palette;
+  else delete dataset.palette;
+
+  const system = matchMedia(PREFERS_LIGHT);
+  const apply = () => {
+    const theme = choice.scheme ?? (system.matches ? 'light' : 'dark');
+    const color = windowBackground(choice, theme);
+    dataset.theme = theme;
+    paintWindow({ theme, ...(color && { color }) });
+  };
+  apply();
+  if (choice.scheme) return () => {};
+  system.addEventListener('change', apply);
+  return () => system.removeEventListener('change', apply);
+}
+
+/** Sets the page in the user's face and size of type. */
+export function showFonts(settings: AppearanceSettings): void {
+  const { style } = document.documentElement;
+  if (settings.fontFamily) style.setProperty('--font-sans', settings.fontFamily);
+  else style.removeProperty('--font-sans');
+  style.setProperty('--font-scale', String(resolveFontScale(settings)));
+}
