@@ -3,7 +3,7 @@
 //   npm run gallery -- --shots FOLDER   saves pictures of every view, in both schemes and all sizes
 import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
@@ -37,12 +37,19 @@ const SIZES = [
   [1440, 900],
   [1920, 1200],
 ];
-const SCREENS = ['home', 'turn', 'permission', 'plan'];
-const SHEETS = ['controls', 'overlays', 'palettes'];
+const SCREENS = ['home', 'turn', 'long', 'permission', 'plan'];
+const SHEETS = ['controls', 'palettes'];
+/** What has to be pressed first in the view of overlays. */
+const OVERLAYS = {
+  menu: '#menu-trigger',
+  dialog: '#dialog-trigger',
+  announcements: '.platform-notice-button',
+};
 
-async function bundle() {
-  const { build } = await import('esbuild');
-  const { outputFiles } = await build({
+/** Keeps what it has parsed, so that building again takes a moment only. */
+async function createBundle() {
+  const { context } = await import('esbuild');
+  return context({
     absWorkingDir: projectRoot,
     entryPoints: { main: 'src/renderer/gallery/main.tsx' },
     outdir: 'gallery',
@@ -51,21 +58,24 @@ async function bundle() {
     format: 'esm',
     target: 'chrome120',
     jsx: 'automatic',
-    sourcemap: 'inline',
+    sourcemap: 'linked',
     loader: { '.svg': 'text' },
     define: { 'process.env.NODE_ENV': '"development"' },
     logLevel: 'warning',
   });
-  return new Map(outputFiles.map(({ path, contents }) => [path.split(/[\\/]/).at(-1), contents]));
 }
 
-/** Serves the gallery on this machine alone. */
-export async function serveGallery(port = 0) {
-  let files = await bundle();
+const named = ({ outputFiles }) =>
+  new Map(outputFiles.map(({ path, contents }) => [basename(path), contents]));
+
+/** Serves the gallery on this machine alone. With `rebuild`, every page shows the newest sources. */
+export async function serveGallery({ port = 0, rebuild = false } = {}) {
+  const bundle = await createBundle();
+  let files = named(await bundle.rebuild());
   const server = createServer(async ({ url = '/' }, response) => {
     const name = new URL(url, 'http://gallery').pathname.slice(1);
     try {
-      if (!name) files = await bundle();
+      if (!name && rebuild) files = named(await bundle.rebuild());
       const content = name ? files.get(name) : PAGE;
       const type = TYPES[name.split('.').at(-1)] ?? 'text/html';
       response.writeHead(content ? 200 : 404, {
@@ -80,7 +90,10 @@ export async function serveGallery(port = 0) {
   await new Promise((listening) => server.listen(port, '127.0.0.1', listening));
   return {
     address: `http://127.0.0.1:${server.address().port}/`,
-    close: () => new Promise((closed) => server.close(closed)),
+    async close() {
+      await bundle.dispose();
+      await new Promise((closed) => server.close(closed));
+    },
   };
 }
 
@@ -95,20 +108,34 @@ async function takePictures(address, folder, only) {
     await mkdir(folder, { recursive: true });
     const page = await browser.newPage();
     page.on('pageerror', (error) => console.error(error));
-    const shoot = async (view, theme, [width, height], name, fullPage = false) => {
+    const shoot = async (
+      view,
+      theme,
+      [width, height],
+      { name = view, fullPage = false, press },
+    ) => {
       if (only && !`${name}-${theme}`.includes(only)) return;
       await page.setViewport({ width, height });
       await page.goto(`${address}?view=${view}&theme=${theme}`, { waitUntil: 'load' });
       await page.waitForSelector('[data-gallery-ready]');
+      if (press) {
+        await page.locator(press).click();
+        // The longest movement of what opens.
+        await new Promise((moved) => setTimeout(moved, 400));
+      }
       const path = join(folder, `${name}-${theme}.png`);
       await page.screenshot({ path, fullPage });
       console.log(path);
     };
     for (const theme of ['light', 'dark']) {
       for (const view of SCREENS) {
-        for (const size of SIZES) await shoot(view, theme, size, `${view}-${size.join('x')}`);
+        for (const size of SIZES)
+          await shoot(view, theme, size, { name: `${view}-${size.join('x')}` });
       }
-      for (const view of SHEETS) await shoot(view, theme, [1440, 900], view, true);
+      for (const view of SHEETS) await shoot(view, theme, SIZES[1], { fullPage: true });
+      for (const [name, press] of Object.entries(OVERLAYS)) {
+        await shoot('overlays', theme, SIZES[0], { name, press });
+      }
     }
   } finally {
     await browser.close();
@@ -120,7 +147,7 @@ if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
   const { values } = parseArgs({
     options: { shots: { type: 'string' }, only: { type: 'string' }, port: { type: 'string' } },
   });
-  const gallery = await serveGallery(Number(values.port ?? 0));
+  const gallery = await serveGallery({ port: Number(values.port ?? 0), rebuild: !values.shots });
   if (values.shots) {
     await takePictures(gallery.address, resolve(values.shots), values.only);
     await gallery.close();

@@ -1,17 +1,20 @@
-import { type ComponentType, useEffect, useState } from 'react';
+import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
 import { installScrollMarker, SegmentedControl, SelectMenu } from '#renderer/kit';
+import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';
 import { PALETTE_IDS } from '#shared/settings';
 import { Controls } from './controls.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
 import { HomeScreen } from './screens/home.tsx';
+import { LongScreen } from './screens/long.tsx';
 import { PermissionScreen, PlanScreen, TurnScreen } from './screens/turn.tsx';
 
 const VIEWS: Record<string, ComponentType> = {
   home: HomeScreen,
   turn: TurnScreen,
+  long: LongScreen,
   permission: PermissionScreen,
   plan: PlanScreen,
   controls: Controls,
@@ -23,14 +26,14 @@ const VIEWS: Record<string, ComponentType> = {
 export function Gallery() {
   const address = new URLSearchParams(location.search);
   const View = VIEWS[address.get('view') ?? ''];
-  const root = document.documentElement;
-  root.dataset.theme = address.get('theme') ?? 'light';
-  const palette = address.get('palette');
-  if (palette && palette !== 'ember') root.dataset.palette = palette;
-  root.style.setProperty('--font-scale', address.get('scale') ?? '1');
 
+  useLayoutEffect(() => {
+    const settings = Object.fromEntries(new URLSearchParams(location.search));
+    showFonts({ fontScale: Number(settings.scale ?? 1) });
+    applyUiLanguage(settings.language ?? 'en');
+    return showTheme({ theme: 'light', ...settings }, [], () => {});
+  }, []);
   useEffect(() => {
-    applyUiLanguage(new URLSearchParams(location.search).get('language') ?? 'en');
     document.body.dataset.galleryReady = '';
     return installScrollMarker(document);
   }, []);

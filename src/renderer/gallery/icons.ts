@@ -13,6 +13,7 @@ import {
   Folder,
   GitBranch,
   ListChecks,
+  ListEnd,
   Minus,
   PanelLeftClose,
   PanelRight,
@@ -56,6 +57,7 @@ export const PhoneIcon = scaledIcon(Smartphone);
 export const PinIcon = scaledIcon(Pin);
 export const PlanIcon = scaledIcon(ListChecks);
 export const PluginsIcon = scaledIcon(Plug);
+export const QueueIcon = scaledIcon(ListEnd);
 export const ReadIcon = scaledIcon(FileText);
 export const RunIcon = scaledIcon(Terminal);
 export const ScheduledIcon = scaledIcon(Timer);

@@ -1,4 +1,3 @@
-import '#renderer/theme';
 import './gallery.css';
 import { createRoot } from 'react-dom/client';
 import { Gallery } from './gallery.tsx';

@@ -9,13 +9,30 @@ import {
   Menu,
   MenuItem,
   MenuSeparator,
+  SelectMenu,
   type Toast,
   ToastList,
   Tooltip,
   TooltipButton,
   useContextMenu,
 } from '#renderer/kit';
+import { PlatformChromeActions, type PlatformNotices } from '#renderer/notice';
 import { AddIcon, ArchiveIcon, CopyIcon, DeleteIcon, EditIcon, PinIcon } from './icons.ts';
+
+const PROJECTS = ['harbor-times', 'field-notes', 'atlas'].map((value) => ({ value, label: value }));
+
+/** Counts on the page how often the announcement was seen. */
+const NOTICES: PlatformNotices = {
+  read: async () => {
+    const answer = new URLSearchParams(location.search).get('notice') ?? 'Version 0.26 is here.';
+    if (answer === 'fails') throw new Error('no answer');
+    return { content: answer };
+  },
+  presented: async () => {
+    const { dataset } = document.body;
+    dataset.presented = String(Number(dataset.presented ?? 0) + 1);
+  },
+};
 
 const TOASTS: Toast[] = [
   { id: 1, variant: 'success', message: "You're on the latest version.", duration: 0 },
@@ -26,6 +43,7 @@ const TOASTS: Toast[] = [
 export function Overlays() {
   const [isNaming, setNaming] = useState(false);
   const [toasts, setToasts] = useState(TOASTS);
+  const [project, setProject] = useState('harbor-times');
   const [chosen, setChosen] = useState('');
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
   return (
@@ -66,6 +84,7 @@ export function Overlays() {
             <TooltipButton className="icon-btn" tooltip="Add files" id="tooltip-trigger">
               <AddIcon />
             </TooltipButton>
+            <PlatformChromeActions notices={NOTICES} />
             <Tooltip label="Counted from the first token">
               <span>42 s</span>
             </Tooltip>
@@ -105,6 +124,7 @@ export function Overlays() {
           <Field label="Name">
             <Input defaultValue="Keep the outbox in order" />
           </Field>
+          <SelectMenu label="Project" value={project} options={PROJECTS} onChange={setProject} />
           <DialogActions>
             <Button onClick={() => setNaming(false)}>Cancel</Button>
             <Button variant="primary" onClick={() => setNaming(false)}>

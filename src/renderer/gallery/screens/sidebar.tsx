@@ -1,5 +1,6 @@
+import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { BrandLogo, joinClassNames, TooltipButton } from '#renderer/kit';
+import { BrandLogo, joinClassNames, ResizeHandle, TooltipButton } from '#renderer/kit';
 import {
   AddIcon,
   BellIcon,
@@ -50,8 +51,9 @@ function Row({ title, state, current }: { title: string; state?: RowState; curre
 
 export function Sidebar({ current }: { current?: string | undefined }) {
   const { t } = useTranslator();
+  const [width, setWidth] = useState(275);
   return (
-    <aside className="sidebar">
+    <aside className="sidebar" style={{ width }}>
       <header className="sidebar-header">
         <button type="button" className="brand">
           <BrandLogo size={20} />
@@ -86,7 +88,7 @@ export function Sidebar({ current }: { current?: string | undefined }) {
             <div key={name} className="sidebar-session-group">
               <button type="button" className="sidebar-session-group-title">
                 <ChevronIcon size={14} />
-                {isActive ? <PinIcon size={14} /> : <FolderIcon size={14} />}
+                {isActive ? <PinIcon size={14} fill="currentColor" /> : <FolderIcon size={14} />}
                 <span className="truncate">{name}</span>
                 {isActive && <span className="sidebar-project-active-dot" />}
               </button>
@@ -114,6 +116,17 @@ export function Sidebar({ current }: { current?: string | undefined }) {
           <BellIcon />
         </TooltipButton>
       </footer>
+      <ResizeHandle
+        edge="right"
+        value={width}
+        min={240}
+        max={520}
+        label={t('nav.resizeSidebar')}
+        valueText={t('nav.sidebarWidth', { width })}
+        onChange={setWidth}
+        onCommit={setWidth}
+        onDoubleClick={() => setWidth(275)}
+      />
     </aside>
   );
 }

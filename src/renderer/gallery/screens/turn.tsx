@@ -14,9 +14,9 @@ import {
   UserMessage,
 } from './thread.tsx';
 
-const TITLE = 'Times are an hour off since Sunday';
+export const TITLE = 'Times are an hour off since Sunday';
 
-function Thread({ children }: { children: ReactNode }) {
+export function Thread({ children }: { children: ReactNode }) {
   return (
     <div className="thread-scroll">
       <div className="thread">{children}</div>

@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+beforeAll(async () => {
+  gallery = await openGallery();
+});
+afterAll(() => gallery.close());
+
+it('a group of choices is one stop of the Tab key, and the arrows choose in it', async () => {
+  await gallery.open('controls');
+  const { page } = gallery;
+  const chosen = () => page.$eval('[aria-label="Theme"] .active', ({ textContent }) => textContent);
+  await page.focus('[aria-label="Theme"] [aria-checked="true"]');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowRight');
+  await vi.waitFor(async () => expect(await chosen()).toBe('system'));
+  await page.keyboard.press('Tab');
+  expect(await page.$('[aria-label="Theme"] :focus')).toBeNull();
+});
+
+it('a password shows and hides at a press', async () => {
+  await gallery.open('controls');
+  const { page } = gallery;
+  const type = () => page.$eval('.password-input input', (input) => input.type);
+  expect(await type()).toBe('password');
+  await page.locator('[aria-label="Show key"]').click();
+  await page.waitForSelector('[aria-label="Hide key"][aria-pressed="true"]');
+  expect(await type()).toBe('text');
+});
+
+describe('the handle between two panes', () => {
+  beforeEach(() => gallery.open('turn'));
+  const expectWidth = (width: number) =>
+    vi.waitFor(async () =>
+      expect(await gallery.page.$eval('.sidebar', (pane) => pane.offsetWidth)).toBe(width),
+    );
+
+  const drag = async (to: number) => {
+    const { mouse } = gallery.page;
+    await mouse.move(275, 300);
+    await mouse.down();
+    await mouse.move(to, 300, { steps: 3 });
+  };
+
+  it('resizes them within their bounds, and gives up at Escape', async () => {
+    const { mouse, keyboard } = gallery.page;
+    await drag(335);
+    await mouse.up();
+    await expectWidth(335);
+    await mouse.move(335, 300);
+    await mouse.down();
+    await mouse.move(900, 300);
+    await expectWidth(520);
+    await keyboard.press('Escape');
+    await expectWidth(335);
+    await mouse.up();
+    await expectWidth(335);
+  });
+
+  it('answers to the arrows', async () => {
+    await gallery.page.focus('[role="separator"]');
+    await gallery.page.keyboard.press('ArrowRight');
+    await expectWidth(291);
+    await gallery.page.keyboard.press('Home');
+    await expectWidth(240);
+  });
+});

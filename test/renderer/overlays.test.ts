@@ -1,0 +1,176 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+beforeAll(async () => {
+  gallery = await openGallery();
+});
+afterAll(() => gallery.close());
+beforeEach(() => gallery.open('overlays'));
+
+const press = async (...keys: Parameters<GalleryBrowser['page']['keyboard']['press']>[0][]) => {
+  for (const key of keys) await gallery.page.keyboard.press(key);
+};
+const click = (selector: string) => gallery.page.locator(selector).click();
+const hover = (selector: string) => gallery.page.locator(selector).hover();
+const has = async (selector: string) => (await gallery.page.$(selector)) !== null;
+const gone = (selector: string) => gallery.page.waitForSelector(selector, { hidden: true });
+const shown = (selector: string) => gallery.page.waitForSelector(selector, { visible: true });
+
+/** The name of what has the focus: how a screen reader would call it. */
+const focused = () =>
+  gallery.page.evaluate(`(() => {
+    const { activeElement: element } = document;
+    const label = element.getAttribute('aria-label') ?? element.labels?.[0]?.textContent;
+    return (label ?? element.textContent).trim();
+  })()`);
+const expectFocus = (name: string) => vi.waitFor(async () => expect(await focused()).toBe(name));
+
+const texts = (selector: string) =>
+  gallery.page.$$eval(selector, (elements) => elements.map(({ textContent }) => textContent));
+
+describe('a tooltip', () => {
+  const tooltips = () => texts('[role="tooltip"]');
+  const expectTooltips = (...expected: string[]) =>
+    vi.waitFor(async () => expect(await tooltips()).toEqual(expected));
+
+  it('makes way for that of the next control, and goes with Escape', async () => {
+    await hover('#tooltip-trigger');
+    await expectTooltips('Add files');
+    await hover('.platform-notice-button');
+    await expectTooltips('Notifications');
+    await press('Escape');
+    await expectTooltips();
+  });
+
+  it('stays away after a press until the pointer comes anew', async () => {
+    await hover('#tooltip-trigger');
+    await expectTooltips('Add files');
+    await click('#tooltip-trigger');
+    expect(await tooltips()).toEqual([]);
+    await hover('.platform-notice-button');
+    await expectTooltips('Notifications');
+    await hover('#tooltip-trigger');
+    await expectTooltips('Add files');
+  });
+
+  it('opens for the keyboard too, and inside the window', async () => {
+    await gallery.page.setViewport({ width: 1200, height: 60 });
+    await gallery.page.focus('#tooltip-trigger');
+    const bubble = await shown('[role="tooltip"]');
+    const box = await bubble?.boundingBox();
+    await gallery.page.setViewport({ width: 1200, height: 800 });
+    expect(box?.y).toBeGreaterThanOrEqual(8);
+  });
+});
+
+describe('a menu', () => {
+  it('is driven by the keyboard and gives the focus back', async () => {
+    await gallery.page.focus('#menu-trigger');
+    await press('Enter');
+    await expectFocus('Pin');
+    await press('ArrowDown', 'ArrowDown');
+    expect(await focused(), 'past what is disabled').toBe('Delete');
+    await press('ArrowDown');
+    expect(await focused(), 'around').toBe('Pin');
+    await press('r');
+    expect(await focused(), 'to a letter').toBe('Rename task');
+    await press('Escape');
+    await expectFocus('Session actions');
+    expect(await has('[role="menu"]')).toBe(false);
+  });
+
+  it('closes when something else is pressed', async () => {
+    await click('#menu-trigger');
+    await shown('[role="menu"].is-open');
+    await click('#context-target');
+    await gone('[role="menu"]');
+  });
+
+  it('stays inside the window when it opens under the pointer', async () => {
+    await gallery.page.setViewport({ width: 1200, height: 100 });
+    await gallery.page.locator('#context-target').click({ button: 'right' });
+    await shown('.context-menu.is-open');
+    const top = await gallery.page.$eval('.context-menu', (menu) => menu.offsetTop);
+    await gallery.page.setViewport({ width: 1200, height: 800 });
+    expect(top).toBe(8);
+    await gone('.context-menu');
+  });
+
+  it('acts on the text that was selected when it opened', async () => {
+    await gallery.page.locator('#context-target').click({ count: 3 });
+    await gallery.page.locator('#context-target').click({ button: 'right' });
+    await expectFocus('Copy');
+    await press('Enter');
+    await gone('.context-menu');
+    expect((await texts('#context-target output')).map((text) => text.trim())).toEqual([
+      'Press the right button here.',
+    ]);
+  });
+});
+
+describe('a dialog', () => {
+  beforeEach(async () => {
+    await click('#dialog-trigger');
+    await expectFocus('Name');
+  });
+
+  it('keeps the focus inside and gives it back', async () => {
+    await press('Tab', 'Tab', 'Tab');
+    expect(await focused()).toBe('Save');
+    await press('Tab');
+    expect(await focused()).toBe('Close');
+    await gallery.page.keyboard.down('Shift');
+    await press('Tab');
+    await gallery.page.keyboard.up('Shift');
+    expect(await focused()).toBe('Save');
+    await press('Escape');
+    await expectFocus('Rename task');
+  });
+
+  it('leaves Escape to the list that is open in it', async () => {
+    await press('Tab', 'ArrowDown');
+    await expectFocus('harbor-times');
+    await press('Escape');
+    await expectFocus('Project: harbor-times');
+    await press('ArrowDown');
+    await expectFocus('harbor-times');
+    await press('ArrowDown', 'Enter');
+    await expectFocus('Project: field-notes');
+    expect(await has('[role="dialog"]')).toBe(true);
+  });
+});
+
+describe('a toast', () => {
+  it.each(['no-preference', 'reduce'])('leaves once it is closed (motion: %s)', async (value) => {
+    await gallery.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value }]);
+    await click('.toast.success button');
+    await gone('.toast.success');
+    expect(await has('.toast.error')).toBe(true);
+  });
+});
+
+describe('the announcements', () => {
+  const presented = () => gallery.page.evaluate('document.body.dataset.presented');
+
+  it('are read again at each opening, and count as seen once they show', async () => {
+    await click('.platform-notice-button');
+    await vi.waitFor(async () => expect(await presented()).toBe('1'));
+    expect(await texts('.platform-notice-content')).toEqual(['Version 0.26 is here.']);
+    await press('Escape');
+    await gone('dialog');
+    expect(await has('.platform-notice-button[aria-expanded="false"]')).toBe(true);
+    await click('.platform-notice-button');
+    await vi.waitFor(async () => expect(await presented()).toBe('2'));
+  });
+
+  it.each([
+    ['', 'No announcements at the moment.'],
+    ['fails', 'Unable to load announcements. Please retry.Retry'],
+  ])('say so when there is nothing to see (%j)', async (notice, text) => {
+    await gallery.open('overlays', { notice });
+    await click('.platform-notice-button');
+    await vi.waitFor(async () => expect(await texts('dialog > section')).toEqual([text]));
+    expect(await presented()).toBeUndefined();
+  });
+});
