@@ -5,10 +5,15 @@ import {
   createRuntimeLifecycle,
   createSessionCoordination,
   createSidecarRuntime,
-  type InflightCheckpoints,
   type ResolveAgentRuntimeLaunch,
   registerAgentIpc,
 } from '#main/agent';
+import {
+  type AgentHostBridge,
+  createAgentHostBridge,
+  InflightCheckpointer,
+  resolveSessionMessageInput,
+} from '#main/agent-host';
 import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
 import { PersistenceOutbox } from '#main/outbox';
@@ -37,25 +42,6 @@ export interface DesktopAgent {
   /** Done when the transcript has all that the agent has said. */
   stored(): Promise<void>;
   stop(): Promise<void>;
-}
-
-/** Saves each state of a reply at once. */
-function eagerCheckpoints(state: ChildrenState): InflightCheckpoints {
-  let saving = Promise.resolve();
-  return {
-    observe({ sessionId, turnId, message }) {
-      if (!turnId) return;
-      const save = () =>
-        state.host?.call('session.saveInflightMessage', { sessionId, turnId, message });
-      saving = saving.then(save).then(
-        () => {},
-        () => {},
-      );
-    },
-    flush: () => saving,
-    settle: () => {},
-    settleIf: () => {},
-  };
 }
 
 /** The provider of the development service, and nothing else that a launch may bring. */
@@ -116,16 +102,22 @@ export async function startDesktopAgent(
     for (const watcher of watchers) watcher();
   };
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const invoke = (async (key: string, ...args: unknown[]) =>
+    handlers.get(key)?.(...args)) as InvokeInternal;
+  let bridge: AgentHostBridge | null = null;
 
   const common = {
     ...loneHostRuntime(state, dataDir),
     state,
     getHost: () => state.host,
     getSidecar: () => state.sidecar,
-    getAgentHostBridge: () => null,
+    getAgentHostBridge: () => bridge,
     isQuitting: () => mainState.quitting,
     persistenceOutbox: new PersistenceOutbox({ dataDir, log: () => {} }),
-    inflightCheckpointer: eagerCheckpoints(state),
+    inflightCheckpointer: new InflightCheckpointer(
+      async (checkpoint) => state.host?.call('session.saveInflightMessage', checkpoint),
+      10,
+    ),
     resolveAgentRuntimeLaunch: serviceLaunch(state, dataDir, service),
     sendToRenderer(key: string, payload: unknown) {
       pushes.push({ key, payload });
@@ -176,7 +168,10 @@ export async function startDesktopAgent(
     ...common,
     startHost,
     startSidecar,
-    drainApprovedPlanExecutions: plans.drainApprovedPlanExecutions,
+    async drainApprovedPlanExecutions() {
+      await plans.drainApprovedPlanExecutions();
+      bridge?.agentHost.retry();
+    },
     applyNetworkProxyFromAppSettings: async () => {},
     plugins: { setServices: () => {}, loadFromPath: async () => {}, watchDevPlugin: () => {} },
     getCurrentWorkspacePath: () => null,
@@ -197,13 +192,22 @@ export async function startDesktopAgent(
     assertChatAccount: async () => () => {},
     cancelSessionTools: () => {},
     agentExtensions: { cancelPrompts: () => {} },
-    resolveSessionMessageInput: async () => undefined,
+    resolveSessionMessageInput,
     bindReportingTurn: () => {},
     optionalWorkspaceRoot: async () => null,
     buildComposerCommands: async () => [],
     expandTemplate: async () => undefined,
   });
+  bridge = createAgentHostBridge({
+    invoke,
+    getHost: () => state.host,
+    isSessionBusy: (sessionId) => !state.sidecar || coordination.isSessionBusy(sessionId),
+    onQueueChange: (change) => common.sendToRenderer('agentQueueChanged', change),
+    onStartFailed: (failure) => common.sendToRenderer('toast', failure),
+    log: () => {},
+  });
   await lifecycle.bootBackends();
+  await bridge.agentHost.start();
 
   const until = (condition: () => boolean): Promise<void> =>
     new Promise((resolve) => {
@@ -223,8 +227,7 @@ export async function startDesktopAgent(
       if (!state.host) throw new Error('host-core does not run');
       return state.host;
     },
-    invoke: (async (key: string, ...args: unknown[]) =>
-      handlers.get(key)?.(...args)) as InvokeInternal,
+    invoke,
     events,
     pushes,
     ended,
@@ -245,6 +248,7 @@ export async function startDesktopAgent(
     stored: () => common.persistenceOutbox.flush(() => state.host),
     async stop() {
       mainState.quitting = true;
+      common.inflightCheckpointer.dispose();
       common.persistenceOutbox.dispose();
       await Promise.all([state.host?.dispose(), state.sidecar?.dispose()]);
     },

@@ -11,9 +11,4 @@ export {
   type SessionCollaborationOptions,
 } from './collaboration/service.ts';
 export { readSessionCollaboration } from './collaboration/status.ts';
-export {
-  executionFromResponse,
-  executionListFromResponse,
-  planExecutionFromUnknown,
-} from './plan-executions.ts';
 export { resolveSessionMessageInput } from './session-message.ts';

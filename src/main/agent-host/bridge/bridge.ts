@@ -24,7 +24,10 @@ export interface AgentHostBridgeOptions {
   /** Runs the desktop's own chat commands, as the window does. */
   invoke: InvokeInternal;
   getHost(): HostClient | null;
-  /** Whether a turn runs or ends in the session, or somebody changes it just now. */
+  /**
+   * Whether a turn runs or ends in the session, somebody changes it just now, or no agent is there
+   * to run one. The queue waits as long, so kick the engine when that changes.
+   */
   isSessionBusy?(sessionId: string): boolean;
   /** Gets the session's whole queue, in the order of delivery, after each change. */
   onQueueChange?(change: { sessionId: string; entries: QueueSummary[] }): void;

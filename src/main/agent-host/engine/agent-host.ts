@@ -157,7 +157,7 @@ export class AgentHost {
     void this.#sessions.get(sessionId)?.deliverNext();
   }
 
-  /** The agent can be reached again: queues whose first turn could not start go on. */
+  /** The back ends can be reached again: queues that had to wait for them go on. */
   retry(): void {
     for (const session of this.#sessions.values()) session.retry();
   }

@@ -202,7 +202,8 @@ export class HostedSession {
 
   /** What kept the first turn from starting may have passed. */
   retry(): void {
-    if (this.#hold === 'failed') this.resume();
+    if (this.#hold === 'failed') this.#hold = undefined;
+    void this.deliverNext();
   }
 
   /** Takes a waiting turn out of the queue; answers nothing when no such turn waits. */

@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { type DesktopAgent, startDesktopAgent } from '#test/desktop-agent';
+import { temporaryFolder } from '#test/host-core';
+import { startService } from '#test/service';
+
+let agent: DesktopAgent;
+let start: () => Promise<DesktopAgent>;
+let sessionId: string;
+
+beforeEach(async () => {
+  const folder = temporaryFolder();
+  onTestFinished(folder.remove);
+  const service = await startService(join(folder.path, 'service'));
+  onTestFinished(() => service.stop());
+  start = () => startDesktopAgent(join(folder.path, 'data'), service);
+  agent = await start();
+  onTestFinished(() => agent.stop());
+  const { session } = await agent.host().call('session.create', { title: 'Busy' });
+  sessionId = session.id;
+});
+
+const push = (content: string) => agent.invoke('agentQueuePush', { sessionId, content });
+const begins = (prompt: string) =>
+  agent.next('message_end', ({ message }) => message.content === prompt);
+
+async function prompts() {
+  const { session } = await agent.host().call('session.get', { id: sessionId });
+  const ofUser = session?.messages.filter(({ role }) => role === 'user');
+  return ofUser?.map(({ content }) => content);
+}
+
+it('sends each queued prompt once and in order, though the application ends in between', async () => {
+  await push('say one');
+  for (const text of ['be slow for 60 seconds', 'say two', 'say three']) await push(text);
+  await begins('be slow for 60 seconds');
+  await agent.stop();
+
+  agent = await start();
+  const { entries } = await agent.invoke('agentQueueList', { sessionId });
+  expect(entries.map(({ content }) => content)).toEqual(['say two', 'say three']);
+  expect(agent.ended).toEqual([]);
+
+  await agent.invoke('agentQueuePrioritize', { turnId: entries[0]?.id ?? '' });
+  await agent.until(() => agent.ended.length === entries.length);
+  expect(await prompts()).toEqual(['say one', 'be slow for 60 seconds', 'say two', 'say three']);
+});
+
+it('goes on with the queue when the agent is back after a crash', async () => {
+  for (const text of ['be slow for 60 seconds', 'say two']) await push(text);
+  await begins('be slow for 60 seconds');
+  agent.state.sidecar?.killForRestart();
+  await agent.until(() => agent.ended.length === 2);
+  expect(agent.ended).toMatchObject([{ reason: 'aborted' }, { reason: 'completed' }]);
+  expect(agent.pushes.filter(({ key }) => key === 'toast')).toEqual([]);
+  expect(await prompts()).toEqual(['be slow for 60 seconds', 'say two']);
+});
