@@ -112,10 +112,11 @@ export function modelFailure(
   if (isRefusal(error)) {
     const { message, status, headers, code: reason, type } = error;
     const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());
-    const page = /<html|<!doctype/i.test(message);
+    // A web page says nothing to the user, and neither does an empty answer.
+    const mute = /<html|<!doctype|status code \(no body\)/i.test(message);
     return fail(
       code,
-      page ? `The service answered with status ${status}` : message.replace(/^\d{3} /, ''),
+      mute ? `The service answered with status ${status}` : message.replace(/^\d{3} /, ''),
       { retriable, providerStatus: status, retryAfterMs: retryAfterMs(headers, now) },
     );
   }

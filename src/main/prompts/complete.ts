@@ -1,0 +1,144 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import OpenAI from 'openai';
+import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
+import { APP_NAME, APP_VERSION } from '#shared/app';
+import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
+import { CodedError, ErrorCodes } from '#shared/errors';
+import {
+  type ModelFailure,
+  modelFailure,
+  RefusedMembers,
+  reasoningEffort,
+  retryDelayMs,
+  usageOf,
+} from '#shared/model-requests';
+import type { LaunchProvider } from '#shared/sidecar';
+
+/** What a model is asked in one go, without tools. */
+export interface OneShotRequest {
+  systemPrompt?: string;
+  messages: { role: 'user' | 'assistant'; content: string }[];
+}
+
+export interface OneShotOptions {
+  signal?: AbortSignal;
+  /** How to fail when the model has nothing to say. */
+  emptyErrorCode?: string;
+  emptyErrorMessage?: string;
+  /** What counts of the text; what it takes away, the model has not said. */
+  clean?(text: string): string;
+}
+
+export interface OneShotAnswer {
+  text: string;
+  usage?: TokenUsage;
+}
+
+export type CompleteOneShot = (
+  provider: LaunchProvider,
+  request: OneShotRequest,
+  thinkingLevel: SessionThinkingLevel,
+  options?: OneShotOptions,
+) => Promise<OneShotAnswer>;
+
+const MAX_RETRIES = 3;
+const ATTEMPT_TIMEOUT_MS = 120_000;
+/** Only a guess, so that a long question leaves room for its answer. */
+const CHARS_PER_TOKEN = 3;
+
+/** Some models think aloud before they answer. */
+const withoutThoughts = (text: string) => text.replace(/^\s*<think>.*?<\/think>/s, '');
+
+function longestAnswer({ modelConfig }: LaunchProvider, request: OneShotRequest) {
+  if (!modelConfig || modelConfig.generic) return undefined;
+  const question = [request.systemPrompt ?? '', ...request.messages.map(({ content }) => content)];
+  const tokens = Math.ceil(question.join('').length / CHARS_PER_TOKEN);
+  return Math.max(1, Math.min(modelConfig.maxTokens, modelConfig.contextWindow - tokens));
+}
+
+/** Every failure says in its data, too, what it is and whether the same request may succeed later. */
+function failure(errorCode: string, message: string, retriable: boolean): CodedError {
+  return new CodedError(errorCode, message, { errorCode, retriable });
+}
+
+/** `pause` waits between two tries, and fails as soon as the signal says so. */
+export function createOneShot({
+  pause = (ms: number, signal?: AbortSignal): Promise<unknown> => delay(ms, undefined, { signal }),
+} = {}): CompleteOneShot {
+  const refused = new RefusedMembers();
+
+  async function attempt(
+    provider: LaunchProvider,
+    request: OneShotRequest,
+    thinkingLevel: SessionThinkingLevel,
+    signal: AbortSignal | undefined,
+  ): Promise<OneShotAnswer> {
+    const { systemPrompt, messages } = request;
+    const effort = reasoningEffort(thinkingLevel, provider);
+    const maxTokens = longestAnswer(provider, request);
+    const body: ChatCompletionCreateParamsNonStreaming = {
+      model: provider.modelId,
+      messages: [
+        ...(systemPrompt ? [{ role: 'system' as const, content: systemPrompt }] : []),
+        ...messages,
+      ],
+      ...(maxTokens ? { max_tokens: maxTokens } : {}),
+      ...(effort ? { reasoning_effort: effort as typeof body.reasoning_effort } : {}),
+    };
+    refused.leaveOut(body, provider);
+    const client = new OpenAI({
+      apiKey: provider.apiKey || 'none',
+      baseURL: provider.baseUrl,
+      organization: null,
+      project: null,
+      defaultHeaders: { 'User-Agent': `${APP_NAME}/${APP_VERSION}`, ...provider.headers },
+      maxRetries: 0,
+      timeout: ATTEMPT_TIMEOUT_MS,
+      logLevel: 'off',
+      // The question and the key are for this address and no other.
+      fetchOptions: { redirect: 'error' },
+    });
+    const { choices, usage } = await client.chat.completions.create(body, { signal });
+    const text = withoutThoughts(choices?.[0]?.message?.content ?? '').trim();
+    return { text, usage: usageOf(usage) };
+  }
+
+  /** Does what may let the next try succeed, or gives up. */
+  async function recover(
+    error: ModelFailure,
+    provider: LaunchProvider,
+    retry: number,
+    signal: AbortSignal | undefined,
+  ): Promise<void> {
+    if (refused.learn(error, provider)) return;
+    const wait = retry > MAX_RETRIES ? undefined : retryDelayMs(retry, error);
+    if (wait === undefined) throw failure(error.errorCode, error.message, error.data.retriable);
+    await pause(wait, signal);
+  }
+
+  return async (provider, request, thinkingLevel, options = {}) => {
+    const {
+      signal,
+      emptyErrorCode = 'EMPTY_COMPLETION',
+      emptyErrorMessage = 'The model returned no text.',
+      clean = (text) => text,
+    } = options;
+    try {
+      for (let retry = 1; ; retry += 1) {
+        signal?.throwIfAborted();
+        try {
+          const answer = await attempt(provider, request, thinkingLevel, signal);
+          const text = clean(answer.text);
+          if (text) return { ...answer, text };
+          throw failure(emptyErrorCode, emptyErrorMessage, false);
+        } catch (error) {
+          if (error instanceof CodedError) throw error;
+          await recover(modelFailure(error, provider, false), provider, retry, signal);
+        }
+      }
+    } catch (error) {
+      if (!signal?.aborted) throw error;
+      throw failure(ErrorCodes.TURN_ABORTED, 'The completion was aborted.', false);
+    }
+  };
+}

@@ -1,0 +1,109 @@
+import { createReadStream } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, relative, resolve, sep } from 'node:path';
+import { isWithin } from '#main/core';
+import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
+import { trimmed } from '#shared/values';
+
+/** What all instructions of a prompt may take together. */
+const MAX_INSTRUCTION_BYTES = 32 * 1024;
+const MAX_SYSTEM_PROMPT_BYTES = 256 * 1024;
+
+/** The first one that says something counts for its folder. */
+const FOLDER_FILES = ['AGENTS.override.md', 'AGENTS.md', 'CLAUDE.md', join('.claude', 'CLAUDE.md')];
+
+/** The folder of the user's files for the agent. */
+const agentFolder = (home: string) => join(home, '.wexa', 'agent');
+
+/** The beginning of a text file, trimmed; nothing for a file that is missing, blank or no file. */
+async function readText(path: string, maxBytes: number): Promise<string | undefined> {
+  try {
+    // Opening a pipe would wait for whoever writes to it.
+    if (!(await stat(path)).isFile()) return undefined;
+    const bytes: Buffer[] = [];
+    for await (const chunk of createReadStream(path, { end: maxBytes - 1 })) bytes.push(chunk);
+    // A character that the limit cuts in two is left out.
+    return trimmed(new TextDecoder().decode(Buffer.concat(bytes), { stream: true }));
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Reads a file of a project. A link may not lead out of the project: whoever made the project would
+ * choose which of the user's files the model gets to read.
+ */
+async function readProjectText(root: string, path: string, maxBytes: number) {
+  try {
+    const [folder, file] = await Promise.all([realpath(root), realpath(path)]);
+    return isWithin(folder, file) ? await readText(file, maxBytes) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The folders from the root down to that of the file. */
+function foldersTo(root: string, file: string): string[] {
+  const folder = dirname(resolve(root, file));
+  const way = isWithin(root, folder) ? relative(root, folder).split(sep).filter(Boolean) : [];
+  return [root, ...way.map((_, index) => join(root, ...way.slice(0, index + 1)))];
+}
+
+export interface InstructionOptions {
+  home?: string;
+}
+
+/** The texts that users and projects put beside the system prompt. None of these calls fails. */
+export function createInstructions({ home = homedir() }: InstructionOptions = {}) {
+  const globalFolder = agentFolder(home);
+  const globalFile = join(globalFolder, 'AGENTS.md');
+
+  /** The user's own instructions first, then those of each folder down to that of the file. */
+  async function loadInstructionChain(
+    projectRoot: string | undefined,
+    file = '',
+  ): Promise<InstructionChain | undefined> {
+    const entries: InstructionChain['entries'] = [];
+    let left = MAX_INSTRUCTION_BYTES;
+    const add = (source: string, content: string | undefined) => {
+      if (!content) return;
+      entries.push({ source, content });
+      left -= Buffer.byteLength(content);
+    };
+    add(globalFile, await readText(globalFile, left));
+    for (const folder of projectRoot ? foldersTo(projectRoot, file) : []) {
+      for (const name of FOLDER_FILES) {
+        const source = join(folder, name);
+        const content = left > 0 && (await readProjectText(projectRoot ?? '', source, left));
+        if (!content) continue;
+        add(source, content);
+        break;
+      }
+    }
+    return entries.length > 0 ? { entries } : undefined;
+  }
+
+  /** The project's file, else the user's own. */
+  async function readPrompt(projectPath: string | undefined, name: string) {
+    const own = projectPath && join(projectPath, '.wexa', name);
+    return (
+      (own && (await readProjectText(projectPath, own, MAX_SYSTEM_PROMPT_BYTES))) ||
+      (await readText(join(globalFolder, name), MAX_SYSTEM_PROMPT_BYTES))
+    );
+  }
+
+  return {
+    globalInstructionPath: () => globalFile,
+    loadInstructionChain,
+
+    async loadCustomSystemPrompt(projectPath?: string): Promise<CustomSystemPrompt | undefined> {
+      const replacement = await readPrompt(projectPath, 'SYSTEM.md');
+      const appendix = await readPrompt(projectPath, 'APPEND_SYSTEM.md');
+      if (!replacement && !appendix) return undefined;
+      return { ...(replacement && { replacement }), ...(appendix && { appendix }) };
+    },
+  };
+}
+
+export type Instructions = ReturnType<typeof createInstructions>;

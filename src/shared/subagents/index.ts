@@ -1,0 +1,4 @@
+export { type ParsedSubagent, parseSubagentDocument } from './document.ts';
+export { normalizeProviderAlias, splitModelPin } from './pins.ts';
+export { BUILTIN_SUBAGENT_PRESETS, builtinSubagents, type SubagentPreset } from './presets.ts';
+export * from './tools.ts';
