@@ -73,7 +73,7 @@ it('asks a model once, with room for the answer', async () => {
 
 it('tries again what may pass, and leaves out what a model refuses', async () => {
   const refusal: Answer = [400, { error: { message: 'Unknown parameter: max_tokens' } }];
-  const busy: Answer = [429, { error: { message: 'Slow down' } }, { 'retry-after': '2' }];
+  const busy: Answer = [429, { error: { message: 'Slow down' } }, { 'retry-after': '9' }];
   const { asked, provider, complete, pause } = await setUp(refusal, busy, says('ok'));
   expect(await complete(provider, question('?'), 'omit')).toMatchObject({ text: 'ok' });
   expect(asked.map(({ body }) => Object.keys(body))).toEqual([
@@ -81,7 +81,7 @@ it('tries again what may pass, and leaves out what a model refuses', async () =>
     ['model', 'messages'],
     ['model', 'messages'],
   ]);
-  expect(pause.mock.calls).toEqual([[2000, undefined]]);
+  expect(pause.mock.calls).toEqual([[9000, undefined]]);
 });
 
 it.each([
