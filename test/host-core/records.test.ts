@@ -52,6 +52,32 @@ it('changes only the settings that are given, and keeps those it does not know',
   });
 });
 
+it('keeps a provider through changes of single members, and in the order of the user', async () => {
+  const create = async (name: string) => {
+    const input = { name, vendorKey: 'v', baseUrl: 'https://x.invalid', authKind: 'api_key' };
+    const { provider } = await host.call('providers.create', {
+      ...input,
+      apiStyle: 'responses',
+      models: [{ id: 'm', alias: 'M' }],
+      secretValue: 'key',
+    });
+    return provider;
+  };
+  const [first, second] = [await create('First'), await create('Second')];
+  const { provider } = await host.call('providers.update', {
+    id: first.id,
+    enabled: false,
+    secretValue: '',
+  });
+  expect(provider).toEqual({ ...first, enabled: false, updatedAt: expect.any(String) });
+  expect(provider.updatedAt > first.updatedAt).toBe(true);
+  const { providers } = await host.call('providers.reorder', { ids: [second.id] });
+  expect(providers.map(({ name }) => name)).toEqual(['Second', 'First']);
+  expect((await host.call('providers.list', { includeDisabled: false })).providers).toEqual([
+    second,
+  ]);
+});
+
 it('takes a plan from planning through its approval to its end', async () => {
   const { id: sessionId } = await newSession({ mode: 'plan' });
   const submit = (title: string) =>

@@ -143,7 +143,8 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
         }),
         ({ id, secretValue, enabled, ...changes }) => {
           get(id);
-          if (typeof secretValue === 'string') secrets.write(secretRef(id), secretValue);
+          // A form whose key field was left blank means the key that is stored.
+          if (secretValue) secrets.write(secretRef(id), secretValue);
           return { provider: change(id, changes, enabled) };
         },
       ),
