@@ -11,6 +11,7 @@ import {
 import {
   type AgentHostBridge,
   createAgentHostBridge,
+  createSessionCollaborationService,
   InflightCheckpointer,
   resolveSessionMessageInput,
 } from '#main/agent-host';
@@ -28,6 +29,8 @@ export interface DesktopAgent {
   /** The current host-core. */
   host(): HostProcess;
   invoke: InvokeInternal;
+  /** Lets plugins have sessions work together. */
+  collaboration: ReturnType<typeof createSessionCollaborationService>;
   /** What the page is told. */
   events: AgentEventEnvelope[];
   pushes: { key: string; payload: unknown }[];
@@ -142,7 +145,22 @@ export async function startDesktopAgent(
       // The turn has settled by the time that its watchers go on.
       setImmediate(changed);
     },
-    onTurnSettled: async () => {},
+    onTurnSettled: (session, turn) => collaboration.settle(session, turn),
+  });
+  const collaboration = createSessionCollaborationService({
+    ...common,
+    getBridge: () => bridge,
+    getActiveTurn: (sessionId) => coordination.activeTurns.get(sessionId),
+    async flushTranscript() {
+      await common.persistenceOutbox.flush(() => state.host);
+      return common.persistenceOutbox.size() === 0;
+    },
+    isPluginLoaded: () => true,
+    onChanged: () => common.sendToRenderer('sessionsChanged', { reason: 'session.collaboration' }),
+    log: () => {},
+    listReadyPluginModels: () => [
+      { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },
+    ],
   });
   const persistence = createEventPersistence({ ...common, coordination, plans, emitAgentEvent });
   const superviseRestart = (kind: 'host' | 'sidecar') => lifecycle.superviseRestart(kind);
@@ -202,7 +220,10 @@ export async function startDesktopAgent(
     invoke,
     getHost: () => state.host,
     isSessionBusy: (sessionId) => !state.sidecar || coordination.isSessionBusy(sessionId),
-    onQueueChange: (change) => common.sendToRenderer('agentQueueChanged', change),
+    onQueueChange(change) {
+      common.sendToRenderer('agentQueueChanged', change);
+      void collaboration.drain();
+    },
     onStartFailed: (failure) => common.sendToRenderer('toast', failure),
     log: () => {},
   });
@@ -228,6 +249,7 @@ export async function startDesktopAgent(
       return state.host;
     },
     invoke,
+    collaboration,
     events,
     pushes,
     ended,
