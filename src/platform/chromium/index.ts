@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import process from 'node:process';
 import type { Shell } from '../contract/index.ts';
-import type { BrowserSession, BrowserSessions } from '../contract/sessions.ts';
 import { RequestTable } from '../support/page-requests.ts';
 import { ChromiumApplication } from './application.ts';
 import { BrowserHost } from './browser/browser-host.ts';
@@ -15,6 +14,7 @@ import { withMenuKeys } from './menu-keys.ts';
 import { FILE_ADDRESSES, isFileAddress, PageFiles } from './page/files.ts';
 import { ChromiumPages } from './pages.ts';
 import { SchemeTable } from './schemes.ts';
+import { SessionTable } from './sessions.ts';
 import { createSystem } from './system/index.ts';
 import { ChromiumTheme } from './theme.ts';
 import { ChromiumWindows } from './windows.ts';
@@ -44,8 +44,9 @@ export function createShell(options: ShellOptions): Shell {
   const theme = new ChromiumTheme();
   const displays = new ScreenDisplays(() => system.cursor() ?? { x: 0, y: 0 });
   const files = new PageFiles(applicationPath, () => schemes.names);
-  const session = { partition: '' } as BrowserSession;
-  const sessions: BrowserSessions = { default: session, of: () => session };
+  const sessions = new SessionTable(() => {
+    browser.current?.traffic.setComplete(sessions.hasFilter);
+  });
 
   let windowSystem: WindowSystem = new HeadlessWindows();
   let server: XServer | undefined;
@@ -60,6 +61,7 @@ export function createShell(options: ShellOptions): Shell {
 
   const browser = new BrowserHost({
     userDataFolder: () => application.folder('userData'),
+    firstProfile: sessions.default,
     async start() {
       await connectDesktop();
       const crashes = system.crashReporter.browserOptions(application.folder('crashDumps'));
@@ -78,15 +80,20 @@ export function createShell(options: ShellOptions): Shell {
       ownAddresses: [FILE_ADDRESSES, ...schemes.names.map((name) => `${name}:*`)],
       answererOf: (url) =>
         isFileAddress(url.href) ? (request) => files.answer(request) : schemes.answererOf(url),
+      proxyCredentials: () => sessions.default.proxyCredentials,
       sourceOf: (frameId) => pages.ofFrame(frameId),
     }),
     onUnexpected: (targetId, { targets }) => targets.close(targetId),
-    onStarted: ({ process: { connection } }) => displays.refresh(connection.browser),
+    async onStarted(running) {
+      running.traffic.setComplete(sessions.hasFilter);
+      pages.listen(running);
+      await displays.refresh(running.process.connection.browser);
+    },
   });
 
   const pages = new ChromiumPages({
     browser: () => browser.get(),
-    defaultSession: session,
+    defaultSession: sessions.default,
     shared: {
       requests,
       theme,

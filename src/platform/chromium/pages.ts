@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, PageOptions } from '../contract/pages.ts';
-import type { BrowserSession } from '../contract/sessions.ts';
 import { Emitter } from '../support/emitter.ts';
 import { settleable } from '../support/settleable.ts';
 import type { NewTarget } from './browser/targets.ts';
 import type { OpenOptions, RunningBrowser } from './desktop/window-system.ts';
 import { BLANK_PAGE, isFileAddress } from './page/files.ts';
 import { ChromiumPage, type PageCollaborators } from './page/page.ts';
+import { ChromiumSession } from './sessions.ts';
 
 /** How long a new page waits to be told what to load. */
 const PATIENCE = 100;
@@ -15,7 +15,7 @@ const PATIENCE = 100;
 export interface PagesOptions {
   /** The running browser; starts one when there is none. */
   browser(): Promise<RunningBrowser>;
-  defaultSession: BrowserSession;
+  defaultSession: ChromiumSession;
   shared: Pick<PageCollaborators, 'requests' | 'theme' | 'fileAddress' | 'openExternal'>;
 }
 
@@ -57,7 +57,8 @@ export class ChromiumPages {
   create<Native>(carrier: PageCarrier<Native>): { page: ChromiumPage; end(): void } {
     this.#lastId += 1;
     const { shared, defaultSession } = this.#with;
-    const { bridge, session = defaultSession } = carrier.options;
+    const { bridge, session: wanted } = carrier.options;
+    const session = wanted instanceof ChromiumSession ? wanted : defaultSession;
     const page = new ChromiumPage({
       ...shared,
       id: this.#lastId,
@@ -76,6 +77,16 @@ export class ChromiumPages {
     return { page, end: () => close?.() };
   }
 
+  /** The browser runs: hears what it tells of all pages together. */
+  listen({ process: { connection } }: RunningBrowser): void {
+    const { browser } = connection;
+    browser.on('Browser.downloadWillBegin', ({ frameId, guid, url }) => {
+      const page = this.#frames.get(frameId);
+      if (page && !page.session.allowsDownload(url))
+        browser.post('Browser.cancelDownload', { guid });
+    });
+  }
+
   /** To be called when the page can be reached by what carries it. */
   announce(page: ChromiumPage): void {
     this.#created.emit(page);
@@ -91,7 +102,9 @@ export class ChromiumPages {
       this.#watch(page, carrier, browser, target);
       page.attach(target, browser.targets, address).then(attached.resolve, attached.reject);
     };
-    const opening = this.#opening.then(() => carrier.open({ browser, address, take }, page));
+    const opening = this.#opening.then(() =>
+      carrier.open({ browser, address, session: page.session, take }, page),
+    );
     this.#opening = opening.catch(() => {});
     const { target, native } = await opening;
     await attached.promise;
@@ -108,7 +121,6 @@ export class ChromiumPages {
   ): void {
     this.#frames.set(id, page);
     browser.targets.watch(id, {
-      described: (info) => page.describe(info),
       crashed: (reason, exitCode) => page.gone(reason, exitCode),
       destroyed: () => carrier.ended(),
     });

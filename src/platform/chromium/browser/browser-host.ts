@@ -1,13 +1,14 @@
 import { CodedError } from '#shared/errors';
 import type { RunningBrowser } from '../desktop/window-system.ts';
 import { findBrowser } from '../find-browser.mjs';
-import { BrowserProcess } from './browser-process.ts';
+import { BrowserProcess, type Profile } from './browser-process.ts';
 import { browserFolder } from './profile.ts';
 import { Targets } from './targets.ts';
 import { Traffic, type TrafficOptions } from './traffic.ts';
 
 export interface BrowserHostOptions {
   userDataFolder(): string;
+  firstProfile: Profile;
   /** What the browser is started with. Settles when the desktop is known. */
   start(): Promise<{ switches: string[]; env: NodeJS.ProcessEnv }>;
   traffic(): TrafficOptions;
@@ -20,6 +21,9 @@ export interface BrowserHostOptions {
 /** The one browser behind all windows. One that died is started again for the next window. */
 export class BrowserHost {
   readonly #options: BrowserHostOptions;
+  /** Nothing while no browser answers. */
+  current: RunningBrowser | undefined;
+  #last: BrowserProcess | undefined;
   #running: Promise<RunningBrowser> | undefined;
 
   constructor(options: BrowserHostOptions) {
@@ -47,19 +51,30 @@ export class BrowserHost {
         'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',
       );
     }
+    // A browser that is just ending still keeps the folder.
+    await this.#last?.ended;
     const { switches, env } = await this.#options.start();
     const folder = browserFolder(this.#options.userDataFolder());
-    const process = await BrowserProcess.start({ path, folder, switches, env });
-    process.ended.then(() => {
-      this.#running = undefined;
+    const process = await BrowserProcess.start({
+      path,
+      folder,
+      switches,
+      env,
+      firstProfile: this.#options.firstProfile,
     });
+    this.#last = process;
     const { connection } = process;
+    connection.browser.onEnded(() => {
+      this.#running = undefined;
+      this.current = undefined;
+    });
     const running: RunningBrowser = {
       process,
       targets: new Targets(connection, ({ id }) => this.#options.onUnexpected(id, running)),
       traffic: new Traffic(connection.browser, this.#options.traffic()),
     };
     await this.#options.onStarted(running);
+    this.current = running;
     return running;
   }
 }

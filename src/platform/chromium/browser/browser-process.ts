@@ -4,12 +4,23 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { CodedError } from '#shared/errors';
+import type { ProxyRules } from '../../contract/sessions.ts';
 import { Connection } from './connection.ts';
+import { prepareProfile } from './profile.ts';
 import { rootSwitches } from './switches.ts';
 
 const CLOSE_TIME = 3_000;
 
+/** What a window's page shares with others: cookies, storage, proxy. */
+export interface Profile {
+  /** The folder among the browser's files. */
+  profile: string;
+  proxy: ProxyRules;
+}
+
 export interface StartOptions {
+  /** The one that the browser opens at its start. */
+  firstProfile: Profile;
   path: string;
   /** For the browser's own files; no other browser uses it. */
   folder: string;
@@ -27,6 +38,8 @@ export class BrowserProcess {
   readonly #child: ChildProcess;
   readonly #path: string;
   readonly #folder: string;
+  /** Those that the browser has opened. */
+  readonly #profiles = new Set<string>();
 
   private constructor(child: ChildProcess, path: string, folder: string) {
     const [, , , input, output] = child.stdio;
@@ -43,7 +56,9 @@ export class BrowserProcess {
   }
 
   /** Answers once the browser does. */
-  static async start({ path, folder, switches, env }: StartOptions): Promise<BrowserProcess> {
+  static async start(options: StartOptions): Promise<BrowserProcess> {
+    const { path, folder, switches, env, firstProfile } = options;
+    prepareProfile(folder, firstProfile.profile, firstProfile.proxy);
     const child = spawn(path, [`--user-data-dir=${folder}`, ...switches], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Keeps a browser that was built without keys from telling so in every window.
@@ -54,6 +69,7 @@ export class BrowserProcess {
       complaints = (complaints + chunk).slice(-2_000);
     });
     const browser = new BrowserProcess(child, path, folder);
+    browser.#profiles.add(firstProfile.profile);
     try {
       await browser.connection.browser.send('Browser.getVersion');
       return browser;
@@ -67,8 +83,10 @@ export class BrowserProcess {
    * but a browser that is started a second time hands its arguments to the first: said over the
    * socket that it uses for that, or with a real second start where there is no such socket.
    */
-  async openApplicationWindow(address: string): Promise<void> {
-    const args = [...rootSwitches(), `--app=${address}`];
+  async openApplicationWindow(address: string, { profile, proxy }: Profile): Promise<void> {
+    if (!this.#profiles.has(profile)) prepareProfile(this.#folder, profile, proxy);
+    this.#profiles.add(profile);
+    const args = [...rootSwitches(), `--profile-directory=${profile}`, `--app=${address}`];
     try {
       const socket = connect(readlinkSync(join(this.#folder, 'SingletonSocket')));
       await new Promise<void>((resolve, reject) => {

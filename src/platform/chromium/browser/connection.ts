@@ -64,6 +64,7 @@ export class Connection {
     if (this.#closed) return;
     this.#closed = true;
     for (const id of [...this.#sessions.keys()]) this.#end(id);
+    this.browser.end();
     this.#failPending(() => true);
   }
 
@@ -114,6 +115,10 @@ export class Connection {
     if (message.method === undefined) return;
     const session =
       message.sessionId === undefined ? this.browser : this.#sessions.get(message.sessionId);
+    if (message.method === 'Inspector.targetCrashed') {
+      // The session goes on with the page's next process; what this one was asked is lost.
+      this.#failPending((pending) => pending.session === session);
+    }
     session?.receive(message.method, message.params);
     if (message.method === 'Target.detachedFromTarget') {
       this.#end((message.params as EventParams<'Target.detachedFromTarget'>).sessionId);

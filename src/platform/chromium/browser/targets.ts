@@ -1,16 +1,15 @@
-import type { Protocol } from 'devtools-protocol';
 import type { Connection, ProtocolSession } from './connection.ts';
 
 /** A page that the browser has made and holds back until it is told to run. */
 export interface NewTarget {
   id: string;
-  openerId: string | undefined;
+  /** The browser's name for the profile. */
+  contextId: string | undefined;
   session: ProtocolSession;
 }
 
 /** What happens to a page, told by the browser. */
 export interface TargetWatcher {
-  described?(info: Protocol.Target.TargetInfo): void;
   crashed?(reason: string, exitCode: number): void;
   destroyed(): void;
 }
@@ -18,7 +17,7 @@ export interface TargetWatcher {
 /** The pages of a running browser. */
 export class Targets {
   readonly #connection: Connection;
-  readonly #browser: ProtocolSession;
+  readonly browser: ProtocolSession;
   readonly #expected = new Map<string, (target: NewTarget) => void>();
   readonly #watchers = new Map<string, TargetWatcher>();
 
@@ -26,23 +25,20 @@ export class Targets {
   constructor(connection: Connection, onUnexpected: (target: NewTarget) => void) {
     const { browser } = connection;
     this.#connection = connection;
-    this.#browser = browser;
+    this.browser = browser;
     const filter = [{ type: 'page' }];
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       // Another session with a page that is known.
       if (this.#watchers.has(targetInfo.targetId)) return;
       const target = {
         id: targetInfo.targetId,
-        openerId: targetInfo.openerId,
+        contextId: targetInfo.browserContextId,
         session: connection.session(sessionId),
       };
       const take = this.#expected.get(targetInfo.url) ?? onUnexpected;
       this.#expected.delete(targetInfo.url);
       take(target);
     });
-    browser.on('Target.targetInfoChanged', ({ targetInfo }) =>
-      this.#watchers.get(targetInfo.targetId)?.described?.(targetInfo),
-    );
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#watchers.get(targetId)?.crashed?.(status, errorCode),
     );
@@ -80,14 +76,14 @@ export class Targets {
 
   /** Answers the target of the tools' own window. */
   async openDevTools(targetId: string, closed: () => void): Promise<string> {
-    const tools = await this.#browser.send('Target.openDevTools', { targetId });
+    const tools = await this.browser.send('Target.openDevTools', { targetId });
     this.watch(tools.targetId, { destroyed: closed });
     return tools.targetId;
   }
 
   /** Another session with a page, beside the one that it came with. */
   async attach(targetId: string): Promise<ProtocolSession> {
-    const { sessionId } = await this.#browser.send('Target.attachToTarget', {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', {
       targetId,
       flatten: true,
     });
@@ -95,10 +91,10 @@ export class Targets {
   }
 
   detach(session: ProtocolSession): void {
-    this.#browser.post('Target.detachFromTarget', { sessionId: session.id });
+    this.browser.post('Target.detachFromTarget', { sessionId: session.id });
   }
 
   close(targetId: string): void {
-    this.#browser.post('Target.closeTarget', { targetId });
+    this.browser.post('Target.closeTarget', { targetId });
   }
 }

@@ -26,6 +26,8 @@ export interface TrafficOptions {
   ownAddresses: readonly string[];
   /** Who answers for an address; nobody for what the network answers. */
   answererOf(url: URL): Answerer | undefined;
+  /** What the proxy in force asks for. */
+  proxyCredentials(): { username: string; password: string } | undefined;
   /** Nothing for requests of the browser's own. */
   sourceOf(frameId: string): TrafficSource | undefined;
 }
@@ -70,6 +72,15 @@ export class Traffic {
     this.#browser = browser;
     this.#options = options;
     browser.on('Fetch.requestPaused', (event) => this.#decide(event));
+    browser.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
+      const credentials = authChallenge.source === 'Proxy' && options.proxyCredentials();
+      browser.post('Fetch.continueWithAuth', {
+        requestId,
+        authChallengeResponse: credentials
+          ? { response: 'ProvideCredentials', ...credentials }
+          : { response: 'CancelAuth' },
+      });
+    });
     this.setComplete(false);
   }
 
@@ -81,7 +92,7 @@ export class Traffic {
           ...this.#options.ownAddresses.map((urlPattern) => ({ urlPattern })),
           { urlPattern: '*', resourceType: 'Document' },
         ];
-    this.#browser.post('Fetch.enable', { patterns });
+    this.#browser.post('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
   #decide(event: Paused): void {

@@ -6,10 +6,14 @@ import type { NativeWindow, WindowReport, WindowState } from '../../support/nati
 import type { ProtocolSession } from '../browser/connection.ts';
 import type { NewTarget } from '../browser/targets.ts';
 import type { ChromiumPage } from '../page/page.ts';
+import type { ChromiumSession } from '../sessions.ts';
 import type { NativeView, OpenOptions, WindowSystem } from './window-system.ts';
 
 /** Windows of a browser without a display: everything happens, and nobody sees it. */
 export class HeadlessWindows implements WindowSystem {
+  /** The browser's names for the sessions, by partition. */
+  readonly #contexts = new WeakMap<ProtocolSession, Map<string, Promise<string>>>();
+
   async open(
     opening: OpenOptions,
     page: ChromiumPage,
@@ -28,13 +32,32 @@ export class HeadlessWindows implements WindowSystem {
     return { target, native: { place } };
   }
 
-  async #open({ browser, address, take }: OpenOptions) {
+  async #open({ browser, address, session, take }: OpenOptions) {
     const protocol = browser.process.connection.browser;
+    const browserContextId = await this.#context(protocol, session);
     const opened = browser.targets.expect(address, take);
-    await protocol.send('Target.createTarget', { url: address, newWindow: true });
+    await protocol.send('Target.createTarget', {
+      url: address,
+      newWindow: true,
+      browserContextId,
+    });
     const target = await opened;
     const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId: target.id });
     return { target, protocol, windowId };
+  }
+
+  /** Nothing for the default session. All others forget at the end what they have stored. */
+  #context(protocol: ProtocolSession, session: ChromiumSession): Promise<string> | undefined {
+    if (session.partition === '') return undefined;
+    const contexts = this.#contexts.get(protocol) ?? new Map<string, Promise<string>>();
+    this.#contexts.set(protocol, contexts);
+    const known = contexts.get(session.partition);
+    if (known) return known;
+    const created = protocol
+      .send('Target.createBrowserContext')
+      .then(({ browserContextId }) => browserContextId);
+    contexts.set(session.partition, created);
+    return created;
   }
 }
 

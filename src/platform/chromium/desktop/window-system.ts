@@ -5,6 +5,7 @@ import type { BrowserProcess } from '../browser/browser-process.ts';
 import type { NewTarget, Targets } from '../browser/targets.ts';
 import type { Traffic } from '../browser/traffic.ts';
 import type { ChromiumPage } from '../page/page.ts';
+import type { ChromiumSession } from '../sessions.ts';
 
 export interface RunningBrowser {
   process: BrowserProcess;
@@ -16,6 +17,7 @@ export interface OpenOptions {
   browser: RunningBrowser;
   /** What the page opens with: an address of the application's own files. */
   address: string;
+  session: ChromiumSession;
   /** Called as soon as there is a page, and before the browser goes on with it. */
   take(target: NewTarget): void;
 }

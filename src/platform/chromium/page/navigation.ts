@@ -91,6 +91,7 @@ export class PageNavigation {
       if (!isMain(frame)) return;
       this.isLoading = false;
       this.#isLeaving = false;
+      this.#readHistory(protocol);
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
       const isMainFrame = isMain(frame.id);
@@ -198,7 +199,6 @@ export class PageNavigation {
     this.#isOwn = false;
     this.#document.abort();
     this.#document = new AbortController();
-    this.#protocol.promise.then((protocol) => this.#readHistory(protocol));
     if (!this.#loading) return;
     if (this.#loading.isUnderway) this.#loading.loaderId ??= loaderId;
     else if (this.#loading.loaderId && this.#loading.loaderId !== loaderId) this.fail(ABORTED);

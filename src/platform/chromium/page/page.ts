@@ -3,13 +3,13 @@ import { CodedError } from '#shared/errors';
 import type { Event, Refusable } from '../../contract/events.ts';
 import type { Size } from '../../contract/geometry.ts';
 import type { EditCommand, Frame, KeyPress, Page, PageOptions } from '../../contract/pages.ts';
-import type { BrowserSession } from '../../contract/sessions.ts';
 import { Emitter, emitRefusable } from '../../support/emitter.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import { settleable } from '../../support/settleable.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
 import type { NewTarget, Targets } from '../browser/targets.ts';
 import type { TrafficSource } from '../browser/traffic.ts';
+import type { ChromiumSession, SessionPage } from '../sessions.ts';
 import type { ChromiumTheme } from '../theme.ts';
 import { PageBridge } from './bridge.ts';
 import { PageNavigation } from './navigation.ts';
@@ -20,7 +20,7 @@ import { DevTools, ProtocolDebugger, type ToolTarget } from './tools.ts';
 export interface PageCollaborators {
   id: number;
   options: PageOptions;
-  session: BrowserSession;
+  session: ChromiumSession;
   requests: RequestTable;
   theme: ChromiumTheme;
   bridgeScript: string | undefined;
@@ -35,7 +35,7 @@ export interface PageCollaborators {
 /** A page of the browser. It can be spoken to before the browser has made it: then things wait. */
 export class ChromiumPage implements Page, TrafficSource {
   readonly id: number;
-  readonly session: BrowserSession;
+  readonly session: ChromiumSession;
   readonly mainFrame: Frame;
   readonly #with: PageCollaborators;
   readonly #bridge: PageBridge;
@@ -46,6 +46,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly debugger = new ProtocolDebugger(this.#target.promise);
   readonly #stopTheme: () => void;
   #protocol: ProtocolSession | undefined;
+  #inSession: SessionPage | undefined;
   #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
 
   title = '';
@@ -132,7 +133,10 @@ export class ChromiumPage implements Page, TrafficSource {
    * The browser has made the page and holds it back. Settles when it may run.
    * `openedAt` is where it goes by itself then.
    */
-  async attach({ id, session: protocol }: NewTarget, targets: Targets, openedAt: string) {
+  async attach(target: NewTarget, targets: Targets, openedAt: string): Promise<void> {
+    const { id, contextId, session: protocol } = target;
+    this.#inSession = { protocol, browser: targets.browser, contextId };
+    this.onDestroyed(this.session.join(this.#inSession));
     this.#target.resolve({ id, targets });
     this.#protocol = protocol;
     this.#navigation.listen(protocol, id, openedAt);
@@ -163,18 +167,14 @@ export class ChromiumPage implements Page, TrafficSource {
     if (this.#zoomFactor !== 1) this.#showZoom();
   }
 
-  allows(_url: string): boolean {
-    return true;
+  allows(url: string): boolean {
+    return this.session.allows(url);
   }
 
   allowsDocument(url: string, frameId: string): boolean {
-    return this.#navigation.allowsDocument(url, frameId);
-  }
-
-  describe({ title }: { title: string }): void {
-    if (title === this.title) return;
-    this.title = title;
-    this.#titleChanged.emit(title);
+    const allowed = this.#navigation.allowsDocument(url, frameId);
+    if (allowed && this.#inSession) this.session.prepare(url, this.#inSession);
+    return allowed;
   }
 
   /** The process behind the page ended by itself. */
@@ -260,7 +260,10 @@ export class ChromiumPage implements Page, TrafficSource {
   #hear(message: PageNews): void {
     const { theme } = this.#with;
     if (message[0] === 'open') this.#windowWanted(message[1]);
-    else if (message[0] !== 'dark') this.#windowMessage.emit(message);
+    else if (message[0] === 'title') {
+      this.title = message[1];
+      this.#titleChanged.emit(message[1]);
+    } else if (message[0] !== 'dark') this.#windowMessage.emit(message);
     else if (theme.source === 'system') theme.systemIs(message[1]);
   }
 

@@ -73,14 +73,19 @@ export class X11Windows implements WindowSystem {
     return { target, native: new X11View(this.#server, id, this.#limbo, this.#scale()) };
   }
 
-  async #open({ browser, address, take }: OpenOptions): Promise<{ target: NewTarget; id: number }> {
+  async #open({
+    browser,
+    address,
+    session,
+    take,
+  }: OpenOptions): Promise<{ target: NewTarget; id: number }> {
     const appeared = settleable<number>();
     const late = () => appeared.reject(new Error('the browser opened no window'));
     const timer = setTimeout(late, WINDOW_TIME);
     this.#expected = { host: new URL(address).host, take: appeared.resolve };
     try {
       const target = browser.targets.expect(address, take);
-      await browser.process.openApplicationWindow(address);
+      await browser.process.openApplicationWindow(address, session);
       return { id: await appeared.promise, target: await target };
     } finally {
       clearTimeout(timer);

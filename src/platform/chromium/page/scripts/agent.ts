@@ -106,7 +106,17 @@ export function agent(
     }
   };
   window.document.addEventListener('DOMContentLoaded', () => {
-    window.document.title ||= options.title;
+    const { document } = window;
+    document.title ||= options.title;
+    let told = '';
+    const tell = () => {
+      if (document.title === told) return;
+      told = document.title;
+      post(['title', told]);
+    };
+    const changes = new window.MutationObserver(tell);
+    changes.observe(document.head, { childList: true, characterData: true, subtree: true });
+    tell();
   });
   tools.keepManners(window, options.platform === 'darwin', post, keepsKey);
   if (options.frame !== 'none') {

@@ -79,6 +79,7 @@ export interface PageWindow extends PageNode {
   readonly location: { readonly href: string; readonly origin: string };
   readonly document: PageNode & {
     title: string;
+    readonly head: PageElement;
     readonly documentElement: PageElement | null;
     createElement(name: string): PageElement;
   };
@@ -89,6 +90,11 @@ export interface PageWindow extends PageNode {
     readonly status: number;
     open(method: string, address: string, later: boolean): void;
     send(): void;
+  };
+  readonly MutationObserver: new (
+    changed: () => void,
+  ) => {
+    observe(node: PageNode, what: Record<string, boolean>): void;
   };
   matchMedia(query: string): PageNode & { readonly matches: boolean };
   getComputedStyle(element: PageElement): { getPropertyValue(name: string): string };

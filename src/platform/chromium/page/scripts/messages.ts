@@ -14,6 +14,7 @@ export type PageMessage =
 /** What a page tells about itself. */
 export type PageNews =
   | ['dark', prefersDark: boolean]
+  | ['title', title: string]
   /** Another window is wanted for the address. */
   | ['open', address: string]
   | WindowMessage;

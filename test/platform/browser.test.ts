@@ -1,0 +1,220 @@
+import { readlink, writeFile } from 'node:fs/promises';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { Page, ShellWindow, WindowOptions } from '#platform';
+import { createShell } from '#platform/chromium';
+import { pageFolder } from '#test/pages';
+
+const files = pageFolder({
+  'app/index.html': `<!doctype html><title>One</title><script src="main.js"></script>
+    <a id="new" href="https://example.com/new" target="_blank">new</a>
+    <a id="away" href="https://example.com/away">away</a><img id="picture">`,
+  'app/main.js': `seen = []; addEventListener('keydown', ({ code }) => seen.push(code));
+    hasBridge = typeof bridge;`,
+  'app/two.html': '<!doctype html><title>Two</title>',
+  'secret.txt': 'secret',
+});
+const shell = createShell({ applicationPath: files.path(''), headless: true, endProcess() {} });
+shell.application.setFolder('userData', files.path('data'));
+const requested: string[] = [];
+shell.schemes.register([{ scheme: 'plugin-asset', standard: true, secure: true, stream: true }]);
+shell.schemes.handle('plugin-asset', ({ url, headers }) => {
+  requested.push(`${url} ${headers.range ?? ''}`.trim());
+  const body = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+  return { status: 200, headers: { 'content-type': 'image/svg+xml' }, body: Buffer.from(body) };
+});
+
+beforeAll(() => shell.application.whenReady());
+afterAll(async () => {
+  await shell.dispose();
+  files.remove();
+});
+
+async function open(options: Partial<WindowOptions> = {}): Promise<ShellWindow> {
+  const window = shell.windows.create({
+    title: 'Window',
+    size: { width: 700, height: 500 },
+    page: { bridge: { path: files.path('bridge.js') } },
+    ...options,
+  });
+  await window.page.loadFile(files.path('app/index.html'));
+  return window;
+}
+
+const CONTROL = 2;
+async function press(page: Page, code: string, modifiers = 0): Promise<void> {
+  for (const type of ['rawKeyDown', 'keyUp']) {
+    await page.debugger.send('Input.dispatchKeyEvent', { type, code, key: code, modifiers });
+  }
+}
+
+it('is a secure page of its own folder, and no other file is', async () => {
+  const { page } = await open();
+  expect(await page.evaluate('[isSecureContext, hasBridge]')).toEqual([true, 'object']);
+  const status = (path: string) =>
+    page.evaluate(`fetch(${JSON.stringify(path)}).then((r) => r.status)`);
+  expect(await status('two.html')).toBe(200);
+  expect(await status('missing.js')).toBe(404);
+  for (const path of ['/..%2fsecret.txt', '/%2e%2e%5csecret.txt', '/a/..%2f..%2fsecret.txt']) {
+    expect(await status(path)).toBe(404);
+  }
+  await expect(page.evaluate('import("data:text/javascript,1")')).rejects.toThrow();
+});
+
+it('shows pictures of a scheme of the application', async () => {
+  const { page } = await open();
+  const size = `new Promise((resolve) => {
+    picture.onload = () => resolve([picture.naturalWidth, picture.naturalHeight]);
+    picture.src = 'plugin-asset://wexa.test/icon.svg';
+  })`;
+  expect(await page.evaluate(size)).toEqual([30, 20]);
+  expect(requested).toEqual(['plugin-asset://wexa.test/icon.svg']);
+});
+
+it('keeps keys from the page when a listener refuses', async () => {
+  const { page } = await open();
+  const heard: string[] = [];
+  page.onKey((key) => {
+    if (key.type === 'down') heard.push(key.code);
+    if (key.code === 'F12') key.refuse();
+  });
+  await page.evaluate('0');
+  await press(page, 'F12');
+  await press(page, 'KeyI', CONTROL);
+  await press(page, 'KeyA');
+  expect(await page.evaluate('seen')).toEqual(['KeyI', 'KeyA']);
+  expect(heard).toEqual(['F12', 'KeyI']);
+});
+
+it('asks about new windows and other addresses, and stays', async () => {
+  const { page } = await open();
+  const wanted: string[] = [];
+  page.setWindowOpenHandler((address) => {
+    wanted.push(address);
+    return 'deny';
+  });
+  page.onWillNavigate((event) => {
+    if (event.url.endsWith('two.html')) return;
+    wanted.push(event.url);
+    event.refuse();
+  });
+  await page.evaluate(`document.getElementById('new').click(); open('https://example.com/opened')`);
+  await page.evaluate(`document.getElementById('away').click()`);
+  await vi.waitFor(() =>
+    expect(wanted.sort()).toEqual([
+      'https://example.com/away',
+      'https://example.com/new',
+      'https://example.com/opened',
+    ]),
+  );
+  await vi.waitFor(() => expect(page.title).toBe('One'));
+  await page.evaluate(`location.href = 'two.html'`);
+  await vi.waitFor(() => expect([page.title, page.canGoBack]).toEqual(['Two', true]));
+  page.goBack();
+  await vi.waitFor(() => expect(page.title).toBe('One'));
+});
+
+it('tells the path of a dropped file', async () => {
+  const { page } = await open();
+  const path = files.path('dröpped file.txt');
+  await writeFile(path, 'x');
+  await page.evaluate(`addEventListener('dragover', (event) => event.preventDefault());
+    addEventListener('drop', ({ dataTransfer: { files } }) => {
+      dropped = [bridge.pathOfFile(files[0]), bridge.pathOfFile(new File(['x'], 'made.txt'))];
+    })`);
+  const data = { items: [], files: [path], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await page.debugger.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
+  }
+  const dropped = 'globalThis.dropped';
+  await vi.waitFor(async () => expect(await page.evaluate(dropped)).toEqual([path, '']));
+});
+
+it('follows the theme that the application sets', async () => {
+  const { page } = await open();
+  const isDark = () => page.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`);
+  for (const source of ['dark', 'light'] as const) {
+    shell.theme.source = source;
+    expect(shell.theme.isDark).toBe(source === 'dark');
+    expect(await isDark()).toBe(source === 'dark');
+  }
+  shell.theme.source = 'system';
+});
+
+it('lets sessions share nothing, and filters their requests', async () => {
+  const session = shell.sessions.of('persist:plugin');
+  const asked: string[] = [];
+  session.setRequestFilter((url) => {
+    asked.push(url);
+    return !url.endsWith('two.html');
+  });
+  const first = await open();
+  await first.page.evaluate(`localStorage.setItem('key', 'value')`);
+  const other = await open({ page: { session } });
+  expect(await other.page.evaluate(`localStorage.getItem('key')`)).toBeNull();
+  expect(await other.page.evaluate(`fetch('two.html').catch(() => 'blocked')`)).toBe('blocked');
+  expect(await first.page.evaluate(`fetch('two.html').then((r) => r.status)`)).toBe(200);
+  expect(asked.filter((url) => url.endsWith('two.html'))).toHaveLength(1);
+  session.setRequestFilter(null);
+});
+
+it('carries large values both ways', async () => {
+  const { page } = await open();
+  const size = 16 * 1024 * 1024;
+  const stop = shell.requests.handle('turn', (_sender, bytes) => (bytes as Uint8Array).reverse());
+  const ends = `bridge.invoke('turn', bytes).then((turned) => [turned.length, turned[0], turned.at(-1)])`;
+  const script = `{ const bytes = new Uint8Array(${size}); bytes[0] = 7; bytes[${size - 1}] = 9; ${ends} }`;
+  expect(await page.evaluate(script)).toEqual([size, 9, 7]);
+  stop();
+});
+
+it('forgets the requests of a document that was left', async () => {
+  const { page } = await open();
+  let answer: (value: string) => void = () => {};
+  const late = new Promise<string>((resolve) => {
+    answer = resolve;
+  });
+  const stop = shell.requests.handle('late', () => late);
+  await page.evaluate(`void bridge.invoke('late').then((value) => { globalThis.late = value; })`);
+  const loaded = new Promise<void>((resolve) => page.onLoadFinished(resolve));
+  page.reload();
+  await loaded;
+  answer('too late');
+  page.send('after', 1);
+  expect(await page.evaluate(`[typeof bridge, typeof late]`)).toEqual(['object', 'undefined']);
+  stop();
+});
+
+it('hears of a page that crashed, and can load it again', async () => {
+  const { page } = await open();
+  const gone = new Promise<{ reason: string }>((resolve) => page.onGone(resolve));
+  const evaluating = page.evaluate('new Promise(() => {})').catch((error) => error.errorCode);
+  await page.debugger.send('Page.crash').catch(() => {});
+  expect((await gone).reason).toBe('crashed');
+  expect(await evaluating).toBeTypeOf('string');
+  const loaded = new Promise<void>((resolve) => page.onLoadFinished(resolve));
+  page.reload();
+  await loaded;
+  expect(await page.evaluate('typeof bridge')).toBe('object');
+});
+
+it('closes a page that never answers', async () => {
+  const stuck = await open();
+  const other = await open();
+  stuck.page.evaluate('for (;;);').catch(() => {});
+  stuck.destroy();
+  expect(await other.page.evaluate('1 + 1')).toBe(2);
+});
+
+it('opens windows again after the browser was killed', async () => {
+  const window = await open();
+  const closed = vi.fn();
+  window.onClosed(closed);
+  const waiting = window.page.evaluate('new Promise(() => {})').catch((error) => error.errorCode);
+  const lock = await readlink(files.path('data/browser/SingletonLock'));
+  process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  expect(await waiting).toBe('TARGET_GONE');
+  expect(shell.windows.all).toEqual([]);
+  const next = await open();
+  expect(await next.page.evaluate('typeof bridge')).toBe('object');
+});
