@@ -1,7 +1,11 @@
 /** The clients of the two child processes, and what brings a child back that has died. */
 export { AgentSidecar, type SidecarExitInfo } from './agent-sidecar.ts';
 export { HostProcess, type HostProcessOptions } from './host-process.ts';
-export type { TrustedExtensionBridge } from './host-proxy.ts';
+export {
+  HostProxy,
+  type SubagentModelResolver,
+  type TrustedExtensionBridge,
+} from './host-proxy.ts';
 export { detectRuntimeArch, type RuntimeArch } from './host-runtime/architecture.ts';
 export type { ApplicationFolders } from './host-runtime/binary.ts';
 export {

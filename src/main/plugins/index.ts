@@ -1,4 +1,12 @@
+import type { HostProxy } from '#main/children';
 import { notAvailableYet } from '#main/core';
+import type {
+  ExtensionCommand,
+  ExtensionDiagnostic,
+  ExtensionLoadReport,
+  ExtensionUiResponse,
+} from '#shared/sidecar';
+import type { JsonRecord } from '#shared/values';
 
 /** A tool that a plugin offers the agent. */
 export interface PluginTool {
@@ -89,4 +97,53 @@ export function createPluginServices(): { plugins: PluginRuntime; surfaces: Plug
     },
     surfaces: { broadcast() {}, closeAll: async () => {} },
   };
+}
+
+/** What the agent extensions of plugins publish in the sessions, and ask the user there. */
+export interface AgentExtensionBridge {
+  /** Takes the place of the session's former commands. */
+  publishCommands(sessionId: string, commands: ExtensionCommand[]): void;
+  /** The same for diagnostics; reports stay until there are new ones. */
+  publishDiagnostics(
+    sessionId: string,
+    diagnostics: ExtensionDiagnostic[],
+    reports: ExtensionLoadReport[],
+  ): void;
+  requestUi(request: JsonRecord): Promise<ExtensionUiResponse>;
+  /** Answers what the session's extensions still ask as dismissed. */
+  cancelPrompts(sessionId: string): void;
+  /** Of all sessions, the first of each name. */
+  allCommands(): ExtensionCommand[];
+}
+
+/** Until plugins can be loaded, no extension has anything to say. */
+export function createAgentExtensions(): AgentExtensionBridge {
+  return {
+    publishCommands() {},
+    publishDiagnostics() {},
+    requestUi: () => Promise.reject(notAvailableYet('A question of an extension')),
+    cancelPrompts() {},
+    allCommands: () => [],
+  };
+}
+
+/** What the agent's tools for writing plugins need of the desktop. */
+export interface PluginDevServices {
+  /** The project of a session; null when it has none. */
+  resolveWorkspace(sessionId: string): Promise<string | null>;
+  /** Has host-core take the folder up as a plugin, and answers what it may do. */
+  registerDevPlugin(path: string): Promise<string[]>;
+  /** Loads it, and again whenever its files change. */
+  loadPlugin(path: string, permissions?: string[]): Promise<void>;
+}
+
+/** Until plugins can be loaded, the agent is told that it cannot write any. */
+export function registerPluginDevTools(
+  sidecar: Pick<HostProxy, 'setLocalTool'>,
+  _: PluginDevServices,
+): void {
+  for (const name of ['PluginScaffold', 'PluginCheck', 'PluginPack']) {
+    const content = `${notAvailableYet(name).message}.`;
+    sidecar.setLocalTool(name, () => ({ ok: false, isError: true, content }));
+  }
 }

@@ -12,6 +12,7 @@ import {
   retryDelayMs,
   usageOf,
 } from '#shared/model-requests';
+import { clampThinkingLevel } from '#shared/models';
 import type { LaunchProvider } from '#shared/sidecar';
 
 /** What a model is asked in one go, without tools. */
@@ -74,7 +75,7 @@ export function createOneShot({
     signal: AbortSignal | undefined,
   ): Promise<OneShotAnswer> {
     const { systemPrompt, messages } = request;
-    const effort = reasoningEffort(thinkingLevel, provider);
+    const effort = reasoningEffort(clampThinkingLevel(provider, thinkingLevel), provider);
     const maxTokens = longestAnswer(provider, request);
     const body: ChatCompletionCreateParamsNonStreaming = {
       model: provider.modelId,

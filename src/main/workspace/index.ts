@@ -1,1 +1,2 @@
+export { resolveLocalFile } from './local-file.ts';
 export { createProjectGroups } from './project-groups.ts';

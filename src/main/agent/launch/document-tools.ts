@@ -1,0 +1,114 @@
+import { dirname } from 'node:path';
+import type { LocalToolHandler, LocalToolResult } from '#main/children';
+import type { SendToRenderer } from '#main/core';
+import type { PluginRuntime } from '#main/plugins';
+import type { BuiltinSkills, SkillDocument } from '#main/skills';
+import { resolveLocalFile } from '#main/workspace';
+import { messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import { record, trimmed } from '#shared/values';
+import type { UserExtensions } from './extensions.ts';
+
+export const refusal = (content: string): LocalToolResult => ({
+  ok: false,
+  isError: true,
+  content,
+});
+
+/** The folder that a session works in; nothing when it has none or cannot be read. */
+export async function projectOf(
+  host: HostClient | null,
+  sessionId: string,
+): Promise<string | undefined> {
+  const params = { id: sessionId, messageLimit: 1 };
+  const answer = await host?.call('session.get', params).catch(() => undefined);
+  return trimmed(answer?.session?.projectPath);
+}
+
+/** Whether the built-in browser can show a file, or why not. */
+export type PreviewWorkspaceFile = (
+  sessionId: string,
+  path: string,
+  root: string,
+) => { ok: true } | { ok: false; content: string };
+
+export interface BrowserPreviewOptions {
+  getHost(): HostClient | null;
+  sendToRenderer: SendToRenderer;
+  previewWorkspaceFile: PreviewWorkspaceFile;
+}
+
+/** Opens a file of the project in a new tab of the built-in browser. */
+export function createBrowserPreviewTool(options: BrowserPreviewOptions): LocalToolHandler {
+  const { getHost, sendToRenderer, previewWorkspaceFile } = options;
+  return async ({ sessionId, args }) => {
+    const path = trimmed(record(args)?.path);
+    if (!path) return refusal('BrowserPreview: `path` is required.');
+    const root = await projectOf(getHost(), sessionId);
+    if (!root) return refusal('BrowserPreview: no workspace is open.');
+    if (!(await resolveLocalFile(path, root))) {
+      return refusal(
+        `BrowserPreview: "${path}" does not resolve to an existing file inside the workspace.`,
+      );
+    }
+    const preview = previewWorkspaceFile(sessionId, path, root);
+    if (!preview.ok) return refusal(preview.content);
+    sendToRenderer('browserPreview', { sessionId, path });
+    const content = `Requested a new Browser tab for ${path}. Once loaded, live reload updates the page when the file or sibling assets change.`;
+    return { ok: true, content };
+  };
+}
+
+export interface SkillToolOptions {
+  sessionProjects: ReadonlyMap<string, string>;
+  builtinSkills: Pick<BuiltinSkills, 'load'>;
+  extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
+  plugins: Pick<PluginRuntime, 'loadSkillBody' | 'getSkills'>;
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+}
+
+const skillText = ({ id, name, location, body }: SkillDocument) =>
+  [
+    `# Skill: ${name} (${id})`,
+    `Location: ${location}`,
+    `References are relative to ${dirname(location)}.`,
+    '',
+    body,
+  ].join('\n');
+
+/** Hands the agent the document of a skill. */
+export function createSkillTool(options: SkillToolOptions): LocalToolHandler {
+  const { sessionProjects, builtinSkills, extensions, plugins, pluginActiveInProject } = options;
+
+  async function availableIds(projectPath: string | undefined): Promise<string[]> {
+    const ofPlugins = plugins
+      .getSkills()
+      .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath));
+    const ofUser = await extensions.activeUserSkills(projectPath);
+    return [...ofUser, ...ofPlugins].map(({ id }) => id);
+  }
+
+  return async ({ sessionId, args }) => {
+    const id = trimmed(record(args)?.id);
+    if (!id) return refusal('Skill: `id` is required. Use an id from the Skills section.');
+    const projectPath = sessionProjects.get(sessionId);
+    try {
+      const skill =
+        (await builtinSkills.load(id)) ??
+        (await extensions.loadUserSkillBody(id, projectPath)) ??
+        (await plugins.loadSkillBody(id));
+      return { ok: true, content: skillText(skill) };
+    } catch (error) {
+      const ids = await availableIds(projectPath);
+      const available = ids.length > 0 ? ` Available skills: ${ids.join(', ')}.` : '';
+      return refusal(`Skill: ${messageOf(error)}.${available}`);
+    }
+  };
+}
+
+/** As long as there is no built-in browser. */
+export const previewWithoutBrowser: PreviewWorkspaceFile = () => ({
+  ok: false,
+  content:
+    'BrowserPreview: the Browser plugin is disabled. Enable wexa.browser in Plugins to preview HTML.',
+});

@@ -1,0 +1,107 @@
+import type { HostProxy } from '#main/children';
+import type { SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
+import {
+  type AgentExtensionBridge,
+  type PluginDevServices,
+  type PluginRuntime,
+  registerPluginDevTools,
+} from '#main/plugins';
+import type { Instructions } from '#main/prompts';
+import type { ProviderCatalogRuntime, VendorOAuth } from '#main/providers';
+import type { BuiltinSkills } from '#main/skills';
+import type { HostClient } from '#shared/host';
+import { record, trimmed } from '#shared/values';
+import type { AgentHostBridge } from '../ports.ts';
+import {
+  createBrowserPreviewTool,
+  createSkillTool,
+  type PreviewWorkspaceFile,
+  projectOf,
+} from './document-tools.ts';
+import { createExtensionBridge } from './extension-bridge.ts';
+import type { UserExtensions } from './extensions.ts';
+import { withGroupInstructions } from './project.ts';
+import { createSubagentModelResolver } from './subagent-model.ts';
+
+export interface SidecarEquipmentOptions {
+  getHost(): HostClient | null;
+  getAgentHostBridge(): Pick<AgentHostBridge, 'queue'> | null;
+  logger: Pick<Logger, 'app'>;
+  dataDir: string;
+  sendToRenderer: SendToRenderer;
+  instructions: Pick<Instructions, 'loadInstructionChain'>;
+  providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;
+  vendorOAuth: Pick<VendorOAuth, 'resolveAuth'>;
+  extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
+  builtinSkills: Pick<BuiltinSkills, 'load'>;
+  agentExtensions: AgentExtensionBridge;
+  plugins: PluginRuntime;
+  sessionProjects: ReadonlyMap<string, string>;
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  previewWorkspaceFile: PreviewWorkspaceFile;
+  relaxedNetworkPolicyEnabled(): boolean;
+}
+
+/** Answers what a new sidecar will ask of the desktop, and gives it the desktop's own tools. */
+export function createSidecarEquipment(options: SidecarEquipmentOptions) {
+  const { getHost, logger, dataDir, sendToRenderer, plugins, instructions } = options;
+
+  /** The same instructions as at the start of a turn, for a folder that the agent comes to later. */
+  async function resolveInstructions({
+    path,
+    projectPath,
+  }: {
+    path: string;
+    projectPath?: string;
+  }) {
+    const chain = await instructions.loadInstructionChain(projectPath, path);
+    if (!projectPath) return chain;
+    const answer = await getHost()
+      ?.call('project.group.context', { path: projectPath })
+      .catch(() => undefined);
+    return answer?.context ? withGroupInstructions(chain, projectPath, answer.context) : chain;
+  }
+
+  const pluginDevelopment: PluginDevServices = {
+    resolveWorkspace: async (sessionId) => (await projectOf(getHost(), sessionId)) ?? null,
+    async registerDevPlugin(path) {
+      const host = getHost();
+      if (!host) throw new Error('host unavailable');
+      return (await host.call('plugins.loadDev', { path })).plugin?.permissions ?? [];
+    },
+    async loadPlugin(path, permissions = []) {
+      const manifest = await plugins.loadFromPath(path, permissions, { development: true });
+      const pluginId = trimmed(record(manifest)?.id);
+      if (pluginId) plugins.watchDevPlugin(pluginId);
+      for (const message of plugins.drainToasts()) sendToRenderer('toast', { message });
+      sendToRenderer('pluginChanged', { reason: 'scaffold' });
+    },
+  };
+
+  return function equipSidecar(sidecar: HostProxy): void {
+    sidecar.setProjectInstructionResolver(resolveInstructions);
+    sidecar.setTrustedExtensionBridge(createExtensionBridge(options));
+    sidecar.setVendorAuthResolver(({ providerId }) => options.vendorOAuth.resolveAuth(providerId));
+    sidecar.setSubagentModelResolver(createSubagentModelResolver(options));
+
+    sidecar.setLocalTool('PlatformMedia', createPlatformMediaTool({ dataDir, getHost }));
+    sidecar.setLocalTool(
+      'GenerateImages',
+      createImageGenerationTool({
+        dataDir,
+        getHost,
+        allowFakeIp: options.relaxedNetworkPolicyEnabled,
+        onDiagnostic({ sessionId, requestId, ...data }) {
+          const level = data.outcome === 'failed' ? 'error' : 'info';
+          const fields = { sessionId, requestId, event: 'image.generation.diagnostic', data };
+          logger.app('tool', level, 'image generation diagnostic', fields);
+        },
+      }),
+    );
+    sidecar.setLocalTool('BrowserPreview', createBrowserPreviewTool(options));
+    sidecar.setLocalTool('Skill', createSkillTool(options));
+    registerPluginDevTools(sidecar, pluginDevelopment);
+  };
+}

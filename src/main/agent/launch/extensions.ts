@@ -1,0 +1,93 @@
+import { readFile } from 'node:fs/promises';
+import type { Logger } from '#main/log';
+import type { UserMcpRuntime } from '#main/mcp';
+import type { SubagentDocument } from '#main/prompts';
+import type { SkillDocument } from '#main/skills';
+import { messageOf, stableCode } from '#shared/errors';
+import type { HostClient, UserSkill } from '#shared/host';
+import { isActiveInProject } from '#shared/projects';
+
+export interface UserExtensionOptions {
+  getHost(): HostClient | null;
+  logger: Pick<Logger, 'app'>;
+  userMcp: Pick<UserMcpRuntime, 'setRecords'>;
+  getCurrentWorkspacePath(): string | null;
+}
+
+/**
+ * The user's own skills, servers and subagents, as host-core keeps them. A list that cannot be read
+ * is empty: the agent works without it.
+ */
+export function createUserExtensions(options: UserExtensionOptions) {
+  const { getHost, logger, userMcp, getCurrentWorkspacePath } = options;
+
+  const warn = (message: string, data: unknown) => logger.app('plugin', 'warn', message, { data });
+
+  async function list<Item>(failure: string, read: (host: HostClient) => Promise<Item[]>) {
+    const host = getHost();
+    if (!host?.isAvailable()) return [];
+    try {
+      return await read(host);
+    } catch (error) {
+      if (stableCode(error) !== 'HOST_UNAVAILABLE') warn(failure, messageOf(error));
+      return [];
+    }
+  }
+
+  return {
+    /** Hands the servers of a project to those who connect them; without one, of the window's. */
+    refreshUserMcp: (projectPath = getCurrentWorkspacePath()) =>
+      list('mcp active list failed', async (host) => {
+        const { servers } = await host.call('mcp.active', { projectPath });
+        userMcp.setRecords(servers);
+        return servers;
+      }),
+
+    activeUserSkills: (projectPath?: string): Promise<UserSkill[]> =>
+      list('skills list failed', async (host) => {
+        const params = { projectPath: projectPath ?? null };
+        return (await host.call('skills.active', params)).skills;
+      }),
+
+    async activeUserSubagentDocuments(projectPath?: string): Promise<SubagentDocument[]> {
+      const subagents = await list('subagent list failed', async (host) => {
+        const params = { projectPath: projectPath ?? null };
+        return (await host.call('agents.active', params)).subagents;
+      });
+      const documents = subagents.map(async ({ id, path: filePath }) => {
+        try {
+          return { id, document: await readFile(filePath, 'utf8'), filePath };
+        } catch (error) {
+          warn('subagent document unreadable', { id, error: messageOf(error) });
+          return [];
+        }
+      });
+      return (await Promise.all(documents)).flat();
+    },
+
+    disabledBuiltinSubagents: (): Promise<string[]> =>
+      list(
+        'builtin subagent state failed',
+        async (host) => (await host.call('agents.disabledBuiltins')).disabled,
+      ),
+
+    /** Nothing for a skill that is not the user's; fails for one that is not active here. */
+    async loadUserSkillBody(
+      id: string,
+      projectPath: string | undefined,
+    ): Promise<SkillDocument | undefined> {
+      const host = getHost();
+      // Only plugins name their skills with a slash.
+      if (!host || id.includes('/')) return undefined;
+      const params = { id, projectPath: projectPath ?? null };
+      const { skill, body } = await host.call('skills.read', params);
+      if (!skill || typeof body !== 'string') return undefined;
+      if (!isActiveInProject(skill, projectPath)) {
+        throw new Error(`skill "${id}" is not enabled for this project`);
+      }
+      return { id, name: skill.name, body, location: skill.path };
+    },
+  };
+}
+
+export type UserExtensions = ReturnType<typeof createUserExtensions>;

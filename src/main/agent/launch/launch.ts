@@ -1,0 +1,172 @@
+import { join } from 'node:path';
+import type { Logger } from '#main/log';
+import type { McpTool, UserMcpRuntime } from '#main/mcp';
+import type { PluginRuntime, PluginTool } from '#main/plugins';
+import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
+import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
+import type { BuiltinSkills } from '#main/skills';
+import { normalizeMode } from '#shared/chat';
+import type { HostClient } from '#shared/host';
+import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
+import { trimmed } from '#shared/values';
+import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
+import { createChatModelResolver } from './chat-model.ts';
+import { resolveEffectiveCommandShell } from './command-shell.ts';
+import { createUserExtensions } from './extensions.ts';
+import { readProjectTexts } from './project.ts';
+import { resolveSubagentModels } from './subagent-models.ts';
+
+export interface SessionLaunchOptions {
+  getHost(): HostClient | null;
+  logger: Pick<Logger, 'app'>;
+  dataDir: string;
+  modelsDevCatalog: Pick<ModelsDevCatalog, 'ensureLoaded'>;
+  providers: Pick<ProviderCatalogRuntime, 'effectiveModel'>;
+  instructions: Pick<Instructions, 'loadInstructionChain' | 'loadCustomSystemPrompt'>;
+  userMcp: Pick<UserMcpRuntime, 'setRecords' | 'toolsForProject'>;
+  plugins: Pick<PluginRuntime, 'listLoaded' | 'getTools' | 'getSkills' | 'getAgentExtensions'>;
+  builtinSkills: BuiltinSkills;
+  /** By session: the project that it works in. Other parts go by what is written here. */
+  sessionProjects: Map<string, string>;
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  /** The folder that the window shows. */
+  getCurrentWorkspacePath(): string | null;
+}
+
+const launchTool = ({ fullName, description, schema }: PluginTool | McpTool): LaunchTool => ({
+  name: fullName,
+  description,
+  parameters: schema ?? { type: 'object', properties: {} },
+});
+
+function launchPluginTool(tool: PluginTool): LaunchTool {
+  const { risk, planSafeActions } = tool;
+  const isRisk = risk === 'low' || risk === 'medium' || risk === 'high';
+  return {
+    ...launchTool(tool),
+    ...(isRisk && { risk }),
+    ...(planSafeActions?.length && { planSafeActions }),
+  };
+}
+
+/** Puts together what a turn needs, anew for each: whatever the user has changed counts at once. */
+export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
+  const { getHost, logger, dataDir, instructions, userMcp, plugins, builtinSkills } = options;
+  const { sessionProjects, pluginActiveInProject } = options;
+  const { effectiveModel } = options.providers;
+  const extensions = createUserExtensions(options);
+  const resolveChatModel = createChatModelResolver({
+    getHost,
+    catalog: options.modelsDevCatalog,
+    effectiveModel,
+  });
+
+  async function skillsOf(projectPath: string | undefined): Promise<LaunchSkill[]> {
+    const pluginPaths = plugins.listLoaded().map(({ path }) => path);
+    const found = [
+      ...(await builtinSkills.list({ workspacePath: projectPath, pluginPaths })),
+      ...plugins.getSkills().filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath)),
+      ...(await extensions.activeUserSkills(projectPath)),
+    ];
+    return found.map(({ id, name, description = '' }) => ({ id, name, description }));
+  }
+
+  async function toolsOf(projectPath: string | undefined): Promise<LaunchTool[]> {
+    await extensions.refreshUserMcp(projectPath);
+    return [
+      ...plugins
+        .getTools()
+        .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
+        .map(launchPluginTool),
+      ...(await userMcp.toolsForProject(projectPath ?? null)).map(launchTool),
+    ];
+  }
+
+  async function subagentsOf(projectPath: string | undefined) {
+    return loadSubagentDefinitions({
+      userDocuments: await extensions.activeUserSubagentDocuments(projectPath),
+      disabledBuiltins: await extensions.disabledBuiltinSubagents(),
+    });
+  }
+
+  const resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch = async (
+    sessionId,
+    session,
+    settings,
+    overrides = {},
+  ) => {
+    const host = getHost();
+    if (!host) throw new Error('host unavailable');
+    const { effective: commandShell } = await resolveEffectiveCommandShell(host);
+    const { provider, thinkingLevel, rows } = await resolveChatModel(session, settings, overrides);
+
+    const projectPath = trimmed(session.projectPath);
+    if (projectPath) sessionProjects.set(sessionId, projectPath);
+    else sessionProjects.delete(sessionId);
+    // None of these fails; what cannot be read is left out.
+    const [chain, customSystemPrompt, pluginSkills, pluginTools, catalog] = await Promise.all([
+      instructions.loadInstructionChain(projectPath),
+      instructions.loadCustomSystemPrompt(projectPath),
+      skillsOf(projectPath),
+      toolsOf(projectPath),
+      subagentsOf(projectPath),
+    ]);
+    const projectTexts = projectPath
+      ? await readProjectTexts(host, projectPath, chain)
+      : { projectInstructions: chain };
+    const { diagnostics, ...subagentModels } = await resolveSubagentModels({
+      host,
+      rows,
+      definitions: catalog.definitions,
+      effectiveModel,
+    });
+    const problems = [...catalog.diagnostics, ...diagnostics];
+    if (problems.length > 0) {
+      const message = 'subagent definitions have problems';
+      logger.app('session', 'warn', message, { sessionId, data: problems });
+    }
+
+    return {
+      providerId: provider.id,
+      modelId: provider.modelId,
+      projectPath,
+      sidecarParams: {
+        sessionId,
+        mode: normalizeMode(overrides.mode ?? session.mode ?? settings.defaultMode),
+        ...(overrides.turnId && { turnId: overrides.turnId }),
+        thinkingLevel,
+        infiniteProviderRetry: settings.infiniteProviderRetry === true,
+        commandShell,
+        scratchDir: join(dataDir, 'scratch', sessionId),
+        attachmentsDir: join(dataDir, 'attachments'),
+        projectPath,
+        customSystemPrompt,
+        ...projectTexts,
+        provider,
+        pluginTools,
+        pluginSkills,
+        trustedExtensions: plugins
+          .getAgentExtensions()
+          .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
+          .map(({ id, entry, pluginName: label, root }) => ({
+            id,
+            entry,
+            label,
+            source: 'plugin',
+            root,
+          })),
+        subagents: catalog.definitions,
+        ...subagentModels,
+      },
+    };
+  };
+
+  return {
+    ...extensions,
+    resolveEffectiveCommandShell: () => resolveEffectiveCommandShell(getHost()),
+    resolveChatModel,
+    resolveAgentRuntimeLaunch,
+  };
+}
+
+export type SessionLaunchRuntime = ReturnType<typeof createSessionLaunchRuntime>;

@@ -1,0 +1,32 @@
+import type { LocalToolHandler } from '#main/children';
+import { notAvailableYet } from '#main/core';
+import type { HostClient } from '#shared/host';
+import type { JsonRecord } from '#shared/values';
+
+export interface MediaToolOptions {
+  dataDir: string;
+  getHost(): HostClient | null;
+}
+
+export interface ImageToolOptions extends MediaToolOptions {
+  /** Told how each picture came about, or why not. */
+  onDiagnostic(diagnostic: ImageGenerationDiagnostic): void;
+  /** Whether pictures may be fetched from addresses that a transparent proxy made up. */
+  allowFakeIp(): boolean;
+}
+
+export interface ImageGenerationDiagnostic extends JsonRecord {
+  sessionId: string;
+  requestId: string;
+  outcome: string;
+}
+
+const resting =
+  (what: string): LocalToolHandler =>
+  () => ({ ok: false, isError: true, content: `${notAvailableYet(what).message}.` });
+
+/** Until media can be made, the agent is told so. */
+export const createPlatformMediaTool = (_: MediaToolOptions): LocalToolHandler =>
+  resting('PlatformMedia');
+export const createImageGenerationTool = (_: ImageToolOptions): LocalToolHandler =>
+  resting('GenerateImages');
