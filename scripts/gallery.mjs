@@ -42,6 +42,7 @@ const SHEETS = ['controls', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {
   menu: '#menu-trigger',
+  popover: '#popover-trigger',
   dialog: '#dialog-trigger',
   announcements: '.platform-notice-button',
 };

@@ -19,6 +19,13 @@ it('a group of choices is one stop of the Tab key, and the arrows choose in it',
   expect(await page.$('[aria-label="Theme"] :focus')).toBeNull();
 });
 
+it('a field is named by its label, and not by the help beside it', async () => {
+  await gallery.open('controls');
+  await gallery.page.locator('::-p-aria([name="Project name"][role="textbox"])').fill('tidepool');
+  await gallery.page.locator('::-p-text(Project name)').click();
+  expect(await gallery.page.$eval(':focus', (field) => field.value)).toBe('tidepool');
+});
+
 it('a password shows and hides at a press', async () => {
   await gallery.open('controls');
   const { page } = gallery;
@@ -27,6 +34,21 @@ it('a password shows and hides at a press', async () => {
   await page.locator('[aria-label="Show key"]').click();
   await page.waitForSelector('[aria-label="Hide key"][aria-pressed="true"]');
   expect(await type()).toBe('text');
+});
+
+it.each([
+  ['light', 'no-preference', 'light'],
+  ['dark', 'no-preference', 'dark'],
+  ['light', 'reduce', 'light still'],
+  ['dark', 'reduce', 'dark still'],
+])('home shows one bird, in %s with motion %s', async (theme, value, picture) => {
+  await gallery.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value }]);
+  await gallery.open('home', { theme });
+  const shown = await gallery.page.$$eval('.home-mascot-logo img', (pictures) =>
+    pictures.filter(({ offsetWidth }) => offsetWidth > 0).map(({ className }) => className),
+  );
+  await gallery.page.emulateMediaFeatures([]);
+  expect(shown).toEqual([picture]);
 });
 
 describe('the handle between two panes', () => {

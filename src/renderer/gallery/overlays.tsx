@@ -6,6 +6,7 @@ import {
   DialogActions,
   Field,
   Input,
+  ListboxPopup,
   Menu,
   MenuItem,
   MenuSeparator,
@@ -38,6 +39,34 @@ const TOASTS: Toast[] = [
   { id: 1, variant: 'success', message: "You're on the latest version.", duration: 0 },
   { id: 2, variant: 'error', message: 'The folder is gone: ~/work/tidepool', duration: 0 },
 ];
+
+/** A popover: a popup that is read, not chosen from. */
+function ContextUsage() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <ListboxPopup
+      open={isOpen}
+      onClose={() => setOpen(false)}
+      role="dialog"
+      label="Context"
+      initialFocus="none"
+      trigger={(ref) => (
+        <Button ref={ref} id="popover-trigger" variant="ghost" onClick={() => setOpen(!isOpen)}>
+          38% of the context
+        </Button>
+      )}
+    >
+      <dl className="usage tabular">
+        <dt>Conversation</dt>
+        <dd>41.2k</dd>
+        <dt>Tools</dt>
+        <dd>8.9k</dd>
+        <dt>Left</dt>
+        <dd>78k</dd>
+      </dl>
+    </ListboxPopup>
+  );
+}
 
 /** What floats: tooltips, menus, dialogs, toasts. */
 export function Overlays() {
@@ -84,6 +113,7 @@ export function Overlays() {
             <TooltipButton className="icon-btn" tooltip="Add files" id="tooltip-trigger">
               <AddIcon />
             </TooltipButton>
+            <ContextUsage />
             <PlatformChromeActions notices={NOTICES} />
             <Tooltip label="Counted from the first token">
               <span>42 s</span>

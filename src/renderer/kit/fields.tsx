@@ -1,5 +1,13 @@
 import './fields.css';
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  useContext,
+  useId,
+  useMemo,
+  useState,
+} from 'react';
 import { ActionButton, HelpIcon } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { AlertIcon, HideIcon, ShowIcon } from './icons.tsx';
@@ -7,18 +15,39 @@ import { AlertIcon, HideIcon, ShowIcon } from './icons.tsx';
 /** What is typed here are names, paths and commands: nothing may correct them. */
 const AS_TYPED = { spellCheck: false, autoCorrect: 'off', autoCapitalize: 'off' } as const;
 
+/** What ties a control to the name that its field gives it. */
+const FieldName = createContext<{ id?: string; 'aria-labelledby'?: string }>({});
+
 export function Input({ className, ...props }: ComponentProps<'input'>) {
-  return <input {...AS_TYPED} {...props} className={joinClassNames('field-input', className)} />;
+  return (
+    <input
+      {...useContext(FieldName)}
+      {...AS_TYPED}
+      {...props}
+      className={joinClassNames('field-input', className)}
+    />
+  );
 }
 
 export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
   return (
-    <textarea {...AS_TYPED} {...props} className={joinClassNames('field-textarea', className)} />
+    <textarea
+      {...useContext(FieldName)}
+      {...AS_TYPED}
+      {...props}
+      className={joinClassNames('field-textarea', className)}
+    />
   );
 }
 
 export function Select({ className, ...props }: ComponentProps<'select'>) {
-  return <select {...props} className={joinClassNames('field-select', className)} />;
+  return (
+    <select
+      {...useContext(FieldName)}
+      {...props}
+      className={joinClassNames('field-select', className)}
+    />
+  );
 }
 
 export interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {
@@ -46,14 +75,17 @@ export function PasswordInput({ showLabel, hideLabel, disabled, ...props }: Pass
 
 /** A control with its name above it. */
 export function Field(props: { label: string; hint?: string; children: ReactNode }) {
+  const { label, hint, children } = props;
+  const id = useId();
+  // By itself, a label names the first control in it, and counts the help among the name.
+  const name = useMemo(() => (hint ? { id, 'aria-labelledby': `${id}-name` } : {}), [hint, id]);
   return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the control is the child
-    <label className="field">
+    <label className="field" htmlFor={name.id}>
       <span className="field-label">
-        {props.label}
-        {props.hint && <HelpIcon label={props.hint} />}
+        <span id={name['aria-labelledby']}>{label}</span>
+        {hint && <HelpIcon label={hint} />}
       </span>
-      {props.children}
+      <FieldName value={name}>{children}</FieldName>
     </label>
   );
 }

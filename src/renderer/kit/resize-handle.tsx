@@ -27,6 +27,8 @@ export interface ResizeHandleProps extends SeparatorProps {
   onChange(value: number): void;
   /** The size to keep. */
   onCommit(value: number): void;
+  /** An attribute that the document's root carries while the handle is dragged. */
+  rootAttribute?: `data-${string}`;
   /** Dragging to a size below `collapseBelow` ends in this. */
   collapseBelow?: number;
   onCollapse?(): void;
@@ -45,7 +47,7 @@ const KEY_STEP = 16;
 /** The handle between two panes. Escape gives back the size from before the drag. */
 export function ResizeHandle(props: ResizeHandleProps) {
   const { value, min, max, edge, label, valueText, className, ...rest } = props;
-  const { onChange, onCommit, collapseBelow = 0, onCollapse, ...elementProps } = rest;
+  const { onChange, onCommit, collapseBelow = 0, onCollapse, rootAttribute, ...others } = rest;
   const isColumn = edge === 'left' || edge === 'right';
   const direction = edge === 'left' || edge === 'top' ? -1 : 1;
   const clamp = (size: number) => Math.round(Math.max(min, Math.min(size, max)));
@@ -67,6 +69,12 @@ export function ResizeHandle(props: ResizeHandleProps) {
     if (cancelled) onChange(cancelled.start);
   };
   useEscape(isDragging, cancel);
+  useEffect(() => {
+    if (!isDragging || !rootAttribute) return;
+    const root = document.documentElement;
+    root.setAttribute(rootAttribute, 'true');
+    return () => root.removeAttribute(rootAttribute);
+  }, [isDragging, rootAttribute]);
   const cancelWithPane = useEffectEvent(cancel);
   useEffect(() => () => cancelWithPane(), []);
 
@@ -117,7 +125,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
     <div
       role="separator"
       tabIndex={0}
-      {...elementProps}
+      {...others}
       aria-orientation={isColumn ? 'vertical' : 'horizontal'}
       aria-label={label}
       aria-valuemin={min}
