@@ -1,4 +1,4 @@
-import type { IpcRegistrar } from '#main/core';
+import { type IpcRegistrar, requireHost } from '#main/core';
 import type { Logger } from '#main/log';
 import type { HostClient } from '#shared/host';
 import { assertTessaryProvider, platformMediaModelBindings } from '#shared/models';
@@ -28,11 +28,7 @@ export function registerProviderIpc(options: ProviderIpcOptions): void {
   const { enrichProvider } = providers;
   const listModels = createModelList({ catalog });
 
-  const host = (): HostClient => {
-    const client = getHost();
-    if (!client) throw new Error('host unavailable');
-    return client;
-  };
+  const host = () => requireHost(getHost);
   const find = async (id: string) => (await host().call('providers.get', { id })).provider;
 
   registrar.handle('providersList', async () => ({

@@ -1,3 +1,4 @@
+import { requireHost } from '#main/core';
 import type { ModelCapabilities, SessionRecord } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import {
@@ -60,8 +61,7 @@ export function createProviderCatalogRuntime(
 
   /** The service's own providers; others stay stored, but nothing uses them. */
   async function listRuntimeProviders(includeDisabled = false): Promise<ProviderRow[]> {
-    const host = getHost();
-    if (!host) throw new Error('host unavailable');
+    const host = requireHost(getHost);
     await catalog.ensureLoaded();
     const { providers } = await host.call('providers.list', { includeDisabled });
     return providers.filter(isTessaryProvider);

@@ -100,6 +100,13 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     });
   }
 
+  const configure = (sidecar: AgentSidecar) =>
+    sidecar.call('sidecar.configure', {
+      hostBinary: state.host?.binaryPath,
+      dataDir,
+      networkProxy: options.currentNetworkProxy(),
+    });
+
   /** Starts a new sidecar and makes it the current one. A failed start leaves none behind. */
   async function startSidecar(): Promise<void> {
     const sidecar = new AgentSidecar({
@@ -111,11 +118,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     state.sidecar = sidecar;
     try {
       if (state.host) sidecar.setHost(state.host);
-      await sidecar.call('sidecar.configure', {
-        hostBinary: state.host?.binaryPath,
-        dataDir,
-        networkProxy: options.currentNetworkProxy(),
-      });
+      await configure(sidecar);
     } catch (error) {
       if (state.sidecar === sidecar) state.sidecar = null;
       logger.flushChild('agent');
@@ -125,5 +128,13 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     logger.app('runtime', 'info', 'agent sidecar configured');
   }
 
-  return { startSidecar, wireSidecar };
+  return {
+    startSidecar,
+    wireSidecar,
+
+    /** Tells a running sidecar the way into the network anew. */
+    async reconfigureSidecar(): Promise<void> {
+      if (state.sidecar) await configure(state.sidecar);
+    },
+  };
 }

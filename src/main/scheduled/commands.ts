@@ -1,0 +1,67 @@
+import { type InvokeInternal, type IpcRegistrar, requireHost } from '#main/core';
+import type { HostClient, ScheduledLaunch } from '#shared/host';
+import { trimmed } from '#shared/values';
+
+export interface ScheduledIpcOptions {
+  registrar: IpcRegistrar;
+  getHost(): HostClient | null;
+  /** Session to the run that its turn serves. The end of the turn takes it out and closes it. */
+  scheduledRuns: Map<string, string>;
+  /** Sends the prompts, by the same rules as those of the page. */
+  invokeInternal: InvokeInternal;
+  isQuitting(): boolean;
+}
+
+const MAX_RUNS = 100;
+
+/** Registers the requests about tasks that run by themselves. Host-core keeps and times them. */
+export function registerScheduledIpc(options: ScheduledIpcOptions): void {
+  const { registrar, getHost, scheduledRuns } = options;
+  const host = () => requireHost(getHost);
+
+  /** Opens a run and sends its prompt. A run whose prompt is not taken is closed as failed. */
+  async function execute(id: string, automatic: boolean): Promise<ScheduledLaunch> {
+    const client = host();
+    const launch = await client.call('scheduled.run', { id, automatic });
+    const { sessionId, runId, prompt } = launch;
+    try {
+      if (options.isQuitting() || getHost() !== client) {
+        throw new Error('scheduled runtime stopped');
+      }
+      scheduledRuns.set(sessionId, runId);
+      await options.invokeInternal('agentPrompt', { sessionId, content: prompt });
+    } catch (error) {
+      if (scheduledRuns.get(sessionId) === runId) scheduledRuns.delete(sessionId);
+      const failed = { runId, status: 'error', errorCode: 'SCHEDULE_DISPATCH_FAILED' };
+      await client.call('scheduled.finishRun', failed).catch((other) => {
+        const message = 'Scheduled dispatch and failure recording both failed';
+        throw new AggregateError([error, other], message);
+      });
+      throw error;
+    }
+    return launch;
+  }
+
+  registrar.handle('scheduledList', () => host().call('scheduled.list'));
+  registrar.handle('scheduledListRuns', () =>
+    host().call('scheduled.listRuns', { limit: MAX_RUNS }),
+  );
+  registrar.handle('scheduledCreate', (task) => {
+    const prompt = trimmed(task?.prompt);
+    if (!prompt) throw new Error('prompt required');
+    return host().call('scheduled.create', { ...task, prompt });
+  });
+  registrar.handle('scheduledUpdate', (change) => host().call('scheduled.update', change));
+  registrar.handle('scheduledDelete', (id) => host().call('scheduled.delete', { id }));
+  registrar.handle('scheduledRun', async (id) => {
+    const launch = await host().call('scheduled.run', { id });
+    scheduledRuns.set(launch.sessionId, launch.runId);
+    return launch;
+  });
+  registrar.handle('scheduledExecute', (id, automatic = false) => {
+    if (typeof id !== 'string' || typeof automatic !== 'boolean') {
+      throw new Error('invalid task request');
+    }
+    return execute(id, automatic);
+  });
+}

@@ -1,0 +1,73 @@
+import type { InvokeInternal } from '#main/core';
+import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+
+const POLL_MS = 30_000;
+
+export interface ScheduledRunnerOptions {
+  getHost(): HostClient | null;
+  /** Runs the tasks, as the page would. */
+  invokeInternal: InvokeInternal;
+  logger: Pick<Logger, 'app'>;
+}
+
+export interface ScheduledRunner {
+  /** Looks for tasks whose time has come, now and every half minute. */
+  start(): void;
+  /** For good: a stopped runner never starts again. */
+  stop(): void;
+}
+
+/** Runs the tasks that host-core calls due. */
+export function createScheduledRunner(options: ScheduledRunnerOptions): ScheduledRunner {
+  const { getHost, invokeInternal, logger } = options;
+  /** Task to the host-core that opened its run: a new one knows nothing of that, and may run it. */
+  const running = new Map<string, HostClient>();
+  let timer: NodeJS.Timeout | undefined;
+  let isStopped = false;
+  let isPolling = false;
+
+  function report(error: unknown): void {
+    logger.app('runtime', 'warn', 'scheduled task dispatch failed', { data: messageOf(error) });
+  }
+
+  async function run(id: string, host: HostClient): Promise<void> {
+    running.set(id, host);
+    try {
+      await invokeInternal('scheduledExecute', id, true);
+    } catch (error) {
+      report(error);
+    } finally {
+      if (running.get(id) === host) running.delete(id);
+    }
+  }
+
+  async function poll(): Promise<void> {
+    const host = getHost();
+    if (isPolling || !host) return;
+    isPolling = true;
+    try {
+      const { ids } = await host.call('scheduled.due');
+      if (isStopped || getHost() !== host) return;
+      for (const id of ids) if (running.get(id) !== host) void run(id, host);
+    } catch (error) {
+      report(error);
+    } finally {
+      isPolling = false;
+    }
+  }
+
+  return {
+    start() {
+      if (timer || isStopped) return;
+      timer = setInterval(poll, POLL_MS);
+      timer.unref();
+      void poll();
+    },
+    stop() {
+      isStopped = true;
+      clearInterval(timer);
+    },
+  };
+}

@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { InvokeInternal } from '#main/core';
+import type { HostClient } from '#shared/host';
+import { createFakeHost } from '#test/fake-host';
+import { createRequests } from '#test/requests';
+import { createScheduledRunner, registerScheduledIpc } from './index.ts';
+
+const LAUNCH = { sessionId: 's', runId: 'r', prompt: 'Tidy up' };
+const FAILED = { runId: 'r', status: 'error', errorCode: 'SCHEDULE_DISPATCH_FAILED' };
+
+function setUp() {
+  const host = createFakeHost({
+    'scheduled.run': LAUNCH,
+    'scheduled.finishRun': { ok: true },
+    'scheduled.create': (task) => ({ task }),
+  });
+  const { registrar, invoke } = createRequests();
+  const scheduledRuns = new Map<string, string>();
+  const prompt = vi.fn(async (_request: unknown): Promise<unknown> => ({ accepted: true }));
+  registrar.handle('agentPrompt', prompt as never);
+  const surroundings = { host: host as HostClient | null, isQuitting: false };
+  registerScheduledIpc({
+    registrar,
+    getHost: () => surroundings.host,
+    scheduledRuns,
+    invokeInternal: invoke,
+    isQuitting: () => surroundings.isQuitting,
+  });
+  return { host, invoke, scheduledRuns, prompt, surroundings };
+}
+
+describe('a task that is run', () => {
+  it('has its prompt sent, in a run that the turn will close', async () => {
+    const { host, invoke, scheduledRuns, prompt } = setUp();
+    expect(await invoke('scheduledExecute', 'task')).toEqual(LAUNCH);
+    expect(host.calls).toEqual([['scheduled.run', { id: 'task', automatic: false }]]);
+    expect(prompt).toHaveBeenCalledWith({ sessionId: 's', content: 'Tidy up' });
+    expect(scheduledRuns).toEqual(new Map([['s', 'r']]));
+  });
+
+  it('leaves no open run behind when its prompt is refused', async () => {
+    const { host, invoke, scheduledRuns, prompt } = setUp();
+    prompt.mockRejectedValue(new Error('sign in first'));
+    await expect(invoke('scheduledExecute', 'task', true)).rejects.toThrow('sign in first');
+    expect(host.calls.at(-1)).toEqual(['scheduled.finishRun', FAILED]);
+    expect(scheduledRuns.size).toBe(0);
+
+    host.answers['scheduled.finishRun'] = () => Promise.reject(new Error('gone'));
+    await expect(invoke('scheduledExecute', 'task')).rejects.toMatchObject({
+      message: 'Scheduled dispatch and failure recording both failed',
+      errors: [{ message: 'sign in first' }, { message: 'gone' }],
+    });
+  });
+
+  it.each([
+    { name: 'the application quits', change: { isQuitting: true } },
+    { name: 'host-core is another', change: { host: createFakeHost({}) } },
+  ])('is not prompted when meanwhile $name', async ({ change }) => {
+    const { host, invoke, prompt, surroundings } = setUp();
+    host.answers['scheduled.run'] = () => {
+      Object.assign(surroundings, change);
+      return LAUNCH;
+    };
+    await expect(invoke('scheduledExecute', 'task')).rejects.toThrow('scheduled runtime stopped');
+    expect(prompt).not.toHaveBeenCalled();
+    expect(host.calls.at(-1)).toEqual(['scheduled.finishRun', FAILED]);
+  });
+
+  it.each([[7], ['task', 'true']])('is not taken for a task: %j', async (...request) => {
+    const { host, invoke } = setUp();
+    const wrong = request as unknown as [string, boolean];
+    await expect(invoke('scheduledExecute', ...wrong)).rejects.toThrow('invalid task request');
+    expect(host.calls).toEqual([]);
+  });
+});
+
+it('needs something to send', async () => {
+  const { invoke } = setUp();
+  await expect(invoke('scheduledCreate', { title: 'a', prompt: '  ' })).rejects.toThrow(
+    'prompt required',
+  );
+  expect(await invoke('scheduledCreate', { title: 'a', prompt: ' go ' })).toEqual({
+    task: { title: 'a', prompt: 'go' },
+  });
+});
+
+describe('the runner', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  function setUpRunner(execute: (id: string) => Promise<unknown>) {
+    const host = createFakeHost({ 'scheduled.due': { ids: ['a', 'b'] } });
+    const surroundings = { host: host as HostClient | null };
+    const started: string[] = [];
+    const logger = { app: vi.fn() };
+    const runner = createScheduledRunner({
+      getHost: () => surroundings.host,
+      invokeInternal: (async (_key: string, id: string) => {
+        started.push(id);
+        await execute(id);
+      }) as InvokeInternal,
+      logger,
+    });
+    return { host, surroundings, started, logger, runner };
+  }
+
+  it('runs what is due, but not what still runs', async () => {
+    const { runner, started, surroundings, logger } = setUpRunner((id) =>
+      id === 'a' ? new Promise(() => {}) : Promise.reject(new Error('refused')),
+    );
+    runner.start();
+    runner.start();
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(started).toEqual(['a', 'b', 'b']);
+    expect(logger.app).toHaveBeenCalledTimes(2);
+
+    surroundings.host = createFakeHost({ 'scheduled.due': { ids: ['a'] } });
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(started).toEqual(['a', 'b', 'b', 'a']);
+  });
+
+  it('does not ask twice at a time, and asks no more once it is stopped', async () => {
+    const { runner, host, started } = setUpRunner(async () => {});
+    let answer = (_due: { ids: string[] }) => {};
+    host.answers['scheduled.due'] = () => new Promise((resolve) => (answer = resolve));
+    runner.start();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(host.calls).toHaveLength(1);
+    runner.stop();
+    answer({ ids: ['a'] });
+    runner.start();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([host.calls.length, started]).toEqual([1, []]);
+  });
+});

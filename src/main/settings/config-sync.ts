@@ -1,0 +1,48 @@
+import { type IpcRegistrar, requireHost, type SendToRenderer } from '#main/core';
+import type { ConfigSyncMethods, ConfigSyncState, HostClient } from '#shared/host';
+
+export interface ConfigSyncIpcOptions {
+  registrar: IpcRegistrar;
+  getHost(): HostClient | null;
+  sendToRenderer: SendToRenderer;
+}
+
+/** The requests that answer the state of the synchronisation. */
+const STATE_METHODS = {
+  configSyncGetState: 'configSync.getState',
+  configSyncConfigure: 'configSync.configure',
+  configSyncSyncNow: 'configSync.syncNow',
+  configSyncPause: 'configSync.pause',
+  configSyncUnlock: 'configSync.unlock',
+  configSyncApprove: 'configSync.approve',
+  configSyncReject: 'configSync.reject',
+  configSyncMapProject: 'configSync.mapProject',
+  configSyncRestore: 'configSync.restore',
+  configSyncChangePassword: 'configSync.changePassword',
+  configSyncDisconnect: 'configSync.disconnect',
+} as const satisfies Record<string, keyof ConfigSyncMethods>;
+
+type StateRequest = keyof typeof STATE_METHODS;
+
+/** Host-core synchronises and checks; here its answers only become known to the whole page. */
+export function registerConfigSyncIpc(options: ConfigSyncIpcOptions): void {
+  const { registrar, getHost, sendToRenderer } = options;
+
+  for (const key of Object.keys(STATE_METHODS) as StateRequest[]) {
+    registrar.handle(key, async (request?: unknown) => {
+      const call = requireHost(getHost).call as (
+        method: string,
+        params: unknown,
+      ) => Promise<ConfigSyncState>;
+      const state = await call(STATE_METHODS[key], request);
+      sendToRenderer('configSyncChanged', state);
+      return state;
+    });
+  }
+  registrar.handle('configSyncTest', (request) =>
+    requireHost(getHost).call('configSync.test', request),
+  );
+  registrar.handle('configSyncListHistory', () =>
+    requireHost(getHost).call('configSync.listHistory'),
+  );
+}
