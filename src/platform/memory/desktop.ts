@@ -1,6 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import type { GlobalShortcuts, PowerBlockers } from '../contract/application.ts';
-import type { Dialogs, MessageBoxOptions, SystemShell } from '../contract/desktop.ts';
+import type {
+  Dialogs,
+  MessageBoxOptions,
+  Notifications,
+  SystemNotification,
+  SystemShell,
+} from '../contract/desktop.ts';
 import type { Images, ShellImage } from '../contract/images.ts';
 import type { MenuItem, Menus, TrayIcon, Trays } from '../contract/menus.ts';
 import type { ShellWindow } from '../contract/windows.ts';
@@ -121,6 +127,40 @@ export class MemoryDialogs implements Dialogs {
   }
   open = async () => ({ paths: this.chosen });
   save = async () => this.chosen[0];
+}
+
+class MemoryNotification implements SystemNotification {
+  readonly title: string;
+  readonly body: string;
+  isClosed = false;
+  readonly clicked = new Emitter();
+  readonly closed = new Emitter();
+  readonly failed = new Emitter<string>();
+  readonly onShow = new Emitter().event;
+  readonly onClick = this.clicked.event;
+  readonly onClose = this.closed.event;
+  readonly onFailed = this.failed.event;
+
+  constructor({ title, body }: { title: string; body: string }) {
+    this.title = title;
+    this.body = body;
+  }
+  /** The user's doing, or the application's. */
+  close(): void {
+    this.isClosed = true;
+    this.closed.emit();
+  }
+}
+
+export class MemoryNotifications implements Notifications {
+  isSupported = true;
+  /** Newest last, closed ones too. */
+  readonly all: MemoryNotification[] = [];
+  show(content: { title: string; body: string }): SystemNotification {
+    const notification = new MemoryNotification(content);
+    this.all.push(notification);
+    return notification;
+  }
 }
 
 export class MemoryShortcuts implements GlobalShortcuts {

@@ -1,4 +1,5 @@
 import type { MainWindowState, QuitState } from '#main/core';
+import { shouldCreateTaskNotification } from '#main/notifications';
 import { type AgentEventEnvelope, addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { Backends } from '../ports.ts';
@@ -206,12 +207,8 @@ export function createSessionCoordination({
       return turn.finalization;
     },
 
-    /** False while the user looks at the session: what happens there is no news. */
-    shouldCreateTaskNotification(sessionId: string): boolean {
-      const { mainWindow: window, notificationViewingSessionId: viewed } = state;
-      const isWatched = window && !window.isDestroyed && window.isVisible && window.isFocused;
-      return !(isWatched && viewed !== null && viewed === sessionId);
-    },
+    shouldCreateTaskNotification: (sessionId: string) =>
+      shouldCreateTaskNotification(state, sessionId),
   };
 }
 

@@ -13,11 +13,11 @@ export interface AppRequests {
   };
   appHealth(): { ok: boolean };
   appGetOnboarding(): Onboarding;
-  appDismissOnboarding(): { ok: true };
+  appDismissOnboarding(): { ok: boolean };
   /** Opens the form for a problem in the browser, with what is known of this machine filled in. */
-  appOpenFeedback(): { ok: true };
+  appOpenFeedback(): { ok: boolean };
   /** Answered before the application ends, or asks whether it may. */
-  appQuit(): { ok: true };
+  appQuit(): { ok: boolean };
   /** The families that are installed, in alphabetical order. */
   systemFontsList(): string[];
 
@@ -37,7 +37,7 @@ export interface AppRequests {
   }): { file: InstructionFile };
 
   /** Shows the log in the system's file manager. */
-  logOpenFolder(): { ok: true; path: string };
+  logOpenFolder(): { ok: boolean; path: string };
   /** Only in developer mode. Without `open`, the other way round than now. */
   devtoolsToggle(request?: { open?: boolean }): { open: boolean };
 

@@ -11,7 +11,7 @@ export interface NotificationRequests {
   notificationMarkAllRead(): { ok: boolean };
   notificationClear(): { ok: boolean };
   /** The session that the page shows; none on its other pages. */
-  notificationSetViewingSession(request: { sessionId: string | null }): { ok: true };
+  notificationSetViewingSession(request: { sessionId: string | null }): { ok: boolean };
   /** Shows it unless the user looks at the matter already, or has seen it. */
   notificationShowNative(request: NativeNotificationRequest): { shown: boolean };
 }

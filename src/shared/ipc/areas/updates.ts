@@ -5,9 +5,9 @@ export interface UpdateRequests {
   /** Only in mode "in-app", as is installing. */
   updatesDownload(): UpdateState;
   /** The application quits and comes back as the new version. */
-  updatesInstall(): { ok: true };
+  updatesInstall(): { ok: boolean };
   /** Opens the page from which this machine's version is downloaded. */
-  updatesOpenReleases(): { ok: true };
+  updatesOpenReleases(): { ok: boolean };
 }
 
 export interface UpdatePushes {

@@ -1,0 +1,78 @@
+import {
+  type IpcRegistrar,
+  type MainWindowState,
+  requireHost,
+  type SendToRenderer,
+} from '#main/core';
+import { bringForward, isOpen } from '#main/shell';
+import type { Notifications } from '#platform';
+import type { HostClient } from '#shared/host';
+import type { NativeNotificationRequest } from '#shared/ipc';
+import { trimmed } from '#shared/values';
+import { shouldShowNativeNotification } from './attention.ts';
+import { TaskNotifications } from './task-notifications.ts';
+
+export interface NotificationIpcOptions {
+  registrar: IpcRegistrar;
+  getHost(): HostClient | null;
+  state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'>;
+  notifications: Notifications;
+  sendToRenderer: SendToRenderer;
+}
+
+const MAX_TITLE_LENGTH = 100;
+const MAX_BODY_LENGTH = 240;
+
+/** Registers the requests about the inbox, and keeps the system's notifications in step with it. */
+export function registerNotificationIpc(options: NotificationIpcOptions): void {
+  const { registrar, getHost, state, notifications, sendToRenderer } = options;
+  const tasks = new TaskNotifications();
+
+  function activate(id: string, sessionId: string): void {
+    if (!isOpen(state.mainWindow)) return;
+    bringForward(state.mainWindow);
+    sendToRenderer('notificationActivated', { id, sessionId });
+  }
+
+  function showNative(request: NativeNotificationRequest): boolean {
+    if (!isOpen(state.mainWindow) || !notifications.isSupported) return false;
+    const id = trimmed(request.id);
+    const sessionId = trimmed(request.sessionId);
+    const title = trimmed(request.title)?.slice(0, MAX_TITLE_LENGTH);
+    const body = trimmed(request.body)?.slice(0, MAX_BODY_LENGTH) ?? '';
+    const kind = request.kind === 'interactive' ? 'interactive' : 'task';
+    if (!id || !sessionId || !title) return false;
+    if (!shouldShowNativeNotification(state, { kind, sessionId })) return false;
+    if (kind === 'task' && !tasks.isNews(id, Date.parse(request.createdAt ?? ''))) return false;
+
+    const notification = notifications.show({ title, body });
+    notification.onClick(() => activate(id, sessionId));
+    if (kind === 'task') tasks.follow(id, notification);
+    return true;
+  }
+
+  /** Everything that was in the inbox when the user asked; not what came while host-core worked. */
+  async function settleAll(method: 'notification.markAllRead' | 'notification.clear') {
+    const askedAt = Date.now();
+    const answer = await requireHost(getHost).call(method);
+    if (answer.ok !== false) tasks.settleAll(askedAt);
+    return answer;
+  }
+
+  registrar.handle('notificationList', (query) =>
+    requireHost(getHost).call('notification.list', query ?? {}),
+  );
+  registrar.handle('notificationMarkRead', async (request) => {
+    const answer = await requireHost(getHost).call('notification.markRead', request);
+    const id = trimmed(request?.id);
+    if (id && answer.ok !== false) tasks.settle(id);
+    return answer;
+  });
+  registrar.handle('notificationMarkAllRead', () => settleAll('notification.markAllRead'));
+  registrar.handle('notificationClear', () => settleAll('notification.clear'));
+  registrar.handle('notificationSetViewingSession', (request) => {
+    state.notificationViewingSessionId = trimmed(request?.sessionId) ?? null;
+    return { ok: true };
+  });
+  registrar.handle('notificationShowNative', (request) => ({ shown: showNative(request) }));
+}
