@@ -2,16 +2,10 @@ import { Agent, fetch } from 'undici';
 import type { NetworkProxyTestResult } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { createProxyChoice, normalizeNetworkProxy, validateNetworkProxy } from '#shared/network';
-import { record, trimmed } from '#shared/values';
+import { reasonOf } from './reason.ts';
 import { connectThrough } from './traffic.ts';
 
 const TIMEOUT_MS = 8000;
-
-/** What stopped a request: the client's own error only says that it failed. */
-function reasonOf(error: unknown): string {
-  const { cause, message, code } = record(error) ?? {};
-  return cause ? reasonOf(cause) : (trimmed(message) ?? trimmed(code) ?? String(error));
-}
 
 /** Tries a proxy by a request to the service, apart from all others. Never fails. */
 export function createProxyTest(env: Record<string, string | undefined>, address = TESSARY_ORIGIN) {
