@@ -25,6 +25,7 @@ import { createSessionFactory } from './sessions/create.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createQueueHandlers } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
+import { scratchFolder } from './sessions/scratch.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
 import { createTurnHandlers } from './sessions/turns.ts';
@@ -60,7 +61,8 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
   const compactions = createCompactions(core);
   const revisions = createRevisions(core, { sessions, transcript, compactions });
   const createSession = createSessionFactory(core, { sessions, projects, settings });
-  const plans = createPlans(core, { sessions, proposals: createProposals(core) });
+  const proposals = createProposals(core);
+  const plans = createPlans(core, { sessions, proposals });
   const scheduled = createScheduledTasks(core, createSession);
   const inbox = createInbox(core);
   const usage = createTokenUsageStore(core);
@@ -83,10 +85,10 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       return {
         projectPath,
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
-        scratchPath: join(dataDir, 'scratch', sessionId),
+        scratchPath: scratchFolder(dataDir, sessionId),
         readableFolders: [join(dataDir, 'attachments')],
         mode: session.mode,
-        permissionMode: plans.runningPermission(session) ?? session.permissionMode,
+        permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,
       };
     },
     markRolledBack(sessionId, messageId) {
@@ -129,6 +131,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         inbox,
         usage,
         collaboration,
+        began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
         interrupted(turnIds) {
           turnIds.forEach(collaboration.interrupt);

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
+import { MIGRATIONS } from '../../companions/host-core/database/migrations.ts';
+import { openDatabase } from '../../companions/host-core/database/open.ts';
 
 const folders: { remove(): void }[] = [];
 const newFolder = () => {
@@ -87,6 +89,18 @@ it('refuses the data of a newer version in words that the desktop reads', async 
   expect(host.errorOutput).toContain(
     `database schema version ${supported + 1} is newer than supported ${supported}`,
   );
+});
+
+it('takes the data of an older version along', async () => {
+  const folder = newFolder();
+  const older = openDatabase(join(folder, 'host-core.sqlite'), MIGRATIONS.slice(0, 1));
+  older.exec(`INSERT INTO settings VALUES ('theme', '"dark"')`);
+  older.close();
+  const host = await startHostCore(folder);
+  expect(await host.call('settings.get')).toEqual({ theme: 'dark' });
+  await host.call('session.create', { mode: 'plan', projectPath: folder });
+  expect(await host.call('plans.pending')).toEqual({ plans: [] });
+  await host.end();
 });
 
 it('answers all that was asked before its input ended, and ends', async () => {

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 
 const folder = temporaryFolder();
@@ -30,6 +30,7 @@ it.each([
   ],
   ['market.search', {}, 'UNSUPPORTED', 'not available yet'],
   ['session.vanish', {}, 'UNSUPPORTED', 'not available yet'],
+  ['session.getScratchPath', { sessionId: '../..' }, 'INVALID_ARGUMENT', 'invalid session id'],
   ['nonsense.do', {}, 'METHOD_NOT_FOUND', 'nonsense.do'],
   ['constructor', {}, 'METHOD_NOT_FOUND', 'constructor'],
 ])('refuses %s %j with %s', async (method, params, errorCode, text) => {
@@ -121,14 +122,25 @@ it('takes a plan from planning through its approval to its end', async () => {
   await expect(host.call('plans.claimExecution', { executionId })).rejects.toMatchObject({
     errorCode: 'PLAN_EXECUTION_ALREADY_CLAIMED',
   });
-  // What was approved may run without asking, though the session itself still asks.
-  const written = await host.call('tools.execute', {
+  // What was approved runs without asking, and only its own turn does.
+  const run = (toolCallId: string) =>
+    host.call('tools.execute', {
+      sessionId,
+      toolCallId,
+      toolName: 'Bash',
+      args: { command: 'echo done' },
+    });
+  const { turnId } = await host.call('session.beginTurn', {
     sessionId,
-    toolCallId: 'w',
-    toolName: 'Bash',
-    args: { command: 'echo approved' },
+    providerId: 'p',
+    modelId: 'm',
   });
-  expect(written).toMatchObject({ isError: false });
+  expect(await run('approved')).toMatchObject({ isError: false });
+  await host.call('session.endTurn', { turnId, status: 'completed' });
+  const later = run('later');
+  await vi.waitFor(() => expect(host.told('permissions.request')).toHaveLength(1));
+  await host.call('tools.abort', { sessionId });
+  expect(await later).toMatchObject({ isError: true });
 
   await host.call('plans.finishExecution', { executionId, status: 'completed' });
   await host.call('plans.finishExecution', { executionId, status: 'interrupted' });

@@ -228,4 +228,5 @@ export const MIGRATIONS: readonly string[] = [
     PRIMARY KEY (day, provider_id, model_id)
   ) WITHOUT ROWID;
   `,
+  'ALTER TABLE proposals ADD COLUMN execution_turn_id TEXT',
 ];

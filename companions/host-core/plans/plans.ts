@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { PermissionMode, PlanningState, ProposalKind } from '#shared/chat';
+import type { PlanningState, ProposalKind } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { PlanChange } from '#shared/host';
 import type { Core } from '../core.ts';
@@ -14,8 +14,6 @@ import type { Proposals, StoredProposal } from './proposals.ts';
  * follows its newest proposal, and every change is told as "plans.changed".
  */
 export interface Plans {
-  /** What the plan that the session carries out now may do without asking. */
-  runningPermission(session: SessionRow): PermissionMode | undefined;
   /** Ends the executions that a stopped program left behind. */
   interruptRunning(): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
@@ -95,9 +93,6 @@ export function createPlans(
   }
 
   return {
-    runningPermission: ({ number }) =>
-      proposals.ofSession(number).find(({ execution }) => execution?.state === 'running')?.execution
-        ?.targetPermissionMode,
     interruptRunning() {
       for (const { execution } of proposals.open()) {
         if (execution?.state === 'running') finish(execution.id, 'interrupted');

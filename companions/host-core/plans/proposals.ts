@@ -52,6 +52,10 @@ export interface Proposals {
   /** Marks it as approved and queues its execution. */
   approve(id: string, permissionMode: PermissionMode): void;
   setExecutionState(executionId: string, state: PlanExecution['state']): void;
+  /** A turn of the session has begun; it carries out what was claimed just before. */
+  turnBegan(session: number, turnId: string): void;
+  /** What the approval allows, while the turn that carries it out runs. */
+  runningPermission(session: number): PermissionMode | undefined;
 }
 
 const SELECT = `
@@ -112,6 +116,13 @@ export function createProposals({ database, now }: Core): Proposals {
   const progress = database.prepare<[string, string, string]>(
     'UPDATE proposals SET execution_state = ?, updated_at = ? WHERE execution_id = ?',
   );
+  const bind = database.prepare<[string, number]>(`
+    UPDATE proposals SET execution_turn_id = ?
+    WHERE session = ? AND execution_state = 'running' AND execution_turn_id IS NULL`);
+  const running = database.prepare<[number], { permissionMode: PermissionMode }>(`
+    SELECT p.permission_mode AS permissionMode
+    FROM proposals p JOIN turns t ON t.id = p.execution_turn_id
+    WHERE p.session = ? AND p.execution_state = 'running' AND t.status = 'running'`);
   const at = () => now().toISOString();
   const one = (row: ProposalRow | undefined) => row && stored(row);
 
@@ -132,5 +143,7 @@ export function createProposals({ database, now }: Core): Proposals {
     approve: (id, permissionMode) =>
       approve.run({ id, permissionMode, executionId: randomUUID(), at: at() }),
     setExecutionState: (executionId, state) => progress.run(state, at(), executionId),
+    turnBegan: (session, turnId) => bind.run(turnId, session),
+    runningPermission: (session) => running.get(session)?.permissionMode,
   };
 }

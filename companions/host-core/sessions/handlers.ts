@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { CodedError } from '#shared/errors';
@@ -20,6 +19,7 @@ import type { Compactions } from './compactions.ts';
 import { type CreateSession, planningStateOf } from './create.ts';
 import { transcriptMessage } from './message.ts';
 import type { Revisions } from './revisions.ts';
+import { scratchFolder } from './scratch.ts';
 import { type Sessions, sessionRecord } from './sessions.ts';
 import type { Transcript } from './transcript.ts';
 import type { WindowReader } from './window.ts';
@@ -163,12 +163,9 @@ export function createSessionHandlers(
       return { session: sessionRecord(sessions.get(id)) };
     }),
 
-    'session.getScratchPath': accept(inSession, ({ sessionId }) => {
-      if (/[\\/]/.test(sessionId) || /^\.+$/.test(sessionId)) {
-        throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
-      }
-      return { path: join(dataDir, 'scratch', sessionId) };
-    }),
+    'session.getScratchPath': accept(inSession, ({ sessionId }) => ({
+      path: scratchFolder(dataDir, sessionId),
+    })),
 
     'session.import': accept(
       z.object({

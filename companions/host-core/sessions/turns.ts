@@ -39,6 +39,8 @@ export interface TurnDependencies {
   inbox: Inbox;
   usage: TokenUsageStore;
   collaboration: Pick<Collaboration, 'deliver'>;
+  /** Told of each turn that begins. */
+  began(session: number, turnId: string): void;
   /** Told of each turn that has ended. */
   ended(turnId: string): void;
   /** Told of the turns that a stopped program left open. */
@@ -47,7 +49,16 @@ export interface TurnDependencies {
 
 export function createTurnHandlers(
   { database, now }: Core,
-  { sessions, transcript, inbox, usage, collaboration, ended, interrupted }: TurnDependencies,
+  {
+    sessions,
+    transcript,
+    inbox,
+    usage,
+    collaboration,
+    began,
+    ended,
+    interrupted,
+  }: TurnDependencies,
 ): TurnHandlers {
   const insert = database.prepare(`
     INSERT INTO turns (id, session, provider_id, model_id, status, started_at)
@@ -94,6 +105,7 @@ export function createTurnHandlers(
           modelId,
           startedAt: now().toISOString(),
         });
+        began(session.number, turnId);
         if (sessionMessageId) collaboration.deliver(sessionMessageId, session, turnId);
         return { turnId };
       },
