@@ -9,6 +9,8 @@ export interface BrowserLook {
 
 /** What a browser brings that an application's windows have no use for. */
 const FEATURES_OFF = [
+  // A document that came back from there would not say hello again.
+  'BackForwardCache',
   'Translate',
   'MediaRouter',
   'OptimizationHints',
