@@ -47,6 +47,7 @@ export class ChromiumApplication implements Application {
   readonly #allWindowsClosed = new Emitter();
   #ready: Promise<void> | undefined;
   #ending = false;
+  #isQuitting = false;
 
   readonly onQuitRequested = this.#quitRequested.event;
   readonly onActivate = this.#activate.event;
@@ -127,11 +128,10 @@ export class ChromiumApplication implements Application {
   quit(): void {
     setImmediate(() => {
       if (this.#ending || !emitRefusable(this.#quitRequested, {})) return;
-      for (const window of this.#with.windows()) {
-        window.close();
-        if (!window.isDestroyed) return;
-      }
-      this.exit();
+      this.#isQuitting = true;
+      for (const window of this.#with.windows()) window.close();
+      this.#isQuitting = false;
+      if (this.#with.windows().length === 0) this.exit();
     });
   }
 
@@ -153,6 +153,6 @@ export class ChromiumApplication implements Application {
 
   /** The last window has closed. */
   allWindowsClosed(): void {
-    if (!this.#ending) this.#allWindowsClosed.emit();
+    if (!this.#ending && !this.#isQuitting) this.#allWindowsClosed.emit();
   }
 }

@@ -74,7 +74,6 @@ export class ChromiumWindows implements Windows {
         views.clear();
         end();
       },
-      setBackgroundColor: () => {},
     });
     this.#all = [...this.#all, window];
     window.onClosed(() => {

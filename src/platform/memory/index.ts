@@ -77,6 +77,8 @@ class MemoryApplication implements Application {
   readonly #folders = new Map<FolderName, string>();
   readonly #switches: readonly string[];
   readonly #quitRequested = new Emitter<Refusable>();
+  readonly #allWindowsClosed = new Emitter();
+  #isQuitting = false;
   readonly #windows: MemoryWindows;
 
   readonly secondStart = new Emitter<{ argv: string[] }>();
@@ -86,7 +88,7 @@ class MemoryApplication implements Application {
   readonly onSecondStart = this.secondStart.event;
   readonly onActivate = this.activate.event;
   readonly onBecomeActive = this.becomeActive.event;
-  readonly onAllWindowsClosed: Application['onAllWindowsClosed'];
+  readonly onAllWindowsClosed = this.#allWindowsClosed.event;
   readonly isPackaged = false;
   readonly applicationPath = process.cwd();
   readonly resourcesPath = join(process.cwd(), 'resources');
@@ -101,10 +103,19 @@ class MemoryApplication implements Application {
   /** Whether this process is the first one. */
   isFirst = true;
 
-  constructor(windows: MemoryWindows, switches: readonly string[]) {
+  readonly #endProcess: (code: number) => void;
+
+  constructor(
+    windows: MemoryWindows,
+    switches: readonly string[],
+    endProcess: (code: number) => void,
+  ) {
+    this.#endProcess = endProcess;
     this.#windows = windows;
     this.#switches = switches;
-    this.onAllWindowsClosed = windows.onAllClosed;
+    windows.onAllClosed(() => {
+      if (!this.#isQuitting) this.#allWindowsClosed.emit();
+    });
   }
 
   setName(name: string): void {
@@ -130,12 +141,16 @@ class MemoryApplication implements Application {
   quit(): void {
     queueMicrotask(() => {
       if (this.exitCode !== undefined || !emitRefusable(this.#quitRequested, {})) return;
-      for (const window of this.#windows.all) if (!window.clickClose()) return;
-      this.exit();
+      this.#isQuitting = true;
+      for (const window of this.#windows.all) window.close();
+      this.#isQuitting = false;
+      if (this.#windows.all.length === 0) this.exit();
     });
   }
   exit(code = 0): void {
-    this.exitCode ??= code;
+    if (this.exitCode !== undefined) return;
+    this.exitCode = code;
+    this.#endProcess(code);
   }
   relaunch(): void {}
   setAboutPanel(): void {}
@@ -149,7 +164,13 @@ class MemoryApplication implements Application {
  * The desktop without a desktop, for unit tests. What a test can do beyond the contract, as the
  * user, the system or a page, stands in the classes of its parts.
  */
-export function createMemoryShell({ switches = [] }: { switches?: string[] } = {}) {
+export function createMemoryShell({
+  switches = [],
+  endProcess = () => {},
+}: {
+  switches?: string[];
+  endProcess?(code: number): void;
+} = {}) {
   const requests = new RequestTable();
   const displays = new MemoryDisplays();
   const theme = new MemoryTheme();
@@ -163,7 +184,7 @@ export function createMemoryShell({ switches = [] }: { switches?: string[] } = {
     openExternal: (address) => system.opened.push(address),
   });
   return {
-    application: new MemoryApplication(windows, switches),
+    application: new MemoryApplication(windows, switches, endProcess),
     windows,
     requests,
     sessions: { default: session, of: () => session },

@@ -20,6 +20,11 @@ import { MemoryPage } from './page.ts';
 class ObedientWindow implements NativeWindow {
   readonly #reports = new Emitter<Partial<WindowReport>>();
   readonly onReport = this.#reports.event;
+  readonly #painted: (color: string) => void;
+
+  constructor(painted: (color: string) => void) {
+    this.#painted = painted;
+  }
 
   report(report: Partial<WindowReport>): void {
     queueMicrotask(() => this.#reports.emit(report));
@@ -40,6 +45,9 @@ class ObedientWindow implements NativeWindow {
   setMinimumSize(): void {}
   setTitle(): void {}
   setAlwaysOnTop(): void {}
+  setBackgroundColor(color: string): void {
+    this.#painted(color);
+  }
   setVisibleOnAllWorkspaces(): void {}
   raise(): void {}
 }
@@ -104,7 +112,9 @@ export class MemoryWindows implements Windows {
 
   create(options: WindowOptions): MemoryWindow {
     const page = this.#page(options.page, () => window.destroy());
-    const native = new ObedientWindow();
+    const native = new ObedientWindow((color) => {
+      window.backgroundColor = color;
+    });
     const model = new WindowModel({
       id: page.id,
       page,
@@ -114,14 +124,11 @@ export class MemoryWindows implements Windows {
         ? { ...options.position, ...options.size }
         : centred(options.size, this.#displays.primary),
       end: () => {},
-      setBackgroundColor(color) {
-        window.backgroundColor = color;
-      },
     });
     const window = Object.assign(model, {
       page,
       options,
-      backgroundColor: options.backgroundColor,
+      backgroundColor: undefined as string | undefined,
       overlay: undefined as string | undefined,
       setOverlayIcon(image: ShellImage | null, description: string) {
         window.overlay = image ? description : undefined;

@@ -21,6 +21,8 @@ export interface NativeWindow {
   setState(state: WindowState): void;
   setMinimumSize(size: Size): void;
   setTitle(title: string): void;
+  /** "#rrggbb": shows where the page has not painted yet. */
+  setBackgroundColor(color: string): void;
   setAlwaysOnTop(alwaysOnTop: boolean): void;
   setVisibleOnAllWorkspaces(visible: boolean): void;
   focus(): void;

@@ -14,7 +14,6 @@ export interface WindowModelOptions {
   bounds: Rectangle;
   /** Ends the window on the screen, and its page, without asking anybody. */
   end(): void;
-  setBackgroundColor(color: string): void;
 }
 
 const sameBounds = (a: Rectangle, b: Rectangle) =>
@@ -81,7 +80,9 @@ export class WindowModel implements ShellWindow {
       state: 'normal',
       bounds: collaborators.bounds,
     };
-    if (collaborators.options.show ?? true) this.show();
+    const { backgroundColor, show = true } = collaborators.options;
+    if (backgroundColor) this.setBackgroundColor(backgroundColor);
+    if (show) this.show();
   }
 
   /** The window is on the screen now: carries out what has waited for it. */
@@ -205,7 +206,7 @@ export class WindowModel implements ShellWindow {
   }
 
   setBackgroundColor(color: string): void {
-    if (!this.#destroyed) this.#collaborators.setBackgroundColor(color);
+    this.#command((native) => native.setBackgroundColor(color));
   }
 
   setAlwaysOnTop(alwaysOnTop: boolean): void {

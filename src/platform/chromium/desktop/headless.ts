@@ -64,6 +64,7 @@ export class HeadlessWindows implements WindowSystem {
 class HeadlessWindow implements NativeWindow {
   readonly #browser: ProtocolSession;
   readonly #page: ProtocolSession;
+  readonly #pageOfWindow: ChromiumPage;
   readonly #windowId: number;
   readonly #reports = new Emitter<Partial<WindowReport>>();
   readonly onReport = this.#reports.event;
@@ -79,6 +80,7 @@ class HeadlessWindow implements NativeWindow {
   ) {
     this.#browser = browser;
     this.#page = session;
+    this.#pageOfWindow = page;
     this.#windowId = windowId;
     page.onWindowMessage(([kind, focused]) => {
       if (kind === 'focus') this.#reports.emit({ focused: this.#visible && focused === true });
@@ -109,6 +111,11 @@ class HeadlessWindow implements NativeWindow {
 
   setTitle(): void {}
   setAlwaysOnTop(): void {}
+
+  setBackgroundColor(color: string): void {
+    this.#pageOfWindow.setBackgroundColor(color);
+  }
+
   setVisibleOnAllWorkspaces(): void {}
 
   focus(): void {

@@ -161,6 +161,20 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#showZoom();
   }
 
+  /** "#rrggbb" or "#rrggbbaa": what a document has that does not say. */
+  setBackgroundColor(color: string): void {
+    const [r = 255, g = 255, b = 255, a = 255] = (color.match(/[0-9a-f]{2}/gi) ?? []).map((part) =>
+      Number.parseInt(part, 16),
+    );
+    this.#attached.promise.then(
+      (protocol) =>
+        protocol.post('Emulation.setDefaultBackgroundColorOverride', {
+          color: { r, g, b, a: a / 255 },
+        }),
+      () => {},
+    );
+  }
+
   /** The page has this much room now. */
   fit(size: Size): void {
     this.#size = size;

@@ -3,12 +3,16 @@ import type { Rectangle, Size } from '../../../contract/geometry.ts';
 import type { WindowOptions } from '../../../contract/windows.ts';
 import { Emitter } from '../../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../../support/native-window.ts';
+import type { ChromiumPage } from '../../page/page.ts';
 import type { AtomName, XServer } from './server.ts';
 
 export interface X11WindowOptions {
   server: XServer;
   id: number;
+  page: ChromiumPage;
   options: WindowOptions;
+  /** The window that this one belongs to. */
+  parent: number | undefined;
   bounds: Rectangle;
   applicationName: string;
   /** Pixels of the screen for one of the application's. */
@@ -26,6 +30,29 @@ const EVERY_DESKTOP = 0xffffffff;
 const FROM_USER = 2;
 /** Sizes and places are those of the content, whatever frame stands around it. */
 const STATIC_GRAVITY = 10;
+
+/** What the frame offers, in the words of a toolkit that all window managers still know. */
+function frameHints(options: WindowOptions): number[] {
+  const { frame = 'system', resizable, minimizable, maximizable } = options;
+  const [functions, decorations] = [1, 2];
+  if (frame !== 'system') return [decorations, 0, 0, 0, 0];
+  const [resize, move, minimize, maximize, close] = [2, 4, 8, 16, 32];
+  const offered =
+    move |
+    close |
+    (resizable === false ? 0 : resize) |
+    (minimizable === false ? 0 : minimize) |
+    (maximizable === false ? 0 : maximize);
+  const [border, handles, title, menu, minimizer, maximizer] = [2, 4, 8, 16, 32, 64];
+  const drawn =
+    border |
+    title |
+    menu |
+    (resizable === false ? 0 : handles) |
+    (minimizable === false ? 0 : minimizer) |
+    (maximizable === false ? 0 : maximizer);
+  return [functions | decorations, offered, drawn, 0, 0];
+}
 
 export class X11Window implements NativeWindow {
   readonly #with: X11WindowOptions;
@@ -99,6 +126,14 @@ export class X11Window implements NativeWindow {
     server.setText(id, '_NET_WM_NAME', 'UTF8_STRING', title);
   }
 
+  setBackgroundColor(color: string): void {
+    const { server, id, page } = this.#with;
+    server.client.ChangeWindowAttributes(id, {
+      backgroundPixel: Number.parseInt(color.slice(1, 7), 16),
+    });
+    page.setBackgroundColor(color);
+  }
+
   setAlwaysOnTop(alwaysOnTop: boolean): void {
     this.#alwaysOnTop = alwaysOnTop;
     this.#setStates(['_NET_WM_STATE_ABOVE'], alwaysOnTop);
@@ -132,6 +167,10 @@ export class X11Window implements NativeWindow {
     if (this.#isShown) server.client.SetInputFocus(id, 2);
   }
 
+  get page(): ChromiumPage {
+    return this.#with.page;
+  }
+
   get id(): number {
     return this.#with.id;
   }
@@ -143,11 +182,15 @@ export class X11Window implements NativeWindow {
 
   /** What the window manager reads when the window appears. */
   #describe(): void {
-    const { server, id, options, applicationName } = this.#with;
+    const { server, id, options, parent, applicationName } = this.#with;
     const name = applicationName.replaceAll('\0', '');
     server.setText(id, 'WM_CLASS', 'STRING', `${name}\0${name}\0`);
-    const hasFrame = (options.frame ?? 'system') === 'system';
-    server.setWords(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, hasFrame ? 1 : 0, 0, 0]);
+    server.setWords(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', frameHints(options));
+    if (parent !== undefined) {
+      server.setWords(id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
+      const type = server.atom('_NET_WM_WINDOW_TYPE_DIALOG');
+      server.setWords(id, '_NET_WM_WINDOW_TYPE', 'ATOM', [type]);
+    }
     this.#setSizeHints();
     if (options.skipTaskbar) {
       this.#states.add('_NET_WM_STATE_SKIP_TASKBAR').add('_NET_WM_STATE_SKIP_PAGER');

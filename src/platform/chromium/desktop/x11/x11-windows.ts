@@ -1,6 +1,6 @@
 import type { XEvent } from 'x11/lib/index.js';
 import type { Rectangle } from '../../../contract/geometry.ts';
-import type { WindowOptions } from '../../../contract/windows.ts';
+import type { ShellWindow, WindowOptions } from '../../../contract/windows.ts';
 import type { NativeWindow } from '../../../support/native-window.ts';
 import { settleable } from '../../../support/settleable.ts';
 import type { NewTarget } from '../../browser/targets.ts';
@@ -49,7 +49,9 @@ export class X11Windows implements WindowSystem {
     const native = new X11Window({
       server: this.#server,
       id,
+      page,
       options,
+      parent: this.#idOf(options.parent),
       bounds,
       applicationName: this.#applicationName(),
       scale: this.#scale(),
@@ -71,6 +73,10 @@ export class X11Windows implements WindowSystem {
       if (kind === 'touch') this.#server.client.SetInputFocus(id, 2);
     });
     return { target, native: new X11View(this.#server, id, this.#limbo, this.#scale()) };
+  }
+
+  #idOf(window: ShellWindow | undefined): number | undefined {
+    return [...this.#windows.values()].find(({ page }) => page === window?.page)?.id;
   }
 
   async #open({
