@@ -48,10 +48,12 @@ describe('a tooltip', () => {
     await expectTooltips('Add files');
     await click('#tooltip-trigger');
     expect(await tooltips()).toEqual([]);
-    await hover('.platform-notice-button');
-    await expectTooltips('Notifications');
-    await hover('#tooltip-trigger');
-    await expectTooltips('Add files');
+    for (const _ of ['once', 'and again, though it has the focus now']) {
+      await hover('.platform-notice-button');
+      await expectTooltips('Notifications');
+      await hover('#tooltip-trigger');
+      await expectTooltips('Add files');
+    }
   });
 
   it('opens for the keyboard too, and inside the window', async () => {

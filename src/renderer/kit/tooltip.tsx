@@ -53,6 +53,7 @@ export function useTooltip(
   const anchor = useRef<Element | null>(null);
   const [owner] = useState(() => ({ open: false, hovered: false }));
   const [hovered, setHovered] = useState(false);
+  const [visits, setVisits] = useState(0);
   const [focused, setFocused] = useState(false);
   const [dismissed, setDismissed] = useState(false);
   const [position, setPosition] = useState<TooltipPosition>();
@@ -74,12 +75,14 @@ export function useTooltip(
   const isWanted =
     label !== '' && (hovered || focused) && !dismissed && (!disabled || showWhenDisabled);
 
+  // A tooltip that was taken away while its control has the focus comes back with the pointer.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit of the pointer asks anew
   useEffect(() => {
     if (isWanted === owner.open) return;
     const delay = isWanted ? delayMs : hideDelayMs;
     const timer = setTimeout(isWanted ? show : hide, Math.max(0, delay));
     return () => clearTimeout(timer);
-  }, [isWanted, delayMs, hideDelayMs, owner, show, hide]);
+  }, [isWanted, visits, delayMs, hideDelayMs, owner, show, hide]);
 
   useEffect(() => {
     watchPage();
@@ -121,10 +124,12 @@ export function useTooltip(
     position,
     onPointerEnter: () => {
       setDismissed(false);
+      setVisits(visits + 1);
       hover(true);
     },
     onPointerLeave: () => hover(false),
-    onFocus: () => setFocused(true),
+    // What was pressed has the focus too, but nobody asks for its name.
+    onFocus: () => setFocused(anchor.current?.matches(':focus-visible') ?? false),
     onBlur: () => setFocused(false),
     dismiss: () => {
       setDismissed(true);
