@@ -7,6 +7,7 @@ import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
 import type { UpdatePushes, UpdateRequests } from './areas/updates.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
+import type { WorkspaceRequests } from './areas/workspace.ts';
 import type { IPC, PushKey, RequestKey } from './channels.ts';
 import type { IpcResult } from './envelope.ts';
 
@@ -23,7 +24,8 @@ export interface RequestContract
     SessionRequests,
     SettingsRequests,
     UpdateRequests,
-    WindowRequests {}
+    WindowRequests,
+    WorkspaceRequests {}
 
 /** The one payload of each push. */
 export interface PushContract

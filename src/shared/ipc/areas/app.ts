@@ -1,4 +1,4 @@
-import type { Onboarding, Workspace } from '#shared/host';
+import type { Onboarding } from '#shared/host';
 
 export interface AppRequests {
   /** Without the members of host-core while there is none. */
@@ -40,10 +40,6 @@ export interface AppRequests {
   logOpenFolder(): { ok: boolean; path: string };
   /** Only in developer mode. Without `open`, the other way round than now. */
   devtoolsToggle(request?: { open?: boolean }): { open: boolean };
-
-  projectGet(): { workspace: Workspace | null };
-  projectSet(path: string): { workspace: Workspace | null };
-  projectPickFolders(): { canceled: boolean; folders: string[] };
 }
 
 export interface AppPushes {

@@ -5,9 +5,18 @@ import type {
   SessionThinkingLevel,
   SessionWindow,
   SessionWindowRequest,
+  TranscriptMessage,
+  TranscriptRevision,
 } from '#shared/chat';
+import type { HostMethods, SessionCollaboration, SessionSearchHit } from '#shared/host';
+import type { ApiStyle } from '#shared/models';
 
+/**
+ * Sessions whose id begins with "native-wexa:" belong to the agent runtime's own history. They can
+ * be listed, found, read and forked; all else refuses them with "INVALID_ARGUMENT".
+ */
 export interface SessionRequests {
+  /** All sessions, newest change first. */
   sessionList(): { sessions: SessionRecord[] };
   sessionCreate(request: {
     title?: string;
@@ -18,7 +27,83 @@ export interface SessionRequests {
     modelId?: string;
     projectPath?: string;
   }): { session: SessionRecord };
+  /** Answers no session for an id that nobody knows. */
   sessionGet(request: SessionWindowRequest): { session?: SessionWindow | null };
+  /** The session with its newest message. "NOT_FOUND" for an unknown one. */
+  sessionOpen(sessionId: string): { session?: SessionWindow | null };
+  /**
+   * Copies a session up to and with the named message. Without one, "AGENT_BUSY" while the session
+   * runs.
+   */
+  sessionFork(request: { sessionId: string; title?: string; throughMessageId?: string }): {
+    session?: SessionWindow | null;
+  };
+  sessionRename(sessionId: string, title: string): { ok: boolean };
+  sessionDelete(sessionId: string): { ok: boolean };
+  /** "AGENT_BUSY" while the session runs. */
+  sessionMoveProject(request: { sessionId: string; projectPath: string }): {
+    session: SessionRecord;
+  };
+  sessionConfigure(
+    sessionId: string,
+    configuration: SessionConfiguration,
+  ): {
+    session: SessionRecord;
+  };
+  /** What the session does for others, and others for it. */
+  sessionCollaboration(request: { sessionId: string }): SessionCollaboration;
+
+  /** One page of the sessions that hold the words, newest change first. */
+  sessionSearch(request: { query: string; offset?: number }): SessionSearchPage;
+  /** The messages around one that was found. */
+  sessionSearchContext(
+    request: Parameters<HostMethods['search.context']>[0],
+  ): ReturnType<HostMethods['search.context']>;
+
+  /** Puts other messages in the place of the transcript. "AGENT_BUSY" while the session runs. */
+  sessionReplaceMessages(request: { sessionId: string; messages: TranscriptMessage[] }): {
+    ok: boolean;
+  };
+  /** Files a version of a prompt with what followed it; `makeActive` also shows it. */
+  sessionSaveRevision(request: {
+    sessionId: string;
+    rootUserId: string;
+    messages: TranscriptMessage[];
+    makeActive?: boolean;
+  }): TranscriptRevision;
+  sessionListRevisions(request: {
+    sessionId: string;
+    rootUserId: string;
+  }): ReturnType<HostMethods['session.listRevisions']>;
+  /** Shows another version of a prompt. "AGENT_BUSY" while the session runs. */
+  sessionActivateRevision(request: {
+    sessionId: string;
+    rootUserId: string;
+    revisionIndex: number;
+    /** The messages before the root as the page knows them. */
+    prefix?: TranscriptMessage[];
+  }): { messages: TranscriptMessage[] };
+
+  /** The folder for files that belong to no project; it may not exist yet. */
+  sessionGetScratchPath(request: { sessionId: string }): { path: string };
+  /** Makes that folder and shows it in the system's file manager. */
+  sessionOpenScratchPath(request: { sessionId: string }): { ok: boolean; path: string };
+
+  /** Looks for the chats that other coding tools keep on this machine, newest change first. */
+  sessionImportScan(): {
+    sessions: ImportSessionSummary[];
+    /** Tools with more chats than are looked at, each with that limit. */
+    truncated?: Partial<Record<ImportSource, number>>;
+  };
+  /** Only what the latest scan has answered can be imported. */
+  sessionImportRun(selections: Pick<ImportSessionSummary, 'source' | 'externalId'>[]): ImportCounts;
+
+  /** Looks for settings of other coding tools that use the service. */
+  modelConfigImportScan(): { providers: ModelConfigImportCandidate[] };
+  /** The same for these; their keys never leave the main process. */
+  modelConfigImportRun(
+    selections: Pick<ModelConfigImportCandidate, 'source' | 'externalId'>[],
+  ): ImportCounts;
 }
 
 export interface SessionPushes {
@@ -28,4 +113,53 @@ export interface SessionPushes {
     projectPath?: string | null;
     pluginId?: string;
   };
+}
+
+export interface SessionConfiguration {
+  title?: string;
+  mode?: SessionMode;
+  providerId?: string;
+  modelId?: string;
+  thinkingLevel?: SessionThinkingLevel;
+  permissionMode?: PermissionMode;
+}
+
+export interface SessionSearchPage {
+  hits: SessionSearchHit[];
+  /** Where the next page begins; null on the last one. */
+  nextOffset: number | null;
+}
+
+/** The tools whose chats can be imported. */
+export type ImportSource = 'claude-code' | 'opencode' | 'codex' | 'wexa';
+
+export interface ImportSessionSummary {
+  source: ImportSource;
+  /** The session's id in the other tool. */
+  externalId: string;
+  title: string;
+  projectPath: string | null;
+  model: string | null;
+  createdAt: string;
+  updatedAt: string;
+  /** null when the file is too large to be counted. */
+  messageCount: number | null;
+}
+
+export interface ModelConfigImportCandidate {
+  source: ImportSource | 'cc-switch';
+  /** The provider's key in the other tool. */
+  externalId: string;
+  name: string;
+  baseUrl: string | null;
+  apiStyle: ApiStyle;
+  modelIds: string[];
+  hasSecret: boolean;
+}
+
+/** How an import ended. What the desktop has already counts as skipped. */
+export interface ImportCounts {
+  imported: number;
+  skipped: number;
+  failed: number;
 }
