@@ -1,0 +1,130 @@
+import { describe, expect, it, vi } from 'vitest';
+import { createMainProcessState } from '#main/core';
+import type { Refusable } from '#platform';
+import { settleRunningTurnsForQuit } from './settle-turns.ts';
+import { registerShutdownHandlers, type ShutdownOptions } from './shutdown.ts';
+
+function application(overrides: Partial<ShutdownOptions> = {}) {
+  const state = createMainProcessState(false);
+  let onQuit: (request: Refusable) => void = () => {};
+  let onAllClosed = () => {};
+  const done: string[] = [];
+  /** Asks to quit, as the system does; true when nobody refused. */
+  const quit = () => {
+    let refused = false;
+    onQuit({ refuse: () => (refused = true) });
+    if (!refused) done.push('quit');
+    return !refused;
+  };
+  registerShutdownHandlers({
+    application: {
+      quit,
+      onQuitRequested: (listener) => {
+        onQuit = listener;
+        return () => {};
+      },
+      onAllWindowsClosed: (listener) => {
+        onAllClosed = listener;
+        return () => {};
+      },
+    },
+    state,
+    hasSingleInstanceLock: true,
+    env: {},
+    logger: { app: vi.fn() },
+    isInstallingUpdate: () => false,
+    confirmQuitDialog: async () => true,
+    withdraw: () => done.push('withdraw'),
+    steps: [
+      { name: 'first', run: async () => Promise.reject(new Error('broken')) },
+      { name: 'second', run: async () => done.push('second') },
+    ],
+    platform: 'linux',
+    ...overrides,
+  });
+  return { state, done, quit, closeAll: () => onAllClosed() };
+}
+
+describe('quitting', () => {
+  it('asks once, ends everything in order, and then quits', async () => {
+    const { quit, done } = application();
+    expect(quit()).toBe(false);
+    await vi.waitFor(() => expect(done).toEqual(['withdraw', 'second', 'quit']));
+  });
+
+  it('goes on running when the answer is no, and asks again later', async () => {
+    const answers = [false, true];
+    const confirmQuitDialog = vi.fn(async () => answers.shift() ?? false);
+    const { quit, done } = application({ confirmQuitDialog });
+    quit();
+    quit();
+    await vi.waitFor(() => expect(confirmQuitDialog).toHaveBeenCalledOnce());
+    await Promise.resolve();
+    expect(done).toEqual([]);
+    await vi.waitFor(() => {
+      quit();
+      expect(done).toContain('quit');
+    });
+    expect(confirmQuitDialog).toHaveBeenCalledTimes(2);
+  });
+
+  it.each([
+    { name: 'a probe', options: { env: { WEXA_DESKTOP_CAPTURE: '1' } } },
+    { name: 'an update', options: { isInstallingUpdate: () => true } },
+  ])('does not ask for $name', async ({ options }) => {
+    const confirmQuitDialog = vi.fn(async () => false);
+    const { quit, done } = application({ ...options, confirmQuitDialog });
+    quit();
+    await vi.waitFor(() => expect(done).toContain('quit'));
+    expect(confirmQuitDialog).not.toHaveBeenCalled();
+  });
+
+  it('stays in the tray when its last window closes there', () => {
+    const { state, closeAll, done } = application({ env: { WEXA_DESKTOP_CAPTURE: '1' } });
+    Object.assign(state, { closeBehavior: 'tray', tray: {} });
+    closeAll();
+    expect(done).toEqual([]);
+    state.tray = null;
+    closeAll();
+    expect(done).toEqual(['withdraw']);
+  });
+});
+
+describe('the last words of running turns', () => {
+  const outbox = (size: number, flush = async () => {}) => ({ flush, size: () => size });
+
+  it('waits no longer than its budget for a host-core that hangs', async () => {
+    vi.useFakeTimers();
+    const logger = { app: vi.fn() };
+    const never = () => new Promise<never>(() => {});
+    const settled = settleRunningTurnsForQuit({
+      activeTurns: new Map([['s', 't']]),
+      abort: never,
+      saveSnapshots: async () => {},
+      outbox: outbox(3, never),
+      logger,
+    });
+    await vi.advanceTimersByTimeAsync(2001);
+    await settled;
+    expect(logger.app).toHaveBeenCalledWith(
+      'lifecycle',
+      'warn',
+      'quit before streaming replies settled',
+      { data: { running: 1, pendingAppends: 3 } },
+    );
+    vi.useRealTimers();
+  });
+
+  it('ends as soon as the aborted turns have', async () => {
+    const activeTurns = new Map([['s', 't']]);
+    const logger = { app: vi.fn() };
+    await settleRunningTurnsForQuit({
+      activeTurns,
+      abort: async (sessionId) => activeTurns.delete(sessionId),
+      saveSnapshots: async () => {},
+      outbox: outbox(0),
+      logger,
+    });
+    expect(logger.app).not.toHaveBeenCalled();
+  });
+});

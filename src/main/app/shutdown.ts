@@ -1,0 +1,81 @@
+import process from 'node:process';
+import type { QuitState } from '#main/core';
+import type { Logger } from '#main/log';
+import type { Application } from '#platform';
+import { messageOf } from '#shared/errors';
+
+export interface ShutdownOptions {
+  application: Pick<Application, 'quit' | 'onQuitRequested' | 'onAllWindowsClosed'>;
+  state: QuitState;
+  /** A process without the lock started nothing, so it has nothing to end. */
+  hasSingleInstanceLock: boolean;
+  env: NodeJS.ProcessEnv;
+  logger: Pick<Logger, 'app'>;
+  isInstallingUpdate(): boolean;
+  confirmQuitDialog(): Promise<boolean>;
+  /** Takes back at once what others see: tray, shortcuts, power blockers, timers. */
+  withdraw(): void;
+  /** Ends what still runs, in this order; a step that fails is logged and the next one runs. */
+  steps: { name: string; run(): Promise<unknown> }[];
+  platform?: string;
+}
+
+const PROBES = [
+  'WEXA_DESKTOP_BOOT_PROBE',
+  'WEXA_DESKTOP_SUPERVISION_PROBE',
+  'WEXA_DESKTOP_CAPTURE',
+];
+
+/** Turns every wish to quit into one question, one orderly end, and one quit that passes. */
+export function registerShutdownHandlers(options: ShutdownOptions): void {
+  const { application, state, env, logger, platform = process.platform } = options;
+
+  application.onAllWindowsClosed(() => {
+    const staysInTray = state.closeBehavior === 'tray' && state.tray !== null;
+    if (platform !== 'darwin' && !staysInTray) application.quit();
+  });
+
+  async function ask(): Promise<void> {
+    // A second request while the question is open must not count as its answer.
+    if (state.quitQuestionOpen) return;
+    state.quitQuestionOpen = true;
+    try {
+      state.quitConfirmed = await options.confirmQuitDialog();
+    } finally {
+      state.quitQuestionOpen = false;
+    }
+    if (state.quitConfirmed) application.quit();
+  }
+
+  async function shutDown(): Promise<void> {
+    for (const { name, run } of options.steps) {
+      try {
+        await run();
+      } catch (error) {
+        const data = messageOf(error);
+        logger.app('lifecycle', 'warn', `${name} failed while quitting`, { data });
+      }
+    }
+    state.shutdownComplete = true;
+    application.quit();
+  }
+
+  application.onQuitRequested((request) => {
+    if (!options.hasSingleInstanceLock || state.shutdownComplete) return;
+    request.refuse();
+    if (state.shutdownPromise) return;
+    const needsNoQuestion =
+      state.quitConfirmed ||
+      options.isInstallingUpdate() ||
+      PROBES.some((probe) => env[probe] === '1');
+    if (!needsNoQuestion) {
+      ask().catch((error) =>
+        logger.app('lifecycle', 'error', 'quit question failed', { data: messageOf(error) }),
+      );
+      return;
+    }
+    state.quitting = true;
+    options.withdraw();
+    state.shutdownPromise = shutDown();
+  });
+}
