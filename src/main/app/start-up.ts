@@ -1,0 +1,97 @@
+import type { MainProcessState, SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import type { ApplicationLifecycle } from '#main/shell';
+import type { Application } from '#platform';
+import { APP_NAME, APP_VERSION } from '#shared/app';
+import { messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import type { HostStatus } from '#shared/ipc';
+import type { AppSettings } from '#shared/settings';
+
+/** The page gets this long to listen before it is told how the start went. */
+const PAGE_SETTLE_MS = 300;
+
+export interface StartUpOptions {
+  application: Application;
+  state: MainProcessState;
+  logger: Pick<Logger, 'app'>;
+  lifecycle: ApplicationLifecycle;
+  getHost(): HostClient | null;
+  sendToRenderer: SendToRenderer;
+  /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
+  bootBackends(): Promise<void>;
+  bootHostStatus(bootError: unknown): HostStatus;
+  applyNetworkProxyFromAppSettings(settings: AppSettings): Promise<void>;
+  /** Jobs before the back ends: none waits, and none may fail. */
+  prepare(): void;
+  /** Jobs that need the back ends, called after a good boot only. */
+  afterGoodBoot(): void;
+  /** Jobs that run by themselves from now on. */
+  afterBoot(): void;
+  /** The page has been told; what was chosen in menus meanwhile has been done. */
+  onBooted(): void;
+}
+
+/** From the moment that windows can be opened to the moment that the user can work. */
+export async function startUp(options: StartUpOptions): Promise<void> {
+  const { application, state, logger, lifecycle } = options;
+
+  lifecycle.applyDevelopmentBranding();
+  options.prepare();
+  lifecycle.createTray();
+  application.setAboutPanel({ name: APP_NAME, version: APP_VERSION });
+  lifecycle.installFirstApplicationMenu();
+  lifecycle.prewarmPluginLauncher();
+
+  let bootError: unknown;
+  try {
+    await options.bootBackends();
+    options.afterGoodBoot();
+  } catch (error) {
+    bootError = error;
+    const data = messageOf(error);
+    logger.app('runtime', 'error', 'backend boot failed', { code: 'HOST_UNAVAILABLE', data });
+  }
+  options.afterBoot();
+
+  await applyStoredSettings(options);
+  await lifecycle.ensureWindow();
+
+  setTimeout(() => {
+    options.sendToRenderer('hostStatus', options.bootHostStatus(bootError));
+    state.applicationBooted = true;
+    lifecycle.flushPendingApplicationMenuCommands();
+    options.onBooted();
+  }, PAGE_SETTLE_MS);
+}
+
+/** Without readable settings the global shortcuts still get their default keys. */
+async function applyStoredSettings(options: StartUpOptions): Promise<void> {
+  const { lifecycle, getHost } = options;
+  try {
+    const settings = await getHost()?.call('settings.get');
+    if (!settings) throw new Error('host unavailable');
+    lifecycle.applyApplicationMenuSettings(settings);
+    lifecycle.applyDeveloperMode(settings);
+    lifecycle.applyPreventScreenSleep(settings);
+    lifecycle.applyKeepAwakeWhileRunning(settings);
+    await options.applyNetworkProxyFromAppSettings(settings);
+  } catch {
+    lifecycle.applyPluginLauncherShortcut(undefined);
+    lifecycle.applyToggleWindowShortcut(undefined);
+  }
+}
+
+/** Brings the window back when the user starts the application again or clicks its dock icon. */
+export function registerApplicationActivation(
+  application: Pick<Application, 'onActivate' | 'onSecondStart' | 'onBecomeActive'>,
+  lifecycle: Pick<ApplicationLifecycle, 'restoreMainWindow' | 'hasVisibleWindow'>,
+  state: Pick<MainProcessState, 'quitting' | 'applicationBooted'>,
+): void {
+  const restore = () => void lifecycle.restoreMainWindow();
+  application.onActivate(restore);
+  application.onSecondStart(restore);
+  application.onBecomeActive(() => {
+    if (!state.quitting && state.applicationBooted && !lifecycle.hasVisibleWindow()) restore();
+  });
+}
