@@ -1,0 +1,28 @@
+import { dirname, join } from 'node:path';
+import type { ApplicationFolders } from '#main/children';
+import type { RendererPage } from '#main/shell';
+
+/** Where the bundled programs, pages and scripts lie beside one another. */
+export interface BundledFiles extends ApplicationFolders {
+  renderer: RendererPage;
+}
+
+/** `programs` is the folder that the build writes; `resourcesPath` what is shipped unchanged. */
+export function bundledFiles(
+  programs: string,
+  resourcesPath: string,
+  env: NodeJS.ProcessEnv,
+): BundledFiles {
+  return {
+    resourcesPath,
+    programPath: join(programs, 'main'),
+    renderer: {
+      bridge: join(programs, 'bridge', 'main-window.js'),
+      file: join(programs, 'renderer', 'index.html'),
+      developmentAddress: env.TESSARY_PAGE_ADDRESS,
+    },
+  };
+}
+
+/** The folder of the build, seen from the main process's own program. */
+export const programsFolder = (mainProgram: string) => dirname(dirname(mainProgram));
