@@ -6,28 +6,39 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page, Shell } from '#platform';
 import { createShell } from '#platform/chromium';
 import { type RunningService, startService } from '#test/service';
-import { startApplication } from '../src/main/app/application.ts';
+
+type Application = ReturnType<typeof import('../src/main/app/application.ts')['createApplication']>;
 
 const programs = fileURLToPath(new URL('../dist', import.meta.url));
 let folder: string;
 let service: RunningService;
 let shell: Shell;
+let application: Application;
 let page: Page;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'tessary-application-'));
   service = await startService(join(folder, 'service'));
-  shell = createShell({ applicationPath: programs, headless: true, endProcess: () => {} });
-  await startApplication({
-    shell,
-    programs,
-    env: {
-      WEXA_DESKTOP_DATA_DIR: join(folder, 'data'),
-      TESSARY_SERVICE_URL: service.url,
-      TESSARY_SERVICE_KEY_FILE: service.keyFile,
-    },
+  shell = createShell({
+    applicationPath: programs,
+    resourcesPath: join(programs, '..', 'resources'),
+    headless: true,
+    endProcess: () => {},
   });
-  page = shell.windows.all[0]?.page as Page;
+  Object.assign(process.env, {
+    WEXA_DESKTOP_DATA_DIR: join(folder, 'data'),
+    // Quit without a question.
+    WEXA_DESKTOP_CAPTURE: '1',
+    TESSARY_SERVICE_URL: service.url,
+    TESSARY_SERVICE_KEY_FILE: service.keyFile,
+  });
+  // The service's address is read when its rules are loaded.
+  const { createApplication } = await import('../src/main/app/application.ts');
+  application = createApplication({ shell, programs, env: process.env });
+  await new Promise<void>((onBooted, failed) => {
+    application.start({ onBooted }).catch(failed);
+  });
+  page = application.state.mainWindow?.page as Page;
 });
 
 afterAll(async () => {

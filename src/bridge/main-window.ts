@@ -1,11 +1,10 @@
 // Not through the door: the rest of the contract speaks of what a page does not know.
 
+import { LOCALE_ARGUMENT, SERVICE_ARGUMENT } from '#shared/app';
 import { IPC, IPC_WHITELIST, type WexaDesktop } from '#shared/ipc';
 import type { BridgeHost } from '../platform/contract/pages.ts';
 
 declare const bridgeHost: BridgeHost;
-
-const LOCALE_ARGUMENT_PREFIX = '--wexa-desktop-locale=';
 
 function assertChannel(channel: unknown): asserts channel is string {
   if (!IPC_WHITELIST.has(channel as string)) {
@@ -13,17 +12,17 @@ function assertChannel(channel: unknown): asserts channel is string {
   }
 }
 
-/** The window cannot ask for the locale itself: it is told when it is made. */
-function readOsLocale(): string | undefined {
-  return bridgeHost.arguments
-    .find((argument) => argument.startsWith(LOCALE_ARGUMENT_PREFIX))
-    ?.slice(LOCALE_ARGUMENT_PREFIX.length);
-}
+/** The page cannot ask for these itself: its window is told when it is made. */
+const argument = (name: string) =>
+  bridgeHost.arguments.find((text) => text.startsWith(name))?.slice(name.length);
+
+// Read by the shared rules about the service, in every process.
+Object.assign(globalThis, { TESSARY_SERVICE_URL: argument(SERVICE_ARGUMENT) });
 
 const wexaDesktop = {
   channels: IPC,
   platform: bridgeHost.platform,
-  locale: readOsLocale(),
+  locale: argument(LOCALE_ARGUMENT),
   async invoke(channel: unknown, ...args: unknown[]) {
     assertChannel(channel);
     return bridgeHost.invoke(channel, args);

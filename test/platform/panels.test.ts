@@ -16,7 +16,7 @@ let folder: string;
 
 beforeAll(async () => {
   browser = await openPanelBrowser();
-  showPanel = createPanels(browser);
+  showPanel = createPanels({ ...browser, script: 'panel.js' });
   dialogs = createDialogs({ showPanel, applicationName: () => 'Tessary', hasSystemDialogs: false });
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'panels-')));
   mkdirSync(join(folder, 'music/album'), { recursive: true });

@@ -1,6 +1,15 @@
 import { join } from 'node:path';
 import process from 'node:process';
-import { AgentSidecar, HostProcess } from '#main/children';
+import { assertChatAccount } from '#main/account';
+import {
+  createSessionLaunchRuntime,
+  createSidecarEquipment,
+  previewWithoutBrowser,
+  registerAgentIpc,
+  registerErrandIpc,
+} from '#main/agent';
+import { resolveSessionMessageInput } from '#main/agent-host';
+import type { ChildrenState } from '#main/children';
 import {
   createMainProcessState,
   createRegistrar,
@@ -8,105 +17,302 @@ import {
   resolveDataDir,
 } from '#main/core';
 import { ignoreBrokenStdio, installMainProcessErrorHandlers, Logger } from '#main/log';
+import { createUserMcpRuntime } from '#main/mcp';
+import { createNetwork } from '#main/network';
+import { createAgentExtensions, createPluginServices } from '#main/plugins';
+import { createErrands, createInstructions, createOneShot } from '#main/prompts';
+import {
+  createProviderCatalogRuntime,
+  createVendorOAuth,
+  ModelsDevCatalog,
+  provideDevelopmentService,
+  registerProviderIpc,
+} from '#main/providers';
+import { createRemoteHosts } from '#main/remote';
+import { createApplicationLifecycle } from '#main/shell';
+import { createBuiltinSkills } from '#main/skills';
 import type { Shell } from '#platform';
-import { APP_NAME, LOCALE_ARGUMENT } from '#shared/app';
-import { developmentService, provideDevelopmentService } from './development-service.ts';
-import { createPlainRoad } from './plain-road.ts';
+import { APP_ID, APP_NAME } from '#shared/app';
+import type { PlanChange } from '#shared/host';
+import { IPC } from '#shared/ipc';
+import { createCurrentWorkspace } from './current-workspace.ts';
+import { bundledFiles } from './folders.ts';
+import { registerLaterRequests } from './requests.ts';
+import { settleRunningTurnsForQuit } from './settle-turns.ts';
+import { registerShutdownHandlers } from './shutdown.ts';
+import { registerApplicationActivation, startUp } from './start-up.ts';
+import { composeTurns } from './turns.ts';
 
 export interface ApplicationOptions {
   shell: Shell;
-  /** The folder of the bundled programs. */
+  /** The folder that the build writes. */
   programs: string;
   env: NodeJS.ProcessEnv;
 }
 
-export async function startApplication({ shell, programs, env }: ApplicationOptions) {
+/**
+ * Puts the application together and starts it. Everything is built here once, in the order in
+ * which one thing needs another, and each gets only what it uses. Children and windows come and go
+ * later, so they are asked for at the moment of use.
+ */
+export function createApplication({ shell, programs, env }: ApplicationOptions) {
   ignoreBrokenStdio();
   installMainProcessErrorHandlers();
-  const { application } = shell;
-  application.setName(APP_NAME);
 
+  // Who we are, and where our files lie.
+  const { application } = shell;
+  const isDevelopmentBuild = env.WEXA_DESKTOP_DEV === '1' || !application.isPackaged;
+  const files = bundledFiles(programs, application.resourcesPath, env);
   const dataDir = resolveDataDir({
     override: env.WEXA_DESKTOP_DATA_DIR,
-    development: true,
+    development: isDevelopmentBuild,
     home: application.folder('home'),
   });
-  application.setFolder('userData', join(dataDir, 'shell'));
+  env.WEXA_DESKTOP_DATA_DIR = dataDir;
+  application.setName(APP_NAME);
+  if (!application.hasSwitch('user-data-dir')) {
+    application.setFolder('userData', join(dataDir, 'shell'));
+  }
+  if (process.platform === 'win32') application.setUserModelId(APP_ID);
+  const hasSingleInstanceLock = application.requestSingleInstanceLock();
+  if (!hasSingleInstanceLock) application.quit();
 
-  const logger = new Logger({ dataDir, minLevel: 'debug', mirrorConsole: false });
-  const state = createMainProcessState(shell.theme.isDark);
-  const sendToRenderer = createSendToRenderer({ state, observers: [] });
-
-  let host: HostProcess | null = null;
-  let sidecar: AgentSidecar | null = null;
-
-  const road = createPlainRoad({
+  const logger = new Logger({
     dataDir,
-    getHost: () => host,
-    getSidecar: () => sidecar,
-    emit: (envelope) => sendToRenderer('agentMessage', envelope),
+    minLevel: isDevelopmentBuild ? 'debug' : 'info',
+    mirrorConsole: false,
   });
-  const { registrar } = createRegistrar({
+  installMainProcessErrorHandlers({
+    emit: ({ message, code, recoverable, detail }) =>
+      logger.app('runtime', 'error', message, { code, data: { recoverable, detail } }),
+  });
+
+  // What changes while the application runs, and how the rest hears of it.
+  const state = createMainProcessState(shell.theme.isDark);
+  const children: ChildrenState = { host: null, sidecar: null };
+  const getHost = () => children.host;
+  const sendToRenderer = createSendToRenderer({
+    state,
+    observers: [
+      (channel, payload) => lifecycle.observeEvent(channel, payload),
+      (channel, payload) => {
+        if (channel === IPC.event.plansChanged)
+          turns.plansChanged((payload as PlanChange).sessionId);
+      },
+    ],
+  });
+  const network = createNetwork({ sendToRenderer, env, sessions: shell.sessions });
+
+  // Areas that bring their own tools and pages.
+  const { plugins, surfaces } = createPluginServices();
+  const agentExtensions = createAgentExtensions();
+  const userMcp = createUserMcpRuntime();
+  const remoteHosts = createRemoteHosts();
+  const workspace = createCurrentWorkspace({ getHost, plugins, surfaces });
+  const builtinSkills = createBuiltinSkills();
+  /** Session to the project that its turns work in. */
+  const sessionProjects = new Map<string, string>();
+
+  const lifecycle = createApplicationLifecycle({
+    shell,
+    state,
+    dataDir,
+    isDevelopmentBuild,
+    renderer: files.renderer,
+    logger,
+    getHost,
+    getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
+    sendToRenderer,
+    safeOpenExternal: (url) => shell.system.openExternal(url),
+    refreshReleaseNotes() {},
+    plugins,
+    broadcastPluginPanelEvent: surfaces.broadcast,
+    browserHost: { setWindow() {}, disposeGuest() {} },
+    pluginViews: { setWindow() {} },
+    env,
+  });
+
+  // What a turn needs: a model, a key, instructions, tools.
+  const modelsDevCatalog = new ModelsDevCatalog({
+    catalogPath: join(files.resourcesPath, 'models', 'catalog.json'),
+    fetchPublic: network.fetchPublic,
+  });
+  const vendorOAuth = createVendorOAuth();
+  const providers = createProviderCatalogRuntime(getHost, modelsDevCatalog);
+  const instructions = createInstructions();
+  const launch = createSessionLaunchRuntime({
+    ...workspace,
+    getHost,
+    logger,
+    dataDir,
+    modelsDevCatalog,
+    providers,
+    instructions,
+    userMcp,
+    plugins,
+    builtinSkills,
+    sessionProjects,
+  });
+
+  const { registrar, invokeInternal, missing } = createRegistrar({
     requests: shell.requests,
     getMainWindow: () => state.mainWindow,
-    getLauncherWindow: () => null,
-    getRouter: () => null,
-    observe: () => {},
+    getLauncherWindow: () => state.pluginLauncherWindow,
+    getRouter: () => remoteHosts.router,
+    observe: lifecycle.observeInvoke,
   });
-  road.register(registrar);
 
-  async function startBackEnds() {
-    const client = new HostProcess({
-      binaryPath: join(programs, 'companions/host-core.mjs'),
+  const turns = composeTurns({
+    ...workspace,
+    ...launch,
+    ...network,
+    state,
+    children,
+    dataDir,
+    folders: files,
+    logger,
+    sendToRenderer,
+    invokeInternal,
+    sessionProjects,
+    plugins,
+    surfaces,
+    userMcp,
+    togglePluginLauncher: lifecycle.togglePluginLauncher,
+    onHandshake: lifecycle.tellHostLauncherBinding,
+    listReadyPluginModels: () => [],
+    equipSidecar: createSidecarEquipment({
+      ...workspace,
+      ...network,
+      getHost,
+      getAgentHostBridge: () => turns.backends.getAgentHostBridge(),
+      logger,
       dataDir,
-      onStderr: (text) => logger.child('host', text),
-    });
-    await client.handshake();
-    host = client;
-    client.onNotification((method, params) => {
-      if (method !== 'permissions.request') return;
-      sendToRenderer('agentMessage', {
-        sessionId: params.sessionId,
-        ts: Date.now(),
-        event: { type: 'tool_permission_request', request: params },
-      });
-    });
-    const service = developmentService(env);
-    if (service) await provideDevelopmentService(client, service);
-
-    const agent = new AgentSidecar({
-      launch: { command: process.execPath, args: [join(programs, 'companions/agent-sidecar.mjs')] },
-      onStderr: (text) => logger.child('agent', text),
-    });
-    agent.setHost(client);
-    agent.onNotification((method, params) => {
-      if (method === 'agent.event') road.observe(params).catch(console.error);
-    });
-    await agent.call('sidecar.configure', { dataDir, networkProxy: { mode: 'system' } });
-    sidecar = agent;
-  }
-
-  function openWindow() {
-    const window = shell.windows.create({
-      title: APP_NAME,
-      size: { width: 1200, height: 800 },
-      minimumSize: { width: 1040, height: 700 },
-      backgroundColor: '#faf8f2',
-      page: {
-        bridge: { path: join(programs, 'bridge/main-window.js') },
-        arguments: [`${LOCALE_ARGUMENT}${application.locale}`],
-      },
-    });
-    state.mainWindow = window;
-    return window.page.loadFile(join(programs, 'renderer/index.html'));
-  }
-
-  application.onAllWindowsClosed(() => application.quit());
-  application.onQuitRequested(() => {
-    host?.dispose();
-    sidecar?.dispose();
+      sendToRenderer,
+      instructions,
+      providers,
+      vendorOAuth,
+      extensions: launch,
+      builtinSkills,
+      agentExtensions,
+      plugins,
+      sessionProjects,
+      previewWorkspaceFile: previewWithoutBrowser,
+    }),
   });
 
-  await application.whenReady();
-  await Promise.all([startBackEnds(), openWindow()]);
+  function registerRequests(): void {
+    const common = { ...turns, ...turns.backends, registrar, logger, state, assertChatAccount };
+    lifecycle.registerIpc(registrar);
+    registrar.handle('sessionCreate', async (request) => {
+      if (!children.host) throw new Error('host unavailable');
+      return children.host.call('session.create', request);
+    });
+    registerProviderIpc({ ...common, providers, modelsDevCatalog, vendorOAuth });
+    registerErrandIpc({ ...common, ...launch, errands: createErrands(createOneShot()) });
+    registerAgentIpc({
+      ...common,
+      ...launch,
+      dataDir,
+      resolveSessionMessageInput,
+      agentExtensions,
+      cancelSessionTools(sessionId, reason) {
+        plugins.cancelSessionTools(sessionId, reason);
+        userMcp.cancelSessionCalls(sessionId);
+      },
+      bindReportingTurn() {},
+      optionalWorkspaceRoot: async () => workspace.getCurrentWorkspacePath(),
+      buildComposerCommands: async () => [],
+      expandTemplate: async () => undefined,
+    });
+    registerLaterRequests(registrar, missing());
+  }
+
+  registerApplicationActivation(application, lifecycle, state);
+  registerShutdownHandlers({
+    application,
+    state,
+    hasSingleInstanceLock,
+    env,
+    logger,
+    isInstallingUpdate: () => false,
+    confirmQuitDialog: lifecycle.confirmQuitDialog,
+    withdraw() {
+      lifecycle.disposePowerSaveBlockers();
+      state.tray?.destroy();
+      state.tray = null;
+      shell.shortcuts.unregisterAll();
+    },
+    steps: [
+      {
+        name: 'settling running turns',
+        run: () =>
+          settleRunningTurnsForQuit({
+            activeTurns: turns.coordination.activeTurns,
+            abort: async (sessionId) => children.sidecar?.call('agent.abort', { sessionId }),
+            saveSnapshots: () => turns.inflightCheckpointer.flushAll(),
+            outbox: {
+              flush: () => turns.persistenceOutbox.flush(getHost),
+              size: () => turns.persistenceOutbox.size(),
+            },
+            logger,
+          }),
+      },
+      { name: 'closing plugin surfaces', run: () => surfaces.closeAll() },
+      {
+        name: 'ending the back ends',
+        async run() {
+          turns.inflightCheckpointer.dispose();
+          turns.persistenceOutbox.dispose();
+          const endings = [
+            children.host?.dispose(),
+            children.sidecar?.dispose(),
+            plugins.disposeAll(),
+            userMcp.disposeAll(),
+            remoteHosts.closeAll(),
+          ];
+          await Promise.allSettled(endings);
+        },
+      },
+    ],
+  });
+
+  return {
+    state,
+    logger,
+    lifecycle,
+    sendToRenderer,
+    invokeInternal,
+    getHost,
+
+    /** Settles when the window stands. A second instance starts nothing. */
+    async start({ onBooted = () => {} } = {}): Promise<void> {
+      if (!hasSingleInstanceLock) return;
+      await application.whenReady();
+      await startUp({
+        application,
+        state,
+        logger,
+        lifecycle,
+        getHost,
+        sendToRenderer,
+        bootHostStatus: turns.lifecycle.bootHostStatus,
+        async bootBackends() {
+          await turns.lifecycle.bootBackends();
+          if (children.host) await provideDevelopmentService(children.host, env);
+        },
+        applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
+        prepare() {
+          registerRequests();
+          turns.openAgentHost();
+          void remoteHosts.open();
+          void modelsDevCatalog.ensureLoaded();
+        },
+        afterGoodBoot() {
+          turns.restoreQueues();
+        },
+        afterBoot() {},
+        onBooted,
+      });
+    },
+  };
 }

@@ -104,6 +104,7 @@ export function createShell(options: ShellOptions): Shell {
   const windows = new ChromiumWindows(pages, () => windowSystem, displays);
 
   const system = createSystem({
+    applicationPath: options.applicationPath,
     windows,
     requests,
     applicationName: () => application.name,

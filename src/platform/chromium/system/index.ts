@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { PageRequests, Point, Shell, Windows } from '#platform';
 import { connectDesktopBus, type DesktopBus } from './bus.ts';
 import { createClipboard } from './clipboard.ts';
@@ -28,6 +29,8 @@ export interface SystemPorts {
   applicationName(): string;
   /** Nothing of the user's desktop is touched: no dialogs, tray, notifications or shortcuts. */
   isHeadless: boolean;
+  /** The folder of the bundled programs. */
+  applicationPath: string;
   /** Pixels of the screen for one of the application's. */
   scaleFactor(): number;
 }
@@ -65,6 +68,7 @@ export interface System
 export function createSystem({
   windows,
   requests,
+  applicationPath,
   applicationName,
   isHeadless,
   scaleFactor,
@@ -80,7 +84,11 @@ export function createSystem({
   const trays = createTrays({ applicationName, isHeadless });
   const power = createPowerBlockers({ applicationName, getBus });
   const shortcuts = createShortcuts({ getDisplay, isHeadless });
-  const showPanel = createPanels({ windows, requests });
+  const showPanel = createPanels({
+    windows,
+    requests,
+    script: join(applicationPath, 'bridge', 'panel.js'),
+  });
   const cursor = () => {
     const pixel = shortcuts.cursor();
     const scale = scaleFactor();

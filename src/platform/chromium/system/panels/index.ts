@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import type {
   Page,
   PageRequests,
@@ -24,8 +23,6 @@ export interface PanelOptions {
 /** Shows a small page of the layer's own; answers what the user chose, or nothing. */
 export type ShowPanel = (options: PanelOptions) => Promise<unknown>;
 
-/** The script of every panel is built beside the main program's folder. */
-const SCRIPT = fileURLToPath(new URL('../bridge/panel.js', import.meta.url));
 const BLANK = 'data:text/html,<!doctype html><meta charset="utf-8"><body>';
 
 interface Shown {
@@ -37,10 +34,11 @@ interface Shown {
 export function createPanels(ports: {
   windows: Windows;
   requests: PageRequests;
-  script?: string;
+  /** The bundled script of every panel. */
+  script: string;
 }): ShowPanel {
   const shown = new Map<Page, Shown>();
-  const { windows, requests, script = SCRIPT } = ports;
+  const { windows, requests, script } = ports;
 
   const handle = (channel: string, answer: (panel: Shown, ...args: unknown[]) => unknown) => {
     requests.handle(channel, ({ page }: RequestSender, ...args) => {

@@ -1,0 +1,195 @@
+import {
+  createAgentEvents,
+  createEventPersistence,
+  createPlanRuntime,
+  createRuntimeLifecycle,
+  createScheduledRuntime,
+  createSessionCoordination,
+  createSidecarRuntime,
+  type ResolveAgentRuntimeLaunch,
+  type RuntimeLifecycleOptions,
+  type SidecarRuntimeOptions,
+} from '#main/agent';
+import {
+  type AgentHostBridge,
+  createAgentHostBridge,
+  createSessionCollaborationService,
+  InflightCheckpointer,
+  type SessionCollaborationOptions,
+} from '#main/agent-host';
+import {
+  type ApplicationFolders,
+  type ChildKind,
+  type ChildrenState,
+  createHostRuntime,
+  type HostRuntimeOptions,
+} from '#main/children';
+import type { InvokeInternal, MainProcessState, SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import { PersistenceOutbox } from '#main/outbox';
+import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
+import { messageOf } from '#shared/errors';
+
+const SNAPSHOT_TIMEOUT_MS = 5000;
+
+export interface TurnsOptions
+  extends Pick<HostRuntimeOptions, 'userMcp' | 'pluginActiveInProject' | 'togglePluginLauncher'>,
+    Pick<SidecarRuntimeOptions, 'equipSidecar' | 'currentNetworkProxy'>,
+    Pick<SessionCollaborationOptions, 'listReadyPluginModels'>,
+    Pick<
+      RuntimeLifecycleOptions,
+      | 'applyNetworkProxyFromAppSettings'
+      | 'getCurrentWorkspacePath'
+      | 'setCurrentWorkspacePath'
+      | 'rememberPluginScopes'
+      | 'refreshUserMcp'
+    > {
+  state: MainProcessState;
+  children: ChildrenState;
+  dataDir: string;
+  folders: ApplicationFolders;
+  logger: Logger;
+  sendToRenderer: SendToRenderer;
+  invokeInternal: InvokeInternal;
+  sessionProjects: ReadonlyMap<string, string>;
+  plugins: PluginRuntime;
+  surfaces: PluginSurfaces;
+  resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+  /** A new host-core has to be told what only the desktop knows. */
+  onHandshake(): void;
+}
+
+/**
+ * All that carries a turn from its prompt to its end: the two children, the table of what runs,
+ * the record of what the agent does, and the queues behind it.
+ */
+export function composeTurns(options: TurnsOptions) {
+  const { state, children, dataDir, logger, sendToRenderer, plugins, surfaces } = options;
+  const warn = (message: string, error: unknown) =>
+    logger.app('runtime', 'warn', message, { data: messageOf(error) });
+
+  let bridge: AgentHostBridge | null = null;
+  const getHost = () => children.host;
+  const persistenceOutbox = new PersistenceOutbox({
+    dataDir,
+    log: (level, message, data) => logger.app('persistence', level, message, { data }),
+  });
+  const common = {
+    ...options,
+    getHost,
+    getSidecar: () => children.sidecar,
+    getAgentHostBridge: () => bridge,
+    isQuitting: () => state.quitting,
+    persistenceOutbox,
+    inflightCheckpointer: new InflightCheckpointer(async (checkpoint) => {
+      const host = getHost();
+      if (!host?.isAvailable()) return;
+      await host.call('session.saveInflightMessage', checkpoint, SNAPSHOT_TIMEOUT_MS);
+    }),
+    superviseRestart: (kind: ChildKind) => lifecycle.superviseRestart(kind),
+  };
+
+  const coordination = createSessionCoordination(common);
+  const { emitAgentEvent } = createAgentEvents({
+    ...common,
+    coordination,
+    observeReportingEvent() {},
+    observePhoneEvent() {},
+  });
+  const collaboration = createSessionCollaborationService({
+    ...common,
+    getBridge: () => bridge,
+    getActiveTurn: (sessionId) => coordination.activeTurns.get(sessionId),
+    async flushTranscript() {
+      await persistenceOutbox.flush(getHost);
+      return persistenceOutbox.size() === 0;
+    },
+    isPluginLoaded: (id) => plugins.listLoaded().some(({ manifest }) => manifest.id === id),
+    onChanged: () => sendToRenderer('sessionsChanged', { reason: 'session.collaboration' }),
+    log: (message, data) => logger.app('runtime', 'warn', message, { data }),
+  });
+  const plans = createPlanRuntime({
+    ...common,
+    coordination,
+    emitAgentEvent,
+    announceTurnEnded(turn) {
+      plugins.broadcastEvent('session:turnEnded', [turn]);
+      surfaces.broadcast('session:turnEnded', turn);
+    },
+    onTurnSettled: (sessionId, turnId) => collaboration.settle(sessionId, turnId),
+  });
+
+  const { startSidecar } = createSidecarRuntime({
+    ...common,
+    state: children,
+    coordination,
+    plans,
+    persistence: createEventPersistence({ ...common, coordination, plans, emitAgentEvent }),
+    emitAgentEvent,
+  });
+  const { importLegacyScheduled } = createScheduledRuntime(common);
+  const { startHost } = createHostRuntime({
+    ...common,
+    state: children,
+    emitAgentEvent,
+    findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
+    isTurnDispatchable: coordination.isTurnDispatchable,
+    interruptApprovedPlans: plans.interruptApprovedPlans,
+    onHandshake() {
+      void importLegacyScheduled();
+      options.onHandshake();
+    },
+  });
+  const lifecycle = createRuntimeLifecycle({
+    ...common,
+    state: children,
+    startHost,
+    startSidecar,
+    async drainApprovedPlanExecutions() {
+      await plans.drainApprovedPlanExecutions();
+      bridge?.agentHost.retry();
+    },
+    getDisplayLocale: () => state.updaterLocale,
+  });
+
+  return {
+    coordination,
+    plans,
+    persistenceOutbox,
+    inflightCheckpointer: common.inflightCheckpointer,
+    emitAgentEvent,
+    collaboration,
+    lifecycle,
+    backends: {
+      getHost,
+      getSidecar: common.getSidecar,
+      getAgentHostBridge: common.getAgentHostBridge,
+    },
+
+    /** Lets prompts wait for each other. Needs the chat's requests. */
+    openAgentHost(): void {
+      bridge = createAgentHostBridge({
+        invoke: options.invokeInternal,
+        getHost,
+        isSessionBusy: (sessionId) =>
+          children.sidecar === null || coordination.isSessionBusy(sessionId),
+        onQueueChange(change) {
+          sendToRenderer('agentQueueChanged', change);
+          collaboration.drain().catch((error) => warn('session callback drain failed', error));
+        },
+        onStartFailed: ({ message }) => sendToRenderer('toast', { message }),
+        log: (level, message, data) => logger.app('runtime', level, message, { data }),
+      });
+    },
+
+    /** A withdrawn plan lets the session's next prompt go. */
+    plansChanged(sessionId: string): void {
+      bridge?.agentHost.kick(sessionId);
+    },
+
+    /** Takes up the prompts that waited when the application ended. */
+    restoreQueues(): void {
+      bridge?.agentHost.start().catch((error) => warn('agent host queue restore failed', error));
+    },
+  };
+}
