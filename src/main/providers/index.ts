@@ -4,6 +4,7 @@ export {
   type ModelsDevCatalogOptions,
 } from './catalog.ts';
 export { provideDevelopmentService } from './development.ts';
+export * from './import/index.ts';
 export { type ProviderIpcOptions, registerProviderIpc } from './ipc.ts';
 export { visionFromModelConfig } from './model-config.ts';
 export {

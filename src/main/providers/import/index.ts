@@ -1,0 +1,20 @@
+/** Providers that other coding tools on this machine are set up with, read from their files. */
+export { type CcSwitchRow, parseCcSwitchConfigJson, parseCcSwitchProviders } from './cc-switch.ts';
+export {
+  draftMatchesExisting,
+  type ImportDraft,
+  isModelConfigImportSource,
+  type KnownProvider,
+  MODEL_CONFIG_IMPORT_SOURCES,
+  type ModelConfigImportSource,
+  modelConfigImportKey,
+  parseJsonDocument,
+  providerCreateInputFromDraft,
+  publicModelConfigCandidate,
+} from './drafts.ts';
+export {
+  parseClaudeCodeModelConfig,
+  parseCodexModelConfig,
+  parseOpenCodeModelConfig,
+  parseWexaModelConfig,
+} from './formats.ts';
