@@ -125,3 +125,57 @@ it('tells host-core later what it missed while it was away', async () => {
   ]);
   await hasEnded(await prompt('say hello again'));
 });
+
+it('carries out an approved plan, and then the prompt that has waited for it', async () => {
+  await agent.host().call('session.configure', { id: sessionId, mode: 'plan' });
+  const planning = await prompt('make a plan for a garden');
+  await hasEnded(planning);
+  const { plans } = await agent.invoke('plansPending', { sessionId });
+  expect(plans).toMatchObject([{ status: 'pending', turnId: planning }]);
+
+  const waiting = await agent.invoke('agentQueuePush', { sessionId, content: 'say finished' });
+  expect(waiting.position).toBe(1);
+  const { id: proposalId = '', toolCallId = '' } = plans[0] ?? {};
+  await agent.invoke('plansResolve', {
+    ...{ proposalId, sessionId, turnId: planning, toolCallId },
+    action: 'approve',
+    targetPermissionMode: 'auto',
+  });
+  await agent.until(() => agent.ended.length === 3);
+
+  expect(agent.ended.map(({ reason }) => reason)).toEqual(['completed', 'completed', 'completed']);
+  expect(readFileSync(join(folder.path, 'project/notes/a-garden.md'), 'utf8')).toContain('garden');
+  expect(await agent.invoke('plansPending', { sessionId })).toMatchObject({
+    plans: [{ status: 'approved', executionState: 'completed' }],
+  });
+  await agent.stored();
+  const { rows } = await transcript();
+  expect(rows.slice(-2)).toMatchObject([
+    [agent.ended[2]?.turnId, 'user', 'complete', 'say finished'],
+    [agent.ended[2]?.turnId, 'assistant', 'complete', 'finished'],
+  ]);
+});
+
+it('puts a new answer in the place of the one that is being written', async () => {
+  const replaced = await prompt('be slow for 60 seconds');
+  await speaks(replaced);
+  const { session } = await agent.host().call('session.get', { id: sessionId });
+  const { turnId } = await agent.invoke('agentPrompt', {
+    sessionId,
+    content: 'say milk',
+    truncateFromMessageId: session?.messages[0]?.id,
+  });
+  await hasEnded(turnId);
+  await agent.stored();
+  expect(agent.ended.map(({ reason }) => reason)).toEqual(['aborted', 'completed']);
+  expect((await transcript()).rows).toEqual([
+    [turnId, 'user', 'complete', 'say milk'],
+    [turnId, 'assistant', 'complete', 'milk'],
+  ]);
+  const rootUserId = session?.messages[0]?.id ?? '';
+  const { revisions } = await agent.host().call('session.listRevisions', { sessionId, rootUserId });
+  expect(revisions).toMatchObject([
+    { index: 1, messageCount: 2, active: false },
+    { index: 2, messageCount: 2, active: true },
+  ]);
+});

@@ -1,3 +1,4 @@
+import { executionFromResponse } from '#main/agent-host';
 import { type AskAnswers, isGlobalPermissionMode, type PermissionDecision } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
@@ -66,8 +67,9 @@ export function createAnswerCommands(options: ChatCommandOptions) {
       const answer = await host().call('plans.resolve', resolution);
       // Before the engine hears of it: else a queued prompt could take the session first.
       if (action === 'approve') {
-        void (answer.execution
-          ? plans.dispatchApprovedPlan(answer.execution)
+        const execution = executionFromResponse(answer);
+        void (execution
+          ? plans.dispatchApprovedPlan(execution)
           : plans.dispatchExecutionForProposal(proposalId));
       }
       const outcome = { decision: action, ...(permissionMode && { permissionMode }) };

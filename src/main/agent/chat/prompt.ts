@@ -1,3 +1,4 @@
+import { resolveSessionMessageInput } from '#main/agent-host';
 import type { MainWindowState } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
 import type {
@@ -10,11 +11,7 @@ import type {
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
-import type {
-  AgentRuntimeLaunch,
-  ResolveAgentRuntimeLaunch,
-  ResolveSessionMessageInput,
-} from '../ports.ts';
+import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
 import type { TurnAbort } from './abort.ts';
 import {
   type AssertCurrentAccount,
@@ -31,7 +28,6 @@ export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansio
   state: Pick<MainWindowState, 'notificationViewingSessionId'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
-  resolveSessionMessageInput: ResolveSessionMessageInput;
   /** Execution reporting follows the turn from now on. */
   bindReportingTurn(sessionId: string, turnId: string): void;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
@@ -102,7 +98,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     assertCurrentAccount: AssertCurrentAccount,
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
-    const delivery = await options.resolveSessionMessageInput(host(), request);
+    const delivery = await resolveSessionMessageInput(host(), request);
     const isViewed = trimmed(request.viewingSessionId) === sessionId;
     options.state.notificationViewingSessionId = isViewed ? sessionId : null;
 

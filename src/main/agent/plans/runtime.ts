@@ -1,10 +1,14 @@
+import {
+  executionFromResponse,
+  executionListFromResponse,
+  planExecutionFromUnknown,
+} from '#main/agent-host';
 import type { PlanExecution } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';
 import type { Backends, ResolveAgentRuntimeLaunch, SidecarClient } from '../ports.ts';
 import { createTurnFinishing, type TurnFinishingOptions } from '../turns/finish.ts';
-import { planExecutionFromUnknown } from './execution-record.ts';
 import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
 
 export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
@@ -44,7 +48,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     let turnId: string | undefined;
     try {
       const answer = await host.call('plans.claimExecution', { executionId });
-      const claimed = planExecutionFromUnknown(answer.execution) ?? queued;
+      const claimed = executionFromResponse(answer) ?? queued;
       if (claimed.state === 'interrupted' || claimed.state === 'completed') return;
       const execution: PlanExecution = { ...claimed, state: 'running' };
       executions.claim(execution);
@@ -103,8 +107,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     await executions.tellMissedEnds();
     const host = getHost();
     if (!host || !getSidecar()) return;
-    const answer = await host.call('plans.queuedExecutions');
-    for (const execution of answer.executions) await dispatchApprovedPlan(execution);
+    const queued = executionListFromResponse(await host.call('plans.queuedExecutions'));
+    for (const execution of queued) await dispatchApprovedPlan(execution);
   }
 
   return {
@@ -115,8 +119,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     /** The same for the proposal that the execution comes from. */
     async dispatchExecutionForProposal(proposalId: string): Promise<void> {
       try {
-        const answer = await getHost()?.call('plans.queuedExecutions');
-        const execution = answer?.executions.find((queued) => queued.proposalId === proposalId);
+        const queued = executionListFromResponse(await getHost()?.call('plans.queuedExecutions'));
+        const execution = queued.find((candidate) => candidate.proposalId === proposalId);
         if (execution) await dispatchApprovedPlan(execution);
       } catch (error) {
         const data = messageOf(error);

@@ -4,7 +4,7 @@ import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
 import type { HostClient, TurnStatus } from '#shared/host';
 import { isRpcTimeoutError } from '#shared/rpc';
-import type { Backends, EngineTurnStatus } from '../ports.ts';
+import type { Backends } from '../ports.ts';
 import type { SessionCoordination } from './coordination.ts';
 
 export interface TurnEnded {
@@ -54,11 +54,7 @@ interface Report {
   heard?(): void;
 }
 
-const ENGINE_STATUS: Record<TurnStatus, EngineTurnStatus> = {
-  completed: 'completed',
-  aborted: 'interrupted',
-  error: 'failed',
-};
+const ENGINE_STATUS = { completed: 'completed', aborted: 'interrupted', error: 'failed' } as const;
 
 /** Host-core is away, or its answer got lost. Any other failure is its last word. */
 const wasMissed = (error: unknown) =>
