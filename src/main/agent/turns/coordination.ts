@@ -55,12 +55,12 @@ export function createSessionCoordination({
   const activeTurn = (sessionId: string): OpenTurn | undefined =>
     openTurns.get(keyOf(sessionId, activeTurns.get(sessionId) ?? ''));
 
-  const isTurnOpen = (sessionId: string) =>
-    [...openTurns.values()].some((turn) => turn.sessionId === sessionId);
+  const openTurnsOf = (sessionId: string) =>
+    [...openTurns.values()].filter((turn) => turn.sessionId === sessionId);
 
   function isSessionBusy(sessionId: string): boolean {
     const id = sessionId.trim();
-    return operations.isHeld(id) || isTurnOpen(id);
+    return operations.isHeld(id) || openTurnsOf(id).length > 0;
   }
 
   function isActiveTurn(sessionId: string, turnId: string | undefined): boolean {
@@ -125,9 +125,12 @@ export function createSessionCoordination({
       refusal: string,
       change: () => Promise<Result>,
     ): Promise<Result> {
-      const release = await operations.acquire(sessionId.trim());
+      const id = sessionId.trim();
+      const release = await operations.acquire(id);
       try {
-        if (isTurnOpen(sessionId.trim())) throw new CodedError('AGENT_BUSY', refusal);
+        // A turn whose end is told already is over in a moment.
+        await Promise.all(openTurnsOf(id).map(({ finalization }) => finalization));
+        if (activeTurns.has(id)) throw new CodedError('AGENT_BUSY', refusal);
         return await change();
       } finally {
         release();
@@ -152,11 +155,7 @@ export function createSessionCoordination({
     /** Whether tools and messages of the user may still go into the turn. */
     isTurnDispatchable(sessionId: string, turnId: string | undefined): boolean {
       const turn = activeTurn(sessionId.trim());
-      return (
-        isActiveTurn(sessionId, turnId) &&
-        turn?.aborted === false &&
-        turn.finalization === undefined
-      );
+      return isActiveTurn(sessionId, turnId) && !turn?.aborted && !turn?.finalization;
     },
 
     /** A turn runs or is being ended, or somebody is at work on the session. */

@@ -1,0 +1,128 @@
+import { expect, it } from 'vitest';
+import { createTurns, failing } from '#test/turns';
+
+const prompt = { sessionId: 's', content: 'hello' };
+
+it('begins a durable turn, stores the message, and tells the agent', async () => {
+  const turns = createTurns();
+  const messageId = '0a0a0a0a-1b1b-4c2c-8d3d-4e4e4e4e4e4e';
+  const answer = await turns.invoke('agentPrompt', { ...prompt, messageId, permissionMode: 'ask' });
+  expect(answer).toEqual({ turnId: 'told by the agent', accepted: true });
+  expect(turns.steps).toEqual([
+    'settings.get',
+    'session.get',
+    'session.beginTurn',
+    'flush',
+    'session.appendMessage',
+    'report',
+    'event message_start',
+    'report',
+    'event message_end',
+    'agent.prompt',
+    'log: prompt accepted',
+  ]);
+  expect(turns.detail('report')).toBe('turn-1');
+  expect(turns.detail('session.appendMessage')).toMatchObject({
+    turnId: 'turn-1',
+    message: { id: messageId, role: 'user', content: 'hello', status: 'complete' },
+  });
+  expect(turns.detail('agent.prompt')).toMatchObject({
+    turnId: 'turn-1',
+    userMessageId: messageId,
+    content: 'hello',
+    attachments: [],
+    permissionMode: 'ask',
+  });
+});
+
+it.each([
+  ['the message is refused', { 'session.appendMessage': failing('LIMIT_EXCEEDED') }, {}],
+  ['the agent is busy', {}, { 'agent.prompt': failing('AGENT_BUSY') }],
+  ['the transcript cannot be cut', { 'session.truncateFrom': failing('NOT_FOUND') }, {}],
+])('ends the turn that it has begun when %s', async (_, hostAnswers, sidecarAnswers) => {
+  const turns = createTurns();
+  Object.assign(turns.host.answers, hostAnswers);
+  Object.assign(turns.sidecarAnswers, sidecarAnswers);
+  const failure = await turns
+    .invoke('agentPrompt', { ...prompt, truncateBefore: 0 })
+    .catch((error) => error);
+  const { errorCode } = failure;
+  expect(errorCode).toMatch(/[A-Z]/);
+  expect(turns.detail('session.endTurn')).toMatchObject({
+    turnId: 'turn-1',
+    status: 'error',
+    errorCode,
+  });
+  expect(turns.steps.slice(-4)).toEqual(['announce', 'turn-1 failed', 'settled', 'kick']);
+  expect(turns.coordination.isSessionBusy('s')).toBe(false);
+});
+
+it('sends nothing for an account that has changed, and nothing outside the session', async () => {
+  let checks = 0;
+  const turns = createTurns({
+    assertChatAccount: async () => () => {
+      checks += 1;
+      if (checks === 3) failing('auth_required')();
+    },
+  });
+  await expect(turns.invoke('agentPrompt', prompt)).rejects.toMatchObject({
+    errorCode: 'auth_required',
+  });
+  const attachments = [{ path: '/etc/hostname', name: 'secret' }];
+  await expect(turns.invoke('agentPrompt', { ...prompt, attachments })).rejects.toThrow(
+    'Attachment path is outside the session roots: /etc/hostname',
+  );
+  expect(turns.steps).not.toContain('agent.prompt');
+  expect(turns.detail('session.endTurn')).toMatchObject({
+    turnId: 'turn-2',
+    errorCode: 'PATH_OUTSIDE_WORKSPACE',
+  });
+});
+
+it('replaces the running turn and its prompt', async () => {
+  const turns = createTurns();
+  turns.host.answers['session.truncateFrom'] = {
+    revision: { rootUserId: 'root', revisionCount: 2, activeRevision: 2 },
+  };
+  await turns.invoke('agentPrompt', prompt);
+  turns.steps.length = 0;
+  await turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: ' root ' });
+  expect(turns.steps.filter((step) => /^(?:session|agent|cancel|flush|turn)/.test(step))).toEqual([
+    'session.get',
+    'cancel tools: Session turn was replaced',
+    'agent.abort',
+    'session.endTurn',
+    'turn-1 interrupted',
+    'session.beginTurn',
+    'flush',
+    'session.truncateFrom',
+    'agent.disposeSession',
+    'session.get',
+    'session.appendMessage',
+    'agent.prompt',
+  ]);
+  expect(turns.detail('session.appendMessage')).toMatchObject({
+    message: { revisionRootId: 'root', revisionCount: 2, activeRevision: 2 },
+  });
+});
+
+it('leaves turn and transcript alone when the new turn cannot start', async () => {
+  const resolveAgentRuntimeLaunch = async () => failing('MODEL_NOT_CONFIGURED')();
+  const turns = createTurns({ resolveAgentRuntimeLaunch });
+  turns.coordination.beginTurn('s', 'running');
+  await expect(turns.invoke('agentPrompt', { ...prompt, truncateBefore: 0 })).rejects.toMatchObject(
+    { errorCode: 'MODEL_NOT_CONFIGURED' },
+  );
+  expect(turns.steps).toEqual(['settings.get', 'session.get']);
+  expect(turns.coordination.isTurnDispatchable('s', 'running')).toBe(true);
+});
+
+it.each([
+  [{ sessionId: ' ', content: '' }, 'INVALID_ARGUMENT'],
+  [{ sessionId: 'native-wexa:1', content: '' }, 'PLATFORM_PROVIDER_REQUIRED'],
+  [{ sessionId: 'gone', content: '' }, 'NOT_FOUND'],
+])('refuses %j with %s', async (request, errorCode) => {
+  const turns = createTurns();
+  await expect(turns.invoke('agentPrompt', request)).rejects.toMatchObject({ errorCode });
+  expect(turns.steps).not.toContain('session.beginTurn');
+});

@@ -1,0 +1,113 @@
+import { expect, it, vi } from 'vitest';
+import type { PlanExecution } from '#shared/chat';
+import { createTurns, failing } from '#test/turns';
+
+const execution: PlanExecution = {
+  id: 'e',
+  proposalId: 'p',
+  sessionId: 's',
+  kind: 'plan',
+  plan: '# Plan',
+  title: 'Plan',
+  question: '',
+  artifact: { relativePath: 'plan.md', sha256: '', sizeBytes: 1 },
+  targetPermissionMode: 'auto',
+  state: 'queued',
+};
+
+it('claims an approved plan, and carries it out in a turn of its own', async () => {
+  const turns = createTurns();
+  await turns.plans.dispatchApprovedPlan(execution);
+  await turns.plans.dispatchApprovedPlan(execution);
+  expect(turns.steps).toEqual([
+    'plans.claimExecution',
+    'settings.get',
+    'session.get',
+    'session.beginTurn',
+    'agent.executeApprovedPlan',
+    'log: approved plan execution started',
+  ]);
+  expect(turns.detail('agent.executeApprovedPlan')).toMatchObject({
+    mode: 'agent',
+    turnId: 'turn-1',
+    execution: { ...execution, state: 'running' },
+  });
+  turns.tell({ type: 'agent_end' });
+  await vi.waitFor(() =>
+    expect(turns.detail('plans.finishExecution')).toEqual({
+      executionId: 'e',
+      status: 'completed',
+    }),
+  );
+});
+
+it('waits for the turn that submitted the plan, and does not keep it from being ended', async () => {
+  const turns = createTurns();
+  turns.coordination.beginTurn('s', 't');
+  await turns.plans.dispatchApprovedPlan(execution);
+  expect(turns.steps).toEqual([]);
+  await turns.invoke('agentAbort', { sessionId: 's', turnId: 't' });
+  await vi.waitFor(() => expect(turns.steps).toContain('agent.executeApprovedPlan'));
+  // The engine was not asked to start a prompt in between.
+  expect(turns.steps).not.toContain('kick');
+});
+
+it.each([
+  ['the launch fails', { 'session.get': {} }, {}, 'NOT_FOUND', 0],
+  ['the agent refuses', {}, { 'agent.executeApprovedPlan': {} }, 'PLAN_EXECUTION_INTERRUPTED', 1],
+])('ends what it has claimed when %s', async (_, hostAnswers, sidecarAnswers, errorCode, ends) => {
+  const turns = createTurns();
+  Object.assign(turns.host.answers, hostAnswers);
+  Object.assign(turns.sidecarAnswers, sidecarAnswers);
+  await turns.plans.dispatchApprovedPlan(execution);
+  const end = { executionId: 'e', status: 'interrupted', errorCode };
+  expect(turns.detail('plans.finishExecution')).toEqual(end);
+  expect(turns.steps.filter((step) => step === 'session.endTurn')).toHaveLength(ends);
+  expect(turns.coordination.isSessionBusy('s')).toBe(false);
+});
+
+it('leaves alone what is not to be started', async () => {
+  const turns = createTurns();
+  turns.host.answers['plans.claimExecution'] = {
+    execution: { ...execution, state: 'interrupted' },
+  };
+  await turns.plans.dispatchApprovedPlan({ ...execution, state: 'running' });
+  await turns.plans.dispatchApprovedPlan({ id: 'e' });
+  await turns.plans.dispatchApprovedPlan(execution);
+  expect(turns.steps.filter((step) => step !== 'kick')).toEqual([
+    'log: approved plan execution descriptor was invalid',
+    'plans.claimExecution',
+  ]);
+});
+
+it('tells the end that came first, as soon as host-core can hear it', async () => {
+  const turns = createTurns();
+  await turns.plans.dispatchApprovedPlan(execution);
+  const { host } = turns.running;
+  turns.running.host = null;
+  turns.plans.interruptApprovedPlans();
+  expect(turns.detail('agent.abort')).toEqual({ sessionId: 's', turnId: 'turn-1' });
+  await turns.plans.executions.finish('e', 'completed');
+  turns.running.host = host;
+  turns.host.answers['plans.queuedExecutions'] = {
+    executions: [{ ...execution, id: 'next' }],
+  };
+  turns.steps.length = 0;
+  await turns.plans.drainApprovedPlanExecutions();
+  expect(turns.steps.slice(0, 4)).toEqual([
+    'session.endTurn',
+    'settled',
+    'plans.finishExecution',
+    'plans.queuedExecutions',
+  ]);
+  expect(turns.detail('plans.finishExecution')).toMatchObject({ status: 'interrupted' });
+  expect(turns.steps).toContain('agent.executeApprovedPlan');
+});
+
+it('keeps the drain going after a queue that could not be read', async () => {
+  const turns = createTurns();
+  turns.host.answers['plans.queuedExecutions'] = failing('INTERNAL', 'broken');
+  await expect(turns.plans.drainApprovedPlanExecutions()).rejects.toThrow('broken');
+  turns.host.answers['plans.queuedExecutions'] = { executions: [] };
+  await turns.plans.drainApprovedPlanExecutions();
+});

@@ -1,0 +1,121 @@
+import { expect, it } from 'vitest';
+import { CodedError } from '#shared/errors';
+import { createTurns, failing } from '#test/turns';
+
+function running() {
+  const turns = createTurns();
+  turns.coordination.beginTurn('s', 't');
+  return turns;
+}
+
+it('tells everybody of the end, host-core first', async () => {
+  const turns = running();
+  const notification = { id: 'n' };
+  const recovered = { id: 'm', role: 'assistant' };
+  turns.host.answers['session.endTurn'] = () => ({ notification, recovered });
+  turns.coordination.scheduledRuns.set('s', 'run');
+  await turns.plans.finishTurn(' s', 'error', 'BROKEN', { turnId: 't ', recoverInflight: true });
+  expect(turns.steps).toEqual([
+    'session.endTurn',
+    'notificationChanged',
+    'report',
+    'event message_end',
+    'scheduled.finishRun',
+    'announce',
+    't failed',
+    'settled',
+    'kick',
+  ]);
+  expect(turns.detail('session.endTurn')).toEqual({
+    turnId: 't',
+    status: 'error',
+    errorCode: 'BROKEN',
+    createNotification: true,
+    recoverInflight: true,
+  });
+  const run = { runId: 'run', status: 'error', errorCode: 'BROKEN' };
+  expect(turns.detail('scheduled.finishRun')).toEqual(run);
+  expect(turns.detail('announce')).toEqual({ sessionId: 's', turnId: 't', reason: 'error' });
+  expect(turns.detail('t failed')).toMatchObject({ code: 'BROKEN', message: 'BROKEN' });
+});
+
+it('counts a turn as aborted that was being aborted, and makes no news of a submitted plan', async () => {
+  const turns = running();
+  turns.coordination.lockAbortReason('s', 't');
+  turns.coordination.markPlanSubmission('s', 't');
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  const end = { status: 'aborted', createNotification: false };
+  expect(turns.detail('session.endTurn')).toMatchObject(end);
+  expect(turns.steps).toContain('t interrupted');
+});
+
+it('has nothing to end in a turn that does not run', async () => {
+  const turns = running();
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 'earlier' });
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: ' ' });
+  expect(turns.steps).toEqual([]);
+});
+
+it('starts nothing new while the application quits', async () => {
+  const turns = running();
+  turns.state.quitting = true;
+  await turns.plans.finishTurn('s', 'aborted', 'TURN_ABORTED', { turnId: 't' });
+  expect(turns.steps).toEqual(['session.endTurn', 'announce']);
+});
+
+it.each([
+  [
+    'is away',
+    (turns: ReturnType<typeof running>) => {
+      const { host } = turns.running;
+      turns.running.host = null;
+      return () => {
+        turns.running.host = host;
+      };
+    },
+  ],
+  [
+    'does not answer',
+    ({ host }: ReturnType<typeof running>) => {
+      host.answers['session.endTurn'] = () => {
+        throw new Error('host RPC timeout: session.endTurn');
+      };
+      return () => {
+        host.answers['session.endTurn'] = {};
+      };
+    },
+  ],
+  [
+    'exits',
+    ({ host }: ReturnType<typeof running>) => {
+      host.answers['session.endTurn'] = failing('HOST_UNAVAILABLE');
+      return () => {
+        host.answers['session.endTurn'] = {};
+      };
+    },
+  ],
+])('frees the session when host-core %s, and tells it later', async (_, lose) => {
+  const turns = running();
+  const find = lose(turns);
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  expect(turns.steps.slice(-3)).toEqual(['announce', 't completed', 'kick']);
+  find();
+  turns.steps.length = 0;
+  await turns.plans.drainApprovedPlanExecutions();
+  await turns.plans.drainApprovedPlanExecutions();
+  expect(turns.steps.filter((step) => step !== 'plans.queuedExecutions')).toEqual([
+    'session.endTurn',
+    'settled',
+  ]);
+});
+
+it('does not repeat an end that host-core refuses', async () => {
+  const turns = running();
+  turns.host.answers['session.endTurn'] = () => {
+    throw new CodedError('TURN_NOT_FOUND', 'gone');
+  };
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  turns.steps.length = 0;
+  await turns.plans.drainApprovedPlanExecutions();
+  expect(turns.steps).toEqual(['plans.queuedExecutions']);
+});
