@@ -169,6 +169,9 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     queued,
     coordination,
     plans,
+    persistence,
+    emitAgentEvent,
+    common,
     clearAccountSessions,
     invoke: (async (key: string, ...args: unknown[]) =>
       handlers.get(key)?.(...args)) as InvokeInternal,
