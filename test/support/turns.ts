@@ -1,4 +1,5 @@
 import {
+  type AgentHostBridge,
   type AgentIpcOptions,
   type AgentRuntimeLaunch,
   createAgentEvents,
@@ -7,7 +8,6 @@ import {
   createSessionCoordination,
   registerAgentIpc,
   type SidecarClient,
-  type TurnEngine,
 } from '#main/agent';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope, QueueSummary } from '#shared/chat';
@@ -75,7 +75,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
       }) as SidecarClient['call'],
     },
   };
-  const engine: TurnEngine = {
+  const engine: AgentHostBridge = {
     agentHost: { kick: (sessionId) => note('kick', sessionId) },
     queue: {
       push: async () => ({}) as QueueSummary,

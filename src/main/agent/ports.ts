@@ -1,4 +1,4 @@
-import type { AgentHostBridge, InflightCheckpointer } from '#main/agent-host';
+import type { InflightCheckpointer, AgentHostBridge as WholeBridge } from '#main/agent-host';
 import type { AgentSidecar } from '#main/children';
 import type { SessionMode, SessionRecord, SessionThinkingLevel } from '#shared/chat';
 import type { HostClient } from '#shared/host';
@@ -9,7 +9,7 @@ import type { SidecarParams } from '#shared/sidecar';
 export interface Backends {
   getHost(): HostClient | null;
   getSidecar(): SidecarClient | null;
-  getAgentHostBridge(): TurnEngine | null;
+  getAgentHostBridge(): AgentHostBridge | null;
 }
 
 export type SidecarClient = Pick<AgentSidecar, 'call' | 'setProjectInstructionRoot'>;
@@ -38,11 +38,11 @@ export type ResolveAgentRuntimeLaunch = (
   overrides?: LaunchOverrides,
 ) => Promise<AgentRuntimeLaunch>;
 
-/** The turn engine, which queues prompts and watches approvals. */
-export type TurnEngine = Pick<
-  AgentHostBridge,
+/** The turn engine's bridge, as far as turns and the chat's requests use it. */
+export type AgentHostBridge = Pick<
+  WholeBridge,
   'queue' | 'ingest' | 'endTurn' | 'markAborting' | 'settleApproval'
-> & { agentHost: Pick<AgentHostBridge['agentHost'], 'kick'> };
+> & { agentHost: Pick<WholeBridge['agentHost'], 'kick'> };
 
 /** Keeps the newest state of streaming replies in host-core. No call fails. */
 export type InflightCheckpoints = Pick<
