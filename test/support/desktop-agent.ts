@@ -13,7 +13,6 @@ import {
   createAgentHostBridge,
   createSessionCollaborationService,
   InflightCheckpointer,
-  resolveSessionMessageInput,
 } from '#main/agent-host';
 import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
@@ -210,7 +209,6 @@ export async function startDesktopAgent(
     assertChatAccount: async () => () => {},
     cancelSessionTools: () => {},
     agentExtensions: { cancelPrompts: () => {} },
-    resolveSessionMessageInput,
     bindReportingTurn: () => {},
     optionalWorkspaceRoot: async () => null,
     buildComposerCommands: async () => [],

@@ -1,4 +1,3 @@
-import { executionFromResponse } from '#main/agent-host';
 import { type AskAnswers, isGlobalPermissionMode, type PermissionDecision } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
@@ -67,9 +66,8 @@ export function createAnswerCommands(options: ChatCommandOptions) {
       const answer = await host().call('plans.resolve', resolution);
       // Before the engine hears of it: else a queued prompt could take the session first.
       if (action === 'approve') {
-        const execution = executionFromResponse(answer);
-        void (execution
-          ? plans.dispatchApprovedPlan(execution)
+        void (answer.execution
+          ? plans.dispatchApprovedPlan(answer.execution)
           : plans.dispatchExecutionForProposal(proposalId));
       }
       const outcome = { decision: action, ...(permissionMode && { permissionMode }) };

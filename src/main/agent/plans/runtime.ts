@@ -1,14 +1,10 @@
-import {
-  executionFromResponse,
-  executionListFromResponse,
-  planExecutionFromUnknown,
-} from '#main/agent-host';
 import type { PlanExecution } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';
 import type { Backends, ResolveAgentRuntimeLaunch, SidecarClient } from '../ports.ts';
 import { createTurnFinishing, type TurnFinishingOptions } from '../turns/finish.ts';
+import { planExecutionFromUnknown } from './execution-record.ts';
 import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
 
 export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
@@ -48,7 +44,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     let turnId: string | undefined;
     try {
       const answer = await host.call('plans.claimExecution', { executionId });
-      const claimed = executionFromResponse(answer) ?? queued;
+      const claimed = planExecutionFromUnknown(answer.execution) ?? queued;
       if (claimed.state === 'interrupted' || claimed.state === 'completed') return;
       const execution: PlanExecution = { ...claimed, state: 'running' };
       executions.claim(execution);
@@ -107,7 +103,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     await executions.tellMissedEnds();
     const host = getHost();
     if (!host || !getSidecar()) return;
-    const queued = executionListFromResponse(await host.call('plans.queuedExecutions'));
+    const { executions: queued } = await host.call('plans.queuedExecutions');
     for (const execution of queued) await dispatchApprovedPlan(execution);
   }
 
@@ -119,8 +115,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     /** The same for the proposal that the execution comes from. */
     async dispatchExecutionForProposal(proposalId: string): Promise<void> {
       try {
-        const queued = executionListFromResponse(await getHost()?.call('plans.queuedExecutions'));
-        const execution = queued.find((candidate) => candidate.proposalId === proposalId);
+        const answer = await getHost()?.call('plans.queuedExecutions');
+        const execution = answer?.executions.find((queued) => queued.proposalId === proposalId);
         if (execution) await dispatchApprovedPlan(execution);
       } catch (error) {
         const data = messageOf(error);
