@@ -130,7 +130,6 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
 
   return {
     startSidecar,
-    wireSidecar,
 
     /** Tells a running sidecar the way into the network anew. */
     async reconfigureSidecar(): Promise<void> {

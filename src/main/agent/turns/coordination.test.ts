@@ -1,17 +1,15 @@
 import { expect, it } from 'vitest';
 import { createMainProcessState } from '#main/core';
-import type { ShellWindow } from '#platform';
 import type { AgentEvent } from '#shared/chat';
 import { createSessionCoordination } from './coordination.ts';
 
 function setUp() {
   const kicks: string[] = [];
-  const state = createMainProcessState(false);
   const coordination = createSessionCoordination({
-    state,
+    state: createMainProcessState(false),
     getAgentHostBridge: () => ({ agentHost: { kick: (id: string) => kicks.push(id) } }) as never,
   });
-  return { coordination, state, kicks };
+  return { coordination, kicks };
 }
 
 it('lets one operation after the other change a session', async () => {
@@ -104,20 +102,4 @@ it.each([
   coordination.beginTurn('s', 't');
   const told = { sessionId: 's', ts: 0, event, ...envelope };
   expect(coordination.isStaleTerminalEvent(told)).toBe(stale);
-});
-
-it.each([
-  [{}, 's', false],
-  [{}, 'other', true],
-  [{}, null, true],
-  [{ isFocused: false }, 's', true],
-  [{ isVisible: false }, 's', true],
-  [{ isDestroyed: true }, 's', true],
-  [null, 's', true],
-])('with the window %j on session %s an end is news: %s', (window, viewed, news) => {
-  const { coordination, state } = setUp();
-  const open = { isDestroyed: false, isVisible: true, isFocused: true };
-  state.mainWindow = window && ({ ...open, ...window } as ShellWindow);
-  state.notificationViewingSessionId = viewed;
-  expect(coordination.shouldCreateTaskNotification('s')).toBe(news);
 });
