@@ -13,6 +13,7 @@ import {
   createAgentHostBridge,
   createSessionCollaborationService,
   InflightCheckpointer,
+  resolveSessionMessageInput,
 } from '#main/agent-host';
 import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
@@ -209,6 +210,7 @@ export async function startDesktopAgent(
     assertChatAccount: async () => () => {},
     cancelSessionTools: () => {},
     agentExtensions: { cancelPrompts: () => {} },
+    resolveSessionMessageInput,
     bindReportingTurn: () => {},
     optionalWorkspaceRoot: async () => null,
     buildComposerCommands: async () => [],

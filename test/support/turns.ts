@@ -9,6 +9,7 @@ import {
   registerAgentIpc,
   type SidecarClient,
 } from '#main/agent';
+import { resolveSessionMessageInput } from '#main/agent-host';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
@@ -151,6 +152,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     assertChatAccount: async () => () => {},
     cancelSessionTools: (_sessionId, reason) => note(`cancel tools: ${reason}`),
     agentExtensions: { cancelPrompts: () => {} },
+    resolveSessionMessageInput,
     bindReportingTurn: () => {},
     optionalWorkspaceRoot: async () => null,
     buildComposerCommands: async () => [],

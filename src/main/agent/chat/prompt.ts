@@ -1,4 +1,4 @@
-import { resolveSessionMessageInput } from '#main/agent-host';
+import type { resolveSessionMessageInput } from '#main/agent-host';
 import type { MainWindowState } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
 import type {
@@ -28,6 +28,7 @@ export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansio
   state: Pick<MainWindowState, 'notificationViewingSessionId'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+  resolveSessionMessageInput: typeof resolveSessionMessageInput;
   /** Execution reporting follows the turn from now on. */
   bindReportingTurn(sessionId: string, turnId: string): void;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
@@ -98,7 +99,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     assertCurrentAccount: AssertCurrentAccount,
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
-    const delivery = await resolveSessionMessageInput(host(), request);
+    const delivery = await options.resolveSessionMessageInput(host(), request);
     const isViewed = trimmed(request.viewingSessionId) === sessionId;
     options.state.notificationViewingSessionId = isViewed ? sessionId : null;
 
