@@ -16,7 +16,7 @@ const bothCases = (names: string[], value: string) =>
 
 function proxyVariables(
   { mode, url, bypass = DEFAULT_NETWORK_PROXY_BYPASS }: NetworkProxySettings,
-  original: Environment,
+  system: Environment,
 ): Environment {
   if (mode === 'direct') return {};
   if (mode === 'custom' && url) {
@@ -28,7 +28,7 @@ function proxyVariables(
       [PROXY_SETTINGS_VARIABLE]: JSON.stringify({ mode, url, bypass }),
     };
   }
-  return original;
+  return system;
 }
 
 /** Lets programs that are started from now on use the same proxy as this one. */
@@ -37,13 +37,14 @@ export function createProxyEnvironment(env: Environment) {
   // An application that starts itself anew hands its own proxy on, which says nothing of the system.
   const original: Environment = env[PROXY_SETTINGS_VARIABLE]
     ? {}
-    : Object.fromEntries(names.map((name) => [name, env[name]]));
+    : Object.fromEntries(names.flatMap((name) => (env[name] ? [[name, env[name]]] : [])));
 
   return {
-    /** The proxies that this process was started with: the system's. */
+    /** The proxies that this process was started with. */
     original,
-    apply(settings: NetworkProxySettings): void {
-      const variables = proxyVariables(settings, original);
+    /** `system` names those that count when the settings leave the choice to the system. */
+    apply(settings: NetworkProxySettings, system: Environment): void {
+      const variables = proxyVariables(settings, system);
       for (const name of names) {
         const value = variables[name];
         if (value === undefined) delete env[name];

@@ -8,6 +8,7 @@ import { networkRefusalBehind } from '#shared/network';
 import { startProxy } from '#test/proxy';
 import { createNetwork, withRegistryOnlyProxy } from './index.ts';
 import { createProxyTest } from './proxy-test.ts';
+import { readSystemProxy } from './system-proxy.ts';
 
 /** The names of a small world of its own. */
 const NAMES: Record<string, string> = {
@@ -120,9 +121,55 @@ it('takes the proxy of the settings, and names it to the programs that are start
   expect(env).toEqual(given);
 });
 
+const MAC = `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : example.com
+  }
+  HTTPEnable : 1
+  HTTPPort : 3128
+  HTTPProxy : mac.test
+  HTTPSEnable : 0
+  SOCKSEnable : 1
+  SOCKSPort : 1080
+  SOCKSProxy : socks.test
+}`;
+const windows = (enabled: number, server: string) => `
+HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
+    ProxyEnable    REG_DWORD    0x${enabled}
+    ProxyOverride    REG_SZ    *.corp;<local>
+    ProxyServer    REG_SZ    ${server}
+`;
+
+it.each<[NodeJS.Platform, string, object]>([
+  [
+    'darwin',
+    MAC,
+    {
+      HTTP_PROXY: 'http://mac.test:3128',
+      ALL_PROXY: 'socks5://socks.test:1080',
+      NO_PROXY: '*.local,example.com',
+    },
+  ],
+  [
+    'win32',
+    windows(1, 'win.test:8080'),
+    { HTTP_PROXY: 'win.test:8080', HTTPS_PROXY: 'win.test:8080', NO_PROXY: '*.corp,<local>' },
+  ],
+  [
+    'win32',
+    windows(1, 'https=s.test:1;socks=k.test:2'),
+    { HTTPS_PROXY: 's.test:1', ALL_PROXY: 'socks5://k.test:2', NO_PROXY: '*.corp,<local>' },
+  ],
+  ['win32', windows(0, 'win.test:8080'), {}],
+  ['linux', 'whatever', {}],
+])('reads the proxy that %s is set to', async (platform, output, expected) => {
+  expect(await readSystemProxy({ platform, run: async () => output })).toEqual(expected);
+});
+
 it('tries a proxy by a request of its own', async () => {
   const { seen, targetUrl, proxyUrl } = await startProxy();
-  const test = createProxyTest({}, targetUrl);
+  const test = createProxyTest(() => ({}), targetUrl);
   expect(await test({ mode: 'custom', url: proxyUrl })).toEqual({ ok: true });
   expect(seen).toHaveLength(1);
   expect(await test({ mode: 'direct' })).toEqual({ ok: true });

@@ -15,15 +15,17 @@ import { createProxyEnvironment } from './environment.ts';
 import { createGuard, type GuardOptions } from './guard.ts';
 import { createNetworkPolicy } from './policy.ts';
 import { createProxyTest } from './proxy-test.ts';
+import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 import { createTraffic } from './traffic.ts';
 
 export interface NetworkOptions {
   sendToRenderer: SendToRenderer;
   /** The environment of this process: what it starts later inherits the proxy from there. */
   env?: NodeJS.ProcessEnv;
-  /** Whose pages shall take the same way; none until pages of others can be shown. */
+  /** Their pages take the same way out. */
   sessions?: BrowserSessions;
   lookup?: GuardOptions['lookup'];
+  systemProxy?: SystemProxyOptions;
 }
 
 /** The built-in browser's pages. */
@@ -42,13 +44,15 @@ export function createNetwork({
   env = process.env,
   sessions,
   lookup,
+  systemProxy,
 }: NetworkOptions) {
   const { apply: applyPolicy, ...policy } = createNetworkPolicy(sendToRenderer);
   const environment = createProxyEnvironment(env);
   const guard = createGuard({ allowsFakeIp: policy.relaxedNetworkPolicyEnabled, lookup });
 
+  let system = environment.original;
   let current: NetworkProxySettings = { mode: 'system' };
-  let choose = createProxyChoice(current, environment.original);
+  let choose = createProxyChoice(current, system);
   const proxyFor = (url: URL) => choose(url);
   const ordinary = createTraffic({ guard, origin: 'user', proxyFor });
   const cautious = createTraffic({ guard, origin: 'third-party', proxyFor });
@@ -70,11 +74,13 @@ export function createNetwork({
       fields && 'networkProxy' in fields ? fields.networkProxy : settings,
     );
     if (!checked.ok) throw new CodedError('INVALID_ARGUMENT', checked.error);
+    // What the environment names was set for this program and so counts before the system's own.
+    system = { ...(await readSystemProxy(systemProxy)), ...environment.original };
     current = checked.value;
-    choose = createProxyChoice(current, environment.original);
+    choose = createProxyChoice(current, system);
     ordinary.forgetProxies();
     cautious.forgetProxies();
-    environment.apply(current);
+    environment.apply(current, system);
     await applyToPages(current);
   }
 
@@ -89,7 +95,7 @@ export function createNetwork({
       await applyNetworkProxy(normalizeNetworkProxy(networkProxy));
     },
 
-    testNetworkProxy: createProxyTest(environment.original),
+    testNetworkProxy: createProxyTest(() => system),
 
     /**
      * Reads an address that somebody else has written, or that can lead to one. Each redirect is

@@ -8,12 +8,18 @@ import { connectThrough } from './traffic.ts';
 const TIMEOUT_MS = 8000;
 
 /** Tries a proxy by a request to the service, apart from all others. Never fails. */
-export function createProxyTest(env: Record<string, string | undefined>, address = TESSARY_ORIGIN) {
+export function createProxyTest(
+  systemProxies: () => Record<string, string | undefined>,
+  address = TESSARY_ORIGIN,
+) {
   return async (value: unknown): Promise<NetworkProxyTestResult> => {
     const checked = validateNetworkProxy(normalizeNetworkProxy(value));
     if (!checked.ok) return checked;
     // Everything goes through a proxy that is to be tried, whatever it may leave alone later.
-    const proxy = createProxyChoice({ ...checked.value, bypass: '' }, env)(new URL(address));
+    const proxy = createProxyChoice(
+      { ...checked.value, bypass: '' },
+      systemProxies(),
+    )(new URL(address));
     let dispatcher: Agent | ReturnType<typeof connectThrough> | undefined;
     try {
       dispatcher = proxy ? connectThrough(proxy) : new Agent();

@@ -1,0 +1,68 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+type Environment = Record<string, string | undefined>;
+
+export interface SystemProxyOptions {
+  platform?: NodeJS.Platform;
+  /** Answers what a program of the system prints. */
+  run?(command: string, args: string[]): Promise<string>;
+}
+
+const TIMEOUT_MS = 3000;
+const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+
+const runProgram = async (command: string, args: string[]) =>
+  (await promisify(execFile)(command, args, { timeout: TIMEOUT_MS, windowsHide: true })).stdout;
+
+/** "HTTPEnable : 1", "HTTPProxy : host" and so on; the exceptions are counted from 0. */
+function readMacSettings(output: string): Environment {
+  const settings = new Map(
+    [...output.matchAll(/^\s*(\w+) : (.+)$/gm)].map(([, name = '', value = '']) => [name, value]),
+  );
+  const proxy = (kind: string, scheme: string) =>
+    settings.get(`${kind}Enable`) === '1'
+      ? `${scheme}://${settings.get(`${kind}Proxy`)}:${settings.get(`${kind}Port`)}`
+      : undefined;
+  const exceptions = [...settings].flatMap(([name, value]) => (/^\d+$/.test(name) ? value : []));
+  return {
+    HTTP_PROXY: proxy('HTTP', 'http'),
+    HTTPS_PROXY: proxy('HTTPS', 'http'),
+    ALL_PROXY: proxy('SOCKS', 'socks5'),
+    NO_PROXY: exceptions.join(',') || undefined,
+  };
+}
+
+/** One proxy for everything, or "http=host:port;https=host:port;socks=host:port". */
+function readWindowsSettings(output: string): Environment {
+  const value = (name: string) =>
+    new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm').exec(output)?.[1];
+  if (Number(value('ProxyEnable')) !== 1) return {};
+  const server = value('ProxyServer') ?? '';
+  const parts = new Map(server.split(';').map((part) => part.split('=') as [string, string]));
+  const only = server.includes('=') ? undefined : server || undefined;
+  const socks = parts.get('socks');
+  return {
+    HTTP_PROXY: only ?? parts.get('http'),
+    HTTPS_PROXY: only ?? parts.get('https'),
+    ALL_PROXY: socks && `socks5://${socks}`,
+    NO_PROXY: value('ProxyOverride')?.replaceAll(';', ','),
+  };
+}
+
+/**
+ * The proxy of the system's own settings, in the form of the usual variables. Only macOS and Windows
+ * keep it elsewhere than in the environment.
+ */
+export async function readSystemProxy({
+  platform = process.platform,
+  run = runProgram,
+}: SystemProxyOptions = {}): Promise<Environment> {
+  try {
+    if (platform === 'darwin') return readMacSettings(await run('scutil', ['--proxy']));
+    if (platform === 'win32') return readWindowsSettings(await run('reg', ['query', REGISTRY_KEY]));
+  } catch {
+    // Without an answer there is none to use.
+  }
+  return {};
+}
