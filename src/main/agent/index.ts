@@ -1,13 +1,9 @@
 /** The turns of the desktop's sessions: begun, steered, stopped, recorded and ended once. */
 export { type AgentIpcOptions, registerAgentIpc } from './chat/register.ts';
 export { previewWithoutBrowser } from './launch/document-tools.ts';
-export { createSidecarEquipment, type SidecarEquipmentOptions } from './launch/equipment.ts';
-export { type ErrandIpcOptions, registerErrandIpc } from './launch/errands.ts';
-export {
-  createSessionLaunchRuntime,
-  type SessionLaunchOptions,
-  type SessionLaunchRuntime,
-} from './launch/launch.ts';
+export { createSidecarEquipment } from './launch/equipment.ts';
+export { registerErrandIpc } from './launch/errands.ts';
+export { createSessionLaunchRuntime } from './launch/launch.ts';
 export { createPlanRuntime, type PlanRuntime, type PlanRuntimeOptions } from './plans/runtime.ts';
 export type * from './ports.ts';
 export { type AgentEventsOptions, createAgentEvents } from './runtime/agent-events.ts';

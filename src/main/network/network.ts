@@ -119,5 +119,3 @@ export function createNetwork({
     },
   };
 }
-
-export type Network = ReturnType<typeof createNetwork>;

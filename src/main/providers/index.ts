@@ -1,11 +1,7 @@
-export {
-  catalogModelConfigFor,
-  ModelsDevCatalog,
-  type ModelsDevCatalogOptions,
-} from './catalog.ts';
+export { ModelsDevCatalog } from './catalog.ts';
 export { provideDevelopmentService } from './development.ts';
 export * from './import/index.ts';
-export { type ProviderIpcOptions, registerProviderIpc } from './ipc.ts';
+export { registerProviderIpc } from './ipc.ts';
 export { visionFromModelConfig } from './model-config.ts';
 export {
   createProviderCatalogRuntime,

@@ -1,5 +1,9 @@
-import type { EffectiveModel, ProviderCatalogRuntime } from '#main/providers';
-import { visionFromModelConfig } from '#main/providers';
+import { requireHost } from '#main/core';
+import {
+  type EffectiveModel,
+  type ProviderCatalogRuntime,
+  visionFromModelConfig,
+} from '#main/providers';
 import type { SessionRecord, SessionThinkingLevel } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
@@ -76,8 +80,7 @@ export function createChatModelResolver({
   effectiveModel: ProviderCatalogRuntime['effectiveModel'];
 }): ResolveChatModel {
   return async (session, settings, overrides = {}) => {
-    const host = getHost();
-    if (!host) throw new Error('host unavailable');
+    const host = requireHost(getHost);
     await catalog.ensureLoaded();
 
     const requestedId = overrides.providerId ?? session.providerId;

@@ -8,9 +8,8 @@ import {
 
 /** The shells of this machine, with the one that the agent's commands run in. */
 export async function resolveEffectiveCommandShell(
-  host: HostClient | null,
+  host: HostClient,
 ): Promise<CommandShellCatalog & { effective: CommandShellOption }> {
-  if (!host) throw new Error('host unavailable');
   const catalog: unknown = await host.call('commandShells.list');
   if (!isCommandShellCatalog(catalog)) {
     const message = 'Host returned an invalid command shell catalog';

@@ -1,5 +1,5 @@
 import type { HostProxy } from '#main/children';
-import type { SendToRenderer } from '#main/core';
+import { requireHost, type SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
 import {
@@ -67,9 +67,8 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
   const pluginDevelopment: PluginDevServices = {
     resolveWorkspace: async (sessionId) => (await projectOf(getHost(), sessionId)) ?? null,
     async registerDevPlugin(path) {
-      const host = getHost();
-      if (!host) throw new Error('host unavailable');
-      return (await host.call('plugins.loadDev', { path })).plugin?.permissions ?? [];
+      const { plugin } = await requireHost(getHost).call('plugins.loadDev', { path });
+      return plugin?.permissions ?? [];
     },
     async loadPlugin(path, permissions = []) {
       const manifest = await plugins.loadFromPath(path, permissions, { development: true });

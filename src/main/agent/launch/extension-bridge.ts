@@ -1,4 +1,5 @@
 import type { TrustedExtensionBridge } from '#main/children';
+import { requireHost } from '#main/core';
 import type { AgentExtensionBridge, PluginRuntime } from '#main/plugins';
 import { normalizeMode } from '#shared/chat';
 import type { HostClient } from '#shared/host';
@@ -33,9 +34,7 @@ export function createExtensionBridge(options: ExtensionBridgeOptions): TrustedE
     requestUi: (request) => agentExtensions.requestUi(request),
 
     async configureModel({ sessionId, mode, providerId, modelId, thinkingLevel }) {
-      const host = getHost();
-      if (!host) throw new Error('host unavailable');
-      const { session } = await host.call('session.configure', {
+      const { session } = await requireHost(getHost).call('session.configure', {
         id: text(sessionId).trim(),
         mode: normalizeMode(mode),
         providerId: text(providerId),

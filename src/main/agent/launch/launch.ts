@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { requireHost } from '#main/core';
 import type { Logger } from '#main/log';
 import type { McpTool, UserMcpRuntime } from '#main/mcp';
 import type { PluginRuntime, PluginTool } from '#main/plugins';
@@ -95,8 +96,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
     settings,
     overrides = {},
   ) => {
-    const host = getHost();
-    if (!host) throw new Error('host unavailable');
+    const host = requireHost(getHost);
     const { effective: commandShell } = await resolveEffectiveCommandShell(host);
     const { provider, thinkingLevel, rows } = await resolveChatModel(session, settings, overrides);
 
@@ -163,10 +163,8 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
 
   return {
     ...extensions,
-    resolveEffectiveCommandShell: () => resolveEffectiveCommandShell(getHost()),
+    resolveEffectiveCommandShell: async () => resolveEffectiveCommandShell(requireHost(getHost)),
     resolveChatModel,
     resolveAgentRuntimeLaunch,
   };
 }
-
-export type SessionLaunchRuntime = ReturnType<typeof createSessionLaunchRuntime>;

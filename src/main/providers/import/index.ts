@@ -6,7 +6,6 @@ export {
   isModelConfigImportSource,
   type KnownProvider,
   MODEL_CONFIG_IMPORT_SOURCES,
-  type ModelConfigImportSource,
   modelConfigImportKey,
   parseJsonDocument,
   providerCreateInputFromDraft,
