@@ -53,16 +53,22 @@ describe('closing the main window', () => {
     expect(window.clickClose()).toBe(true);
   });
 
-  it('quits when there is no tray to hide in', async () => {
+  it('quits when there is no tray to hide in, but not without a question', async () => {
     application = openApplication();
     const { shell, state } = application;
+    const asked = vi.fn();
+    shell.application.onQuitRequested(({ refuse }) => {
+      asked();
+      refuse();
+    });
     state.closeBehavior = 'tray';
     vi.spyOn(shell.trays, 'create').mockImplementation(() => {
       throw new Error('no place for a tray');
     });
     const window = await application.window();
     window.clickClose();
-    await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1));
+    expect(state.quitConfirmed).toBe(false);
   });
 
   it('never asks on macOS', async () => {

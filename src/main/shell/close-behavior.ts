@@ -73,8 +73,11 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
         return;
       }
     }
-    state.quitConfirmed = true;
-    state.windowsAllowedToClose.add(window);
+    // Whoever chose the tray has not agreed to an end of all that runs: then the quit asks first.
+    if (state.closeBehavior === 'quit') {
+      state.quitConfirmed = true;
+      state.windowsAllowedToClose.add(window);
+    }
     options.application.quit();
   }
 

@@ -24,7 +24,9 @@ export function createMenuSettings(options: MenuSettingsOptions) {
   const { state } = options;
 
   async function tellPluginsTheLocale(locale: string): Promise<void> {
-    await options.getHost()?.call('plugins.setLocale', { locale });
+    const host = options.getHost();
+    // A host-core that is away is told when it starts.
+    await host?.call('plugins.setLocale', { locale }).catch(() => {});
     options.sendToRenderer('pluginChanged', { reason: 'locale' });
   }
 
@@ -35,8 +37,7 @@ export function createMenuSettings(options: MenuSettingsOptions) {
     if (locale !== state.updaterLocale) {
       state.updaterLocale = locale;
       options.refreshReleaseNotes();
-      // Plugins show their texts in the old language until host-core is back.
-      tellPluginsTheLocale(locale).catch(() => {});
+      void tellPluginsTheLocale(locale);
     }
     options.applyAppThemePreference(theme);
     const keybindings = migrateKeybindingOverrides(settings.keybindings);

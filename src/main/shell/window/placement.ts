@@ -143,5 +143,3 @@ export function followPlacement(options: PlacementOptions) {
     },
   };
 }
-
-export type Placement = ReturnType<typeof followPlacement>;
