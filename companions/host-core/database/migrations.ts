@@ -69,7 +69,6 @@ export const MIGRATIONS: readonly string[] = [
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL
   );
-  CREATE INDEX sessions_by_update ON sessions (updated_at, id);
   CREATE INDEX unindexed_sessions ON sessions (number) WHERE indexed_count < message_count;
   CREATE INDEX sessions_by_project ON sessions (project);
 

@@ -23,6 +23,7 @@ export interface Indexing {
   stop(): void;
 }
 
+/** Messages that come one after the other are not held up: their indexing waits for a pause. */
 const DELAY_MS = 500;
 /** Messages that are indexed without a pause for requests. */
 const PORTION = 200;
@@ -73,8 +74,8 @@ export function createIndexing({ database }: Core): Indexing {
   const portion = database.transaction(indexPortion);
 
   const later = (delay: number) => {
-    timer ??= setTimeout(() => {
-      timer = undefined;
+    clearTimeout(timer);
+    timer = setTimeout(() => {
       try {
         if (portion()) later(0);
       } catch (error) {
@@ -83,6 +84,8 @@ export function createIndexing({ database }: Core): Indexing {
       }
     }, delay).unref();
   };
+
+  later(DELAY_MS);
 
   return {
     put,
