@@ -107,6 +107,8 @@ export class PageBridge {
       if (message[0] === 'hello') {
         this.forget();
         this.#world = world;
+        // A page that nobody has touched would be closed without a question.
+        this.#session?.post('Runtime.evaluate', { expression: '0', userGesture: true });
         if (this.#asksForKeys) this.#post(world, ['keys', true]);
       } else if (message[0] === 'request') this.#answer(world, message[1], message[2], message[3]);
       else if (message[0] === 'send') {

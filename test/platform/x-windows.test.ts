@@ -1,0 +1,118 @@
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { Shell, WindowOptions } from '#platform';
+import { createShell } from '#platform/chromium';
+import { pageFolder } from '#test/pages';
+import { startXServer } from '#test/x-server';
+
+const hasDesktop = ['Xvfb', 'openbox', 'xdotool'].every(
+  (program) => spawnSync('which', [program]).status === 0,
+);
+
+/** Needs a window manager: what is special about windows that somebody sees. */
+describe.runIf(hasDesktop)('windows on an X server', () => {
+  const files = pageFolder({
+    'app/index.html': `<!doctype html><title>One</title><link rel="stylesheet" href="main.css">
+      <header>bar</header><input id="field">`,
+    'app/main.css': 'body { margin: 0 } header { height: 40px; -webkit-app-region: drag }',
+  });
+  const display = process.env.DISPLAY;
+  let shell: Shell;
+  let stop = () => {};
+
+  beforeAll(async () => {
+    const server = await startXServer();
+    const manager = spawn('openbox', { stdio: 'ignore' });
+    stop = () => {
+      manager.kill();
+      server.stop();
+    };
+    shell = createShell({ applicationPath: files.path(''), endProcess() {} });
+    shell.application.setFolder('userData', files.path('data'));
+    shell.application.setName('Tessary');
+    await shell.application.whenReady();
+  });
+  afterAll(async () => {
+    await shell.dispose();
+    stop();
+    process.env.DISPLAY = display;
+    files.remove();
+  });
+
+  const x = (...args: string[]) => execFileSync('xdotool', args, { encoding: 'utf8' }).trim();
+  const visible = () => spawnSync('xdotool', ['search', '--onlyvisible', '--class', 'Tessary']);
+  const open = async (options: Partial<WindowOptions> = {}) => {
+    const window = shell.windows.create({
+      title: 'Window',
+      size: { width: 400, height: 300 },
+      position: { x: 100, y: 80 },
+      frame: 'none',
+      page: { bridge: { path: files.path('bridge.js') } },
+      ...options,
+    });
+    await window.page.loadFile(files.path('app/index.html'));
+    return window;
+  };
+
+  it('keeps a window off the screen until it is shown, and then where it was put', async () => {
+    const window = await open({ show: false });
+    expect(visible().stdout.toString()).toBe('');
+    window.show();
+    window.focus();
+    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    expect(await window.page.evaluate('[screenX, screenY, innerWidth, innerHeight]')).toEqual([
+      100, 80, 400, 300,
+    ]);
+    window.hide();
+    await vi.waitFor(() => expect(visible().stdout.toString()).toBe(''));
+    window.destroy();
+  });
+
+  it('asks before the window manager closes a window', async () => {
+    const window = await open();
+    const asked = vi.fn();
+    const end = window.onClose((event) => {
+      asked();
+      event.refuse();
+    });
+    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    x('key', 'alt+F4');
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    expect(window.isDestroyed).toBe(false);
+    end();
+    x('key', 'alt+F4');
+    await vi.waitFor(() => expect(window.isDestroyed).toBe(true));
+  });
+
+  it('moves by its drag region', async () => {
+    const window = await open();
+    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    x('mousemove', '200', '100', 'mousedown', '1');
+    x('mousemove', '210', '105');
+    x('mousemove', '230', '120');
+    await vi.waitFor(() => expect(window.bounds).toMatchObject({ x: 130, y: 100 }));
+    x('mouseup', '1');
+    window.destroy();
+  });
+
+  it('gives the keyboard to the view that is clicked', async () => {
+    const window = await open();
+    const view = shell.windows.createView({});
+    view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+    window.views.add(view);
+    await view.page.loadFile(files.path('app/index.html'));
+    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    const typed = (text: string, left: string, top: string) => {
+      x('mousemove', left, top, 'click', '1');
+      x('type', text);
+    };
+    const fields = () =>
+      Promise.all([window, view].map(({ page }) => page.evaluate('field.value')));
+    typed('view', '250', '230');
+    await vi.waitFor(async () => expect(await fields()).toEqual(['', 'view']));
+    typed('page', '150', '130');
+    await vi.waitFor(async () => expect(await fields()).toEqual(['page', 'view']));
+    view.destroy();
+    window.destroy();
+  });
+});
