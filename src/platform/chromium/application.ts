@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
@@ -48,6 +49,7 @@ export class ChromiumApplication implements Application {
   #ready: Promise<void> | undefined;
   #ending = false;
   #isQuitting = false;
+  #relaunches = false;
 
   readonly onQuitRequested = this.#quitRequested.event;
   readonly onActivate = this.#activate.event;
@@ -139,11 +141,17 @@ export class ChromiumApplication implements Application {
     if (this.#ending) return;
     this.#ending = true;
     Promise.allSettled([this.#with.lock.told, this.#with.dispose()]).then(() => {
+      if (this.#relaunches) {
+        const [command = process.execPath, ...args] = this.#with.argv;
+        spawn(command, args, { detached: true, stdio: 'ignore' }).unref();
+      }
       this.#with.endProcess(code);
     });
   }
 
-  relaunch(): void {}
+  relaunch(): void {
+    this.#relaunches = true;
+  }
 
   setAboutPanel(): void {}
 

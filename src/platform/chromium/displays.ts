@@ -44,7 +44,8 @@ export class ScreenDisplays implements Displays {
 
   /** Asks the browser again. */
   async refresh(browser: ProtocolSession): Promise<void> {
-    const { screenInfos } = await browser.send('Emulation.getScreenInfos');
+    const answer = await browser.send('Emulation.getScreenInfos').catch(() => undefined);
+    const screenInfos = answer?.screenInfos ?? [];
     const known = JSON.stringify(screenInfos);
     if (known === this.#known || screenInfos.length === 0) return;
     const isFirst = this.#known === '';

@@ -5,7 +5,7 @@ import { RequestTable } from '../support/page-requests.ts';
 import { ChromiumApplication } from './application.ts';
 import { BrowserHost } from './browser/browser-host.ts';
 import { browserSwitches } from './browser/switches.ts';
-import { HeadlessWindows } from './desktop/headless.ts';
+import { HeadlessWindows, VisibleWindows } from './desktop/protocol-windows.ts';
 import type { WindowSystem } from './desktop/window-system.ts';
 import { XServer } from './desktop/x11/server.ts';
 import { X11Windows } from './desktop/x11/x11-windows.ts';
@@ -48,7 +48,7 @@ export function createShell(options: ShellOptions): Shell {
     browser.current?.traffic.setComplete(sessions.hasFilter);
   });
 
-  let windowSystem: WindowSystem = new HeadlessWindows();
+  let windowSystem: WindowSystem = headless ? new HeadlessWindows() : new VisibleWindows();
   let server: XServer | undefined;
 
   async function connectDesktop(): Promise<void> {
@@ -99,6 +99,9 @@ export function createShell(options: ShellOptions): Shell {
       theme,
       fileAddress: (path, query) => files.address(path, query),
       openExternal: (address) => system.system.openExternal(address),
+      screenChanged: () => {
+        if (browser.current) displays.refresh(browser.current.process.connection.browser);
+      },
     },
   });
   const windows = new ChromiumWindows(pages, () => windowSystem, displays);

@@ -16,7 +16,10 @@ export interface PagesOptions {
   /** The running browser; starts one when there is none. */
   browser(): Promise<RunningBrowser>;
   defaultSession: ChromiumSession;
-  shared: Pick<PageCollaborators, 'requests' | 'theme' | 'fileAddress' | 'openExternal'>;
+  shared: Pick<
+    PageCollaborators,
+    'requests' | 'theme' | 'fileAddress' | 'openExternal' | 'screenChanged'
+  >;
 }
 
 /** What carries a page: a window, or a place in one. */

@@ -8,14 +8,30 @@ import type { NativeWindow } from '../support/native-window.ts';
 import { WindowModel } from '../support/window-model.ts';
 import { holdByPage } from './desktop/grip.ts';
 import type { WindowSystem } from './desktop/window-system.ts';
+import type { ChromiumPage } from './page/page.ts';
 import type { AgentOptions } from './page/scripts/agent.ts';
 import type { ChromiumPages } from './pages.ts';
 import { ChromiumView, ViewStack } from './views.ts';
+
+const PAINT_TIME = 200;
 
 /** What is left to the page of a frame that the system does not draw. */
 function frameOf({ frame = 'system', resizable = true }: WindowOptions): AgentOptions['frame'] {
   if (frame === 'system') return 'none';
   return resizable && process.platform !== 'darwin' ? 'handle and edges' : 'handle';
+}
+
+/** Once: when the page has painted, or should have but nobody lets it while it is hidden. */
+function announceReady(page: ChromiumPage, ready: () => void): void {
+  const stops = [
+    page.onFirstPaint(() => finish()),
+    page.onLoadFinished(() => setTimeout(finish, PAINT_TIME).unref()),
+  ];
+  const finish = () => {
+    if (stops.length === 0) return;
+    for (const stop of stops.splice(0)) stop();
+    ready();
+  };
 }
 
 export class ChromiumWindows implements Windows {
@@ -81,10 +97,7 @@ export class ChromiumWindows implements Windows {
       page.destroyed();
       if (this.#all.length === 0) this.#allClosed.emit();
     });
-    const stop = page.onFirstPaint(() => {
-      stop();
-      window.readyToShow();
-    });
+    announceReady(page, () => window.readyToShow());
     page.fit(bounds);
     window.onResize(() => page.fit(window.bounds));
     holdByPage(window, page.onWindowMessage);

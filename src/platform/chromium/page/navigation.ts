@@ -107,8 +107,9 @@ export class PageNavigation {
       this.navigated.emit({ url, isMainFrame: isMain(frame), isInPage: true });
     });
     protocol.on('Page.lifecycleEvent', ({ frameId: frame, name, loaderId }) => {
-      if (!isMain(frame)) return;
-      if (name === 'firstPaint' && this.url !== BLANK_PAGE) this.firstPaint.emit();
+      // What a window shows before it is told what to load is nobody's page.
+      if (!isMain(frame) || this.url === BLANK_PAGE) return;
+      if (name === 'firstPaint') this.firstPaint.emit();
       if (name !== 'load') return;
       this.#loadedId = loaderId;
       if (this.#loading?.loaderId === loaderId) {

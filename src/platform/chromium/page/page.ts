@@ -28,6 +28,8 @@ export interface PageCollaborators {
   appearance: Pick<AgentOptions, 'title' | 'frame'>;
   fileAddress(path: string, query?: Record<string, string>): string;
   openExternal(address: string): Promise<void>;
+  /** The displays may be others now. */
+  screenChanged(): void;
   /** Closes the page without asking it. */
   end(): void;
 }
@@ -274,6 +276,7 @@ export class ChromiumPage implements Page, TrafficSource {
   #hear(message: PageNews): void {
     const { theme } = this.#with;
     if (message[0] === 'open') this.#windowWanted(message[1]);
+    else if (message[0] === 'screen') this.#with.screenChanged();
     else if (message[0] === 'title') {
       this.title = message[1];
       this.#titleChanged.emit(message[1]);

@@ -88,7 +88,9 @@ export function agent(
   post(['hello']);
   window.addEventListener('focus', () => post(['focus', true]));
   window.addEventListener('blur', () => post(['focus', false]));
+  window.addEventListener('resize', () => post(['resize']));
   window.addEventListener('pointerdown', () => post(['touch']), { capture: true });
+  window.screen.addEventListener('change', () => post(['screen']));
   const dark = window.matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => post(['dark', dark.matches]));
   post(['dark', dark.matches]);

@@ -83,6 +83,7 @@ export interface PageWindow extends PageNode {
     readonly documentElement: PageElement | null;
     createElement(name: string): PageElement;
   };
+  readonly screen: PageNode;
   readonly CustomEvent: new (type: string, init?: { detail?: unknown }) => PageCustomEvent;
   readonly MouseEvent: new (type: string, init: { relatedTarget: PageNode }) => PagePointerEvent;
   readonly File: new () => object;

@@ -15,6 +15,8 @@ export type PageMessage =
 export type PageNews =
   | ['dark', prefersDark: boolean]
   | ['title', title: string]
+  /** The screen of the page's window has changed, or is another one. */
+  | ['screen']
   /** Another window is wanted for the address. */
   | ['open', address: string]
   | WindowMessage;
@@ -22,6 +24,7 @@ export type PageNews =
 /** What a page tells about its window. */
 export type WindowMessage =
   | ['focus', focused: boolean]
+  | ['resize']
   /** The pointer took hold of the window, at a point of the screen. */
   | ['grip', grip: Grip, x: number, y: number]
   | ['pull', x: number, y: number]

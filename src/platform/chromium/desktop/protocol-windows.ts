@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Rectangle } from '../../contract/geometry.ts';
+import type { Rectangle, Size } from '../../contract/geometry.ts';
+import { Unavailable } from '../../contract/unavailable.ts';
 import type { WindowOptions } from '../../contract/windows.ts';
 import { Emitter } from '../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../support/native-window.ts';
@@ -8,6 +9,34 @@ import type { NewTarget } from '../browser/targets.ts';
 import type { ChromiumPage } from '../page/page.ts';
 import type { ChromiumSession } from '../sessions.ts';
 import type { NativeView, OpenOptions, WindowSystem } from './window-system.ts';
+
+const windowOf = async (protocol: ProtocolSession, { id }: NewTarget): Promise<number> =>
+  (await protocol.send('Browser.getWindowForTarget', { targetId: id })).windowId;
+
+/**
+ * Windows on a desktop that only the browser can reach: they keep the system's frame, and what is
+ * hidden is minimised.
+ */
+export class VisibleWindows implements WindowSystem {
+  async open(
+    { browser, address, session, take }: OpenOptions,
+    page: ChromiumPage,
+    _options: WindowOptions,
+    bounds: Rectangle,
+  ): Promise<{ target: NewTarget; native: NativeWindow }> {
+    const protocol = browser.process.connection.browser;
+    const opened = browser.targets.expect(address, take);
+    await browser.process.openApplicationWindow(address, session);
+    const target = await opened;
+    const windowId = await windowOf(protocol, target);
+    const native = new ProtocolWindow(protocol, windowId, target.session, page, bounds, true);
+    return { target, native };
+  }
+
+  openView(): Promise<never> {
+    return Promise.reject(new Unavailable('an embedded view'));
+  }
+}
 
 /** Windows of a browser without a display: everything happens, and nobody sees it. */
 export class HeadlessWindows implements WindowSystem {
@@ -21,7 +50,8 @@ export class HeadlessWindows implements WindowSystem {
     bounds: Rectangle,
   ): Promise<{ target: NewTarget; native: NativeWindow }> {
     const { target, protocol, windowId } = await this.#open(opening);
-    return { target, native: new HeadlessWindow(protocol, target.session, windowId, bounds, page) };
+    const native = new ProtocolWindow(protocol, windowId, target.session, page, bounds, false);
+    return { target, native };
   }
 
   /** A view is a window like any other here: nobody sees where it is. */
@@ -36,14 +66,10 @@ export class HeadlessWindows implements WindowSystem {
     const protocol = browser.process.connection.browser;
     const browserContextId = await this.#context(protocol, session);
     const opened = browser.targets.expect(address, take);
-    await protocol.send('Target.createTarget', {
-      url: address,
-      newWindow: true,
-      browserContextId,
-    });
+    const options = { url: address, newWindow: true, browserContextId };
+    await protocol.send('Target.createTarget', options);
     const target = await opened;
-    const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId: target.id });
-    return { target, protocol, windowId };
+    return { target, protocol, windowId: await windowOf(protocol, target) };
   }
 
   /** Nothing for the default session. All others forget at the end what they have stored. */
@@ -61,78 +87,108 @@ export class HeadlessWindows implements WindowSystem {
   }
 }
 
-class HeadlessWindow implements NativeWindow {
+const STATES: Record<string, WindowState> = {
+  minimized: 'minimized',
+  maximized: 'maximized',
+  fullscreen: 'fullscreen',
+};
+
+class ProtocolWindow implements NativeWindow {
   readonly #browser: ProtocolSession;
-  readonly #page: ProtocolSession;
-  readonly #pageOfWindow: ChromiumPage;
   readonly #windowId: number;
+  readonly #session: ProtocolSession;
+  readonly #page: ChromiumPage;
+  readonly #isSeen: boolean;
   readonly #reports = new Emitter<Partial<WindowReport>>();
   readonly onReport = this.#reports.event;
-  #minimum = { width: 1, height: 1 };
+  #minimum: Size = { width: 1, height: 1 };
   #visible = false;
 
   constructor(
     browser: ProtocolSession,
-    session: ProtocolSession,
     windowId: number,
-    bounds: Rectangle,
+    session: ProtocolSession,
     page: ChromiumPage,
+    bounds: Rectangle,
+    /** Whether the user sees the window, and may move it. */
+    isSeen: boolean,
   ) {
     this.#browser = browser;
-    this.#page = session;
-    this.#pageOfWindow = page;
     this.#windowId = windowId;
+    this.#session = session;
+    this.#page = page;
+    this.#isSeen = isSeen;
     page.onWindowMessage(([kind, focused]) => {
+      if (kind !== 'focus' && kind !== 'resize') return;
       if (kind === 'focus') this.#reports.emit({ focused: this.#visible && focused === true });
+      if (isSeen) this.#read();
     });
     this.setBounds(bounds);
+    if (isSeen) this.#set({ windowState: 'minimized' });
   }
 
   setVisible(visible: boolean): void {
     this.#visible = visible;
+    if (this.#isSeen) this.#set({ windowState: visible ? 'normal' : 'minimized' });
     this.#reports.emit(visible ? { visible } : { visible, focused: false });
   }
 
   setBounds({ x, y, ...size }: Rectangle): void {
     const width = Math.max(size.width, this.#minimum.width);
     const height = Math.max(size.height, this.#minimum.height);
-    this.#set({ left: x, top: y }, { x, y, width, height });
-    // The window has a tab strip and an address bar here; the page gets the whole size.
+    const bounds = { x, y, width, height };
+    if (this.#isSeen) {
+      this.#set({ left: x, top: y, width, height }, { bounds });
+      return;
+    }
+    this.#set({ left: x, top: y }, { bounds });
+    // Without a display the window has a tab strip and more; the page gets the whole size.
     this.#browser.post('Browser.setContentsSize', { windowId: this.#windowId, width, height });
   }
 
   setState(state: WindowState): void {
-    this.#set({ windowState: state }, undefined, state);
+    this.#set({ windowState: state }, { state });
   }
 
-  setMinimumSize(size: { width: number; height: number }): void {
+  setMinimumSize(size: Size): void {
     this.#minimum = size;
+  }
+
+  setBackgroundColor(color: string): void {
+    this.#page.setBackgroundColor(color);
   }
 
   setTitle(): void {}
   setAlwaysOnTop(): void {}
-
-  setBackgroundColor(color: string): void {
-    this.#pageOfWindow.setBackgroundColor(color);
-  }
-
   setVisibleOnAllWorkspaces(): void {}
 
   focus(): void {
     if (!this.#visible) return;
-    this.#page.post('Page.bringToFront');
+    this.raise();
     this.#reports.emit({ focused: true });
   }
 
   raise(): void {
-    this.#page.post('Page.bringToFront');
+    this.#session.post('Page.bringToFront');
   }
 
-  async #set(change: Protocol.Browser.Bounds, bounds?: Rectangle, state?: WindowState) {
-    const { windowId } = { windowId: this.#windowId };
+  async #set(change: Protocol.Browser.Bounds, report: Partial<WindowReport> = {}): Promise<void> {
+    const windowId = this.#windowId;
     await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: change }).then(
-      () => this.#reports.emit({ ...(bounds && { bounds }), ...(state && { state }) }),
+      () => this.#reports.emit(report),
       () => {},
     );
+  }
+
+  /** The user may have moved the window. */
+  async #read(): Promise<void> {
+    const windowId = this.#windowId;
+    const answer = await this.#browser
+      .send('Browser.getWindowBounds', { windowId })
+      .catch(() => undefined);
+    if (!answer || !this.#visible) return;
+    const { left = 0, top = 0, width = 0, height = 0, windowState = '' } = answer.bounds;
+    const state = STATES[windowState] ?? 'normal';
+    this.#reports.emit({ state, bounds: { x: left, y: top, width, height } });
   }
 }
