@@ -48,7 +48,7 @@ export type WindowCapture = (run: {
 
 export interface MainWindowOptions {
   state: MainProcessState;
-  application: Pick<Application, 'locale' | 'isPackaged' | 'resourcesPath'>;
+  application: Pick<Application, 'locale' | 'resourcesPath'>;
   windows: Windows;
   displays: Displays;
   theme: Theme;
