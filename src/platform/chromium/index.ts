@@ -108,7 +108,7 @@ export function createShell(options: ShellOptions): Shell {
 
   const system = createSystem({
     applicationPath: options.applicationPath,
-    windows,
+    windows: { create: (panel) => windows.createPanel(panel) },
     requests,
     applicationName: () => application.name,
     isHeadless: headless,

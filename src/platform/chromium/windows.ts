@@ -60,6 +60,25 @@ export class ChromiumWindows implements Windows {
   }
 
   create(options: WindowOptions): ShellWindow {
+    const { window, page } = this.#open(options);
+    this.#all = [...this.#all, window];
+    window.onClosed(() => {
+      this.#all = this.#all.filter((other) => other !== window);
+      page.destroyed();
+      if (this.#all.length === 0) this.#allClosed.emit();
+    });
+    this.#pages.announce(page);
+    return window;
+  }
+
+  /** A window of the layer's own, such as a question: it is none of the application's. */
+  createPanel(options: WindowOptions): ShellWindow {
+    const { window, page } = this.#open(options);
+    window.onClosed(() => page.destroyed());
+    return window;
+  }
+
+  #open(options: WindowOptions): { window: WindowModel; page: ChromiumPage } {
     const bounds: Rectangle = options.position
       ? { ...options.position, ...options.size }
       : centred(options.size, this.#displays.primary);
@@ -91,18 +110,11 @@ export class ChromiumWindows implements Windows {
         end();
       },
     });
-    this.#all = [...this.#all, window];
-    window.onClosed(() => {
-      this.#all = this.#all.filter((other) => other !== window);
-      page.destroyed();
-      if (this.#all.length === 0) this.#allClosed.emit();
-    });
     announceReady(page, () => window.readyToShow());
     page.fit(bounds);
     window.onResize(() => page.fit(window.bounds));
     holdByPage(window, page.onWindowMessage);
-    this.#pages.announce(page);
-    return window;
+    return { window, page };
   }
 
   createView(options: PageOptions): EmbeddedView {

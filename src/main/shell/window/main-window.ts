@@ -175,8 +175,9 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     const { window, bounds } = openWindow();
     const { page } = window;
     state.mainWindow = window;
-    const isLive = () => state.mainWindow === window && isOpen(window);
     let windowCloseAccepted = false;
+    let hasFailed = false;
+    const isLive = () => !hasFailed && state.mainWindow === window && isOpen(window);
 
     menuCommands.resetMenuRendererReady(window);
     if (env.WEXA_DESKTOP_START_MAXIMIZED === '1' && !isMac) window.maximize();
@@ -235,7 +236,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     });
     window.onClose(({ refuse }) => {
       placement.persistNormalWindowState();
-      if (options.mayClose(window)) windowCloseAccepted = true;
+      if (hasFailed || options.mayClose(window)) windowCloseAccepted = true;
       else refuse();
     });
     window.onClosed(() => {
@@ -254,7 +255,8 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     try {
       await loadRendererPage(page, renderer);
     } catch (error) {
-      // The browser may be showing its own page about it.
+      // What the browser shows in the page's place is nothing for the user.
+      hasFailed = true;
       window.hide();
       if (!window.isDestroyed) await reportFailure(error);
       window.destroy();

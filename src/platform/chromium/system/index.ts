@@ -23,7 +23,7 @@ export type { InstanceLock } from './instance-lock.ts';
 
 export interface SystemPorts {
   /** For the questions, file pickers and menus that the layer draws by itself. */
-  windows: Windows;
+  windows: Pick<Windows, 'create'>;
   requests: PageRequests;
   /** The name that the system shows beside a question or a notification. Read at each use. */
   applicationName(): string;

@@ -32,7 +32,7 @@ interface Shown {
 }
 
 export function createPanels(ports: {
-  windows: Windows;
+  windows: Pick<Windows, 'create'>;
   requests: PageRequests;
   /** The bundled script of every panel. */
   script: string;
