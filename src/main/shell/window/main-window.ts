@@ -6,8 +6,7 @@ import type {
   Application,
   Dialogs,
   Displays,
-  KeyPress,
-  Refusable,
+  Rectangle,
   ShellWindow,
   Theme,
   WindowOptions,
@@ -15,7 +14,6 @@ import type {
 } from '#platform';
 import { APP_NAME, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import { IPC, type WindowPushes } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
 import { builtinWindowBackground } from '#shared/settings';
 import { textsIn } from '#shared/texts';
@@ -31,6 +29,8 @@ import {
 import { createRendererRecovery } from './renderer-recovery.ts';
 import { keepWithinReach } from './rescue.ts';
 import { isOpen } from './window-access.ts';
+import { handleWindowKeys } from './window-keys.ts';
+import { followWindowState } from './window-pushes.ts';
 import type { WorkPanelRuntime } from './work-panel.ts';
 
 /** Draws pages of others over the main window, and follows it when it is made anew. */
@@ -69,6 +69,18 @@ export interface MainWindowOptions {
   logger: Pick<Logger, 'app'>;
 }
 
+interface OpenedWindow {
+  window: ShellWindow;
+  /** Where it was meant to open; nothing when the system chose. */
+  restoredBounds: Rectangle | undefined;
+  /** Its end is decided. */
+  closeAccepted: boolean;
+  /** Its page could not be loaded. */
+  hasFailed: boolean;
+  /** Whether it still is the main window, with a page. */
+  isLive(): boolean;
+}
+
 export function createMainWindowFactory(options: MainWindowOptions) {
   const { state, application, platform, env, renderer, workPanel, menuCommands, logger } = options;
   const isMac = platform === 'darwin';
@@ -85,7 +97,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       ? { vibrancy: 'sidebar', transparent: true, backgroundColor: '#00000000' }
       : { backgroundColor: builtinWindowBackground(options.theme.isDark ? 'dark' : 'light') };
 
-  function openWindow(): { window: ShellWindow; bounds: ShellWindow['bounds'] | undefined } {
+  function openWindow(): OpenedWindow {
     const { bounds, size, minimumSize } = initialPlacement(options);
     const iconPath = windowsIconPath();
     const window = options.windows.create({
@@ -100,56 +112,14 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       ...paper(),
       ...(iconPath && { iconPath }),
     });
-    return { window, bounds };
-  }
-
-  /** The keys that belong to the window, whatever the page would do with them. */
-  function handleKey(window: ShellWindow, key: Refusable & KeyPress): void {
-    const { type, code, alt, control, meta, shift } = key;
-    if (type !== 'down') return;
-    const isAltSpace = code === 'Space' && alt && !control && !meta && !shift;
-    const isLauncher =
-      platform === 'win32' && state.pluginLauncherBinding === 'Alt+Space' && isAltSpace;
-    const isDevTools =
-      state.developerMode && (code === 'F12' || (!isMac && code === 'KeyI' && control && shift));
-    if (isLauncher) {
-      key.refuse();
-      options.showPluginLauncher().catch((error) => {
-        logger.app('diagnostics', 'error', 'plugin launcher shortcut failed', {
-          data: messageOf(error),
-        });
-      });
-    } else if (isDevTools) {
-      key.refuse();
-      const { devTools } = window.page;
-      if (devTools.isOpen) devTools.close();
-      else devTools.open();
-    }
-  }
-
-  /** Tells the page what its own title bar has to show, and fits the window when it is back. */
-  function followState(window: ShellWindow, refit: () => void): void {
-    const push = <Key extends keyof WindowPushes>(key: Key, payload: WindowPushes[Key]) => {
-      if (!window.isDestroyed && !window.page.isDestroyed) {
-        window.page.send(IPC.event[key], payload);
-      }
+    const opened: OpenedWindow = {
+      window,
+      restoredBounds: bounds,
+      closeAccepted: false,
+      hasFailed: false,
+      isLive: () => !opened.hasFailed && state.mainWindow === window && isOpen(window),
     };
-    const pushFullScreen = () => push('windowFullScreen', { fullScreen: window.isFullScreen });
-    let { isMaximized, isFullScreen } = window;
-    window.onStateChange(() => {
-      if (window.isMinimized) {
-        if (isMac && !state.quitting && state.tray) window.hide();
-        return;
-      }
-      const before = { isMaximized, isFullScreen };
-      ({ isMaximized, isFullScreen } = window);
-      if (isFullScreen !== before.isFullScreen) pushFullScreen();
-      if (isMaximized !== before.isMaximized && !isMac) {
-        push('windowMaximized', { maximized: isMaximized });
-      }
-      if ((before.isFullScreen && !isFullScreen) || (before.isMaximized && !isMaximized)) refit();
-    });
-    window.page.onLoadFinished(pushFullScreen);
+    return opened;
   }
 
   /** Says why there is no window, rather than leave the user without a sign of life. */
@@ -166,22 +136,35 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       .catch(() => {});
   }
 
-  /**
-   * Opens the main window and settles once its page has loaded. When that fails, the user is told,
-   * and the window is gone.
-   */
-  return async function createWindow(): Promise<ShellWindow> {
-    state.notificationViewingSessionId = null;
-    const { window, bounds } = openWindow();
+  /** Keeps the page where it is, and brings it back when its process has ended. */
+  function followPage(opened: OpenedWindow): void {
+    const { window } = opened;
     const { page } = window;
-    state.mainWindow = window;
-    let windowCloseAccepted = false;
-    let hasFailed = false;
-    const isLive = () => !hasFailed && state.mainWindow === window && isOpen(window);
+    applyPageRules({
+      window,
+      renderer,
+      safeOpenExternal: options.safeOpenExternal,
+      blocked: (url) =>
+        logger.app('diagnostics', 'warn', 'blocked navigation attempt', { data: { url } }),
+    });
+    page.onLoadStarted(() => {
+      options.browserHost.disposeGuest();
+      state.notificationViewingSessionId = null;
+      if (state.mainWindow === window) menuCommands.resetMenuRendererReady(window);
+    });
+    page.onGone((details) => {
+      state.notificationViewingSessionId = null;
+      recoverRendererAfterGone({
+        ...details,
+        isWanted: () => opened.isLive() && !state.quitting && !opened.closeAccepted,
+        reload: () => page.reload(),
+      });
+    });
+  }
 
-    menuCommands.resetMenuRendererReady(window);
-    if (env.WEXA_DESKTOP_START_MAXIMIZED === '1' && !isMac) window.maximize();
-
+  /** Keeps the window in its place and within reach, from its first showing to its end. */
+  function followWindow(opened: OpenedWindow): void {
+    const { window, isLive } = opened;
     const rescue = keepWithinReach({
       window,
       probe: createBoundsProbe(env.WEXA_DESKTOP_BOUNDS_PROBE),
@@ -192,51 +175,21 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         placement.moveTo(place);
       },
     });
-    const placement = followPlacement({
-      ...options,
-      window,
-      restoredBounds: bounds,
-      isLive,
-      isRescuing: rescue.isRescuing,
-    });
-
-    applyPageRules({
-      window,
-      renderer,
-      safeOpenExternal: options.safeOpenExternal,
-      blocked: (url) =>
-        logger.app('diagnostics', 'warn', 'blocked navigation attempt', { data: { url } }),
-    });
-    followState(window, placement.refitWindowToWorkArea);
-    page.onKey((key) => handleKey(window, key));
-    page.onLoadStarted(() => {
-      options.browserHost.disposeGuest();
-      state.notificationViewingSessionId = null;
-      if (state.mainWindow === window) menuCommands.resetMenuRendererReady(window);
-    });
-    page.onGone((details) => {
-      state.notificationViewingSessionId = null;
-      recoverRendererAfterGone({
-        ...details,
-        isWanted: () => isLive() && !state.quitting && !windowCloseAccepted,
-        reload: () => page.reload(),
-      });
-    });
+    const { isRescuing } = rescue;
+    const placement = followPlacement({ ...options, ...opened, isRescuing });
+    followWindowState({ window, state, isMac, refit: placement.refitWindowToWorkArea });
 
     window.onReadyToShow(() => {
       if (!isLive()) return;
       window.show();
       window.focus();
       rescue.shown();
-      options.capture?.({
-        window,
-        minimumWidth: workPanel.workPanelMinimumWindowWidth(),
-        hold: rescue.hold,
-      });
+      const minimumWidth = workPanel.workPanelMinimumWindowWidth();
+      options.capture?.({ window, minimumWidth, hold: rescue.hold });
     });
     window.onClose(({ refuse }) => {
       placement.persistNormalWindowState();
-      if (hasFailed || options.mayClose(window)) windowCloseAccepted = true;
+      if (opened.hasFailed || options.mayClose(window)) opened.closeAccepted = true;
       else refuse();
     });
     window.onClosed(() => {
@@ -249,20 +202,37 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       options.pluginViews.setWindow(null);
       if (!isMac) state.pluginLauncherWindow?.close();
     });
+  }
+
+  /**
+   * Opens the main window and settles once its page has loaded. When that fails, the user is told,
+   * and the window is gone.
+   */
+  return async function createWindow(): Promise<ShellWindow> {
+    const opened = openWindow();
+    const { window } = opened;
+    state.notificationViewingSessionId = null;
+    state.mainWindow = window;
+    menuCommands.resetMenuRendererReady(window);
+    if (env.WEXA_DESKTOP_START_MAXIMIZED === '1' && !isMac) window.maximize();
+    followWindow(opened);
+    followPage(opened);
+    handleWindowKeys({ ...options, window });
     options.browserHost.setWindow(window);
     options.pluginViews.setWindow(window);
 
     try {
-      await loadRendererPage(page, renderer);
+      await loadRendererPage(window.page, renderer);
     } catch (error) {
       // What the browser shows in the page's place is nothing for the user.
-      hasFailed = true;
+      opened.hasFailed = true;
       window.hide();
       if (!window.isDestroyed) await reportFailure(error);
       window.destroy();
       throw error;
     }
-    if (renderer.developmentAddress && env.WEXA_DESKTOP_DEVTOOLS === '1') page.devTools.open();
+    const { devTools } = window.page;
+    if (renderer.developmentAddress && env.WEXA_DESKTOP_DEVTOOLS === '1') devTools.open();
     return window;
   };
 }

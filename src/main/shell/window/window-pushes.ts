@@ -1,0 +1,36 @@
+import type { QuitState } from '#main/core';
+import type { ShellWindow } from '#platform';
+import { IPC, type WindowPushes } from '#shared/ipc';
+
+export interface WindowStateOptions {
+  window: ShellWindow;
+  state: Pick<QuitState, 'quitting' | 'tray'>;
+  isMac: boolean;
+  /** The window is back from maximised or full screen. */
+  refit(): void;
+}
+
+/** Tells the page what its own title bar has to show. */
+export function followWindowState({ window, state, isMac, refit }: WindowStateOptions): void {
+  const push = <Key extends keyof WindowPushes>(key: Key, payload: WindowPushes[Key]) => {
+    if (!window.isDestroyed && !window.page.isDestroyed) window.page.send(IPC.event[key], payload);
+  };
+  const pushFullScreen = () => push('windowFullScreen', { fullScreen: window.isFullScreen });
+  let { isMaximized, isFullScreen } = window;
+
+  window.onStateChange(() => {
+    if (window.isMinimized) {
+      // It comes back from the tray or the dock.
+      if (isMac && !state.quitting && state.tray) window.hide();
+      return;
+    }
+    const before = { isMaximized, isFullScreen };
+    ({ isMaximized, isFullScreen } = window);
+    if (isFullScreen !== before.isFullScreen) pushFullScreen();
+    if (isMaximized !== before.isMaximized && !isMac) {
+      push('windowMaximized', { maximized: isMaximized });
+    }
+    if ((before.isFullScreen && !isFullScreen) || (before.isMaximized && !isMaximized)) refit();
+  });
+  window.page.onLoadFinished(pushFullScreen);
+}
