@@ -3,6 +3,7 @@ export {
   classifyIpLiteral,
   isCloudMetadataAddress,
 } from './addresses.ts';
+export { isAllowedHttpUrl, parseAllowedExternalUrl } from './external.ts';
 export {
   type HeaderValue,
   inspectHeaderValue,

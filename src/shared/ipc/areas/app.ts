@@ -23,7 +23,7 @@ export interface AppRequests {
 
   pluginLauncherToggle(): { visible: boolean };
   /** From the launcher's own page. */
-  pluginLauncherDismiss(): { visible: false };
+  pluginLauncherDismiss(): { visible: boolean };
 
   /** With a project that is known here, its file too. Fails for one that can't be read. */
   agentInstructionsGet(request?: { projectPath?: string }): {

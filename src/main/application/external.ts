@@ -1,0 +1,22 @@
+import type { Logger } from '#main/log';
+import type { SystemShell } from '#platform';
+import { parseAllowedExternalUrl } from '#shared/network';
+
+const MAX_LOGGED_LENGTH = 256;
+
+/** Opens web pages in the user's browser and mail addresses in their mail program; nothing else. */
+export function createSafeOpenExternal(
+  system: Pick<SystemShell, 'openExternal'>,
+  logger: Pick<Logger, 'app'>,
+) {
+  return async (address: unknown): Promise<void> => {
+    const allowed = parseAllowedExternalUrl(address);
+    if (!allowed) {
+      const url = String(address).slice(0, MAX_LOGGED_LENGTH);
+      const message = 'Blocked disallowed external protocol or URL';
+      logger.app('permission', 'warn', message, { data: { url } });
+      throw new Error('DISALLOWED_EXTERNAL_URL');
+    }
+    await system.openExternal(allowed);
+  };
+}

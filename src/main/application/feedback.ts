@@ -1,0 +1,36 @@
+import { APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
+import { trimmed } from '#shared/values';
+
+/** Where problems are reported, with the template that asks for what is filled in here. */
+const NEW_ISSUE_URL = 'https://issues.tessary.example/tessary/wexa-desktop/issues/new';
+const BUG_TEMPLATE = 'bug_report.yml';
+
+const SYSTEM_NAMES: Record<string, string> = {
+  darwin: 'macOS',
+  win32: 'Windows',
+  linux: 'Linux',
+};
+
+export interface BugReportInfo {
+  platform: string;
+  arch: string;
+  /** Nothing while there is no host-core to ask. */
+  hostVersion?: string;
+}
+
+/** The form for a new report, with what the project needs to know of this machine. */
+export function buildBugReportUrl({ platform, arch, hostVersion }: BugReportInfo): string {
+  const environment = [
+    `Wexa-Desktop ${APP_VERSION}`,
+    `${platform} ${arch}`,
+    `protocol ${PROTOCOL_VERSION}`,
+    `host ${trimmed(hostVersion) ?? 'unknown'}`,
+  ];
+  const fields = new URLSearchParams({
+    template: BUG_TEMPLATE,
+    'app-version': APP_VERSION,
+    os: SYSTEM_NAMES[platform] ?? 'Other',
+    environment: environment.join(' · '),
+  });
+  return `${NEW_ISSUE_URL}?${fields}`;
+}

@@ -1,0 +1,88 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { record, trimmed } from '#shared/values';
+
+const MIB = 1024 * 1024;
+const CACHE_MS = 60_000;
+
+/** Runs a program of the system and answers what it wrote. */
+export type RunProgram = (
+  program: string,
+  args: string[],
+  limits: { maxBuffer: number; timeout?: number },
+) => Promise<string>;
+
+const runProgram: RunProgram = async (program, args, limits) => {
+  const { stdout } = await promisify(execFile)(program, args, { ...limits, windowsHide: true });
+  return stdout;
+};
+
+const linesOf = (text: string) => text.split('\n').flatMap((line) => line.trim() || []);
+
+const MAC_SCRIPT =
+  "ObjC.import('CoreText');" +
+  'ObjC.deepUnwrap(ObjC.castRefToObject($.CTFontManagerCopyAvailableFontFamilyNames()))' +
+  ".join('\\n')";
+
+async function macFamilies(run: RunProgram): Promise<string[]> {
+  const limits = { maxBuffer: 8 * MIB, timeout: 15_000 };
+  const names = await run('osascript', ['-l', 'JavaScript', '-e', MAC_SCRIPT], limits)
+    .then(linesOf)
+    .catch(() => []);
+  if (names.length > 0) return names;
+  const report = await run('system_profiler', ['SPFontsDataType', '-json'], {
+    maxBuffer: 64 * MIB,
+  });
+  const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+  return listOf(record(JSON.parse(report))?.SPFontsDataType)
+    .flatMap((font) => listOf(record(font)?.typefaces))
+    .flatMap((typeface) => trimmed(record(typeface)?.family) ?? []);
+}
+
+/** Chinese families are known by their Chinese names. */
+const WINDOWS_SCRIPT = `
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Add-Type -AssemblyName PresentationCore
+$chinese = [Windows.Markup.XmlLanguage]::GetLanguage('zh-cn')
+$english = [Windows.Markup.XmlLanguage]::GetLanguage('en-us')
+foreach ($family in [Windows.Media.Fonts]::SystemFontFamilies) {
+  $names = $family.FamilyNames
+  if ($names.ContainsKey($chinese)) { $names[$chinese] } else { $names[$english] }
+}`;
+
+async function familiesOn(platform: string, run: RunProgram): Promise<string[]> {
+  if (platform === 'darwin') return macFamilies(run);
+  const limits = { maxBuffer: 10 * MIB };
+  if (platform === 'win32') {
+    const script = Buffer.from(WINDOWS_SCRIPT, 'utf16le').toString('base64');
+    return linesOf(await run('powershell.exe', ['-NoProfile', '-EncodedCommand', script], limits));
+  }
+  return platform === 'linux'
+    ? linesOf(await run('fc-list', ['-f', '%{family[0]}\n'], limits))
+    : [];
+}
+
+/** Some names carry marks for the direction of writing, which no style sheet would match. */
+const DIRECTION_MARKS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
+/** The families that a user can choose from, in alphabetical order. */
+export async function listInstalledFonts(
+  platform: string = process.platform,
+  run: RunProgram = runProgram,
+): Promise<string[]> {
+  const names = await familiesOn(platform, run);
+  const plain = names.map((name) => name.replace(DIRECTION_MARKS, '').trim());
+  // The system keeps those with a point for itself.
+  const offered = new Set(plain.filter((name) => name && !name.startsWith('.')));
+  return [...offered].sort((left, right) => left.localeCompare(right));
+}
+
+/** Lists them at most once a minute. A list that can't be had is empty. */
+export function createFontList(list: () => Promise<string[]> = listInstalledFonts) {
+  let kept: { at: number; names: Promise<string[]> } | undefined;
+  return (): Promise<string[]> => {
+    const now = Date.now();
+    if (!kept || now - kept.at >= CACHE_MS) kept = { at: now, names: list().catch(() => []) };
+    return kept.names;
+  };
+}

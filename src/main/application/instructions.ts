@@ -1,0 +1,80 @@
+import { readFile, realpath, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { type IpcRegistrar, isWithin, replaceFile, requireHost } from '#main/core';
+import { CodedError } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import type { InstructionFile } from '#shared/ipc';
+import { trimmed } from '#shared/values';
+
+export interface InstructionIpcOptions {
+  registrar: IpcRegistrar;
+  getHost(): HostClient | null;
+  /** The user's own file, which counts in every project. */
+  globalInstructionPath(): string;
+}
+
+const wrong = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+const missing = (message: string) => new CodedError('NOT_FOUND', message);
+
+/** Keeps every byte of a text, and fails for a file that holds something else. */
+const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+function decode(bytes: Buffer, path: string): string {
+  try {
+    return decoder.decode(bytes);
+  } catch {
+    throw new Error(`${path} is no text in UTF-8`);
+  }
+}
+
+/** Fails for a file that is there but can't be read: an editor would overwrite it with nothing. */
+async function read(scope: InstructionFile['scope'], path: string): Promise<InstructionFile> {
+  const bytes = await readFile(path).catch((error) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+  return { scope, path, content: bytes ? decode(bytes, path) : '', exists: bytes !== undefined };
+}
+
+/** Registers the requests about what the user tells the agent before every task. */
+export function registerInstructionIpc(options: InstructionIpcOptions): void {
+  const { registrar, getHost, globalInstructionPath } = options;
+
+  /** The file of a project that the application knows. */
+  async function projectFile(projectPath: unknown): Promise<string> {
+    const host = requireHost(getHost);
+    const wanted = trimmed(projectPath);
+    if (!wanted) throw wrong('project path required');
+    const folder = resolve(wanted);
+    const { projects } = await host.call('projects.list');
+    if (!projects.some(({ path }) => resolve(path.trim()) === folder)) {
+      throw missing('project not found');
+    }
+    const found = await stat(folder).catch(() => undefined);
+    if (!found?.isDirectory()) throw missing('project folder not found');
+    const file = join(folder, 'AGENTS.md');
+    // Whoever made the project must not choose which other file of the user is edited here.
+    const target = await realpath(file).catch(() => undefined);
+    if (target && !isWithin(await realpath(folder), target)) {
+      throw new CodedError('PERMISSION_DENIED', 'AGENTS.md leads out of the project');
+    }
+    return file;
+  }
+
+  registrar.handle('agentInstructionsGet', async (request) => {
+    const global = await read('global', globalInstructionPath());
+    if (!request || !('projectPath' in request)) return { global };
+    return { global, project: await read('project', await projectFile(request.projectPath)) };
+  });
+
+  registrar.handle('agentInstructionsSave', async (request) => {
+    const { scope, content, projectPath } = request ?? {};
+    if (scope !== 'global' && scope !== 'project') throw wrong('instruction scope required');
+    if (typeof content !== 'string') throw wrong('instruction content required');
+    const path = scope === 'global' ? globalInstructionPath() : await projectFile(projectPath);
+    // What could not be shown to the user must not be lost to them.
+    await read(scope, path);
+    await replaceFile(path, content);
+    return { file: { scope, path, content, exists: true } };
+  });
+}
