@@ -258,6 +258,13 @@ export class ChromiumPage implements Page, TrafficSource {
     return result.value;
   }
 
+  /** What the page looks like, as a PNG. */
+  async picture(): Promise<Buffer> {
+    const protocol = await this.#attached.promise;
+    const { data } = await protocol.send('Page.captureScreenshot', { optimizeForSpeed: true });
+    return Buffer.from(data, 'base64');
+  }
+
   edit(command: EditCommand): void {
     this.#protocol?.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }

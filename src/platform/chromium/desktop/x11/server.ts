@@ -157,6 +157,21 @@ export class XServer {
     });
   }
 
+  /** Leaves of a window only these parts. Does nothing on a server without shapes. */
+  setShape(window: number, parts: readonly Rectangle[]): void {
+    this.client.require('shape', (error, shape) => {
+      if (error) return;
+      const [set, bounding] = [0, 0];
+      const rectangles = parts.map(({ x, y, width, height }): [number, number, number, number] => [
+        x,
+        y,
+        width,
+        height,
+      ]);
+      shape.Rectangles(set, bounding, window, 0, 0, rectangles);
+    });
+  }
+
   close(): void {
     this.client.terminate();
   }

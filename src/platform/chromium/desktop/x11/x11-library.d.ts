@@ -83,7 +83,19 @@ declare module 'x11/lib/index.js' {
       planes: number,
       answer: Answer<{ data: Buffer }>,
     ): void;
+    require(extension: 'shape', answer: Answer<XShape>): void;
     terminate(): void;
+  }
+
+  export interface XShape {
+    Rectangles(
+      operation: number,
+      kind: number,
+      window: number,
+      x: number,
+      y: number,
+      rectangles: [x: number, y: number, width: number, height: number][],
+    ): void;
   }
 
   export interface XDisplay {

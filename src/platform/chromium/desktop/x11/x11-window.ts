@@ -4,6 +4,7 @@ import type { WindowOptions } from '../../../contract/windows.ts';
 import { Emitter } from '../../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../../support/native-window.ts';
 import type { ChromiumPage } from '../../page/page.ts';
+import { opaqueParts } from './opaque-parts.ts';
 import type { AtomName, XServer } from './server.ts';
 
 export interface X11WindowOptions {
@@ -73,12 +74,18 @@ export class X11Window implements NativeWindow {
     this.#minimum = options.options.minimumSize;
     this.#alwaysOnTop = options.options.alwaysOnTop ?? false;
     options.server.listen(options.id, (event) => this.#hear(event));
+    if (options.options.transparent) {
+      options.page.onFirstPaint(() => this.#cutOut());
+      options.page.onWindowMessage(([kind]) => {
+        if (kind === 'resize') this.#cutOut();
+      });
+    }
     this.#resize();
   }
 
   setVisible(visible: boolean): void {
     if (visible === this.#isShown) return;
-    const { server, id } = this.#with;
+    const { server, id, options } = this.#with;
     this.#isShown = visible;
     if (!visible) {
       server.client.UnmapWindow(id);
@@ -93,6 +100,8 @@ export class X11Window implements NativeWindow {
     server.client.ReparentWindow(id, server.root, x, y);
     server.client.MapWindow(id);
     this.#reports.emit({ visible: true });
+    // The page may have other content now than when it first painted.
+    if (options.transparent) this.#cutOut();
   }
 
   setBounds(bounds: Rectangle): void {
@@ -246,6 +255,15 @@ export class X11Window implements NativeWindow {
     if (options.resizable === false) this.#setSizeHints();
     const flags = STATIC_GRAVITY | 0xf00 | (FROM_USER << 12);
     server.ask(id, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height]);
+  }
+
+  /** The browser's windows cannot be seen through; but what is empty of one can be left out. */
+  async #cutOut(): Promise<void> {
+    const { server, id, page } = this.#with;
+    const picture = await page.picture().catch(() => undefined);
+    const parts = picture ? opaqueParts(picture) : [];
+    // A page without content yet would leave nothing that could be seen.
+    if (parts.length > 0) server.setShape(id, parts);
   }
 
   #tellWithdrawn(): void {
