@@ -16,7 +16,10 @@ const files = pageFolder({
 const shell = createShell({ applicationPath: files.path(''), headless: true, endProcess() {} });
 shell.application.setFolder('userData', files.path('data'));
 const requested: string[] = [];
-shell.schemes.register([{ scheme: 'plugin-asset', standard: true, secure: true, stream: true }]);
+shell.schemes.register([
+  { scheme: 'plugin-asset', standard: true, secure: true },
+  { scheme: 'wexa-video', standard: true, secure: true, stream: true },
+]);
 shell.schemes.handle('plugin-asset', ({ url, headers }) => {
   requested.push(`${url} ${headers.range ?? ''}`.trim());
   const body = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
@@ -68,6 +71,42 @@ it('shows pictures of a scheme of the application', async () => {
   })`;
   expect(await page.evaluate(size)).toEqual([30, 20]);
   expect(requested).toEqual(['plugin-asset://wexa.test/icon.svg']);
+});
+
+it('plays a file of a scheme from wherever the user wants', async () => {
+  const seconds = 1000;
+  const rate = 8_000;
+  const sound = Buffer.alloc(44 + seconds * rate, 128);
+  sound.write('RIFF\0\0\0\0WAVEfmt ');
+  sound.writeUInt32LE(sound.length - 8, 4);
+  sound.set([16, 0, 0, 0, 1, 0, 1, 0], 16);
+  sound.writeUInt32LE(rate, 24);
+  sound.writeUInt32LE(rate, 28);
+  sound.set([1, 0, 8, 0], 32);
+  sound.write('data', 36);
+  sound.writeUInt32LE(sound.length - 44, 40);
+  const starts: number[] = [];
+  shell.schemes.handle('wexa-video', ({ headers }) => {
+    const start = Number(/^bytes=(\d+)-/.exec(headers.range ?? '')?.[1] ?? 0);
+    starts.push(start);
+    return {
+      status: 206,
+      headers: {
+        'content-type': 'audio/wav',
+        'content-range': `bytes ${start}-${sound.length - 1}/${sound.length}`,
+      },
+      body: sound.subarray(start),
+    };
+  });
+  const { page } = await open();
+  const seek = `new Promise((resolve, reject) => {
+    const player = new Audio('wexa-video://wexa.test/sound.wav');
+    player.onerror = () => reject(player.error);
+    player.onloadedmetadata = () => { player.currentTime = ${seconds - 10}; };
+    player.onseeked = () => resolve([Math.round(player.duration), player.currentTime]);
+  })`;
+  expect(await page.evaluate(seek)).toEqual([seconds, seconds - 10]);
+  expect(Math.max(...starts)).toBeGreaterThan(rate * (seconds / 2));
 });
 
 it('keeps keys from the page when a listener refuses', async () => {
@@ -147,6 +186,7 @@ it('lets sessions share nothing, and filters their requests', async () => {
     asked.push(url);
     return !url.endsWith('two.html');
   });
+  session.setPermissionHandler(({ permission }) => permission === 'microphone');
   const first = await open();
   await first.page.evaluate(`localStorage.setItem('key', 'value')`);
   const other = await open({ page: { session } });
@@ -155,6 +195,10 @@ it('lets sessions share nothing, and filters their requests', async () => {
   expect(await first.page.evaluate(`fetch('two.html').then((r) => r.status)`)).toBe(200);
   expect(asked.filter((url) => url.endsWith('two.html'))).toHaveLength(1);
   session.setRequestFilter(null);
+  const states = `Promise.all(['microphone', 'geolocation'].map(async (name) =>
+    (await navigator.permissions.query({ name })).state))`;
+  expect(await other.page.evaluate(states)).toEqual(['granted', 'denied']);
+  expect(await first.page.evaluate(states)).toEqual(['denied', 'denied']);
 });
 
 it('carries large values both ways', async () => {
@@ -164,6 +208,19 @@ it('carries large values both ways', async () => {
   const ends = `bridge.invoke('turn', bytes).then((turned) => [turned.length, turned[0], turned.at(-1)])`;
   const script = `{ const bytes = new Uint8Array(${size}); bytes[0] = 7; bytes[${size - 1}] = 9; ${ends} }`;
   expect(await page.evaluate(script)).toEqual([size, 9, 7]);
+  stop();
+});
+
+it('hears when the displays change', async () => {
+  const { page } = await open();
+  const changed = vi.fn();
+  const stop = shell.displays.onChange(changed);
+  await page.debugger.send('Emulation.updateScreen', {
+    screenId: shell.displays.primary.id,
+    workAreaInsets: { top: 30 },
+  });
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled());
+  expect(shell.displays.primary.workArea.y).toBe(30);
   stop();
 });
 

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import x11, { type XDisplay } from 'x11/lib/index.js';
+import x11, { type XDisplay } from 'x11';
 
 /** The screen as a camera before it would see it. */
 export async function connectScreen() {

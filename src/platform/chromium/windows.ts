@@ -85,7 +85,7 @@ export class ChromiumWindows implements Windows {
     const views = new ViewStack();
     const { page, end } = this.#pages.create<NativeWindow>({
       options: options.page,
-      appearance: { title: options.title, frame: frameOf(options) },
+      appearance: { canBeClosed: true, title: options.title, frame: frameOf(options) },
       open: (opening, page) => this.#system().open(opening, page, options, bounds),
       opened: (native) => {
         window.attach(native);

@@ -1,13 +1,14 @@
 import { CodedError } from '#shared/errors';
 import type { Unsubscribe } from '../contract/events.ts';
 import type { PageRequests, RequestSender } from '../contract/pages.ts';
+import { Emitter } from './emitter.ts';
 
 type Handler = (sender: RequestSender, ...args: unknown[]) => unknown;
 
 /** The channels that pages may call, whatever carries the calls. */
 export class RequestTable implements PageRequests {
   readonly #handlers = new Map<string, Handler>();
-  readonly #listeners = new Map<string, Set<{ call: Handler }>>();
+  readonly #listeners = new Map<string, Emitter<{ sender: RequestSender; args: unknown[] }>>();
 
   handle(channel: string, handler: Handler): Unsubscribe {
     if (this.#handlers.has(channel)) {
@@ -20,11 +21,9 @@ export class RequestTable implements PageRequests {
   }
 
   listen(channel: string, listener: Handler): Unsubscribe {
-    const listeners = this.#listeners.get(channel) ?? new Set();
-    this.#listeners.set(channel, listeners);
-    const entry = { call: listener };
-    listeners.add(entry);
-    return () => listeners.delete(entry);
+    const messages = this.#listeners.get(channel) ?? new Emitter();
+    this.#listeners.set(channel, messages);
+    return messages.event(({ sender, args }) => listener(sender, ...args));
   }
 
   async request(sender: RequestSender, channel: string, args: unknown[]): Promise<unknown> {
@@ -34,6 +33,6 @@ export class RequestTable implements PageRequests {
   }
 
   message(sender: RequestSender, channel: string, args: unknown[]): void {
-    for (const { call } of [...(this.#listeners.get(channel) ?? [])]) call(sender, ...args);
+    this.#listeners.get(channel)?.emit({ sender, args });
   }
 }

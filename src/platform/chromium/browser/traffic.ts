@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { KeyPress } from '../../contract/pages.ts';
 import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
+import { MEDIA_ADDRESS } from '../page/files.ts';
 import { KEY_IS_KEPT, KEY_PASSES, KEY_PATH } from '../page/scripts/messages.ts';
 import type { ProtocolSession } from './connection.ts';
 
@@ -17,6 +18,8 @@ export interface TrafficSource {
   keepsKey(key: KeyPress): boolean;
   /** Settles when documents may load. */
   readonly prepared: Promise<unknown>;
+  /** The server sends a document's request elsewhere. */
+  redirected(url: string, frameId: string): void;
   /** Aborted when the document that asks is going away. */
   readonly signal: AbortSignal;
 }
@@ -32,8 +35,8 @@ export interface TrafficOptions {
   sourceOf(frameId: string): TrafficSource | undefined;
 }
 
-/** A part of a file is answered in pieces of this size: whole videos would fill the pipe. */
-const PIECE = 2 * 1024 * 1024;
+/** Parts of files are cut to this size: whole videos would fill the pipe. */
+const PIECE = 4 * 1024 * 1024;
 
 async function read(body: SchemeResponse['body'], limit: number): Promise<Buffer> {
   if (!body) return Buffer.alloc(0);
@@ -50,11 +53,27 @@ async function read(body: SchemeResponse['body'], limit: number): Promise<Buffer
   return Buffer.concat(parts).subarray(0, limit);
 }
 
-/** Shortens the answer to a request for a part of a file; the page asks for the rest by itself. */
+/** Tells the player that this is less than it asked for: then it asks for the rest. */
 function shorten(headers: Record<string, string>, length: number): void {
   const range = /^bytes (\d+)-\d+\/(.+)$/.exec(headers['content-range'] ?? '');
   if (!range) return;
   headers['content-range'] = `bytes ${range[1]}-${Number(range[1]) + length - 1}/${range[2]}`;
+}
+
+/** The key that a page asks about. The address may also be one that the page made up. */
+function keyIn({ searchParams }: URL): KeyPress | undefined {
+  const code = searchParams.get('code');
+  const type = searchParams.get('type');
+  if (!code || (type !== 'down' && type !== 'up')) return undefined;
+  const isHeld = (name: string) => searchParams.get(name) === 'true';
+  return {
+    type,
+    code,
+    alt: isHeld('alt'),
+    control: isHeld('control'),
+    meta: isHeld('meta'),
+    shift: isHeld('shift'),
+  };
 }
 
 const lowerNames = (headers: Record<string, string> = {}) =>
@@ -98,6 +117,9 @@ export class Traffic {
   #decide(event: Paused): void {
     const { requestId, request, resourceType, frameId } = event;
     const source = this.#options.sourceOf(frameId);
+    if (resourceType === 'Document' && event.redirectedRequestId) {
+      source?.redirected(request.url, frameId);
+    }
     if (source && !source.allows(request.url)) {
       this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       return;
@@ -106,10 +128,24 @@ export class Traffic {
       this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    const url = new URL(request.url);
+    let url = new URL(request.url);
+    if (resourceType === 'Media' && !/^https?:$/.test(url.protocol)) {
+      this.#browser.post('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 307,
+        responseHeaders: [
+          { name: 'location', value: MEDIA_ADDRESS + encodeURIComponent(request.url) },
+        ],
+      });
+      return;
+    }
+    if (request.url.startsWith(MEDIA_ADDRESS)) {
+      url = new URL(decodeURIComponent(request.url.slice(MEDIA_ADDRESS.length)));
+      request.url = url.href;
+    }
     if (source && url.pathname === KEY_PATH) {
-      const key: KeyPress = JSON.parse(decodeURIComponent(url.search.slice(1)));
-      const responseCode = source.keepsKey(key) ? KEY_IS_KEPT : KEY_PASSES;
+      const key = keyIn(url);
+      const responseCode = key && source.keepsKey(key) ? KEY_IS_KEPT : KEY_PASSES;
       this.#browser.post('Fetch.fulfillRequest', { requestId, responseCode });
       return;
     }

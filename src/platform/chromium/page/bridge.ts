@@ -19,13 +19,16 @@ const QUESTION = 'shellQuestion';
 
 const copies = createCopies();
 
+/** How the page's window looks and behaves, as far as the page has a part in it. */
+export type PageAppearance = Pick<AgentOptions, 'canBeClosed' | 'title' | 'frame'>;
+
 export interface PageBridgeOptions {
   requests: RequestTable;
   sender: RequestSender;
   /** The source of the bridge script. */
   script: string | undefined;
   options: PageOptions;
-  appearance: Pick<AgentOptions, 'title' | 'frame'>;
+  appearance: PageAppearance;
   onMessage(message: PageNews): void;
 }
 
@@ -107,8 +110,7 @@ export class PageBridge {
       if (message[0] === 'hello') {
         this.forget();
         this.#world = world;
-        // A page that nobody has touched would be closed without a question.
-        this.#session?.post('Runtime.evaluate', { expression: '0', userGesture: true });
+        this.#touch();
         if (this.#asksForKeys) this.#post(world, ['keys', true]);
       } else if (message[0] === 'request') this.#answer(world, message[1], message[2], message[3]);
       else if (message[0] === 'send') {
@@ -124,6 +126,12 @@ export class PageBridge {
     } catch (error) {
       this.#post(world, ['failure', id, messageOf(error)]);
     }
+  }
+
+  /** A page that nobody has touched would be closed without a question. */
+  #touch(): void {
+    if (!this.#options.appearance.canBeClosed) return;
+    this.#session?.post('Runtime.evaluate', { expression: '0', userGesture: true });
   }
 
   /** The page stands still for the path of a file, or for a statement of its own. */

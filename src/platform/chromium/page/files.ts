@@ -8,6 +8,12 @@ const DOMAIN = 'desktop.invalid';
 /** A pattern of the addresses of application files. */
 export const FILE_ADDRESSES = `https://*.${DOMAIN}/*`;
 
+/**
+ * Players ask for the rest of a file only where they speak HTTP. So those of the application's own
+ * schemes are sent here, with the address that they asked for.
+ */
+export const MEDIA_ADDRESS = `https://media.${DOMAIN}/?`;
+
 export const isFileAddress = (address: string): boolean =>
   URL.canParse(address) && new URL(address).host.endsWith(`.${DOMAIN}`);
 

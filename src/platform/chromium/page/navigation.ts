@@ -139,6 +139,10 @@ export class PageNavigation {
     this.fail('the page was closed');
   }
 
+  redirect(url: string, frameId: string): void {
+    this.redirected.emit({ url, isMainFrame: frameId === this.#frameId, isInPage: false });
+  }
+
   /** Whether a document may load in a frame of the page. */
   allowsDocument(url: string, frameId: string): boolean {
     const isMainFrame = frameId === this.#frameId;

@@ -11,9 +11,8 @@ import type { NewTarget, Targets } from '../browser/targets.ts';
 import type { TrafficSource } from '../browser/traffic.ts';
 import type { ChromiumSession, SessionPage } from '../sessions.ts';
 import type { ChromiumTheme } from '../theme.ts';
-import { PageBridge } from './bridge.ts';
+import { type PageAppearance, PageBridge } from './bridge.ts';
 import { PageNavigation } from './navigation.ts';
-import type { AgentOptions } from './scripts/agent.ts';
 import type { PageNews, WindowMessage } from './scripts/messages.ts';
 import { DevTools, ProtocolDebugger, type ToolTarget } from './tools.ts';
 
@@ -24,8 +23,7 @@ export interface PageCollaborators {
   requests: RequestTable;
   theme: ChromiumTheme;
   bridgeScript: string | undefined;
-  /** How the page's window looks, as far as the page has a part in it. */
-  appearance: Pick<AgentOptions, 'title' | 'frame'>;
+  appearance: PageAppearance;
   fileAddress(path: string, query?: Record<string, string>): string;
   openExternal(address: string): Promise<void>;
   /** The displays may be others now. */
@@ -185,6 +183,10 @@ export class ChromiumPage implements Page, TrafficSource {
 
   allows(url: string): boolean {
     return this.session.allows(url);
+  }
+
+  redirected(url: string, frameId: string): void {
+    this.#navigation.redirect(url, frameId);
   }
 
   allowsDocument(url: string, frameId: string): boolean {

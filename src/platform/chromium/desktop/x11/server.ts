@@ -1,4 +1,4 @@
-import x11, { type XClient, type XDisplay, type XEvent } from 'x11/lib/index.js';
+import x11, { type XClient, type XDisplay, type XEvent } from 'x11';
 import type { Rectangle } from '../../../contract/geometry.ts';
 
 const ATOMS = [

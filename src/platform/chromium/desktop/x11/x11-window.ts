@@ -1,4 +1,4 @@
-import type { XEvent } from 'x11/lib/index.js';
+import type { XEvent } from 'x11';
 import type { Rectangle, Size } from '../../../contract/geometry.ts';
 import type { WindowOptions } from '../../../contract/windows.ts';
 import { Emitter } from '../../../support/emitter.ts';

@@ -1,4 +1,4 @@
-import type { XEvent } from 'x11/lib/index.js';
+import type { XEvent } from 'x11';
 import type { Rectangle } from '../../../contract/geometry.ts';
 import type { ShellWindow, WindowOptions } from '../../../contract/windows.ts';
 import type { NativeWindow } from '../../../support/native-window.ts';

@@ -19,6 +19,8 @@ export interface AgentOptions {
   meet: string;
   inward: string;
   outward: string;
+  /** Whether the user can close the page, and listeners may refuse. */
+  canBeClosed: boolean;
   /** The window's title while the document has none. */
   title: string;
   /** What the page has to draw of its window's frame. */
@@ -99,8 +101,9 @@ export function agent(
   const keepsKey = (key: KeyPress) => {
     if (!asksForKeys) return false;
     try {
+      const query = Object.entries(key).map(([name, value]) => `${name}=${value}`);
       const request = new window.XMLHttpRequest();
-      request.open('GET', `${options.keyPath}?${encodeURIComponent(JSON.stringify(key))}`, false);
+      request.open('GET', `${options.keyPath}?${query.join('&')}`, false);
       request.send();
       return request.status === options.keyIsKept;
     } catch {
@@ -120,7 +123,7 @@ export function agent(
     changes.observe(document.head, { childList: true, characterData: true, subtree: true });
     tell();
   });
-  tools.keepManners(window, options.platform === 'darwin', post, keepsKey);
+  tools.keepManners(window, options, post, keepsKey);
   if (options.frame !== 'none') {
     tools.keepTitleBar(window, options.frame === 'handle and edges', post);
   }

@@ -9,7 +9,7 @@ import type { PageMessage } from './messages.ts';
  */
 export function keepManners(
   window: PageWindow,
-  isMac: boolean,
+  { platform, canBeClosed }: { platform: string; canBeClosed: boolean },
   post: (message: PageMessage) => void,
   keepsKey: (key: KeyPress) => boolean,
 ): void {
@@ -21,7 +21,7 @@ export function keepManners(
   // Dropped files would take the place of the page.
   last('dragover', refuse);
   last('drop', refuse);
-  last('beforeunload', refuse);
+  if (canBeClosed) last('beforeunload', refuse);
 
   // Typed text is none of anybody's business; what may be a command is asked about.
   const isCommand = ({ code, altKey, ctrlKey, metaKey }: PageKeyEvent) =>
@@ -48,7 +48,7 @@ export function keepManners(
     /^(Key[ACVXYZ]|Insert|Delete|Backspace|Enter|Tab|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right))$/;
   last('keydown', (event: PageKeyEvent) => {
     const { code, altKey, ctrlKey, metaKey } = event;
-    const isHistory = altKey && !isMac && /^(Arrow(Left|Right)|Home)$/.test(code);
+    const isHistory = altKey && platform !== 'darwin' && /^(Arrow(Left|Right)|Home)$/.test(code);
     const isBrowsers = isCommand(event) && (ctrlKey || metaKey || /^F/.test(code));
     if (isHistory || (isBrowsers && !editing.test(code))) event.preventDefault();
   });

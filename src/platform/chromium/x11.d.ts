@@ -1,10 +1,21 @@
-/** What the windows use of the package. Answers come through a callback, errors included. */
-declare module 'x11/lib/index.js' {
+/** What we use of the package. Requests answer through a callback, errors included. */
+declare module 'x11' {
   export interface XEvent {
     name: string;
+    time: number;
+    keycode: number;
+    buttons: number;
+    rootx: number;
+    rooty: number;
+    owner: number;
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
+    atom: number;
+    state: number;
     wid: number;
     parent: number;
-    atom: number;
     overrideRedirect: boolean | number;
   }
 
@@ -17,7 +28,18 @@ declare module 'x11/lib/index.js' {
     stackMode?: number;
   }
 
-  type Answer<Value> = (error: Error | null | undefined, value: Value) => void;
+  type Answer<T> = (error: Error | null | undefined, value: T) => void;
+
+  export interface XShape {
+    Rectangles(
+      operation: number,
+      kind: number,
+      window: number,
+      x: number,
+      y: number,
+      rectangles: [x: number, y: number, width: number, height: number][],
+    ): void;
+  }
 
   export interface XClient {
     on(event: 'event', listener: (event: XEvent) => void): this;
@@ -36,7 +58,7 @@ declare module 'x11/lib/index.js' {
       depth: number,
       windowClass: number,
       visual: number,
-      values: { overrideRedirect?: boolean },
+      values: { eventMask?: number; overrideRedirect?: boolean },
     ): void;
     ChangeWindowAttributes(
       window: number,
@@ -55,24 +77,6 @@ declare module 'x11/lib/index.js' {
       y: number,
       answer: Answer<{ destX: number; destY: number }>,
     ): void;
-    ChangeProperty(
-      mode: number,
-      window: number,
-      name: number,
-      type: number,
-      units: number,
-      data: Buffer,
-    ): void;
-    GetProperty(
-      remove: number,
-      window: number,
-      name: number,
-      type: number,
-      offset: number,
-      length: number,
-      answer: Answer<{ data: Buffer }>,
-    ): void;
-    SendEvent(destination: number, propagate: number, mask: number, event: Buffer): void;
     GetImage(
       format: number,
       window: number,
@@ -83,28 +87,61 @@ declare module 'x11/lib/index.js' {
       planes: number,
       answer: Answer<{ data: Buffer }>,
     ): void;
-    require(extension: 'shape', answer: Answer<XShape>): void;
-    terminate(): void;
-  }
-
-  export interface XShape {
-    Rectangles(
-      operation: number,
-      kind: number,
+    GrabKey(
       window: number,
-      x: number,
-      y: number,
-      rectangles: [x: number, y: number, width: number, height: number][],
+      ownerEvents: number,
+      modifiers: number,
+      keycode: number,
+      pointerMode: number,
+      keyboardMode: number,
+      answer: Answer<void>,
     ): void;
+    UngrabKey(window: number, keycode: number, modifiers: number): void;
+    GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void;
+    QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
+    SetSelectionOwner(owner: number, selection: number, time?: number): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    ConvertSelection(
+      requestor: number,
+      selection: number,
+      target: number,
+      property: number,
+      time: number,
+    ): void;
+    ChangeProperty(
+      mode: number,
+      window: number,
+      name: number,
+      type: number,
+      units: number,
+      data: Buffer,
+      answer?: Answer<void>,
+    ): void;
+    GetProperty(
+      remove: number,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: Answer<{ type: number; bytesAfter: number; data: Buffer }>,
+    ): void;
+    SendEvent(destination: number, propagate: number, mask: number, event: object): void;
+    require(extension: 'shape', answer: Answer<XShape>): void;
+    require(extension: string, answer: Answer<unknown>): void;
+    terminate(): void;
   }
 
   export interface XDisplay {
     client: XClient;
     screen: { root: number; pixel_width: number; pixel_height: number }[];
+    min_keycode: number;
+    max_keycode: number;
   }
 
   export const eventMask: Record<
     | 'FocusChange'
+    | 'KeyPress'
     | 'PropertyChange'
     | 'StructureNotify'
     | 'SubstructureNotify'
