@@ -28,6 +28,16 @@ function startService() {
   });
 }
 
+const isAutomated = ['BOOT_PROBE', 'SUPERVISION_PROBE', 'CAPTURE'].some(
+  (name) => process.env[`WEXA_DESKTOP_${name}`] === '1',
+);
+const hasDisplay =
+  process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+const showsInTerminal = !hasDisplay && !isAutomated;
+if (showsInTerminal) {
+  console.log('There is no display, so this shows in the terminal what the window would.\n');
+}
+
 const { url, keyFile } = await startService();
 const application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.mjs')], {
   stdio: 'inherit',
@@ -37,7 +47,13 @@ const application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.m
     TESSARY_BROWSER: browser,
     TESSARY_SERVICE_URL: url,
     TESSARY_SERVICE_KEY_FILE: keyFile,
+    ...(showsInTerminal && { TESSARY_TERMINAL_ROAD: '1' }),
   },
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => application.kill(signal));
-application.once('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 0)));
+application.once('exit', (code, signal) => {
+  if (showsInTerminal) {
+    console.log('\nTo open the window, run "npm start" where DISPLAY or WAYLAND_DISPLAY is set.');
+  }
+  process.exit(signal ? 1 : (code ?? 0));
+});

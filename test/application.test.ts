@@ -35,8 +35,8 @@ beforeAll(async () => {
   // The service's address is read when its rules are loaded.
   const { createApplication } = await import('../src/main/app/application.ts');
   application = createApplication({ shell, programs, env: process.env });
-  await new Promise<void>((onBooted, failed) => {
-    application.start({ onBooted }).catch(failed);
+  await new Promise((booted, failed) => {
+    application.start(booted).catch(failed);
   });
   page = application.state.mainWindow?.page as Page;
 });

@@ -2,15 +2,19 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from '#platform';
 import type { AgentEvent, AgentEventEnvelope, TranscriptMessage } from '#shared/chat';
-import type { RequestAnswer, RequestArgs } from '#shared/ipc';
+import type { RequestAnswer, RequestArgs, RequestContract } from '#shared/ipc';
 
-type Requests = 'sessionCreate' | 'agentPrompt' | 'toolResolvePermission';
+type Request<Key extends keyof RequestContract> = (
+  ...args: RequestArgs<Key>
+) => Promise<RequestAnswer<Key>>;
 
 export interface TerminalRoadOptions {
   /** Where the sample project and the pictures are put. */
   folder: string;
   page: Page;
-  invoke<Key extends Requests>(key: Key, ...args: RequestArgs<Key>): Promise<RequestAnswer<Key>>;
+  createSession: Request<'sessionCreate'>;
+  prompt: Request<'agentPrompt'>;
+  resolvePermission: Request<'toolResolvePermission'>;
   /** Has the page show a session. */
   show(sessionId: string, projectPath: string): void;
   /** Every event of the agent, until the returned function is called. */
@@ -72,7 +76,7 @@ function describe(event: AgentEvent): string | undefined {
  * told line by line, with pictures of the window that nobody could see.
  */
 export async function walkTerminalRoad(options: TerminalRoadOptions): Promise<void> {
-  const { folder, page, invoke, print } = options;
+  const { folder, page, print } = options;
   const project = await createSampleProject(folder);
 
   async function picture(name: string): Promise<void> {
@@ -84,7 +88,7 @@ export async function walkTerminalRoad(options: TerminalRoadOptions): Promise<vo
   }
 
   await picture('start');
-  const { session } = await invoke('sessionCreate', {
+  const { session } = await options.createSession({
     projectPath: project,
     permissionMode: 'ask',
   });
@@ -98,14 +102,14 @@ export async function walkTerminalRoad(options: TerminalRoadOptions): Promise<vo
       if (line) print(line);
       if (event.type === 'tool_permission_request') {
         const { requestId } = event.request;
-        void invoke('toolResolvePermission', { requestId, decision: 'allow-once' });
+        void options.resolvePermission({ requestId, decision: 'allow-once' });
       }
       if (event.type !== 'agent_end' && event.type !== 'error') return;
       stop();
       resolve();
     });
   });
-  await invoke('agentPrompt', { sessionId: session.id, content: PROMPT });
+  await options.prompt({ sessionId: session.id, content: PROMPT });
   await ended;
   await picture('answer');
 }

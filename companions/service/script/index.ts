@@ -43,7 +43,7 @@ function play(act: Act, done: string[][]): Part[] {
   let next = act.next();
   while (!next.done) {
     for (const part of next.value) {
-      const goesOn = part.type === 'text' && parts.at(-1)?.type === 'text';
+      const goesOn = part.type === 'text' && parts.some(({ type }) => type === 'text');
       parts.push(goesOn ? { ...part, text: `\n\n${part.text}` } : part);
     }
     let results: string[] | undefined = [];

@@ -9,16 +9,20 @@ import {
   registerErrandIpc,
 } from '#main/agent';
 import { resolveSessionMessageInput } from '#main/agent-host';
+import { createSafeOpenExternal, registerAppIpc, registerDiagnosticsIpc } from '#main/application';
 import type { ChildrenState } from '#main/children';
 import {
   createMainProcessState,
   createRegistrar,
   createSendToRenderer,
+  requireHost,
   resolveDataDir,
 } from '#main/core';
+import { reportPreviousCrashDumps, startCrashReporter } from '#main/diagnostics';
 import { ignoreBrokenStdio, installMainProcessErrorHandlers, Logger } from '#main/log';
 import { createUserMcpRuntime } from '#main/mcp';
 import { createNetwork } from '#main/network';
+import { registerNotificationIpc } from '#main/notifications';
 import { createAgentExtensions, createPluginServices } from '#main/plugins';
 import { createErrands, createInstructions, createOneShot } from '#main/prompts';
 import {
@@ -29,10 +33,18 @@ import {
   registerProviderIpc,
 } from '#main/providers';
 import { createRemoteHosts } from '#main/remote';
-import { createApplicationLifecycle } from '#main/shell';
+import { createScheduledRunner, registerScheduledIpc } from '#main/scheduled';
+import { registerConfigSyncIpc, registerSettingsIpc } from '#main/settings';
+import {
+  createApplicationLifecycle,
+  ensurePortableDesktopShortcut,
+  readCloseBehavior,
+} from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
+import { AppUpdaterController } from '#main/updates';
 import type { Shell } from '#platform';
 import { APP_ID, APP_NAME } from '#shared/app';
+import type { AgentEventEnvelope } from '#shared/chat';
 import type { PlanChange } from '#shared/host';
 import { IPC } from '#shared/ipc';
 import { createCurrentWorkspace } from './current-workspace.ts';
@@ -40,7 +52,7 @@ import { bundledFiles } from './folders.ts';
 import { registerLaterRequests } from './requests.ts';
 import { settleRunningTurnsForQuit } from './settle-turns.ts';
 import { registerShutdownHandlers } from './shutdown.ts';
-import { registerApplicationActivation, startUp } from './start-up.ts';
+import { type BootReport, registerApplicationActivation, startUp } from './start-up.ts';
 import { composeTurns } from './turns.ts';
 
 export interface ApplicationOptions {
@@ -63,6 +75,7 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
   const { application } = shell;
   const isDevelopmentBuild = env.WEXA_DESKTOP_DEV === '1' || !application.isPackaged;
   const files = bundledFiles(programs, application.resourcesPath, env);
+  const hasOwnDataDir = Boolean(env.WEXA_DESKTOP_DATA_DIR?.trim());
   const dataDir = resolveDataDir({
     override: env.WEXA_DESKTOP_DATA_DIR,
     development: isDevelopmentBuild,
@@ -71,7 +84,14 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
   env.WEXA_DESKTOP_DATA_DIR = dataDir;
   application.setName(APP_NAME);
   if (!application.hasSwitch('user-data-dir')) {
-    application.setFolder('userData', join(dataDir, 'shell'));
+    // The lock belongs to this folder, so a data folder of its own needs one as well.
+    const ordinary = isDevelopmentBuild ? 'Wexa-Desktop Dev' : 'Wexa-Desktop';
+    application.setFolder(
+      'userData',
+      hasOwnDataDir
+        ? join(dataDir, 'shell')
+        : join(application.folder('applicationData'), ordinary),
+    );
   }
   if (process.platform === 'win32') application.setUserModelId(APP_ID);
   const hasSingleInstanceLock = application.requestSingleInstanceLock();
@@ -87,19 +107,36 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
       logger.app('runtime', 'error', message, { code, data: { recoverable, detail } }),
   });
 
+  startCrashReporter({ application, crashReporter: shell.crashReporter, dataDir, logger });
+
   // What changes while the application runs, and how the rest hears of it.
   const state = createMainProcessState(shell.theme.isDark);
   const children: ChildrenState = { host: null, sidecar: null };
   const getHost = () => children.host;
+  /** Who else follows the agent besides the page. */
+  const agentWatchers = new Set<(envelope: AgentEventEnvelope) => void>();
   const sendToRenderer = createSendToRenderer({
     state,
     observers: [
       (channel, payload) => lifecycle.observeEvent(channel, payload),
       (channel, payload) => {
-        if (channel === IPC.event.plansChanged)
+        if (channel === IPC.event.plansChanged) {
           turns.plansChanged((payload as PlanChange).sessionId);
+        } else if (channel === IPC.event.agentMessage) {
+          for (const watch of agentWatchers) watch(payload as AgentEventEnvelope);
+        }
       },
     ],
+  });
+  const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
+  const updater = new AppUpdaterController({
+    logger,
+    sendToRenderer,
+    getHost,
+    isPackaged: !isDevelopmentBuild,
+    getLocale: () => state.updaterLocale,
+    safeOpenExternal,
+    env,
   });
   const network = createNetwork({ sendToRenderer, env, sessions: shell.sessions });
 
@@ -123,8 +160,8 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
     getHost,
     getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
     sendToRenderer,
-    safeOpenExternal: (url) => shell.system.openExternal(url),
-    refreshReleaseNotes() {},
+    safeOpenExternal,
+    refreshReleaseNotes: () => updater.refreshReleaseNotes(),
     plugins,
     broadcastPluginPanelEvent: surfaces.broadcast,
     browserHost: { setWindow() {}, disposeGuest() {} },
@@ -201,11 +238,43 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
   });
 
   function registerRequests(): void {
-    const common = { ...turns, ...turns.backends, registrar, logger, state, assertChatAccount };
+    const common = {
+      ...turns,
+      ...turns.backends,
+      registrar,
+      invokeInternal,
+      sendToRenderer,
+      logger,
+      state,
+      assertChatAccount,
+    };
     lifecycle.registerIpc(registrar);
-    registrar.handle('sessionCreate', async (request) => {
-      if (!children.host) throw new Error('host unavailable');
-      return children.host.call('session.create', request);
+    registrar.handle('sessionCreate', (request) =>
+      requireHost(getHost).call('session.create', request),
+    );
+    registerAppIpc({
+      ...common,
+      application,
+      togglePluginLauncher: lifecycle.togglePluginLauncher,
+      safeOpenExternal,
+      updater,
+      globalInstructionPath: instructions.globalInstructionPath,
+    });
+    registerDiagnosticsIpc({ ...common, system: shell.system, dataDir });
+    registerNotificationIpc({ ...common, notifications: shell.notifications });
+    registerSettingsIpc({
+      ...common,
+      ...network,
+      lifecycle,
+      setUpdatePreference: (preference) => updater.setPreference(preference),
+      reconfigureSidecar: turns.reconfigureSidecar,
+      resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
+    });
+    registerConfigSyncIpc(common);
+    registerScheduledIpc({
+      ...common,
+      scheduledRuns: turns.coordination.scheduledRuns,
+      isQuitting: () => state.quitting,
     });
     registerProviderIpc({ ...common, providers, modelsDevCatalog, vendorOAuth });
     registerErrandIpc({ ...common, ...launch, errands: createErrands(createOneShot()) });
@@ -227,6 +296,8 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
     registerLaterRequests(registrar, missing());
   }
 
+  const scheduledRunner = createScheduledRunner({ getHost, invokeInternal, logger });
+
   registerApplicationActivation(application, lifecycle, state);
   registerShutdownHandlers({
     application,
@@ -234,9 +305,11 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
     hasSingleInstanceLock,
     env,
     logger,
-    isInstallingUpdate: () => false,
+    isInstallingUpdate: () => updater.isInstallingUpdate(),
     confirmQuitDialog: lifecycle.confirmQuitDialog,
     withdraw() {
+      scheduledRunner.stop();
+      updater.dispose();
       lifecycle.disposePowerSaveBlockers();
       state.tray?.destroy();
       state.tray = null;
@@ -278,14 +351,24 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
 
   return {
     state,
+    dataDir,
     logger,
     lifecycle,
     sendToRenderer,
     invokeInternal,
     getHost,
 
-    /** Settles when the window stands. A second instance starts nothing. */
-    async start({ onBooted = () => {} } = {}): Promise<void> {
+    /** Every event of the agent, until the returned function is called. */
+    onAgentEvent(watch: (envelope: AgentEventEnvelope) => void): () => void {
+      agentWatchers.add(watch);
+      return () => agentWatchers.delete(watch);
+    },
+
+    /**
+     * Settles when the window stands; `onBooted` is told a moment later how the start went. A
+     * second instance starts nothing.
+     */
+    async start(onBooted: (report: BootReport) => void = () => {}): Promise<void> {
       if (!hasSingleInstanceLock) return;
       await application.whenReady();
       await startUp({
@@ -302,6 +385,23 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
         },
         applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
         prepare() {
+          void ensurePortableDesktopShortcut({
+            platform: process.platform,
+            isPackaged: application.isPackaged,
+            executable: env.PORTABLE_EXECUTABLE_FILE,
+            getDesktopPath: () => application.folder('desktop'),
+            writeShortcut: shell.system.writeShortcut,
+            warn: () =>
+              logger.app('diagnostics', 'warn', 'Portable desktop shortcut creation failed', {
+                event: 'portableDesktopShortcutFailed',
+              }),
+          });
+          void reportPreviousCrashDumps({
+            dataDir,
+            crashDumpsDirectory: application.folder('crashDumps'),
+            logger,
+          });
+          state.closeBehavior = readCloseBehavior(dataDir) ?? state.closeBehavior;
           registerRequests();
           turns.openAgentHost();
           void remoteHosts.open();
@@ -310,9 +410,16 @@ export function createApplication({ shell, programs, env }: ApplicationOptions) 
         afterGoodBoot() {
           turns.restoreQueues();
         },
-        afterBoot() {},
-        onBooted,
+        afterBoot() {
+          scheduledRunner.start();
+        },
+        onBooted(report) {
+          void updater.startAutoCheck();
+          onBooted(report);
+        },
       });
     },
   };
 }
+
+export type DesktopApplication = ReturnType<typeof createApplication>;

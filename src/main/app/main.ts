@@ -4,15 +4,19 @@ import process from 'node:process';
 import { fileURLToPath } from 'node:url';
 import { createShell } from '#platform/chromium';
 import { createApplication } from './application.ts';
+import { automationOf } from './automation.ts';
 import { programsFolder } from './folders.ts';
 
 const programs = programsFolder(fileURLToPath(import.meta.url));
-const application = createApplication({
-  shell: createShell({
-    applicationPath: programs,
-    resourcesPath: join(programs, '..', 'resources'),
-  }),
-  programs,
-  env: process.env,
+const shell = createShell({
+  applicationPath: programs,
+  resourcesPath: join(programs, '..', 'resources'),
 });
-await application.start();
+const application = createApplication({ shell, programs, env: process.env });
+const automation = automationOf(process.env);
+
+await application.start((report) => {
+  automation?.(application, report)
+    .catch((error) => console.error(error))
+    .finally(() => shell.application.quit());
+});

@@ -1,13 +1,12 @@
 import { describe, expect, it, vi } from 'vitest';
 import { createMainProcessState } from '#main/core';
-import type { Refusable } from '#platform';
+import type { Refusable, TrayIcon } from '#platform';
 import { settleRunningTurnsForQuit } from './settle-turns.ts';
-import { registerShutdownHandlers, type ShutdownOptions } from './shutdown.ts';
+import { quitWithLastWindow, registerShutdownHandlers, type ShutdownOptions } from './shutdown.ts';
 
 function application(overrides: Partial<ShutdownOptions> = {}) {
   const state = createMainProcessState(false);
   let onQuit: (request: Refusable) => void = () => {};
-  let onAllClosed = () => {};
   const done: string[] = [];
   /** Asks to quit, as the system does; true when nobody refused. */
   const quit = () => {
@@ -23,10 +22,6 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
         onQuit = listener;
         return () => {};
       },
-      onAllWindowsClosed: (listener) => {
-        onAllClosed = listener;
-        return () => {};
-      },
     },
     state,
     hasSingleInstanceLock: true,
@@ -39,10 +34,9 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
       { name: 'first', run: async () => Promise.reject(new Error('broken')) },
       { name: 'second', run: async () => done.push('second') },
     ],
-    platform: 'linux',
     ...overrides,
   });
-  return { state, done, quit, closeAll: () => onAllClosed() };
+  return { state, done, quit };
 }
 
 describe('quitting', () => {
@@ -78,16 +72,32 @@ describe('quitting', () => {
     await vi.waitFor(() => expect(done).toContain('quit'));
     expect(confirmQuitDialog).not.toHaveBeenCalled();
   });
+});
 
-  it('stays in the tray when its last window closes there', () => {
-    const { state, closeAll, done } = application({ env: { WEXA_DESKTOP_CAPTURE: '1' } });
-    Object.assign(state, { closeBehavior: 'tray', tray: {} });
-    closeAll();
-    expect(done).toEqual([]);
-    state.tray = null;
-    closeAll();
-    expect(done).toEqual(['withdraw']);
-  });
+it.each([
+  { name: 'quits', behavior: 'quit', hasTray: true, platform: 'linux', quits: true },
+  { name: 'stays in the tray', behavior: 'tray', hasTray: true, platform: 'linux', quits: false },
+  {
+    name: 'quits without a tray',
+    behavior: 'tray',
+    hasTray: false,
+    platform: 'linux',
+    quits: true,
+  },
+  { name: 'stays on macOS', behavior: 'quit', hasTray: true, platform: 'darwin', quits: false },
+] as const)('$name when its last window closes', ({ behavior, hasTray, platform, quits }) => {
+  const state = createMainProcessState(false);
+  state.closeBehavior = behavior;
+  state.tray = hasTray ? ({} as TrayIcon) : null;
+  const quit = vi.fn();
+  let close = () => {};
+  const onAllWindowsClosed = (listener: () => void) => {
+    close = listener;
+    return () => {};
+  };
+  quitWithLastWindow({ quit, onAllWindowsClosed }, state, platform);
+  close();
+  expect(quit).toHaveBeenCalledTimes(quits ? 1 : 0);
 });
 
 describe('the last words of running turns', () => {

@@ -5,7 +5,7 @@ import type { Application } from '#platform';
 import { messageOf } from '#shared/errors';
 
 export interface ShutdownOptions {
-  application: Pick<Application, 'quit' | 'onQuitRequested' | 'onAllWindowsClosed'>;
+  application: Pick<Application, 'quit' | 'onQuitRequested'>;
   state: QuitState;
   /** A process without the lock started nothing, so it has nothing to end. */
   hasSingleInstanceLock: boolean;
@@ -17,23 +17,30 @@ export interface ShutdownOptions {
   withdraw(): void;
   /** Ends what still runs, in this order; a step that fails is logged and the next one runs. */
   steps: { name: string; run(): Promise<unknown> }[];
-  platform?: string;
 }
 
-const PROBES = [
+const AUTOMATIONS = [
+  'TESSARY_TERMINAL_ROAD',
   'WEXA_DESKTOP_BOOT_PROBE',
   'WEXA_DESKTOP_SUPERVISION_PROBE',
   'WEXA_DESKTOP_CAPTURE',
 ];
 
-/** Turns every wish to quit into one question, one orderly end, and one quit that passes. */
-export function registerShutdownHandlers(options: ShutdownOptions): void {
-  const { application, state, env, logger, platform = process.platform } = options;
-
+/** The end of the last window is the end of the application, except where it lives on in the tray. */
+export function quitWithLastWindow(
+  application: Pick<Application, 'quit' | 'onAllWindowsClosed'>,
+  state: Pick<QuitState, 'closeBehavior' | 'tray'>,
+  platform: string = process.platform,
+): void {
   application.onAllWindowsClosed(() => {
     const staysInTray = state.closeBehavior === 'tray' && state.tray !== null;
     if (platform !== 'darwin' && !staysInTray) application.quit();
   });
+}
+
+/** Turns every wish to quit into one question, one orderly end, and one quit that passes. */
+export function registerShutdownHandlers(options: ShutdownOptions): void {
+  const { application, state, env, logger } = options;
 
   async function ask(): Promise<void> {
     // A second request while the question is open must not count as its answer.
@@ -67,7 +74,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): void {
     const needsNoQuestion =
       state.quitConfirmed ||
       options.isInstallingUpdate() ||
-      PROBES.some((probe) => env[probe] === '1');
+      AUTOMATIONS.some((probe) => env[probe] === '1');
     if (!needsNoQuestion) {
       ask().catch((error) =>
         logger.app('lifecycle', 'error', 'quit question failed', { data: messageOf(error) }),

@@ -7,9 +7,17 @@ import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { HostStatus } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
+import { quitWithLastWindow } from './shutdown.ts';
 
 /** The page gets this long to listen before it is told how the start went. */
 const PAGE_SETTLE_MS = 300;
+
+/** How the start went; times are milliseconds since the process began. */
+export interface BootReport {
+  hostStatus: HostStatus;
+  windowShownMs: number;
+  bootedMs: number;
+}
 
 export interface StartUpOptions {
   application: Application;
@@ -29,7 +37,7 @@ export interface StartUpOptions {
   /** Jobs that run by themselves from now on. */
   afterBoot(): void;
   /** The page has been told; what was chosen in menus meanwhile has been done. */
-  onBooted(): void;
+  onBooted(report: BootReport): void;
 }
 
 /** From the moment that windows can be opened to the moment that the user can work. */
@@ -55,13 +63,25 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   options.afterBoot();
 
   await applyStoredSettings(options);
-  await lifecycle.ensureWindow();
+  try {
+    await lifecycle.ensureWindow();
+  } catch (error) {
+    // The user has been shown why. Without a window there is nothing to come back to.
+    logger.app('lifecycle', 'error', 'main window failed to open', { data: messageOf(error) });
+    state.quitConfirmed = true;
+    application.quit();
+    return;
+  }
+  const windowShownMs = Math.round(performance.now());
+  // Not before: the launcher's window may come and go while the application starts.
+  quitWithLastWindow(application, state);
 
   setTimeout(() => {
-    options.sendToRenderer('hostStatus', options.bootHostStatus(bootError));
+    const hostStatus = options.bootHostStatus(bootError);
+    options.sendToRenderer('hostStatus', hostStatus);
     state.applicationBooted = true;
     lifecycle.flushPendingApplicationMenuCommands();
-    options.onBooted();
+    options.onBooted({ hostStatus, windowShownMs, bootedMs: Math.round(performance.now()) });
   }, PAGE_SETTLE_MS);
 }
 

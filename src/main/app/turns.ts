@@ -119,7 +119,7 @@ export function composeTurns(options: TurnsOptions) {
     onTurnSettled: (sessionId, turnId) => collaboration.settle(sessionId, turnId),
   });
 
-  const { startSidecar } = createSidecarRuntime({
+  const { startSidecar, reconfigureSidecar } = createSidecarRuntime({
     ...common,
     state: children,
     coordination,
@@ -160,6 +160,7 @@ export function composeTurns(options: TurnsOptions) {
     emitAgentEvent,
     collaboration,
     lifecycle,
+    reconfigureSidecar,
     backends: {
       getHost,
       getSidecar: common.getSidecar,

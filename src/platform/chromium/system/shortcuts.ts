@@ -27,7 +27,9 @@ export function createShortcuts({
 
   const take = (accelerator: string): boolean => {
     const keys = parseAccelerator(accelerator);
-    if (!keys || isHeadless) return false;
+    if (!keys) return false;
+    // Without a screen nobody presses keys, so nobody keeps them from us either.
+    if (isHeadless) return true;
     if (process.platform !== 'linux') {
       hook ??= startKeyboardHook(pressed);
       return hook?.add(accelerator, keys) ?? false;
