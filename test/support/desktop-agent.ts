@@ -18,6 +18,7 @@ import {
 import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
 import { PersistenceOutbox } from '#main/outbox';
+import { registerScheduledIpc } from '#main/scheduled';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
 import { loneHostRuntime } from './lone-host-runtime.ts';
 import type { RunningService } from './service.ts';
@@ -107,6 +108,9 @@ export async function startDesktopAgent(
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const invoke = (async (key: string, ...args: unknown[]) =>
     handlers.get(key)?.(...args)) as InvokeInternal;
+  const registrar = {
+    handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
+  } as IpcRegistrar;
   let bridge: AgentHostBridge | null = null;
 
   const common = {
@@ -201,9 +205,7 @@ export async function startDesktopAgent(
   registerAgentIpc({
     ...common,
     state: mainState,
-    registrar: {
-      handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
-    } as Pick<IpcRegistrar, 'handle'>,
+    registrar,
     coordination,
     plans,
     emitAgentEvent,
@@ -215,6 +217,12 @@ export async function startDesktopAgent(
     optionalWorkspaceRoot: async () => null,
     buildComposerCommands: async () => [],
     expandTemplate: async () => undefined,
+  });
+  registerScheduledIpc({
+    ...common,
+    registrar,
+    scheduledRuns: coordination.scheduledRuns,
+    invokeInternal: invoke,
   });
   bridge = createAgentHostBridge({
     invoke,
