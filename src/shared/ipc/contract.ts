@@ -1,6 +1,9 @@
+import type { AccountRequests } from './areas/account.ts';
 import type { AppPushes, AppRequests } from './areas/app.ts';
+import type { BrowserPushes, BrowserRequests } from './areas/browser.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
+import type { PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
 import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
@@ -16,9 +19,12 @@ import type { IpcResult } from './envelope.ts';
  * in a file of its own under `areas/`; a channel that no area describes yet cannot be called.
  */
 export interface RequestContract
-  extends AppRequests,
+  extends AccountRequests,
+    AppRequests,
+    BrowserRequests,
     ChatRequests,
     NotificationRequests,
+    PluginRequests,
     ProviderRequests,
     ScheduledRequests,
     SessionRequests,
@@ -30,6 +36,7 @@ export interface RequestContract
 /** The one payload of each push. */
 export interface PushContract
   extends AppPushes,
+    BrowserPushes,
     ChatPushes,
     NotificationPushes,
     ProviderPushes,

@@ -1,6 +1,9 @@
+export type * from './areas/account.ts';
 export type * from './areas/app.ts';
+export type * from './areas/browser.ts';
 export type * from './areas/chat.ts';
 export type * from './areas/notifications.ts';
+export type * from './areas/plugins.ts';
 export type * from './areas/providers.ts';
 export type * from './areas/scheduled.ts';
 export type * from './areas/sessions.ts';

@@ -12,6 +12,13 @@ export interface WorkspaceRequests {
   projectOpen(): { workspace: Workspace | null; canceled: boolean };
   /** Lets the user choose folders, and does nothing with them. */
   projectPickFolders(): { folders: string[]; canceled: boolean };
+  /** Clones a repository into a folder that the user chooses. */
+  projectClone(request: { url: string }): { workspace: Workspace | null; canceled: boolean };
+  /** The same into a given folder, without making it the window's. */
+  projectCloneCheckout(request: { url: string; parentPath: string }): {
+    path: string;
+    name: string;
+  };
   /** Takes a project and its sessions out of the desktop; its folder stays. */
   projectRemove(request: { path: string }): { removed: boolean; sessionsRemoved: number };
   /** Shows a known project's folder in the system's file manager. */

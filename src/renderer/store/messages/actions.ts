@@ -1,0 +1,30 @@
+import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
+import type { RequestAnswer } from '#shared/ipc';
+
+/** All of these work on the active session, and do nothing without one. */
+export interface MessageActions {
+  compactContext(): Promise<void>;
+  retryAssistantMessage(messageId: string): Promise<void>;
+  /** The whole message, for the editor; null when it cannot be edited now. */
+  prepareUserMessageEdit(
+    messageId: string,
+    signal?: AbortSignal,
+  ): Promise<TranscriptMessage | null>;
+  /** Asks again with another text; what followed the message becomes an earlier version. */
+  editUserMessage(
+    messageId: string,
+    text: string,
+    attachments?: MessageAttachment[],
+  ): Promise<boolean>;
+  retryLastPrompt(): Promise<void>;
+  clearError(): void;
+  activateMessageRevision(messageId: string, revisionIndex: number): Promise<void>;
+  deleteMessage(messageId: string): Promise<void>;
+  /** Takes back what the agent did to one file. */
+  rollbackWorkspaceChange(
+    messageId: string,
+    snapshotId: string,
+  ): Promise<RequestAnswer<'workspaceReviewRollback'> | null>;
+  /** Stops the turn; a prompt that nothing has come of goes back into the composer. */
+  abort(): Promise<void>;
+}

@@ -1,0 +1,22 @@
+/** The built-in browser, whose pages are tabs of the work panel. */
+export interface BrowserRequests {
+  /** Opens an address of the web in the system's browser; without one, that of the active page. */
+  browserOpenExternal(request: { url?: string }): { ok: boolean };
+}
+
+export interface BrowserPushes {
+  browserState: BrowserState;
+}
+
+export interface BrowserState {
+  url: string;
+  title: string;
+  isLoading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  /** Why the page could not be loaded. */
+  loadError?: string;
+  /** The session and the tab that the page belongs to, when it has such. */
+  sessionId?: string;
+  tabId?: string;
+}
