@@ -1,12 +1,14 @@
-import type {
-  AgentEventEnvelope,
-  SessionWindow,
-  SessionWindowRequest,
-  TranscriptMessage,
-} from '#shared/chat';
 import type { SessionConfiguration } from '#shared/ipc';
 import type { DraftText } from '../composer/records.ts';
-import type { AppState, SessionHistoryWindow } from '../state.ts';
+import { createNavigationTokens, type NavigationTokens } from './navigation-tokens.ts';
+import {
+  createTranscriptCache,
+  type TranscriptCache,
+  type TranscriptCacheOptions,
+} from './transcript-cache.ts';
+import type { ToolStart } from './transcript-events.ts';
+
+const MAX_TOOL_STARTS = 512;
 
 /** A prompt that is on its way to the agent, until its turn has ended. */
 export interface SubmittedPrompt {
@@ -16,68 +18,6 @@ export interface SubmittedPrompt {
   /** Made by an abort: whether the prompt went back into the composer. */
   abortResolution?: Promise<boolean>;
   resolveAbort?(restored: boolean): void;
-}
-
-/** What a tool call's end does not tell again. */
-export interface ToolStart {
-  toolName: string;
-  args: unknown;
-  createdAt: string;
-  parentToolCallId?: string;
-  agentName?: string;
-}
-
-/** Compared by identity. */
-export interface SessionSelectionToken {
-  id: string;
-  intent: number;
-}
-
-/** Transcripts that are not on screen, as events and reads keep them. */
-export interface TranscriptCache {
-  /** By session, the latest last; at most 20. */
-  readonly sessionTranscriptCache: Map<string, TranscriptMessage[]>;
-  readonly sessionHistoryCache: Map<string, SessionHistoryWindow>;
-  /** Sessions of which the page knows messages that may not be stored yet. */
-  readonly liveSessionTranscripts: Set<string>;
-  /** Makes it the latest. Without a window, the one that is known stays. */
-  cacheSessionTranscript(
-    sessionId: string,
-    messages: TranscriptMessage[],
-    window?: SessionHistoryWindow,
-  ): void;
-  /** Reads a page. The newest page is read once at a time, and goes into the cache. */
-  loadSessionDetail(
-    sessionId: string,
-    options?: Omit<SessionWindowRequest, 'id'>,
-  ): Promise<{ session?: SessionWindow | null }>;
-  /** Reads all of a transcript; nothing for an unknown session. */
-  loadFullSessionMessages(
-    sessionId: string,
-    cache?: boolean,
-  ): Promise<TranscriptMessage[] | undefined>;
-  /** Follows the store after each of its changes. */
-  syncTranscriptProjection(next: AppState, previous: AppState): void;
-  insertOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
-  /** Takes out that very object: a copy that was stored meanwhile stays. */
-  retractOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
-  cacheBackgroundTranscriptEvent(envelope: AgentEventEnvelope): void;
-  liveMessageCountForSession(sessionId: string, state: AppState): number;
-}
-
-/** Tells an action that has waited whether the user went elsewhere meanwhile. */
-export interface NavigationTokens {
-  beginNavigationIntent(): number;
-  navigationIntentIsCurrent(intent: number): boolean;
-  /** Takes the place of any other selection. */
-  beginSessionSelection(sessionId: string, intent: number): SessionSelectionToken;
-  isCurrentSessionSelection(token: SessionSelectionToken): boolean;
-  isSessionSelectionPending(sessionId: string): boolean;
-  isSessionSelectionForIntent(intent: number): boolean;
-  /** Does nothing for a selection that was overtaken. */
-  clearSessionSelection(token: SessionSelectionToken): void;
-  /** Runs the step when all earlier ones have settled. */
-  queueWorkspaceAlignment<Result>(step: () => Promise<Result>): Promise<Result>;
 }
 
 /**
@@ -97,4 +37,44 @@ export interface SessionRuntime extends TranscriptCache, NavigationTokens {
   /** A plan that was read before the number rose is out of date. */
   nextPlanSyncGeneration(sessionId: string): number;
   planSyncGeneration(sessionId: string): number;
+}
+
+export function createSessionRuntime(
+  options: Omit<TranscriptCacheOptions, 'getToolStart'>,
+): SessionRuntime {
+  const toolStarts = new Map<string, ToolStart>();
+  const planSyncGenerations = new Map<string, number>();
+  const planSyncGeneration = (sessionId: string) => planSyncGenerations.get(sessionId) ?? 0;
+  const getToolStart = (toolCallId: string) => toolStarts.get(toolCallId);
+
+  return {
+    ...createTranscriptCache({ ...options, getToolStart }),
+    ...createNavigationTokens(),
+    pendingNewSessionRequests: new Map(),
+    submittedComposerDrafts: new Map(),
+    pendingSessionConfigurations: new Map(),
+    sessionConfigurationFlushes: new Map(),
+    recordToolStart(toolCallId, start) {
+      const [oldest] = toolStarts.keys();
+      if (toolStarts.size >= MAX_TOOL_STARTS && oldest !== undefined) toolStarts.delete(oldest);
+      toolStarts.set(toolCallId, start);
+    },
+    getToolStart,
+    removeToolStart: (toolCallId) => void toolStarts.delete(toolCallId),
+    nextPlanSyncGeneration(sessionId) {
+      const generation = planSyncGeneration(sessionId) + 1;
+      planSyncGenerations.set(sessionId, generation);
+      return generation;
+    },
+    planSyncGeneration,
+  };
+}
+
+/** A later change laid over one that still waits. Members that are not given stay. */
+export function mergeSessionConfiguration(
+  earlier: SessionConfiguration | undefined,
+  patch: SessionConfiguration,
+): SessionConfiguration {
+  const given = Object.entries(patch).filter(([, value]) => value !== undefined);
+  return earlier ? { ...earlier, ...Object.fromEntries(given) } : patch;
 }

@@ -1,0 +1,15 @@
+import type { DraftFileReference } from './records.ts';
+
+const IMAGE_PATH = /\.(?:avif|bmp|gif|heic|jpe?g|png|tiff?|webp)$/i;
+
+export function isImagePath(path: string): boolean {
+  return IMAGE_PATH.test(path);
+}
+
+/** What the reference says, else what its path looks like. */
+export function fileKind({
+  kind,
+  path,
+}: Pick<DraftFileReference, 'kind' | 'path'>): 'image' | 'file' {
+  return kind ?? (isImagePath(path) ? 'image' : 'file');
+}

@@ -1,0 +1,49 @@
+import type { MessageAttachment, PromptAttachment, TranscriptMessage } from '#shared/chat';
+import { fileKind } from '../composer/file-kinds.ts';
+import type { DraftFileReference } from '../composer/records.ts';
+
+/** What goes along with a prompt: the text itself names the other files that have a token. */
+export function promptAttachmentsFromDraft(
+  fileReferences: readonly DraftFileReference[],
+): PromptAttachment[] {
+  return fileReferences
+    .map((reference) => ({ ...reference, kind: fileKind(reference) }))
+    .filter(({ token, kind }) => !token || kind === 'image')
+    .map(({ path, name, kind, mimeType }) => ({ path, name, kind, ...(mimeType && { mimeType }) }));
+}
+
+/** The same for a message that is sent again. */
+export function promptAttachmentsFromMessage(
+  attachments: readonly MessageAttachment[] = [],
+): PromptAttachment[] {
+  return attachments.map(({ ref, name, kind, mimeType, size }) => ({
+    path: ref,
+    name,
+    kind,
+    ...(mimeType && { mimeType }),
+    ...(size !== undefined && { size }),
+  }));
+}
+
+/** The prompt as the transcript shows it until it is stored. */
+export function optimisticUserMessage(
+  id: string,
+  content: string,
+  fileReferences: readonly DraftFileReference[] = [],
+  createdAt = new Date().toISOString(),
+): TranscriptMessage {
+  const attachments = fileReferences
+    .filter(({ token }) => !token)
+    .map((reference): MessageAttachment => {
+      const { name, path, mimeType } = reference;
+      return { kind: fileKind(reference), name, ref: path, ...(mimeType && { mimeType }) };
+    });
+  return {
+    id,
+    role: 'user',
+    content,
+    createdAt,
+    status: 'complete',
+    ...(attachments.length > 0 && { attachments }),
+  };
+}

@@ -1,0 +1,71 @@
+import type { TranscriptMessage } from '#shared/chat';
+import type { AppState } from '../state.ts';
+
+/** How many transcripts stay drawn, so that going back to them is instant. */
+const MAX_RETAINED_TRANSCRIPTS = 3;
+
+type Retained = Pick<AppState, 'retainedSessionIds' | 'retainedTranscripts'>;
+
+const sameItems = (left: readonly string[], right: readonly string[]) =>
+  left.length === right.length && left.every((item, index) => item === right[index]);
+
+const sameEntries = (left: Record<string, unknown>, right: Record<string, unknown>) => {
+  const keys = Object.keys(left);
+  return keys.length === Object.keys(right).length && keys.every((key) => left[key] === right[key]);
+};
+
+/** Keeps the transcript as the one that was shown last. */
+export function retainTranscript(
+  state: Retained,
+  sessionId: string | undefined,
+  messages: TranscriptMessage[],
+): Retained {
+  if (!sessionId) return state;
+  const { retainedSessionIds, retainedTranscripts } = state;
+  const ids = [sessionId, ...retainedSessionIds.filter((id) => id !== sessionId)].slice(
+    0,
+    MAX_RETAINED_TRANSCRIPTS,
+  );
+  const transcripts = Object.fromEntries(
+    ids.flatMap((id) => {
+      const transcript = id === sessionId ? messages : retainedTranscripts[id];
+      return transcript ? [[id, transcript]] : [];
+    }),
+  );
+  return {
+    retainedSessionIds: sameItems(ids, retainedSessionIds) ? retainedSessionIds : ids,
+    retainedTranscripts: sameEntries(transcripts, retainedTranscripts)
+      ? retainedTranscripts
+      : transcripts,
+  };
+}
+
+/** Brings a retained transcript up to date; the same state when there is nothing to do. */
+export function refreshRetainedTranscript<State extends Retained>(
+  state: State,
+  sessionId: string,
+  messages: TranscriptMessage[],
+): State | Pick<Retained, 'retainedTranscripts'> {
+  const { retainedSessionIds, retainedTranscripts } = state;
+  if (!retainedSessionIds.includes(sessionId) || retainedTranscripts[sessionId] === messages) {
+    return state;
+  }
+  return { retainedTranscripts: { ...retainedTranscripts, [sessionId]: messages } };
+}
+
+export function dropRetainedTranscript<State extends Retained>(
+  state: State,
+  sessionId: string,
+): State | Retained {
+  const { retainedSessionIds, retainedTranscripts } = state;
+  if (!retainedSessionIds.includes(sessionId) && !retainedTranscripts[sessionId]) return state;
+  const { [sessionId]: _dropped, ...transcripts } = retainedTranscripts;
+  return {
+    retainedSessionIds: retainedSessionIds.filter((id) => id !== sessionId),
+    retainedTranscripts: transcripts,
+  };
+}
+
+export function emptyRetainedTranscripts(): Retained {
+  return { retainedSessionIds: [], retainedTranscripts: {} };
+}

@@ -1,0 +1,199 @@
+import type {
+  AgentEventEnvelope,
+  SessionWindow,
+  SessionWindowRequest,
+  TranscriptMessage,
+} from '#shared/chat';
+import { readFullSessionHistory } from '#shared/sessions';
+import type { AppState, SessionHistoryWindow, StoreAccess } from '../state.ts';
+import { refreshRetainedTranscript } from './retained.ts';
+import { applyTranscriptEvent, type ToolStart } from './transcript-events.ts';
+import {
+  dedupeMessages,
+  isHistoryWithheld,
+  mergeTranscripts,
+  removeMessage,
+  upsertMessage,
+} from './transcripts.ts';
+
+const TRANSCRIPT_CACHE_LIMIT = 20;
+
+/** The window of a transcript that is loaded whole. */
+export const EMPTY_HISTORY_WINDOW: SessionHistoryWindow = { messageStart: 0, hasMoreBefore: false };
+
+/** What is read of a session that is about to be shown. */
+export const LATEST_PAGE = { messageLimit: 100, contentLimit: 64 * 1024 } as const;
+
+type PageOptions = Omit<SessionWindowRequest, 'id'>;
+
+export interface SessionDetail {
+  session?: SessionWindow | null;
+}
+
+/** Transcripts that are not on screen, as events and reads keep them. */
+export interface TranscriptCache {
+  /** By session, the latest last; at most 20. */
+  readonly sessionTranscriptCache: Map<string, TranscriptMessage[]>;
+  readonly sessionHistoryCache: Map<string, SessionHistoryWindow>;
+  /** Sessions of which the page knows messages that may not be stored yet. */
+  readonly liveSessionTranscripts: Set<string>;
+  /** Makes it the latest. Without a window, the one that is known stays. */
+  cacheSessionTranscript(
+    sessionId: string,
+    messages: TranscriptMessage[],
+    window?: SessionHistoryWindow,
+  ): void;
+  /** Reads a page. The newest page is read once at a time, and goes into the cache. */
+  loadSessionDetail(sessionId: string, options?: PageOptions): Promise<SessionDetail>;
+  /** Reads all of a transcript; nothing for an unknown session. */
+  loadFullSessionMessages(
+    sessionId: string,
+    cache?: boolean,
+  ): Promise<TranscriptMessage[] | undefined>;
+  /** Follows the store after each of its changes. */
+  syncTranscriptProjection(next: AppState, previous: AppState): void;
+  insertOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
+  /** Takes out that very object: a copy that was stored meanwhile stays. */
+  retractOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
+  /** For the events of sessions that are not on screen; unknown ones are ignored. */
+  cacheBackgroundTranscriptEvent(envelope: AgentEventEnvelope): void;
+  /** The transcript as far as the page knows it. */
+  knownTranscript(sessionId: string, state: AppState): TranscriptMessage[] | undefined;
+}
+
+/** The window that a page covers. */
+export function windowOf(
+  { messageStart, hasMoreBefore }: Partial<SessionWindow>,
+  contentLimited: boolean,
+): SessionHistoryWindow {
+  return {
+    messageStart: messageStart ?? 0,
+    hasMoreBefore: hasMoreBefore === true,
+    ...(contentLimited && { contentLimited }),
+  };
+}
+
+export interface TranscriptCacheOptions {
+  store: StoreAccess;
+  getSession(sessionId: string, options?: PageOptions): Promise<SessionDetail>;
+  getToolStart(toolCallId: string): ToolStart | undefined;
+}
+
+export function createTranscriptCache({
+  store,
+  getSession,
+  getToolStart,
+}: TranscriptCacheOptions): TranscriptCache {
+  const transcripts = new Map<string, TranscriptMessage[]>();
+  const windows = new Map<string, SessionHistoryWindow>();
+  const live = new Set<string>();
+  const loads = new Map<string, Promise<SessionDetail>>();
+
+  const cacheSessionTranscript: TranscriptCache['cacheSessionTranscript'] = (
+    sessionId,
+    messages,
+    window,
+  ) => {
+    transcripts.delete(sessionId);
+    transcripts.set(sessionId, dedupeMessages(messages));
+    if (window) windows.set(sessionId, window);
+    for (const oldest of transcripts.keys()) {
+      if (transcripts.size <= TRANSCRIPT_CACHE_LIMIT) break;
+      transcripts.delete(oldest);
+      windows.delete(oldest);
+      live.delete(oldest);
+    }
+  };
+
+  const offScreen = (sessionId: string, state: AppState) =>
+    transcripts.get(sessionId) ?? state.retainedTranscripts[sessionId];
+
+  const cacheLatestPage = (sessionId: string, page: SessionWindow, contentLimited: boolean) => {
+    const state = store.get();
+    const existing = offScreen(sessionId, state);
+    const isLive = live.has(sessionId) || state.runningSessions[sessionId];
+    const messages = page.messages ?? [];
+    const transcript = isLive && existing ? mergeTranscripts(messages, existing) : messages;
+    if (transcript.length === 0 && isHistoryWithheld(page)) return;
+    cacheSessionTranscript(sessionId, transcript, windowOf(page, contentLimited));
+  };
+
+  /** Changes the transcript of a session wherever it is. */
+  const changeTranscript = (
+    sessionId: string,
+    change: (messages: TranscriptMessage[]) => TranscriptMessage[],
+  ) => {
+    if (store.get().activeSessionId === sessionId) {
+      store.set((state) => {
+        const messages = change(state.messages);
+        return messages === state.messages ? state : { messages };
+      });
+      return;
+    }
+    const cached = transcripts.get(sessionId);
+    if (cached) transcripts.set(sessionId, change(cached));
+  };
+
+  return {
+    sessionTranscriptCache: transcripts,
+    sessionHistoryCache: windows,
+    liveSessionTranscripts: live,
+    cacheSessionTranscript,
+    loadSessionDetail(sessionId, options = {}) {
+      const isLatest = options.messageBefore === undefined && options.messageAround === undefined;
+      if (!isLatest) return getSession(sessionId, options);
+      const underWay = loads.get(sessionId);
+      if (underWay) return underWay;
+      const load = getSession(sessionId, options)
+        .then((detail) => {
+          const contentLimited = options.contentLimit !== undefined;
+          if (detail.session) cacheLatestPage(sessionId, detail.session, contentLimited);
+          return detail;
+        })
+        .finally(() => {
+          if (loads.get(sessionId) === load) loads.delete(sessionId);
+        });
+      loads.set(sessionId, load);
+      return load;
+    },
+    async loadFullSessionMessages(sessionId, cache = true) {
+      const history = await readFullSessionHistory(sessionId, getSession);
+      if (history && cache) {
+        cacheSessionTranscript(sessionId, history.messages, EMPTY_HISTORY_WINDOW);
+      }
+      return history?.messages;
+    },
+    syncTranscriptProjection(next, previous) {
+      const { activeSessionId: id, messages } = next;
+      if (!id || (messages === previous.messages && id === previous.activeSessionId)) return;
+      if (next.runningSessions[id] || previous.runningSessions[id]) live.add(id);
+      cacheSessionTranscript(id, messages, next.sessionHistory[id]);
+      if (next.retainedTranscripts[id] === messages) return;
+      store.set((state) =>
+        state.activeSessionId === id ? refreshRetainedTranscript(state, id, state.messages) : state,
+      );
+    },
+    insertOptimisticUserMessage(sessionId, message) {
+      changeTranscript(sessionId, (messages) => upsertMessage(messages, message));
+    },
+    retractOptimisticUserMessage(sessionId, message) {
+      changeTranscript(sessionId, (messages) =>
+        messages.includes(message) ? removeMessage(messages, message.id) : messages,
+      );
+    },
+    cacheBackgroundTranscriptEvent(envelope) {
+      const { sessionId, event } = envelope;
+      const state = store.get();
+      const messages = offScreen(sessionId, state);
+      if (!messages) return;
+      const start = 'toolCallId' in event ? getToolStart(event.toolCallId) : undefined;
+      const next = applyTranscriptEvent(messages, envelope, start);
+      if (next === messages) return;
+      live.add(sessionId);
+      const window = windows.get(sessionId) ?? state.sessionHistory[sessionId];
+      cacheSessionTranscript(sessionId, next, window);
+    },
+    knownTranscript: (sessionId, state) =>
+      state.activeSessionId === sessionId ? state.messages : offScreen(sessionId, state),
+  };
+}
