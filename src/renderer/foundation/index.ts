@@ -1,3 +1,4 @@
+export { api, IpcError, invoke } from './api/index.ts';
 export { windowBridge } from './bridge.ts';
 export {
   applyUiLanguage,

@@ -1,0 +1,96 @@
+import {
+  normalizeMode,
+  type SessionRecord,
+  type SessionWindowRequest,
+  type TranscriptMessage,
+} from '#shared/chat';
+import type { InstructionFile, RequestArgs, SessionConfiguration } from '#shared/ipc';
+import {
+  type AppSettings,
+  normalizePageSettings,
+  validatePageSettingsWrite,
+} from '#shared/settings';
+import { windowBridge } from '../bridge.ts';
+import { invoke } from './invoke.ts';
+
+/** Sessions of older versions lack their source, and name their mode otherwise. */
+function sessionRecord<Session extends SessionRecord>(session: Session): Session {
+  return { ...session, source: session.source ?? 'desktop', mode: normalizeMode(session.mode) };
+}
+
+async function answeredSession<Result extends { session: SessionRecord }>(
+  answer: Promise<Result>,
+): Promise<Result> {
+  const result = await answer;
+  return { ...result, session: sessionRecord(result.session) };
+}
+
+/** The same where there may be none, and where a missing source tells something. */
+async function answeredWindow<Session extends SessionRecord>(
+  answer: Promise<{ session?: Session | null }>,
+): Promise<{ session: Session | null }> {
+  const { session, ...result } = await answer;
+  const window = session ? { ...session, mode: normalizeMode(session.mode) } : null;
+  return { ...result, session: window };
+}
+
+/** Sessions, their turns and queues, and what the user has set for them. */
+export const sessionRequests = {
+  async listSessions() {
+    const answer = await invoke('sessionList');
+    return { ...answer, sessions: answer.sessions.map(sessionRecord) };
+  },
+  createSession: (options?: RequestArgs<'sessionCreate'>[0]) =>
+    answeredSession(invoke('sessionCreate', options ?? {})),
+  forkSession: (sessionId: string, title: string, throughMessageId?: string) =>
+    answeredWindow(invoke('sessionFork', { sessionId, title, throughMessageId })),
+  getSession: (id: string, options?: Omit<SessionWindowRequest, 'id'>) =>
+    answeredWindow(invoke('sessionGet', { id, ...options })),
+  searchSessions: (query: string, offset = 0) => invoke('sessionSearch', { query, offset }),
+  getSessionCollaboration: (sessionId: string) => invoke('sessionCollaboration', { sessionId }),
+  getSessionScratchPath: (sessionId: string) => invoke('sessionGetScratchPath', { sessionId }),
+  openSessionScratchPath: (sessionId: string) => invoke('sessionOpenScratchPath', { sessionId }),
+  renameSession: (id: string, title: string) => invoke('sessionRename', id, title),
+  moveSessionProject: (sessionId: string, projectPath: string) =>
+    answeredSession(invoke('sessionMoveProject', { sessionId, projectPath })),
+  configureSession: (id: string, configuration: SessionConfiguration) =>
+    answeredSession(invoke('sessionConfigure', id, configuration)),
+  replaceSessionMessages: (sessionId: string, messages: TranscriptMessage[]) =>
+    invoke('sessionReplaceMessages', { sessionId, messages }),
+  listSessionRevisions: (sessionId: string, rootUserId: string) =>
+    invoke('sessionListRevisions', { sessionId, rootUserId }),
+
+  abort: (sessionId: string) => invoke('agentAbort', { sessionId }),
+  stop: (sessionId: string) => invoke('agentStop', { sessionId }),
+  listQueuedPrompts: (sessionId: string) => invoke('agentQueueList', { sessionId }),
+  removeQueuedPrompt: (turnId: string) => invoke('agentQueueRemove', { turnId }),
+  prioritizeQueuedPrompt: (turnId: string) => invoke('agentQueuePrioritize', { turnId }),
+  reorderQueuedPrompt: (turnId: string, direction: 'up' | 'down') =>
+    invoke('agentQueueReorder', { turnId, direction }),
+  /** Of one session, or of all. */
+  pendingPlans: (sessionId?: string) => invoke('plansPending', sessionId ? { sessionId } : {}),
+
+  listNotifications: (query?: { limit?: number }) => invoke('notificationList', query ?? {}),
+  markNotificationRead: (id: string) => invoke('notificationMarkRead', { id }),
+  setNotificationViewingSession: (sessionId: string | null) =>
+    invoke('notificationSetViewingSession', { sessionId }),
+
+  async getSettings(): Promise<AppSettings | null> {
+    const settings: AppSettings | null = await invoke('settingsGet');
+    return settings && normalizePageSettings(settings, windowBridge()?.platform ?? '');
+  },
+  /** Refuses wrong settings before anything is sent. */
+  async setSettings(settings: Partial<AppSettings>): Promise<AppSettings> {
+    return invoke('settingsSet', validatePageSettingsWrite(settings));
+  },
+  configSyncPause: (paused: boolean) => invoke('configSyncPause', { paused }),
+  configSyncUnlock: (backupPassword: string) => invoke('configSyncUnlock', { backupPassword }),
+  getAgentInstructions: (projectPath?: string) =>
+    invoke('agentInstructionsGet', projectPath === undefined ? {} : { projectPath }),
+  saveAgentInstructions: (scope: InstructionFile['scope'], content: string, projectPath?: string) =>
+    invoke('agentInstructionsSave', {
+      scope,
+      content,
+      ...(projectPath !== undefined && { projectPath }),
+    }),
+};
