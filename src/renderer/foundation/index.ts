@@ -1,4 +1,4 @@
-export { api, IpcError, invoke } from './api/index.ts';
+export { type Answer, type Arguments, api, IpcError, invoke } from './api/index.ts';
 export { windowBridge } from './bridge.ts';
 export {
   applyUiLanguage,
