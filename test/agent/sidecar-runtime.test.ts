@@ -61,7 +61,9 @@ it('ends every turn of a sidecar that ran out of memory, and asks for another', 
   await vi.waitFor(() => expect(turns.coordination.activeTurns.size).toBe(0));
 
   expect(state.sidecar).toBeNull();
-  expect(turns.steps.filter((step) => step === 'session.endTurn')).toHaveLength(2);
+  const ends = turns.steps.filter((step) => step === 'flush' || step === 'session.endTurn');
+  expect(ends.toSorted()).toEqual(['flush', 'flush', 'session.endTurn', 'session.endTurn']);
+  expect(ends[0]).toBe('flush');
   expect(turns.detail('session.endTurn')).toMatchObject({
     status: 'aborted',
     errorCode: 'AGENT_SIDECAR_OOM',

@@ -4,14 +4,14 @@ export { previewWithoutBrowser } from './launch/document-tools.ts';
 export { createSidecarEquipment } from './launch/equipment.ts';
 export { registerErrandIpc } from './launch/errands.ts';
 export { createSessionLaunchRuntime } from './launch/launch.ts';
-export { createPlanRuntime, type PlanRuntime, type PlanRuntimeOptions } from './plans/runtime.ts';
+export { createPlanRuntime } from './plans/runtime.ts';
 export type * from './ports.ts';
-export { type AgentEventsOptions, createAgentEvents } from './runtime/agent-events.ts';
+export { createAgentEvents } from './runtime/agent-events.ts';
 export { createScheduledRuntime } from './runtime/legacy-schedule.ts';
 export {
   createRuntimeLifecycle,
   type RuntimeLifecycleOptions,
 } from './runtime/lifecycle.ts';
-export { createEventPersistence, type EventPersistenceOptions } from './runtime/persistence.ts';
+export { createEventPersistence } from './runtime/persistence.ts';
 export { createSidecarRuntime, type SidecarRuntimeOptions } from './runtime/sidecar.ts';
-export { createSessionCoordination, type SessionCoordination } from './turns/coordination.ts';
+export { createSessionCoordination } from './turns/coordination.ts';

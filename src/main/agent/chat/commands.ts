@@ -28,8 +28,6 @@ export function createBackendAccess({ getHost, getSidecar, getAgentHostBridge }:
   };
 }
 
-export type BackendAccess = ReturnType<typeof createBackendAccess>;
-
 /** The session that a request names. */
 export function sessionOf(request: { sessionId: string } | undefined): string {
   const sessionId = trimmed(request?.sessionId);

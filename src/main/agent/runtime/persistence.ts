@@ -201,6 +201,9 @@ export function createEventPersistence(options: EventPersistenceOptions) {
       return undefined;
     },
 
+    /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
+    stored: () => persistenceOutbox.flush(getHost),
+
     /** The sidecar is gone, and with it the replies that it was writing. */
     forgetReplies(): void {
       streaming.clear();

@@ -62,6 +62,8 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     await state.host?.call('plans.abort', { sessionId }).catch(() => {});
     if (runs()) await inflightCheckpointer.flush(sessionId);
     if (runs()) inflightCheckpointer.settle(sessionId);
+    // The reply that host-core restores comes after all that was said before it.
+    await persistence.stored();
     await plans.finishTurn(sessionId, 'aborted', errorCode, { turnId, recoverInflight: true });
   }
 
