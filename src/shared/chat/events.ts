@@ -5,6 +5,7 @@ import type {
   PlanArtifact,
   PlanningState,
   TokenUsage,
+  ToolTokenUsage,
   TranscriptMessage,
 } from './records.ts';
 
@@ -44,7 +45,7 @@ export type AgentEvent =
       toolCallId: string;
       result: unknown;
       isError: boolean;
-      toolUsage?: TokenUsage;
+      toolUsage?: ToolTokenUsage;
     }
   | { type: 'status'; status: AgentStatus }
   | { type: 'compaction_start'; reason: string }

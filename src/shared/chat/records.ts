@@ -107,6 +107,15 @@ export interface TokenUsage {
   reasoningTokens?: number;
 }
 
+/** What a tool call takes of the model's context. */
+export interface ToolTokenUsage {
+  argumentTokens: number;
+  resultTokens: number;
+  totalTokens: number;
+  /** Guessed from the length of its texts. */
+  estimated?: boolean;
+}
+
 export interface MessageAttachment {
   kind: 'image' | 'file';
   name: string;
@@ -171,7 +180,7 @@ export interface TranscriptMessage {
   toolArgs?: unknown;
   toolStatus?: 'running' | 'success' | 'error' | 'denied';
   toolResult?: unknown;
-  toolUsage?: TokenUsage;
+  toolUsage?: ToolTokenUsage;
   toolCompletedAt?: string;
   toolDurationMs?: number;
   isError?: boolean;
