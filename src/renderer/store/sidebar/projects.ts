@@ -1,0 +1,132 @@
+import type { Workspace } from '#shared/host';
+import type { SessionSort } from '#shared/sessions';
+import type { ProjectMark, ProjectMeta } from '../projects/actions.ts';
+import { normalizeWorkspacePath } from '../runtime/paths.ts';
+
+/** The user's marks of a project, whichever way its path is written. */
+export function projectMarkOf(
+  path: string | null | undefined,
+  projectMeta: ProjectMeta,
+): ProjectMark | undefined {
+  const key = normalizeWorkspacePath(path);
+  return key === undefined ? undefined : projectMeta[key];
+}
+
+export function isProjectPinned(path: string, projectMeta: ProjectMeta): boolean {
+  return projectMarkOf(path, projectMeta)?.pinned === true;
+}
+
+export function isProjectArchived(path: string, projectMeta: ProjectMeta): boolean {
+  return projectMarkOf(path, projectMeta)?.archived === true;
+}
+
+export function isProjectCollapsed(path: string, projectMeta: ProjectMeta): boolean {
+  return projectMarkOf(path, projectMeta)?.collapsed === true;
+}
+
+/** A project named after its folder. */
+export function projectFromPath(path: string): Workspace {
+  const segments = (normalizeWorkspacePath(path) ?? path).split('/');
+  return { path, name: segments.findLast(Boolean) ?? path };
+}
+
+export function projectDisplayName(path: string, name?: string): string {
+  return name?.trim() || projectFromPath(path).name;
+}
+
+interface SortedProject {
+  path: string;
+  name: string;
+  createdAt?: number;
+  openedAt?: number;
+}
+
+const texts = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** Larger first, or smaller with `sign` -1. What has no time comes last either way. */
+function compareTimes(left: number | undefined, right: number | undefined, sign = 1): number {
+  const [known, other] = [Number.isFinite(left), Number.isFinite(right)];
+  return known && other ? sign * (Number(right) - Number(left)) : Number(other) - Number(known);
+}
+
+/** Pinned projects first. */
+export function sortProjects<Project extends SortedProject>(
+  projects: readonly Project[],
+  projectMeta: ProjectMeta,
+  sort: SessionSort = 'recent',
+): Project[] {
+  const orderOf = ({ path }: Project) =>
+    projectMarkOf(path, projectMeta)?.order ?? Number.MAX_SAFE_INTEGER;
+  const keyOf = ({ path }: Project) => normalizeWorkspacePath(path) ?? path;
+  const compare = (left: Project, right: Project): number => {
+    switch (sort) {
+      case 'name':
+        return texts.compare(left.name || left.path, right.name || right.path);
+      case 'created':
+        return compareTimes(left.createdAt, right.createdAt);
+      case 'oldest':
+        return compareTimes(left.createdAt, right.createdAt, -1);
+      case 'manual':
+        return orderOf(left) - orderOf(right);
+      default:
+        return compareTimes(left.openedAt, right.openedAt);
+    }
+  };
+  const isPinned = ({ path }: Project) => Number(isProjectPinned(path, projectMeta));
+  return projects.toSorted(
+    (left, right) =>
+      isPinned(right) - isPinned(left) ||
+      compare(left, right) ||
+      texts.compare(keyOf(left), keyOf(right)),
+  );
+}
+
+/** A project as the sidebar lists it. */
+export interface SidebarProject {
+  /** The normalised path. */
+  key: string;
+  path: string;
+  name: string;
+  pinned: boolean;
+  /** Its place in the order of opening, the latest highest. */
+  openedAt: number;
+}
+
+/** The open projects and the active one, without those that are archived. */
+export function sidebarProjects(state: {
+  openProjectPaths: readonly string[];
+  openProjects: readonly Workspace[];
+  workspace: Workspace | null;
+  projectMeta: ProjectMeta;
+  projectSort: SessionSort;
+}): SidebarProject[] {
+  const { openProjectPaths, openProjects, workspace, projectMeta, projectSort } = state;
+  const names = new Map(openProjects.map(({ path, name }) => [normalizeWorkspacePath(path), name]));
+  if (workspace) names.set(normalizeWorkspacePath(workspace.path), workspace.name);
+
+  const listed = new Map<string, SidebarProject>();
+  const paths = workspace ? [...openProjectPaths, workspace.path] : openProjectPaths;
+  for (const [index, path] of paths.entries()) {
+    const key = normalizeWorkspacePath(path);
+    if (!key || isProjectArchived(path, projectMeta)) continue;
+    listed.set(key, {
+      key,
+      path: listed.get(key)?.path ?? path.trim(),
+      name: projectDisplayName(path, projectMeta[key]?.name ?? names.get(key)),
+      pinned: isProjectPinned(path, projectMeta),
+      openedAt: index + 1,
+    });
+  }
+  return sortProjects([...listed.values()], projectMeta, projectSort);
+}
+
+/** Those whose name or path holds the words. */
+export function filterProjects<Project extends Pick<SortedProject, 'path' | 'name'>>(
+  projects: readonly Project[],
+  query: string,
+): Project[] {
+  const wanted = query.trim().toLocaleLowerCase();
+  return projects.filter(({ path, name }) =>
+    [name, path].some((text) => text.toLocaleLowerCase().includes(wanted)),
+  );
+}
