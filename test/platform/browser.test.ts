@@ -2,6 +2,7 @@ import { readlink, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page, ShellWindow, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
+import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 
 const files = pageFolder({
@@ -138,18 +139,18 @@ it('asks about new windows and other addresses, and stays', async () => {
   });
   await page.evaluate(`document.getElementById('new').click(); open('https://example.com/opened')`);
   await page.evaluate(`document.getElementById('away').click()`);
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(wanted.sort()).toEqual([
       'https://example.com/away',
       'https://example.com/new',
       'https://example.com/opened',
     ]),
   );
-  await vi.waitFor(() => expect(page.title).toBe('One'));
+  await eventually(() => expect(page.title).toBe('One'));
   await page.evaluate(`location.href = 'two.html'`);
-  await vi.waitFor(() => expect([page.title, page.canGoBack]).toEqual(['Two', true]));
+  await eventually(() => expect([page.title, page.canGoBack]).toEqual(['Two', true]));
   page.goBack();
-  await vi.waitFor(() => expect(page.title).toBe('One'));
+  await eventually(() => expect(page.title).toBe('One'));
 });
 
 it('tells the path of a dropped file', async () => {
@@ -165,7 +166,7 @@ it('tells the path of a dropped file', async () => {
     await page.debugger.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
   }
   const dropped = 'globalThis.dropped';
-  await vi.waitFor(async () => expect(await page.evaluate(dropped)).toEqual([path, '']));
+  await eventually(async () => expect(await page.evaluate(dropped)).toEqual([path, '']));
 });
 
 it('follows the theme that the application sets', async () => {
@@ -219,7 +220,7 @@ it('hears when the displays change', async () => {
     screenId: shell.displays.primary.id,
     workAreaInsets: { top: 30 },
   });
-  await vi.waitFor(() => expect(changed).toHaveBeenCalled());
+  await eventually(() => expect(changed).toHaveBeenCalled());
   expect(shell.displays.primary.workArea.y).toBe(30);
   stop();
 });
@@ -269,7 +270,7 @@ it('opens windows again after the browser was killed', async () => {
   const waiting = window.page.evaluate('new Promise(() => {})').catch((error) => error.errorCode);
   const lock = await readlink(files.path('data/browser/SingletonLock'));
   process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  await eventually(() => expect(closed).toHaveBeenCalledOnce());
   expect(await waiting).toBe('TARGET_GONE');
   expect(shell.windows.all).toEqual([]);
   const next = await open();

@@ -2,6 +2,7 @@ import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Shell, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
+import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 import { startXServer } from '#test/x-server';
 
@@ -59,12 +60,12 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     expect(visible().stdout.toString()).toBe('');
     window.show();
     window.focus();
-    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    await eventually(() => expect(window.isFocused).toBe(true));
     expect(await window.page.evaluate('[screenX, screenY, innerWidth, innerHeight]')).toEqual([
       100, 80, 400, 300,
     ]);
     window.hide();
-    await vi.waitFor(() => expect(visible().stdout.toString()).toBe(''));
+    await eventually(() => expect(visible().stdout.toString()).toBe(''));
     window.destroy();
   });
 
@@ -75,22 +76,22 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
       asked();
       event.refuse();
     });
-    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    await eventually(() => expect(window.isFocused).toBe(true));
     x('key', 'alt+F4');
-    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    await eventually(() => expect(asked).toHaveBeenCalled());
     expect(window.isDestroyed).toBe(false);
     end();
     x('key', 'alt+F4');
-    await vi.waitFor(() => expect(window.isDestroyed).toBe(true));
+    await eventually(() => expect(window.isDestroyed).toBe(true));
   });
 
   it('moves by its drag region', async () => {
     const window = await open();
-    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    await eventually(() => expect(window.isFocused).toBe(true));
     x('mousemove', '200', '100', 'mousedown', '1');
     x('mousemove', '210', '105');
     x('mousemove', '230', '120');
-    await vi.waitFor(() => expect(window.bounds).toMatchObject({ x: 130, y: 100 }));
+    await eventually(() => expect(window.bounds).toMatchObject({ x: 130, y: 100 }));
     x('mouseup', '1');
     window.destroy();
   });
@@ -101,7 +102,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
     window.views.add(view);
     await view.page.loadFile(files.path('app/index.html'));
-    await vi.waitFor(() => expect(window.isFocused).toBe(true));
+    await eventually(() => expect(window.isFocused).toBe(true));
     const typed = (text: string, left: string, top: string) => {
       x('mousemove', left, top, 'click', '1');
       x('type', text);
@@ -109,9 +110,9 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     const fields = () =>
       Promise.all([window, view].map(({ page }) => page.evaluate('field.value')));
     typed('view', '250', '230');
-    await vi.waitFor(async () => expect(await fields()).toEqual(['', 'view']));
+    await eventually(async () => expect(await fields()).toEqual(['', 'view']));
     typed('page', '150', '130');
-    await vi.waitFor(async () => expect(await fields()).toEqual(['page', 'view']));
+    await eventually(async () => expect(await fields()).toEqual(['page', 'view']));
     view.destroy();
     window.destroy();
   });

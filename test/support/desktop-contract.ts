@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Shell, ShellWindow, WindowOptions } from '#platform';
+import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 
 /** What every layer that drives a desktop has to do, whatever lies behind it. */
@@ -64,7 +65,7 @@ export function describeDesktop(
       page.send('news', { n: 1 });
       page.send('other', { n: 2 });
       page.send('news', 'three');
-      await vi.waitFor(async () =>
+      await eventually(async () =>
         expect(await page.evaluate('heard')).toEqual([{ n: 1 }, 'three']),
       );
       await page.evaluate('stop()');
@@ -106,11 +107,11 @@ export function describeDesktop(
       window.setBounds({ x: 60, width: 800 });
       const placed = { x: 60, y: 50, width: 800, height: 500 };
       expect(window.bounds).toEqual(placed);
-      await vi.waitFor(() => expect(heard).toEqual(['move', 'resize']));
+      await eventually(() => expect(heard).toEqual(['move', 'resize']));
       window.maximize();
       expect(window.isMaximized).toBe(true);
       expect(window.normalBounds).toEqual(placed);
-      await vi.waitFor(() => expect(heard).toContain('state'));
+      await eventually(() => expect(heard).toContain('state'));
       window.restore();
       expect([window.isMaximized, window.normalBounds]).toEqual([false, placed]);
       window.setFullScreen(true);
@@ -133,11 +134,11 @@ export function describeDesktop(
       window.show();
       window.focus();
       expect(window.isVisible).toBe(true);
-      await vi.waitFor(() => expect(heard).toEqual(['show', 'focus']));
+      await eventually(() => expect(heard).toEqual(['show', 'focus']));
       expect(window.isFocused).toBe(true);
       window.hide();
       expect([window.isVisible, window.isFocused]).toEqual([false, false]);
-      await vi.waitFor(() => expect(heard).toContain('hide'));
+      await eventually(() => expect(heard).toContain('hide'));
     });
 
     it('announces a page before it loads anything, and once it can be shown', async () => {
@@ -181,11 +182,11 @@ export function describeDesktop(
         event.refuse();
       });
       shell.application.quit();
-      await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
+      await eventually(() => expect(asked).toHaveBeenCalledOnce());
       expect(shell.windows.all).not.toEqual([]);
       stop();
       shell.application.quit();
-      await vi.waitFor(() => expect(ended).toHaveBeenCalledWith(0));
+      await eventually(() => expect(ended).toHaveBeenCalledWith(0));
       expect(allClosed).not.toHaveBeenCalled();
       expect(shell.windows.all).toEqual([]);
     });

@@ -94,6 +94,7 @@ export function createShell(options: ShellOptions): Shell {
   const pages = new ChromiumPages({
     browser: () => browser.get(),
     defaultSession: sessions.default,
+    isHeadless: headless,
     shared: {
       requests,
       theme,

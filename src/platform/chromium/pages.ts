@@ -16,6 +16,8 @@ export interface PagesOptions {
   /** The running browser; starts one when there is none. */
   browser(): Promise<RunningBrowser>;
   defaultSession: ChromiumSession;
+  /** Nobody sees what a page asks with a dialog of its own. */
+  isHeadless: boolean;
   shared: Pick<
     PageCollaborators,
     'requests' | 'theme' | 'fileAddress' | 'openExternal' | 'screenChanged'
@@ -136,9 +138,9 @@ export class ChromiumPages {
       if (reason === 'remove') this.#frames.delete(frameId);
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return;
-      const accept = page.isLeaving || carrier.mayClose();
-      session.post('Page.handleJavaScriptDialog', { accept });
+      const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept });
+      if (type === 'beforeunload') answer(page.isLeaving || carrier.mayClose());
+      else if (this.#with.isHeadless) answer(type === 'alert');
     });
   }
 }

@@ -30,8 +30,11 @@ class ObedientWindow implements NativeWindow {
     queueMicrotask(() => this.#reports.emit(report));
   }
 
-  setVisible(visible: boolean): void {
-    this.report(visible ? { visible } : { visible, focused: false });
+  show(): void {
+    this.report({ visible: true });
+  }
+  hide(): void {
+    this.report({ visible: false, focused: false });
   }
   setBounds(bounds: WindowReport['bounds']): void {
     this.report({ bounds });

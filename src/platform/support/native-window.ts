@@ -16,7 +16,9 @@ export interface WindowReport {
  * them, and what the user does, shows in the reports.
  */
 export interface NativeWindow {
-  setVisible(visible: boolean): void;
+  /** `bounds` are those that it has when it is neither maximised nor full screen. */
+  show(bounds: Rectangle): void;
+  hide(): void;
   setBounds(bounds: Rectangle): void;
   setState(state: WindowState): void;
   setMinimumSize(size: Size): void;

@@ -16,6 +16,8 @@ export interface WindowModelOptions {
   end(): void;
 }
 
+const STRETCH_TIME = 300;
+
 const sameBounds = (a: Rectangle, b: Rectangle) =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 
@@ -38,6 +40,8 @@ export class WindowModel implements ShellWindow {
   minimumSize: Size;
   #bounds: Rectangle;
   #normalBounds: Rectangle;
+  /** The normal bounds before the last ones, and when those came. */
+  #replaced: { bounds: Rectangle; at: number } | undefined;
   /** The system's last word, by which the events are told apart. */
   #reported: WindowReport;
 
@@ -124,14 +128,14 @@ export class WindowModel implements ShellWindow {
   show(): void {
     if (this.#destroyed) return;
     this.#visible = true;
-    this.#command((native) => native.setVisible(true));
+    this.#command((native) => native.show(this.#normalBounds));
   }
 
   hide(): void {
     if (this.#destroyed) return;
     this.#visible = false;
     this.#focused = false;
-    this.#command((native) => native.setVisible(false));
+    this.#command((native) => native.hide());
   }
 
   focus(): void {
@@ -250,10 +254,20 @@ export class WindowModel implements ShellWindow {
     this.#reported = now;
     if (report.visible !== undefined) this.#visible = now.visible;
     if (report.focused !== undefined) this.#focused = now.focused;
-    if (report.state !== undefined) this.#state = now.state;
+    if (report.state !== undefined) {
+      // Some systems resize a window first, and say afterwards that they have maximised it.
+      const isStretched = now.state !== 'normal' && before.state === 'normal';
+      if (isStretched && this.#replaced && Date.now() - this.#replaced.at < STRETCH_TIME) {
+        this.#normalBounds = this.#replaced.bounds;
+      }
+      this.#state = now.state;
+    }
     if (report.bounds !== undefined) {
       this.#bounds = now.bounds;
-      if (now.state === 'normal') this.#normalBounds = now.bounds;
+      if (this.#state === 'normal' && !sameBounds(now.bounds, this.#normalBounds)) {
+        this.#replaced = { bounds: this.#normalBounds, at: Date.now() };
+        this.#normalBounds = now.bounds;
+      }
     }
 
     if (now.visible !== before.visible) (now.visible ? this.#show : this.#hide).emit();

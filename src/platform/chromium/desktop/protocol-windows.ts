@@ -127,10 +127,16 @@ class ProtocolWindow implements NativeWindow {
     if (isSeen) this.#set({ windowState: 'minimized' });
   }
 
-  setVisible(visible: boolean): void {
-    this.#visible = visible;
-    if (this.#isSeen) this.#set({ windowState: visible ? 'normal' : 'minimized' });
-    this.#reports.emit(visible ? { visible } : { visible, focused: false });
+  show(): void {
+    this.#visible = true;
+    if (this.#isSeen) this.#set({ windowState: 'normal' });
+    this.#reports.emit({ visible: true });
+  }
+
+  hide(): void {
+    this.#visible = false;
+    if (this.#isSeen) this.#set({ windowState: 'minimized' });
+    this.#reports.emit({ visible: false, focused: false });
   }
 
   setBounds({ x, y, ...size }: Rectangle): void {

@@ -1,5 +1,5 @@
 import x11, { type XClient, type XDisplay, type XEvent } from 'x11';
-import type { Rectangle } from '../../../contract/geometry.ts';
+import type { Rectangle, Size } from '../../../contract/geometry.ts';
 
 const ATOMS = [
   'ATOM',
@@ -41,12 +41,17 @@ const CLIENT_MESSAGE = 33;
 export class XServer {
   readonly client: XClient;
   readonly root: number;
+  readonly size: Size;
+  /** Whether somebody frames, moves and focuses the windows. */
+  hasManager = false;
   readonly #atoms: ReadonlyMap<AtomName, number>;
   readonly #listeners = new Map<number, (event: XEvent) => void>();
 
   private constructor(display: XDisplay, atoms: ReadonlyMap<AtomName, number>) {
     this.client = display.client;
-    this.root = display.screen[0]?.root ?? 0;
+    const [screen] = display.screen;
+    this.root = screen?.root ?? 0;
+    this.size = { width: screen?.pixel_width ?? 0, height: screen?.pixel_height ?? 0 };
     this.#atoms = atoms;
     this.client.on('event', (event) => {
       const about = event.name === 'CreateNotify' ? event.parent : event.wid;
@@ -69,10 +74,16 @@ export class XServer {
             );
           }),
       );
-      return new XServer(display, new Map(await Promise.all(atoms)));
+      const server = new XServer(display, new Map(await Promise.all(atoms)));
+      await server.lookForManager();
+      return server;
     } catch {
       return undefined;
     }
+  }
+
+  async lookForManager(): Promise<void> {
+    this.hasManager = (await this.words(this.root, '_NET_SUPPORTING_WM_CHECK')).length > 0;
   }
 
   atom(name: AtomName): number {

@@ -60,6 +60,8 @@ export class X11Window implements NativeWindow {
   readonly #reports = new Emitter<Partial<WindowReport>>();
   readonly onReport = this.#reports.event;
   #bounds: Rectangle;
+  /** The bounds of the normal state. */
+  #normal: Rectangle;
   #minimum: Size | undefined;
   #isShown = false;
   #states = new Set<AtomName>();
@@ -71,6 +73,7 @@ export class X11Window implements NativeWindow {
   constructor(options: X11WindowOptions) {
     this.#with = options;
     this.#bounds = options.bounds;
+    this.#normal = options.bounds;
     this.#minimum = options.options.minimumSize;
     this.#alwaysOnTop = options.options.alwaysOnTop ?? false;
     options.server.listen(options.id, (event) => this.#hear(event));
@@ -83,20 +86,25 @@ export class X11Window implements NativeWindow {
     this.#resize();
   }
 
-  setVisible(visible: boolean): void {
-    if (visible === this.#isShown) return;
-    const { server, id, options } = this.#with;
-    this.#isShown = visible;
-    if (!visible) {
-      server.client.UnmapWindow(id);
-      // What a window manager waits for before it lets go of a window.
-      this.#tellWithdrawn();
-      this.#reports.emit({ visible: false, focused: false });
-      return;
-    }
-    this.#describe();
-    const { x, y } = this.#pixels(this.#bounds);
+  hide(): void {
+    if (!this.#isShown) return;
+    const { server, id } = this.#with;
+    this.#isShown = false;
     server.client.UnmapWindow(id);
+    // What a window manager waits for before it lets go of a window.
+    this.#tellWithdrawn();
+    this.#reports.emit({ visible: false, focused: false });
+  }
+
+  show(bounds: Rectangle): void {
+    if (this.#isShown) return;
+    const { server, id, options } = this.#with;
+    this.#isShown = true;
+    this.#normal = bounds;
+    this.#describe();
+    const { x, y, width, height } = this.#pixels(this.#normal);
+    server.client.UnmapWindow(id);
+    server.client.ConfigureWindow(id, { width, height });
     server.client.ReparentWindow(id, server.root, x, y);
     server.client.MapWindow(id);
     this.#reports.emit({ visible: true });
@@ -106,12 +114,17 @@ export class X11Window implements NativeWindow {
 
   setBounds(bounds: Rectangle): void {
     this.#bounds = bounds;
+    this.#normal = bounds;
     this.#resize();
     if (!this.#isShown) this.#reports.emit({ bounds });
   }
 
   setState(state: WindowState): void {
     const { server, id } = this.#with;
+    if (!server.hasManager) {
+      this.#stretch(state);
+      return;
+    }
     if (state === 'minimized') {
       server.ask(id, 'WM_CHANGE_STATE', [ICONIC]);
       return;
@@ -158,7 +171,9 @@ export class X11Window implements NativeWindow {
 
   focus(): void {
     const { server, id } = this.#with;
-    if (this.#isShown) server.ask(id, '_NET_ACTIVE_WINDOW', [FROM_USER]);
+    if (!this.#isShown) return;
+    if (server.hasManager) server.ask(id, '_NET_ACTIVE_WINDOW', [FROM_USER]);
+    else server.client.SetInputFocus(id, 2);
   }
 
   raise(): void {
@@ -211,7 +226,7 @@ export class X11Window implements NativeWindow {
 
   #setSizeHints(): void {
     const { server, id, options } = this.#with;
-    const { x, y, width, height } = this.#pixels(this.#bounds);
+    const { x, y, width, height } = this.#pixels(this.#normal);
     const isFixed = options.resizable === false;
     const minimum = isFixed
       ? { width, height }
@@ -251,10 +266,24 @@ export class X11Window implements NativeWindow {
       server.client.ConfigureWindow(id, { width, height });
       return;
     }
+    if (!server.hasManager) {
+      server.client.ConfigureWindow(id, { x, y, width, height });
+      return;
+    }
     // A window that the user cannot resize has to be allowed its new size first.
     if (options.resizable === false) this.#setSizeHints();
     const flags = STATIC_GRAVITY | 0xf00 | (FROM_USER << 12);
     server.ask(id, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height]);
+  }
+
+  /** Without a window manager nobody else does it. */
+  #stretch(state: WindowState): void {
+    const { server, scale } = this.#with;
+    const { width, height } = server.size;
+    const whole = { x: 0, y: 0, width: width / scale, height: height / scale };
+    this.#bounds = state === 'maximized' || state === 'fullscreen' ? whole : this.#normal;
+    this.#resize();
+    this.#reports.emit({ state });
   }
 
   /** The browser's windows cannot be seen through; but what is empty of one can be left out. */
@@ -292,7 +321,9 @@ export class X11Window implements NativeWindow {
       }
       this.#readBounds();
     } else if (name === 'ConfigureNotify') this.#readBounds();
-    else if (
+    else if (name === 'FocusIn' || name === 'FocusOut') {
+      if (!server.hasManager) this.setActive(name === 'FocusIn');
+    } else if (
       name === 'PropertyNotify' &&
       (atom === server.atom('WM_STATE') || atom === server.atom('_NET_WM_STATE'))
     ) {
@@ -331,6 +362,10 @@ export class X11Window implements NativeWindow {
     if (managed === ICONIC) state = 'minimized';
     else if (has('_NET_WM_STATE_FULLSCREEN')) state = 'fullscreen';
     else if (has('_NET_WM_STATE_MAXIMIZED_VERT')) state = 'maximized';
+    // What the user did is what the window comes back with when it was hidden.
+    for (const [other, names] of Object.entries(STATE_ATOMS)) {
+      for (const name of names) this.#states[other === state ? 'add' : 'delete'](name);
+    }
     this.#reports.emit({ state });
   }
 

@@ -104,11 +104,10 @@ export class X11Windows implements WindowSystem {
   #hear(event: XEvent): void {
     if (event.name === 'CreateNotify') {
       if (this.#expected && !event.overrideRedirect) this.#examine(event.wid);
-    } else if (
-      event.name === 'PropertyNotify' &&
-      event.atom === this.#server.atom('_NET_ACTIVE_WINDOW')
-    ) {
-      this.#tellActive();
+    } else if (event.name !== 'PropertyNotify') return;
+    else if (event.atom === this.#server.atom('_NET_ACTIVE_WINDOW')) this.#tellActive();
+    else if (event.atom === this.#server.atom('_NET_SUPPORTING_WM_CHECK')) {
+      this.#server.lookForManager();
     }
   }
 
