@@ -6,12 +6,14 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
+          setupFiles: 'test/support/patience.ts',
           include: ['src/**/*.test.{ts,tsx}', 'companions/**/*.test.ts'],
         },
       },
       {
         test: {
           name: 'roads',
+          setupFiles: 'test/support/patience.ts',
           include: ['test/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
