@@ -1,4 +1,5 @@
 import type { TranscriptMessage } from '#shared/chat';
+import { withRecordKey } from '../keyed.ts';
 import type { AppState } from '../state.ts';
 
 /** How many transcripts stay drawn, so that going back to them is instant. */
@@ -40,17 +41,17 @@ export function retainTranscript(
   };
 }
 
-/** Brings a retained transcript up to date; the same state when there is nothing to do. */
-export function refreshRetainedTranscript<State extends Retained>(
-  state: State,
+/** Brings the transcript up to date, if it is retained. */
+export function refreshRetainedTranscript(
+  { retainedSessionIds, retainedTranscripts }: Retained,
   sessionId: string,
   messages: TranscriptMessage[],
-): State | Pick<Retained, 'retainedTranscripts'> {
-  const { retainedSessionIds, retainedTranscripts } = state;
-  if (!retainedSessionIds.includes(sessionId) || retainedTranscripts[sessionId] === messages) {
-    return state;
-  }
-  return { retainedTranscripts: { ...retainedTranscripts, [sessionId]: messages } };
+): Pick<Retained, 'retainedTranscripts'> {
+  return {
+    retainedTranscripts: retainedSessionIds.includes(sessionId)
+      ? withRecordKey(retainedTranscripts, sessionId, messages)
+      : retainedTranscripts,
+  };
 }
 
 export function dropRetainedTranscript<State extends Retained>(

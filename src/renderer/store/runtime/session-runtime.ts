@@ -25,8 +25,11 @@ export interface SubmittedPrompt {
  * long as the page.
  */
 export interface SessionRuntime extends TranscriptCache, NavigationTokens {
-  /** Requests for a new session, by `newSessionScopeKey`. */
-  readonly pendingNewSessionRequests: Map<string, Promise<void>>;
+  /**
+   * Requests for a new session, by `newSessionScopeKey`. Each answers the session that it has shown,
+   * or null when the user went elsewhere meanwhile.
+   */
+  readonly pendingNewSessionRequests: Map<string, Promise<string | null>>;
   readonly submittedComposerDrafts: Map<string, SubmittedPrompt>;
   /** Changes that wait for the end of a turn, and those on their way. */
   readonly pendingSessionConfigurations: Map<string, SessionConfiguration>;
@@ -39,16 +42,13 @@ export interface SessionRuntime extends TranscriptCache, NavigationTokens {
   planSyncGeneration(sessionId: string): number;
 }
 
-export function createSessionRuntime(
-  options: Omit<TranscriptCacheOptions, 'getToolStart'>,
-): SessionRuntime {
+export function createSessionRuntime(options: TranscriptCacheOptions): SessionRuntime {
   const toolStarts = new Map<string, ToolStart>();
   const planSyncGenerations = new Map<string, number>();
   const planSyncGeneration = (sessionId: string) => planSyncGenerations.get(sessionId) ?? 0;
-  const getToolStart = (toolCallId: string) => toolStarts.get(toolCallId);
 
   return {
-    ...createTranscriptCache({ ...options, getToolStart }),
+    ...createTranscriptCache(options),
     ...createNavigationTokens(),
     pendingNewSessionRequests: new Map(),
     submittedComposerDrafts: new Map(),
@@ -59,7 +59,7 @@ export function createSessionRuntime(
       if (toolStarts.size >= MAX_TOOL_STARTS && oldest !== undefined) toolStarts.delete(oldest);
       toolStarts.set(toolCallId, start);
     },
-    getToolStart,
+    getToolStart: (toolCallId) => toolStarts.get(toolCallId),
     removeToolStart: (toolCallId) => void toolStarts.delete(toolCallId),
     nextPlanSyncGeneration(sessionId) {
       const generation = planSyncGeneration(sessionId) + 1;

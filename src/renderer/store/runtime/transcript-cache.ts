@@ -1,13 +1,7 @@
-import type {
-  AgentEventEnvelope,
-  SessionWindow,
-  SessionWindowRequest,
-  TranscriptMessage,
-} from '#shared/chat';
+import type { SessionWindow, SessionWindowRequest, TranscriptMessage } from '#shared/chat';
 import { readFullSessionHistory } from '#shared/sessions';
 import type { AppState, SessionHistoryWindow, StoreAccess } from '../state.ts';
 import { refreshRetainedTranscript } from './retained.ts';
-import { applyTranscriptEvent, type ToolStart } from './transcript-events.ts';
 import {
   dedupeMessages,
   isHistoryWithheld,
@@ -52,11 +46,17 @@ export interface TranscriptCache {
   ): Promise<TranscriptMessage[] | undefined>;
   /** Follows the store after each of its changes. */
   syncTranscriptProjection(next: AppState, previous: AppState): void;
+  /**
+   * Changes a transcript by what the agent or the user does, on screen or off it. A transcript that
+   * the page does not know is left for its next read.
+   */
+  changeTranscript(
+    sessionId: string,
+    change: (messages: TranscriptMessage[]) => TranscriptMessage[],
+  ): void;
   insertOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
   /** Takes out that very object: a copy that was stored meanwhile stays. */
   retractOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
-  /** For the events of sessions that are not on screen; unknown ones are ignored. */
-  cacheBackgroundTranscriptEvent(envelope: AgentEventEnvelope): void;
   /** The transcript as far as the page knows it. */
   knownTranscript(sessionId: string, state: AppState): TranscriptMessage[] | undefined;
 }
@@ -76,13 +76,11 @@ export function windowOf(
 export interface TranscriptCacheOptions {
   store: StoreAccess;
   getSession(sessionId: string, options?: PageOptions): Promise<SessionDetail>;
-  getToolStart(toolCallId: string): ToolStart | undefined;
 }
 
 export function createTranscriptCache({
   store,
   getSession,
-  getToolStart,
 }: TranscriptCacheOptions): TranscriptCache {
   const transcripts = new Map<string, TranscriptMessage[]>();
   const windows = new Map<string, SessionHistoryWindow>();
@@ -108,6 +106,9 @@ export function createTranscriptCache({
   const offScreen = (sessionId: string, state: AppState) =>
     transcripts.get(sessionId) ?? state.retainedTranscripts[sessionId];
 
+  const knownTranscript = (sessionId: string, state: AppState) =>
+    state.activeSessionId === sessionId ? state.messages : offScreen(sessionId, state);
+
   const cacheLatestPage = (sessionId: string, page: SessionWindow, contentLimited: boolean) => {
     const state = store.get();
     const existing = offScreen(sessionId, state);
@@ -118,20 +119,19 @@ export function createTranscriptCache({
     cacheSessionTranscript(sessionId, transcript, windowOf(page, contentLimited));
   };
 
-  /** Changes the transcript of a session wherever it is. */
-  const changeTranscript = (
-    sessionId: string,
-    change: (messages: TranscriptMessage[]) => TranscriptMessage[],
-  ) => {
-    if (store.get().activeSessionId === sessionId) {
-      store.set((state) => {
-        const messages = change(state.messages);
-        return messages === state.messages ? state : { messages };
-      });
-      return;
+  const changeTranscript: TranscriptCache['changeTranscript'] = (sessionId, change) => {
+    const state = store.get();
+    const before = knownTranscript(sessionId, state);
+    if (!before) return;
+    const messages = change(before);
+    if (messages === before) return;
+    live.add(sessionId);
+    if (state.activeSessionId === sessionId) {
+      store.set({ messages, ...refreshRetainedTranscript(state, sessionId, messages) });
+    } else {
+      const window = windows.get(sessionId) ?? state.sessionHistory[sessionId];
+      cacheSessionTranscript(sessionId, messages, window);
     }
-    const cached = transcripts.get(sessionId);
-    if (cached) transcripts.set(sessionId, change(cached));
   };
 
   return {
@@ -168,11 +168,11 @@ export function createTranscriptCache({
       if (!id || (messages === previous.messages && id === previous.activeSessionId)) return;
       if (next.runningSessions[id] || previous.runningSessions[id]) live.add(id);
       cacheSessionTranscript(id, messages, next.sessionHistory[id]);
-      if (next.retainedTranscripts[id] === messages) return;
-      store.set((state) =>
-        state.activeSessionId === id ? refreshRetainedTranscript(state, id, state.messages) : state,
-      );
+      // Whoever writes the messages alone leaves this to be done.
+      const { retainedTranscripts } = refreshRetainedTranscript(next, id, messages);
+      if (retainedTranscripts !== next.retainedTranscripts) store.set({ retainedTranscripts });
     },
+    changeTranscript,
     insertOptimisticUserMessage(sessionId, message) {
       changeTranscript(sessionId, (messages) => upsertMessage(messages, message));
     },
@@ -181,19 +181,6 @@ export function createTranscriptCache({
         messages.includes(message) ? removeMessage(messages, message.id) : messages,
       );
     },
-    cacheBackgroundTranscriptEvent(envelope) {
-      const { sessionId, event } = envelope;
-      const state = store.get();
-      const messages = offScreen(sessionId, state);
-      if (!messages) return;
-      const start = 'toolCallId' in event ? getToolStart(event.toolCallId) : undefined;
-      const next = applyTranscriptEvent(messages, envelope, start);
-      if (next === messages) return;
-      live.add(sessionId);
-      const window = windows.get(sessionId) ?? state.sessionHistory[sessionId];
-      cacheSessionTranscript(sessionId, next, window);
-    },
-    knownTranscript: (sessionId, state) =>
-      state.activeSessionId === sessionId ? state.messages : offScreen(sessionId, state),
+    knownTranscript,
   };
 }

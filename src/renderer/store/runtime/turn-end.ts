@@ -1,0 +1,32 @@
+import type { TranscriptMessage } from '#shared/chat';
+import { type AppError, ErrorCodes } from '#shared/errors';
+import { assistantErrorMessage } from '../prompts/failures.ts';
+
+const isFailedReply = (message: TranscriptMessage | undefined) =>
+  message?.role === 'assistant' && (message.status === 'error' || message.isError === true);
+
+const isBlankReply = ({ role, content, thinking, error }: TranscriptMessage) =>
+  role === 'assistant' && !content.trim() && !thinking?.trim() && !error;
+
+/**
+ * The transcript of a turn that has failed or was stopped: nothing in it goes on, and unless it was
+ * stopped, its last reply says why.
+ */
+export function endTranscript(messages: TranscriptMessage[], error: AppError): TranscriptMessage[] {
+  const isAborted = error.code === ErrorCodes.TURN_ABORTED;
+  const status = isAborted ? 'aborted' : 'error';
+  const ended = messages.flatMap((message): TranscriptMessage[] => {
+    if (message.toolStatus === 'running') {
+      return [{ ...message, toolStatus: 'error', status: 'error', isError: true }];
+    }
+    if (message.role !== 'assistant') return [message];
+    const isCut = message.status === 'streaming';
+    if ((isCut || message.status === 'aborted') && isBlankReply(message)) return [];
+    return [isCut ? { ...message, status } : message];
+  });
+  const isTold = isAborted || isFailedReply(messages.at(-1));
+  if (!isTold) return [...ended, assistantErrorMessage(error)];
+  const isSame =
+    ended.length === messages.length && ended.every((message, at) => message === messages[at]);
+  return isSame ? messages : ended;
+}

@@ -1,0 +1,156 @@
+import { api } from '#renderer/foundation';
+import {
+  compactionMarkFromRecord,
+  normalizeMode,
+  type SessionRecord,
+  type SessionWindow,
+  type TranscriptMessage,
+} from '#shared/chat';
+import { claimHomeDraft } from '../composer/drafts.ts';
+import { withoutRecordKey } from '../keyed.ts';
+import { planningStateForMode } from '../plans/proposals.ts';
+import type { SessionRuntime } from '../runtime/session-runtime.ts';
+import { newSessionScopeKey } from '../runtime/session-scope.ts';
+import { EMPTY_HISTORY_WINDOW } from '../runtime/transcript-cache.ts';
+import type { AppState, DraftConfiguration, StoreAccess } from '../state.ts';
+import { completeModelChoice, defaultThinkingLevel } from './models.ts';
+import { withDraftShown, withSessionShown } from './on-screen.ts';
+import { decorateSessions } from './rows.ts';
+import { untitledTaskTitle } from './titles.ts';
+
+export interface NewSessionRequest {
+  intent: number;
+  /** null for none; without the member, the active project. */
+  projectPath?: string | null;
+  /** null for the usual configuration; without the member, what the composer shows. */
+  draftConfiguration?: DraftConfiguration | null;
+}
+
+/** How sessions come into the page that host-core has just made. */
+export interface SessionCreation {
+  /** Answers the new session when it was shown, null when the user went elsewhere meanwhile. */
+  persistSessionAndSelect(request: NewSessionRequest): Promise<string | null>;
+  /**
+   * The session that a prompt from the draft goes to: the one that is being made for the project, or
+   * a new one. null as above.
+   */
+  materializeDraftSession(): Promise<string | null>;
+  commitForkedSession(
+    session: SessionWindow,
+    options: { activate: boolean; clearError?: boolean },
+  ): void;
+  rememberSessionCompactions(sessionId: string, session: Partial<SessionWindow>): void;
+}
+
+export function createSessionCreation(
+  store: StoreAccess,
+  runtime: SessionRuntime,
+): SessionCreation {
+  /** Puts a session at the head of the list and, when asked to, on screen. */
+  const install = (
+    session: SessionRecord,
+    messages: TranscriptMessage[],
+    { activate, ...more }: { activate: boolean } & Partial<AppState>,
+  ) => {
+    const { id } = session;
+    runtime.cacheSessionTranscript(id, messages, EMPTY_HISTORY_WINDOW);
+    store.set((state) => {
+      const window = EMPTY_HISTORY_WINDOW;
+      return {
+        sessions: [
+          ...decorateSessions([session], state.sessionMeta),
+          ...state.sessions.filter((other) => other.id !== id),
+        ],
+        planningStates: { ...state.planningStates, [id]: planningStateForMode(session.mode) },
+        ...(activate
+          ? withSessionShown(state, id, messages, window, { record: true })
+          : { sessionHistory: { ...state.sessionHistory, [id]: window } }),
+        ...more,
+      };
+    });
+  };
+
+  const rememberSessionCompactions: SessionCreation['rememberSessionCompactions'] = (
+    sessionId,
+    { compaction, compactions = compaction ? [compaction] : [] },
+  ) =>
+    store.set(({ sessionCompactions }) => {
+      const marks = compactions.map((record) => ({
+        ...compactionMarkFromRecord(record),
+        summary: record.summary,
+      }));
+      return {
+        sessionCompactions:
+          marks.length > 0
+            ? { ...sessionCompactions, [sessionId]: marks }
+            : withoutRecordKey(sessionCompactions, sessionId),
+      };
+    });
+
+  const isEmptyDraft = (state: AppState) =>
+    !state.activeSessionId &&
+    state.page === 'chat' &&
+    state.messages.length === 0 &&
+    state.retainedSessionIds.length === 0;
+
+  const persistSessionAndSelect: SessionCreation['persistSessionAndSelect'] = async (request) => {
+    const { intent } = request;
+    const isCurrent = () => runtime.navigationIntentIsCurrent(intent);
+    const state = store.get();
+    const { projectPath = state.workspace?.path } = request;
+    const { draftConfiguration: draft = state.draftConfiguration } = request;
+    const model = completeModelChoice(draft ?? {}, state);
+    const previousSessionId = state.activeSessionId;
+    if (isCurrent() && !isEmptyDraft(state)) store.set(withDraftShown);
+
+    let session: SessionRecord;
+    try {
+      const created = await api.createSession({
+        title: untitledTaskTitle(),
+        mode: draft?.mode ?? normalizeMode(state.settings?.defaultMode),
+        thinkingLevel: draft?.thinkingLevel ?? defaultThinkingLevel(model, state),
+        permissionMode: draft?.permissionMode,
+        ...model,
+        ...(projectPath && { projectPath }),
+      });
+      session = created.session;
+    } catch (error) {
+      if (previousSessionId && isCurrent()) {
+        const back = store.get().selectSession(previousSessionId, { navigationIntent: intent });
+        back.catch(() => {});
+      }
+      throw error;
+    }
+
+    const activate = isCurrent();
+    if (activate) claimHomeDraft(session.id);
+    install(session, [], { activate, ...(activate && { draftConfiguration: null }) });
+    return activate ? session.id : null;
+  };
+
+  return {
+    persistSessionAndSelect,
+    async materializeDraftSession() {
+      const scope = newSessionScopeKey(store.get().workspace?.path);
+      const underWay = runtime.pendingNewSessionRequests.get(scope);
+      if (underWay) {
+        try {
+          return await underWay;
+        } catch {
+          // Whoever asked for it has been told. This prompt still needs a session.
+        }
+      }
+      return persistSessionAndSelect({ intent: runtime.beginNavigationIntent() });
+    },
+    commitForkedSession(session, { activate, clearError = false }) {
+      const { messages, ...record } = session;
+      install(record, messages ?? [], {
+        activate,
+        ...(clearError && { error: null, errorCode: null }),
+      });
+      rememberSessionCompactions(session.id, session);
+      void store.get().restorePendingPlan(session.id);
+    },
+    rememberSessionCompactions,
+  };
+}

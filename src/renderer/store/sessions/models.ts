@@ -1,0 +1,47 @@
+import type { SessionThinkingLevel } from '#shared/chat';
+import {
+  findProviderModel,
+  modelIdsEqual,
+  resolveDefaultThinkingLevel,
+  resolveDefaultThinkingLevelOrOff,
+  selectPlatformChatModel,
+} from '#shared/models';
+import type { AppState } from '../state.ts';
+
+export interface ModelChoice {
+  providerId?: string;
+  modelId?: string;
+}
+
+/** The chosen model, completed by the usual one and by what the provider has. */
+export function completeModelChoice(
+  choice: ModelChoice,
+  { settings, providers }: Pick<AppState, 'settings' | 'providers'>,
+): ModelChoice {
+  const usual = settings ?? {};
+  const providerId = choice.providerId ?? usual.defaultProviderId;
+  const provider = providers.find(({ id }) => id === providerId);
+  const isUsual = providerId === usual.defaultProviderId;
+  const modelId =
+    choice.modelId ??
+    (provider
+      ? selectPlatformChatModel(provider, undefined, undefined, usual)
+      : isUsual && usual.defaultModelId) ??
+    undefined;
+  return { ...(providerId && { providerId }), ...(modelId && { modelId }) };
+}
+
+/** How much a session's model thinks when nobody has said. */
+export function defaultThinkingLevel(
+  { providerId, modelId }: ModelChoice,
+  { providers, providerModels }: Pick<AppState, 'providers' | 'providerModels'>,
+): SessionThinkingLevel | undefined {
+  const provider = providers.find(({ id }) => id === providerId);
+  const binding = findProviderModel(provider, modelId);
+  if (!provider || !binding) return undefined;
+  const isListed = providerModels[provider.id]?.some((model) =>
+    modelIdsEqual(model.modelId, modelId),
+  );
+  const resolve = isListed ? resolveDefaultThinkingLevel : resolveDefaultThinkingLevelOrOff;
+  return resolve(binding, provider.supportedThinkingLevels);
+}

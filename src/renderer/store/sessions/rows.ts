@@ -1,0 +1,45 @@
+import type { SessionRecord } from '#shared/chat';
+import type { SessionConfiguration } from '#shared/ipc';
+import { type SessionMeta, sessionIsArchived, sessionIsPinned } from '#shared/sessions';
+import type { AppState, SessionRow } from '../state.ts';
+
+/** The records of host-core with the user's marks. */
+export function decorateSessions(
+  sessions: readonly SessionRecord[],
+  sessionMeta: SessionMeta,
+): SessionRow[] {
+  return sessions.map((session) => ({
+    ...session,
+    pinned: sessionIsPinned(session.id, sessionMeta),
+    archived: sessionIsArchived(session.id, sessionMeta),
+  }));
+}
+
+export function findSession(
+  { sessions }: Pick<AppState, 'sessions'>,
+  sessionId: string | undefined,
+): SessionRow | undefined {
+  return sessions.find(({ id }) => id === sessionId);
+}
+
+/** The list with what is known anew of one of its sessions. */
+export function withSession(
+  { sessions, sessionMeta }: Pick<AppState, 'sessions' | 'sessionMeta'>,
+  session: SessionRecord,
+): Pick<AppState, 'sessions'> {
+  const [row] = decorateSessions([session], sessionMeta);
+  return { sessions: sessions.map((other) => (row && other.id === row.id ? row : other)) };
+}
+
+/** A session under a configuration that is not stored yet. */
+export function withConfiguration<Session extends SessionRecord>(
+  session: Session,
+  patch: SessionConfiguration,
+): Session {
+  const given = Object.entries(patch).filter(([, value]) => value !== undefined);
+  const next: Session = { ...session, ...Object.fromEntries(given) };
+  if (next.providerId === session.providerId && next.modelId === session.modelId) return next;
+  // What the earlier model could do says nothing of this one.
+  const { supportsReasoning, supportsVision, supportedThinkingLevels, ...rest } = next;
+  return rest as Session;
+}

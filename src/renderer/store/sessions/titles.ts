@@ -1,0 +1,27 @@
+import { translator } from '#renderer/foundation';
+
+const PROVISIONAL_TITLE_LENGTH = 48;
+
+/** What new sessions have been called, whatever the language was then. */
+const FORMER_DEFAULT_TITLES = ['new task', 'new chat', '新建任务', '新对话'];
+
+export function untitledTaskTitle(): string {
+  return translator.t('chat.untitledTask');
+}
+
+/** Whether nobody has named the session yet. */
+export function isDefaultSessionTitle(title: string | undefined): boolean {
+  const name = title?.trim().toLowerCase() ?? '';
+  const current = [untitledTaskTitle(), translator.t('nav.newChat')];
+  return (
+    name === '' ||
+    FORMER_DEFAULT_TITLES.includes(name) ||
+    current.some((text) => text.toLowerCase() === name)
+  );
+}
+
+/** What a session is called after its first prompt, until it gets a better title. */
+export function promptFallbackSessionTitle(prompt: string, fallback: string): string {
+  const line = prompt.trim().replace(/\s+/g, ' ');
+  return [...line].slice(0, PROVISIONAL_TITLE_LENGTH).join('') || fallback;
+}
