@@ -1,5 +1,5 @@
 import { api } from '#renderer/foundation';
-import { messageOf } from '#shared/errors';
+import { showFailure } from '../failures.ts';
 import type { AppStore, StoreAccess } from '../state.ts';
 import type { WorkPanelActions, WorkPanelContext, WorkPanelTab } from './actions.ts';
 import {
@@ -38,8 +38,7 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
   const { store, isSessionSelectionPending } = options;
   let fileRequests = 0;
 
-  const showError = (error: unknown) =>
-    store.get().showToast(messageOf(error), { variant: 'error' });
+  const showError = (error: unknown) => showFailure(store, error);
 
   /** A file that is asked for again is read again, also when its tab shows already. */
   const requestFile: ChangeContext = (context) => {
