@@ -1,0 +1,54 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { createMemoryShell } from '#platform/memory';
+import { IPC } from '#shared/ipc';
+import { createApplication } from './application.ts';
+import type { BootReport } from './start-up.ts';
+
+const PAGE = {
+  'renderer/index.html': '<!doctype html><title>Tessary</title>',
+  'bridge/main-window.js': '',
+};
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tessary-app-'));
+  for (const [name, content] of Object.entries(PAGE)) {
+    mkdirSync(join(folder, dirname(name)));
+    writeFileSync(join(folder, name), content);
+  }
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** Starts everything but the back ends: the folder holds a page and no programs. */
+async function startWithoutPrograms() {
+  const shell = createMemoryShell();
+  const channels: string[] = [];
+  const { handle } = shell.requests;
+  shell.requests.handle = (channel, handler) => {
+    channels.push(channel);
+    return handle.call(shell.requests, channel, handler);
+  };
+  const env = { WEXA_DESKTOP_DATA_DIR: folder };
+  const application = createApplication({ shell, programs: folder, env });
+  const report = await new Promise<BootReport>((booted, failed) => {
+    application.start(booted).catch(failed);
+  });
+  return { application, channels, report };
+}
+
+it('answers every request of the channel table, and each by one handler', async () => {
+  const { channels } = await startWithoutPrograms();
+  expect(channels.toSorted()).toEqual(Object.values(IPC.invoke).toSorted());
+});
+
+it('opens its window and says what is wrong when host-core cannot start', async () => {
+  const { application, report } = await startWithoutPrograms();
+  expect(application.state.mainWindow?.isVisible).toBe(true);
+  expect(report.hostStatus).toMatchObject({ ok: false, component: 'host', fatal: true });
+  await expect(application.invokeInternal('skillList')).rejects.toMatchObject({
+    errorCode: 'UNSUPPORTED',
+  });
+});
