@@ -131,6 +131,8 @@ export function createShell(options: ShellOptions): Shell {
       await Promise.all([browser.get(), theme.askSystem(), system.prepare()]);
     },
     windows: () => windows.all,
+    setDockTile: (tile) =>
+      browser.current?.process.connection.browser.post('Browser.setDockTile', tile),
     dispose,
     endProcess: options.endProcess ?? ((code) => process.exit(code)),
     lock: system.lock,
