@@ -55,6 +55,7 @@ export function createShell(options: ShellOptions): Shell {
     if (headless || server) return;
     server = await XServer.connect();
     if (!server) return;
+    displays.assume(server.size);
     const scale = () => displays.primary.scaleFactor;
     windowSystem = new X11Windows(server, () => application.name, scale);
   }
