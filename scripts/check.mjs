@@ -10,6 +10,7 @@ const CHECKS = {
   'format and lint': ['biome', 'check', '--error-on-warnings'],
   'types of the programs': ['tsc', '-p', 'tsconfig.node.json'],
   'types of the pages': ['tsc', '-p', 'tsconfig.page.json'],
+  'types of the pages in tests': ['tsc', '-p', 'tsconfig.page-tests.json'],
   'import directions': [process.execPath, 'scripts/directions.mjs'],
   'unused code': ['knip', '--no-progress'],
 };

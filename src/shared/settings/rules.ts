@@ -1,5 +1,6 @@
 import { normalizeMode } from '#shared/chat';
 import { CodedError } from '#shared/errors';
+import { migrateKeybindingOverrides } from '#shared/keys';
 import {
   type Checked,
   normalizeNetworkPolicy,
@@ -50,6 +51,7 @@ export function normalizePageSettings(settings: AppSettings, platform: string): 
     fontScale: resolveFontScale(settings),
     networkProxy: normalizeNetworkProxy(settings.networkProxy),
     networkPolicy: normalizeNetworkPolicy(settings.networkPolicy),
+    keybindings: migrateKeybindingOverrides(settings.keybindings),
   };
 }
 

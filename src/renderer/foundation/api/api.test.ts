@@ -5,10 +5,12 @@ import { api } from './index.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-const noop = async (): Promise<never> => ({}) as never;
-
 it.each<[name: string, call: () => Promise<unknown>, sent: unknown[]]>([
-  ['no argument of an event handler', () => (api.getVersion as typeof noop)('click' as never), []],
+  [
+    'no argument of an event handler',
+    () => (api.getVersion as (event: string) => Promise<unknown>)('click'),
+    [],
+  ],
   ['a default', () => api.searchSessions('x'), [{ query: 'x', offset: 0 }]],
   ['a default for each', () => api.marketSearch(), [{ query: '', category: '' }]],
   ['false', () => api.marketRefresh(false), [{ force: false }]],

@@ -34,6 +34,10 @@ async function answeredWindow<Session extends SessionRecord>(
   return { ...result, session: window };
 }
 
+function pageSettings(settings: AppSettings | null): AppSettings | null {
+  return settings && normalizePageSettings(settings, windowBridge()?.platform ?? '');
+}
+
 /** Sessions, their turns and queues, and what the user has set for them. */
 export const sessionRequests = {
   async listSessions() {
@@ -76,12 +80,11 @@ export const sessionRequests = {
     invoke('notificationSetViewingSession', { sessionId }),
 
   async getSettings(): Promise<AppSettings | null> {
-    const settings: AppSettings | null = await invoke('settingsGet');
-    return settings && normalizePageSettings(settings, windowBridge()?.platform ?? '');
+    return pageSettings(await invoke('settingsGet'));
   },
-  /** Refuses wrong settings before anything is sent. */
-  async setSettings(settings: Partial<AppSettings>): Promise<AppSettings> {
-    return invoke('settingsSet', validatePageSettingsWrite(settings));
+  /** Refuses wrong settings before anything is sent. Answers all settings. */
+  async setSettings(settings: Partial<AppSettings>): Promise<AppSettings | null> {
+    return pageSettings(await invoke('settingsSet', validatePageSettingsWrite(settings)));
   },
   configSyncPause: (paused: boolean) => invoke('configSyncPause', { paused }),
   configSyncUnlock: (backupPassword: string) => invoke('configSyncUnlock', { backupPassword }),
