@@ -32,6 +32,7 @@ import type {
 import type { ProjectActions, ProjectMeta } from './projects/actions.ts';
 import type { PromptActions, QueuedPromptItem } from './prompts/actions.ts';
 import type { SessionActions } from './sessions/actions.ts';
+import type { SettingsActions } from './settings/slice.ts';
 import type {
   WorkPanelActions,
   WorkPanelContext,
@@ -191,6 +192,7 @@ export interface AppStore
     NavigationActions,
     TranscriptNavigationActions,
     WorkPanelActions,
+    SettingsActions,
     BootstrapActions {
   clearComposerPrefill(): void;
 }

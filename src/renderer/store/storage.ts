@@ -1,35 +1,31 @@
-/*
- * The page's own storage. A browser may refuse it at any time, and what is kept there is a
- * convenience: reading then finds nothing, and writing does nothing.
+/**
+ * The page's own storage. A browser may refuse it at any time: what is kept there is a convenience,
+ * so reading then finds nothing and writing does nothing.
  */
-
-export function readStoredText(key: string): string | undefined {
+function storage(): Storage | undefined {
   try {
-    return globalThis.localStorage?.getItem(key) || undefined;
+    return globalThis.localStorage;
   } catch {
     return undefined;
   }
 }
 
-/** Without a text, the key is removed. */
-export function writeStoredText(key: string, text: string | undefined): void {
+/** The stored value as JSON tells it; nothing when there is none that can be read. */
+export function readStored(key: string): unknown {
   try {
-    if (text === undefined) globalThis.localStorage?.removeItem(key);
-    else globalThis.localStorage?.setItem(key, text);
+    const text = storage()?.getItem(key);
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Without a value, the key is removed. */
+export function writeStored(key: string, value: unknown): void {
+  try {
+    if (value === undefined) storage()?.removeItem(key);
+    else storage()?.setItem(key, JSON.stringify(value));
   } catch {
     // Full, or refused.
   }
-}
-
-/** The value that is stored as JSON; nothing for what cannot be read. */
-export function readStored(key: string): unknown {
-  try {
-    return JSON.parse(readStoredText(key) ?? '');
-  } catch {
-    return undefined;
-  }
-}
-
-export function writeStored(key: string, value: unknown): void {
-  writeStoredText(key, value === undefined ? undefined : JSON.stringify(value));
 }

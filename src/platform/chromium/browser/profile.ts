@@ -1,10 +1,8 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { homedir, hostname } from 'node:os';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import type { ProxyRules } from '../../contract/sessions.ts';
-import { isConfined } from '../find-browser.mjs';
 
 /** How the folders of profiles begin that last no longer than the application. */
 export const PASSING = 'passing-';
@@ -87,13 +85,9 @@ export function prepareProfile(folder: string, profile: string, proxy: ProxyRule
  * The folder for the browser's own files. Two instances of the application may share a user-data
  * folder; each gets a browser folder of its own, the same ones at every start.
  */
-export function browserFolder(userData: string, browser: string): string {
-  const mark = createHash('sha256').update(userData).digest('hex').slice(0, 16);
-  const base = isConfined(browser)
-    ? join(homedir(), 'snap', 'chromium', 'common', `desktop-${mark}`)
-    : userData;
+export function browserFolder(userData: string): string {
   for (let number = 1; ; number += 1) {
-    const folder = join(base, number === 1 ? 'browser' : `browser-${number}`);
+    const folder = join(userData, number === 1 ? 'browser' : `browser-${number}`);
     if (isTaken(folder)) continue;
     mkdirSync(folder, { recursive: true });
     for (const name of readdirSync(folder)) {

@@ -70,11 +70,6 @@ export class Targets {
     );
   }
 
-  /** A page that came too late is unexpected. */
-  giveUp(address: string): void {
-    this.#expected.delete(address);
-  }
-
   watch(targetId: string, watcher: TargetWatcher): void {
     this.#watchers.set(targetId, watcher);
   }

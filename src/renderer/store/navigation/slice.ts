@@ -1,9 +1,9 @@
 import { api, translator } from '#renderer/foundation';
 import { record } from '#shared/values';
 import { showFailure } from '../failures.ts';
-import { withoutRequests } from '../rules/pending-requests.ts';
+import { withoutRecordKey } from '../keyed.ts';
 import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { AppState, StoreAccess } from '../state.ts';
+import type { AppState, BySession, StoreAccess } from '../state.ts';
 import type { NavigationActions, Toast } from './actions.ts';
 import { withNavEntry } from './nav-stack.ts';
 
@@ -17,6 +17,16 @@ export interface NavigationSliceOptions {
 }
 
 type PlanResolution = ReturnType<NavigationActions['resolvePlan']>;
+
+/** The requests that still wait; a session without any has no list. */
+function withoutRequest<Request extends { requestId: string }>(
+  pending: BySession<Request[]>,
+  sessionId: string,
+  requestId: string,
+): BySession<Request[]> {
+  const rest = (pending[sessionId] ?? []).filter((request) => request.requestId !== requestId);
+  return rest.length > 0 ? { ...pending, [sessionId]: rest } : withoutRecordKey(pending, sessionId);
+}
 
 export function createNavigationSlice(options: NavigationSliceOptions): NavigationActions {
   const { store, runtime } = options;
@@ -35,11 +45,7 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
       await send();
     } finally {
       store.set((state) => ({
-        [key]: withoutRequests<{ requestId: string }>(
-          state[key],
-          sessionId,
-          (request) => request.requestId === requestId,
-        ),
+        [key]: withoutRequest<{ requestId: string }>(state[key], sessionId, requestId),
       }));
     }
   }

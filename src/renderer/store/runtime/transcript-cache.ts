@@ -1,5 +1,6 @@
 import type { SessionWindow, SessionWindowRequest, TranscriptMessage } from '#shared/chat';
 import { readFullSessionHistory } from '#shared/sessions';
+import { keepKnown } from '../same-data.ts';
 import type { AppState, SessionHistoryWindow, StoreAccess } from '../state.ts';
 import { refreshRetainedTranscript } from './retained.ts';
 import {
@@ -109,14 +110,21 @@ export function createTranscriptCache({
   const knownTranscript = (sessionId: string, state: AppState) =>
     state.activeSessionId === sessionId ? state.messages : offScreen(sessionId, state);
 
-  const cacheLatestPage = (sessionId: string, page: SessionWindow, contentLimited: boolean) => {
+  /** Answers the page with the objects of the messages that are known. */
+  const cacheLatestPage = (
+    sessionId: string,
+    page: SessionWindow,
+    contentLimited: boolean,
+  ): SessionWindow => {
     const state = store.get();
     const existing = offScreen(sessionId, state);
     const isLive = live.has(sessionId) || state.runningSessions[sessionId];
-    const messages = page.messages ?? [];
+    const messages = keepKnown(page.messages ?? [], existing);
     const transcript = isLive && existing ? mergeTranscripts(messages, existing) : messages;
-    if (transcript.length === 0 && isHistoryWithheld(page)) return;
-    cacheSessionTranscript(sessionId, transcript, windowOf(page, contentLimited));
+    if (transcript.length > 0 || !isHistoryWithheld(page)) {
+      cacheSessionTranscript(sessionId, transcript, windowOf(page, contentLimited));
+    }
+    return { ...page, messages };
   };
 
   const changeTranscript: TranscriptCache['changeTranscript'] = (sessionId, change) => {
@@ -146,9 +154,11 @@ export function createTranscriptCache({
       if (underWay) return underWay;
       const load = getSession(sessionId, options)
         .then((detail) => {
+          const { session } = detail;
           const contentLimited = options.contentLimit !== undefined;
-          if (detail.session) cacheLatestPage(sessionId, detail.session, contentLimited);
-          return detail;
+          return session
+            ? { ...detail, session: cacheLatestPage(sessionId, session, contentLimited) }
+            : detail;
         })
         .finally(() => {
           if (loads.get(sessionId) === load) loads.delete(sessionId);

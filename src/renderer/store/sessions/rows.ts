@@ -1,6 +1,7 @@
 import type { SessionRecord } from '#shared/chat';
 import type { SessionConfiguration } from '#shared/ipc';
 import { type SessionMeta, sessionIsArchived, sessionIsPinned } from '#shared/sessions';
+import { keepKnown } from '../same-data.ts';
 import type { AppState, SessionRow } from '../state.ts';
 
 /** The records of host-core with the user's marks. */
@@ -13,6 +14,14 @@ export function decorateSessions(
     pinned: sessionIsPinned(session.id, sessionMeta),
     archived: sessionIsArchived(session.id, sessionMeta),
   }));
+}
+
+/** The list as it was read anew. */
+export function withSessions(
+  state: Pick<AppState, 'sessions' | 'sessionMeta'>,
+  sessions: readonly SessionRecord[],
+): Pick<AppState, 'sessions'> {
+  return { sessions: keepKnown(decorateSessions(sessions, state.sessionMeta), state.sessions) };
 }
 
 export function findSession(

@@ -1,0 +1,79 @@
+import { create } from 'zustand';
+import { api } from '#renderer/foundation';
+import { createAgentEventSlice } from './agent-events/slice.ts';
+import { createBootstrap } from './bootstrap/bootstrap.ts';
+import { createCatalogSlice } from './catalog/slice.ts';
+import { createInitialAppState } from './initial-state.ts';
+import { createMessageSlice } from './messages/slice.ts';
+import { createNavigationSlice } from './navigation/slice.ts';
+import { createTranscriptNavigation } from './navigation/transcript.ts';
+import { createProjectSlice } from './projects/slice.ts';
+import { createPromptSlice } from './prompts/slice.ts';
+import { createSessionRuntime } from './runtime/session-runtime.ts';
+import { createAutoTitles } from './sessions/auto-titles.ts';
+import { createConfigurationFlush } from './sessions/configuration.ts';
+import { createSessionCreation } from './sessions/creation.ts';
+import { createInteractivePromptNotifier } from './sessions/notifier.ts';
+import { createSessionSlice } from './sessions/slice.ts';
+import { createSettingsSlice } from './settings/slice.ts';
+import { loadSidebarPreferences } from './sidebar/preferences.ts';
+import type { AppStore, StoreAccess } from './state.ts';
+import { createWorkPanelSlice } from './work-panel/slice.ts';
+import { loadWorkPanelWidth } from './work-panel/widths.ts';
+
+/** A page has one of these, for as long as it lives. */
+export function createAppStore() {
+  const preferences = loadSidebarPreferences();
+
+  // The parts know the store before it is made; none of them reads it until somebody acts.
+  const store: StoreAccess = {
+    get: () => useAppStore.getState(),
+    set: (update) => useAppStore.setState(update),
+  };
+  const runtime = createSessionRuntime({ store, getSession: api.getSession });
+  const transcripts = createTranscriptNavigation(store);
+  const autoTitles = createAutoTitles(store, runtime, preferences.sessionMeta);
+  const flushPendingSessionConfiguration = createConfigurationFlush(store, runtime);
+  const creation = createSessionCreation(store, runtime);
+
+  const useAppStore = create<AppStore>()(() => ({
+    ...createInitialAppState(preferences, loadWorkPanelWidth()),
+    ...transcripts.actions,
+    ...createSessionSlice({ store, runtime, creation }),
+    ...createPromptSlice({ store, runtime, ...creation }),
+    ...createMessageSlice({ store, runtime, flushPendingSessionConfiguration }),
+    ...createProjectSlice({ store, runtime, ...autoTitles }),
+    ...createCatalogSlice({ store, runtime }),
+    ...createAgentEventSlice({
+      store,
+      runtime,
+      ...autoTitles,
+      flushPendingSessionConfiguration,
+      notifyInteractivePrompt: createInteractivePromptNotifier(store),
+    }),
+    ...createNavigationSlice({ store, runtime }),
+    ...createSettingsSlice(store),
+    ...createBootstrap(store),
+    ...createWorkPanelSlice({ store, ...runtime }),
+    clearComposerPrefill: () => store.set({ composerPrefill: null }),
+  }));
+
+  useAppStore.subscribe((next, previous) => {
+    transcripts.reconcile(next, previous);
+    runtime.syncTranscriptProjection(next, previous);
+  });
+
+  return {
+    /**
+     * The selector hook, with `getState`, `setState` and `subscribe` for code outside of components.
+     * What a selector answers is compared by identity; actions never change.
+     */
+    useAppStore,
+    /**
+     * The active session, or one made of the draft, for what needs a session before the first
+     * prompt. null when the user went elsewhere meanwhile.
+     */
+    createSessionFromDraft: async (): Promise<string | null> =>
+      store.get().activeSessionId ?? creation.materializeDraftSession(),
+  };
+}

@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest';
+import type { PlanProposal } from '#shared/chat';
+import { createPage, session, signal } from '#test/page-store';
+
+const plan = (sessionId: string, more: Partial<PlanProposal> = {}) =>
+  ({
+    id: `plan-${sessionId}`,
+    sessionId,
+    status: 'pending',
+    kind: 'plan',
+    artifact: { relativePath: `${sessionId}.md` },
+    createdAt: '2026-01-01T00:00:00Z',
+    updatedAt: '2026-01-01T00:00:00Z',
+    ...more,
+  }) as PlanProposal;
+
+it('starts with areas that are still to come, and with an empty draft', async () => {
+  const page = createPage({
+    sessionList: () => ({ sessions: [session('a', { mode: 'plan' })] }),
+    projectGet: () => ({ workspace: { path: '/work/', name: 'work' } }),
+  });
+  await page.state().bootstrap();
+  expect(page.state()).toMatchObject({
+    ready: true,
+    healthOk: true,
+    error: null,
+    plugins: [],
+    pluginViews: [],
+    planningStates: { a: 'planning' },
+    activeProjectPath: '/work/',
+    openProjectPaths: ['/work/'],
+    page: 'chat',
+    navStack: [{ page: 'chat' }],
+  });
+  expect(page.state().activeSessionId).toBeUndefined();
+});
+
+it('tells why it could not start, in the language of the settings, and starts when asked again', async () => {
+  const page = createPage({
+    settingsGet: () => ({ language: 'de' }),
+    sessionList: () => {
+      throw new Error('host unavailable');
+    },
+  });
+  await page.state().bootstrap();
+  expect(page.state()).toMatchObject({
+    ready: true,
+    healthOk: false,
+    error: 'host unavailable',
+    settings: { language: 'de' },
+  });
+  page.script.sessionList = () => ({ sessions: [] });
+  await page.state().bootstrap();
+  expect(page.state()).toMatchObject({ healthOk: true, error: null });
+});
+
+it('says so when the application is of another version', async () => {
+  const page = createPage();
+  const { appGetVersion } = page.script;
+  page.script.appGetVersion = () => ({ ...appGetVersion?.(), protocolVersion: 12 }) as never;
+  await page.state().bootstrap();
+  expect(page.state()).toMatchObject({
+    healthOk: true,
+    error: 'Protocol mismatch: UI 11 vs app 12',
+    errorCode: 'PROTOCOL_MISMATCH',
+  });
+});
+
+it('shows the first plan that waits for an answer, with its document', async () => {
+  const page = createPage({ plansPending: () => ({ plans: [plan('b'), plan('a')] }) });
+  await page.list(session('a'), session('b'));
+  await page.state().bootstrap();
+  const { activeSessionId, planningStates, workPanelTabs, workPanelContexts } = page.state();
+  expect(activeSessionId).toBe('b');
+  expect(planningStates).toEqual({ a: 'awaiting_approval', b: 'awaiting_approval' });
+  expect(workPanelTabs).toMatchObject([{ kind: 'file', resource: 'b.md' }]);
+  expect(workPanelContexts.a?.tabs).toMatchObject([{ resource: 'a.md' }]);
+});
+
+it('lets the latest start win', async () => {
+  const slow = signal();
+  const page = createPage();
+  page.script.appHealth = async () => {
+    await slow.told;
+    return { ok: false };
+  };
+  const first = page.state().bootstrap();
+  page.script.appHealth = () => ({ ok: true });
+  await page.state().bootstrap();
+  slow.tell();
+  await first;
+  expect(page.state().healthOk).toBe(true);
+});

@@ -1,0 +1,200 @@
+import { api } from '#renderer/foundation';
+import { PROTOCOL_VERSION } from '#shared/app';
+import type { PlanProposal } from '#shared/chat';
+import { ErrorCodes, messageOf } from '#shared/errors';
+import { latestSessionOutcomes } from '#shared/sessions';
+import type { AppSettings } from '#shared/settings';
+import { orNothing } from '../areas.ts';
+import { withNavEntry } from '../navigation/nav-stack.ts';
+import { openPlanArtifact } from '../plans/plan-state.ts';
+import { isPendingProposal, latestProposalOf, planningStateForMode } from '../plans/proposals.ts';
+import {
+  promoteProjectPath,
+  upsertWorkspace,
+  withProjectDisplayName,
+} from '../projects/open-projects.ts';
+import { withDraftShown } from '../sessions/on-screen.ts';
+import { decorateSessions } from '../sessions/rows.ts';
+import { saveSidebarPreferences } from '../sidebar/preferences.ts';
+import { projectFromPath } from '../sidebar/projects.ts';
+import { recordRecentProject } from '../sidebar/recent-projects.ts';
+import type { AppState, BySession, SessionRow, StoreAccess } from '../state.ts';
+import type { BootstrapActions } from './actions.ts';
+
+const NOTIFICATION_LIMIT = 200;
+
+/** Everything that the first screen shows, at one moment. */
+async function readSnapshot() {
+  const [version, health, sessions, providers, project, onboarding, plugins, inbox, pendingPlans] =
+    await Promise.all([
+      api.getVersion(),
+      api.health(),
+      api.listSessions(),
+      api.listProviders(),
+      api.getProject(),
+      api.getOnboarding(),
+      orNothing(api.listPlugins(), { plugins: [] }),
+      api.listNotifications({ limit: NOTIFICATION_LIMIT }),
+      api.pendingPlans(),
+    ]);
+  return {
+    version,
+    healthOk: health.ok,
+    sessions: sessions.sessions,
+    providers: providers.providers,
+    workspace: project.workspace,
+    onboarding,
+    plugins: plugins.plugins,
+    inbox,
+    plans: pendingPlans.plans,
+  };
+}
+
+type Snapshot = Awaited<ReturnType<typeof readSnapshot>>;
+
+/** Page and application are made for each other; the error of an earlier try is over. */
+function versionError({
+  protocolVersion,
+}: Snapshot['version']): Pick<AppState, 'error' | 'errorCode'> {
+  if (protocolVersion === PROTOCOL_VERSION) return { error: null, errorCode: null };
+  return {
+    error: `Protocol mismatch: UI ${PROTOCOL_VERSION} vs app ${protocolVersion}`,
+    errorCode: ErrorCodes.PROTOCOL_MISMATCH,
+  };
+}
+
+/** The models that are known of each provider, without asking its endpoint. */
+async function readKnownModels(
+  providers: Snapshot['providers'],
+): Promise<AppState['providerModels']> {
+  const lists = await Promise.all(
+    providers.map(async ({ id }) => {
+      const answer = await api
+        .listProviderModels({ providerId: id, source: 'cache' })
+        .catch(() => undefined);
+      return [id, answer?.models ?? []] as const;
+    }),
+  );
+  return Object.fromEntries(lists.filter(([, models]) => models.length > 0));
+}
+
+function planning(
+  sessions: readonly SessionRow[],
+  plans: readonly PlanProposal[],
+): Pick<AppState, 'planningStates' | 'pendingPlans' | 'planCheckpoints'> {
+  const pendingPlans: BySession<PlanProposal> = {};
+  for (const plan of plans) if (isPendingProposal(plan)) pendingPlans[plan.sessionId] = plan;
+  const planSessions = new Set(plans.map(({ sessionId }) => sessionId));
+  const checkpoints = [...planSessions].flatMap((id) => {
+    const latest = latestProposalOf(plans, id);
+    return latest ? [[id, latest] as const] : [];
+  });
+  return {
+    pendingPlans,
+    planCheckpoints: Object.fromEntries(checkpoints),
+    planningStates: {
+      ...Object.fromEntries(sessions.map(({ id, mode }) => [id, planningStateForMode(mode)])),
+      ...Object.fromEntries(Object.keys(pendingPlans).map((id) => [id, 'awaiting_approval'])),
+    },
+  };
+}
+
+function projects(
+  { projectMeta, openProjectPaths: known }: AppState,
+  active: Snapshot['workspace'],
+): Pick<AppState, 'workspace' | 'activeProjectPath' | 'openProjectPaths' | 'openProjects'> {
+  const workspace = active && withProjectDisplayName(active, projectMeta);
+  const openProjectPaths = workspace ? promoteProjectPath(known, workspace.path) : known;
+  const openProjects = openProjectPaths.map((path) =>
+    withProjectDisplayName(projectFromPath(path), projectMeta),
+  );
+  return {
+    workspace,
+    activeProjectPath: workspace?.path,
+    openProjectPaths,
+    openProjects: workspace ? upsertWorkspace(openProjects, workspace) : openProjects,
+  };
+}
+
+export function createBootstrap(store: StoreAccess): BootstrapActions {
+  let latestRun = 0;
+
+  const rememberProjects = () => {
+    const state = store.get();
+    saveSidebarPreferences(state);
+    if (!state.workspace) return;
+    const { path, name, branch } = state.workspace;
+    try {
+      recordRecentProject({ path, name: name || path, branch });
+    } catch {
+      // The list of recent projects is a convenience.
+    }
+  };
+
+  const showFirst = async (plans: readonly PlanProposal[]) => {
+    const waiting = plans.filter(isPendingProposal);
+    for (const plan of waiting) openPlanArtifact(plan, store.get());
+    rememberProjects();
+    const [first] = waiting;
+    if (first) {
+      await store.get().selectSession(first.sessionId);
+      return;
+    }
+    store.set((state) => ({
+      ...withDraftShown(state),
+      ...withNavEntry(state, { page: 'chat' }),
+      draftConfiguration: null,
+    }));
+  };
+
+  const run = async (isCurrent: () => boolean, settings: Promise<AppSettings | null>) => {
+    const [stored, snapshot] = await Promise.all([settings, readSnapshot()]);
+    const providerModels = await readKnownModels(snapshot.providers);
+    if (!isCurrent()) return;
+    const { version, healthOk, providers, onboarding, plugins, inbox, plans } = snapshot;
+    store.set((state) => {
+      const sessions = decorateSessions(snapshot.sessions, state.sessionMeta);
+      return {
+        ready: true,
+        ...versionError(version),
+        version,
+        healthOk,
+        settings: stored,
+        sessions,
+        providers,
+        providerModels,
+        onboarding,
+        plugins,
+        ...projects(state, snapshot.workspace),
+        ...planning(sessions, plans),
+        notifications: inbox.notifications,
+        unreadNotificationCount: inbox.unreadCount,
+        sessionOutcomes: latestSessionOutcomes(inbox.notifications),
+      };
+    });
+    await store.get().refreshPluginViews();
+    if (isCurrent()) await showFirst(plans);
+  };
+
+  return {
+    async bootstrap() {
+      latestRun += 1;
+      const thisRun = latestRun;
+      const isCurrent = () => latestRun === thisRun;
+      const settings = api.getSettings();
+      try {
+        await run(isCurrent, settings);
+      } catch (error) {
+        // The language and the look of the page are worth having also then.
+        const stored = await settings.catch(() => undefined);
+        if (!isCurrent()) return;
+        store.set({
+          ready: true,
+          healthOk: false,
+          error: messageOf(error),
+          ...(stored && { settings: stored }),
+        });
+      }
+    },
+  };
+}

@@ -1,0 +1,1 @@
+export { createSessionFromDraft, useAppStore } from './page-store.ts';

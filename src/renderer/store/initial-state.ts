@@ -1,0 +1,87 @@
+import { withProjectDisplayName } from './projects/open-projects.ts';
+import type { SidebarPreferences } from './sidebar/preferences.ts';
+import { projectFromPath } from './sidebar/projects.ts';
+import type { AppState } from './state.ts';
+
+/** What the page knows before it has asked anything. */
+export function createInitialAppState(
+  preferences: SidebarPreferences,
+  workPanelWidth: number,
+): AppState {
+  const { sessionMeta, projectMeta, projectSort, sessionView, openProjectPaths } = preferences;
+  const collapsed = Object.keys(projectMeta).filter((path) => projectMeta[path]?.collapsed);
+  return {
+    ready: false,
+    healthOk: false,
+    version: null,
+    settings: null,
+    onboarding: null,
+
+    sessions: [],
+    sessionMeta,
+    sessionView: {
+      ...sessionView,
+      sortBy: sessionView.sort,
+      showArchived: sessionView.archived,
+    },
+    draftConfiguration: null,
+
+    workspace: null,
+    openProjects: openProjectPaths.map((path) =>
+      withProjectDisplayName(projectFromPath(path), projectMeta),
+    ),
+    openProjectPaths,
+    createProjectDialogOpen: false,
+    projectMeta,
+    projectCollapsed: Object.fromEntries(collapsed.map((path) => [path, true])),
+    projectSort,
+
+    messages: [],
+    sessionHistory: {},
+    retainedSessionIds: [],
+    retainedTranscripts: {},
+    transcriptViews: {},
+    dismissedAssistantErrorMessages: {},
+    sessionCompactions: {},
+
+    isRunning: false,
+    runningSessions: {},
+    agentStatuses: {},
+    latestTurnResults: {},
+    sessionOutcomes: {},
+    pendingPermissions: {},
+    pendingAsks: {},
+    queuedPrompts: {},
+    planningStates: {},
+    pendingPlans: {},
+    planCheckpoints: {},
+
+    providers: [],
+    providerModels: {},
+    plugins: [],
+    pluginThemes: [],
+    pluginViews: [],
+    notifications: [],
+    unreadNotificationCount: 0,
+
+    page: 'chat',
+    settingsTab: 'general',
+    settingsAnchor: null,
+    settingsTabNonce: 0,
+    navStack: [{ page: 'chat' }],
+    navIndex: 0,
+    toasts: [],
+
+    workPanelOpen: false,
+    workPanelTabs: [],
+    activeWorkPanelTabId: null,
+    workPanelFileRequest: null,
+    workPanelContexts: {},
+    workPanelWidth,
+
+    composerPrefill: null,
+    error: null,
+    errorCode: null,
+    errorRetriable: null,
+  };
+}

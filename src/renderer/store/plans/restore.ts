@@ -1,0 +1,53 @@
+import { api } from '#renderer/foundation';
+import { proposalKindForMode } from '#shared/chat';
+import type { SessionRuntime } from '../runtime/session-runtime.ts';
+import type { SessionActions } from '../sessions/actions.ts';
+import { findSession } from '../sessions/rows.ts';
+import { withRunning } from '../sessions/running.ts';
+import type { StoreAccess } from '../state.ts';
+import { openPlanArtifact, withPlanning, withPlanningMode } from './plan-state.ts';
+import {
+  isPendingProposal,
+  isPlanExecutionActive,
+  latestProposalOf,
+  settleStaleProposal,
+} from './proposals.ts';
+
+/** Reads where a session's planning stands. What events tell meanwhile counts more. */
+export function createPlanRestore(
+  store: StoreAccess,
+  runtime: SessionRuntime,
+): SessionActions['restorePendingPlan'] {
+  return async (sessionId) => {
+    if (!sessionId) return 'unavailable';
+    const generation = runtime.nextPlanSyncGeneration(sessionId);
+    const answer = await api.pendingPlans(sessionId).catch(() => undefined);
+    if (!answer || runtime.planSyncGeneration(sessionId) !== generation) return 'unavailable';
+
+    const now = store.get();
+    const checkpoint = now.planCheckpoints[sessionId];
+    const wasPending = isPendingProposal(checkpoint);
+    const latest = latestProposalOf(answer.plans, sessionId);
+    const modeKind = proposalKindForMode(findSession(now, sessionId)?.mode ?? 'agent');
+    const planningState =
+      answer.state ??
+      (isPendingProposal(latest) ? 'awaiting_approval' : modeKind ? 'planning' : 'inactive');
+    const kind = answer.kind ?? latest?.kind ?? modeKind ?? undefined;
+    const proposal =
+      latest ??
+      (wasPending && planningState === 'awaiting_approval'
+        ? checkpoint
+        : settleStaleProposal(checkpoint, planningState, Date.now()));
+    const isPending = planningState === 'awaiting_approval' && isPendingProposal(proposal);
+    const isExecuting = isPlanExecutionActive(proposal);
+
+    store.set((state) => ({
+      ...withPlanning(state, sessionId, planningState, proposal),
+      ...withPlanningMode(state, sessionId, planningState, kind),
+      ...((isPending || isExecuting || wasPending) && withRunning(state, sessionId, isExecuting)),
+    }));
+    if (!proposal || !isPending) return 'terminal';
+    openPlanArtifact(proposal, store.get());
+    return 'pending';
+  };
+}

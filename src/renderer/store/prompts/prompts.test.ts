@@ -1,0 +1,236 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { PlanProposal, QueueSummary } from '#shared/chat';
+import { createPage, message, session, signal } from '#test/page-store';
+import { ACCOUNT_CHAT_REQUIRED_EVENT, announceAccountSignedOut } from '../account/account.ts';
+import { moved, prioritized } from './queue.ts';
+
+const refusal =
+  (errorCode: string, text = 'no') =>
+  () => {
+    throw Object.assign(new Error(text), { errorCode });
+  };
+const entry = (id: string, more: Partial<QueueSummary> = {}): QueueSummary => ({
+  id,
+  sessionId: 's',
+  content: id,
+  position: 1,
+  createdAt: '2026-01-01T00:00:00Z',
+  ...more,
+});
+
+/** A page that shows one session. */
+async function openPage(...[script]: Parameters<typeof createPage>) {
+  const page = createPage(script);
+  await page.list(session('s'), session('other'));
+  await page.state().selectSession('s');
+  const chatRequired = vi.fn();
+  window.addEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, chatRequired);
+  return { ...page, chatRequired };
+}
+
+describe('a prompt', () => {
+  it('makes a session of the draft, names it and shows the prompt at once', async () => {
+    const page = createPage();
+    await page.state().bootstrap();
+    await page.state().configureActiveSession({ mode: 'plan', thinkingLevel: 'high' });
+    expect(await page.state().sendPrompt('  Fix\n the   build ')).toBe(true);
+
+    const { activeSessionId, messages, isRunning, draftConfiguration, navStack } = page.state();
+    expect(page.sent('sessionCreate')).toMatchObject([
+      [{ mode: 'plan', thinkingLevel: 'high', providerId: 'p', modelId: 'm' }],
+    ]);
+    expect({ isRunning, draftConfiguration }).toEqual({
+      isRunning: true,
+      draftConfiguration: null,
+    });
+    expect(navStack.at(-1)).toEqual({ page: 'chat', sessionId: activeSessionId });
+    expect(messages).toMatchObject([{ role: 'user', content: '  Fix\n the   build ' }]);
+    expect(page.sent('agentPrompt')).toMatchObject([
+      [
+        {
+          sessionId: activeSessionId,
+          messageId: messages[0]?.id,
+          viewingSessionId: activeSessionId,
+        },
+      ],
+    ]);
+    await vi.waitFor(() => expect(page.state().sessions[0]?.title).toBe('Fix the build'));
+  });
+
+  it('goes to the new session that is on its way already', async () => {
+    const creation = signal();
+    const page = createPage();
+    const create = page.script.sessionCreate;
+    page.script.sessionCreate = async (request) => {
+      await creation.told;
+      return create?.(request) as never;
+    };
+    const asked = page.state().newSession();
+    const sent = page.state().sendPrompt('hello');
+    await vi.waitFor(() => expect(page.sent('sessionCreate')).toHaveLength(1));
+    creation.tell();
+    await asked;
+    expect(await sent).toBe(true);
+    expect(page.sent('sessionCreate')).toHaveLength(1);
+    expect(page.state().messages).toHaveLength(1);
+  });
+
+  it('is sent once, however often it is sent while it is on its way', async () => {
+    const page = await openPage();
+    const { sendPrompt } = page.state();
+    expect(await Promise.all([sendPrompt('a'), sendPrompt('a')])).toEqual([true, false]);
+    expect(page.sent('agentPrompt')).toHaveLength(1);
+  });
+
+  it('waits in the queue while the session runs, and can be edited again', async () => {
+    const page = await openPage();
+    const pushed = signal<QueueSummary>();
+    page.script.agentQueuePush = () => pushed.told;
+    page.tell('s', { type: 'agent_start' });
+    const draft = {
+      text: 'see \uE001',
+      fileReferences: [{ path: 'a.ts', name: 'a.ts', token: '\uE001' }],
+    };
+    const sent = page.state().sendPrompt('see @a.ts', draft);
+    await vi.waitFor(() => expect(page.state().queuedPrompts.s).toHaveLength(1));
+
+    page.state().applyQueueChanged({ sessionId: 's', entries: [entry('other')] });
+    expect(page.state().queuedPrompts.s?.map(({ id }) => id)).toEqual([
+      'other',
+      expect.stringMatching(/^pending:/),
+    ]);
+
+    page.script.agentQueueList = () => ({ entries: [entry('other'), entry('q')] });
+    pushed.tell(entry('q'));
+    expect(await sent).toBe(true);
+    await vi.waitFor(() =>
+      expect(page.state().queuedPrompts.s?.map(({ id }) => id)).toEqual(['other', 'q']),
+    );
+    page.state().editQueuedPrompt('q');
+    expect(page.state().composerPrefill).toEqual({ sessionId: 's', ...draft });
+    expect(page.state().queuedPrompts.s).toHaveLength(1);
+  });
+
+  it('that cannot be sent gives way to the reason', async () => {
+    const page = await openPage({ agentPrompt: refusal('MODEL_NOT_CONFIGURED', 'no model') });
+    expect(await page.state().sendPrompt('hello')).toBe(false);
+    const { messages, isRunning, latestTurnResults, sessionOutcomes } = page.state();
+    expect(messages).toMatchObject([
+      { role: 'assistant', status: 'error', error: { message: 'no model' } },
+    ]);
+    expect(isRunning).toBe(false);
+    expect(latestTurnResults.s).toMatchObject({
+      status: 'failed',
+      errorCode: 'MODEL_NOT_CONFIGURED',
+    });
+    expect(sessionOutcomes.s).toBe('failed');
+  });
+
+  it('is not sent while a plan waits for an answer', async () => {
+    const page = await openPage();
+    page.store.setState({ pendingPlans: { s: { status: 'pending' } as PlanProposal } });
+    expect(await page.state().sendPrompt('hello')).toBe(false);
+    expect(page.sent('agentPrompt')).toEqual([]);
+  });
+});
+
+describe('the account', () => {
+  const subscriptions = [{ status: 'active' }];
+  const account = (value: object) => () => ({ ok: true as const, value });
+
+  it.each([
+    ['nobody is signed in', 's', {}, false],
+    ['somebody is signed in, and the session is of this machine', 's', { user: {} }, true],
+    [
+      'the session is to be made, and nothing is paid',
+      undefined,
+      { user: {}, subscriptions: [] },
+      false,
+    ],
+    ['the session is to be made, and all is paid', undefined, { user: {}, subscriptions }, true],
+  ])('when %s', async (_, sessionId, snapshot, sent) => {
+    const page = await openPage({ accountSnapshot: account(snapshot) });
+    if (!sessionId) page.store.setState({ activeSessionId: undefined, messages: [] });
+    expect(await page.state().sendPrompt('hello')).toBe(sent);
+    expect(page.sent('agentPrompt')).toHaveLength(sent ? 1 : 0);
+    expect(page.chatRequired).toHaveBeenCalledTimes(sent ? 0 : 1);
+  });
+
+  it('that the main process refuses is told by its dialog alone', async () => {
+    const page = await openPage({ agentPrompt: refusal('subscription_required') });
+    expect(await page.state().sendPrompt('hello')).toBe(false);
+    expect(page.state()).toMatchObject({ messages: [], toasts: [], error: null, isRunning: false });
+    expect(page.chatRequired).toHaveBeenCalledOnce();
+  });
+
+  it('that signs out meanwhile stops the prompt without a word', async () => {
+    const snapshot = signal<ReturnType<ReturnType<typeof account>>>();
+    const page = await openPage({ accountSnapshot: () => snapshot.told });
+    const sent = page.state().sendPrompt('hello');
+    announceAccountSignedOut();
+    snapshot.tell({ ok: true, value: {} });
+    expect(await sent).toBe(false);
+    expect(page.chatRequired).not.toHaveBeenCalled();
+  });
+});
+
+describe('steering', () => {
+  it('reaches the turn that runs, or gives the words back', async () => {
+    const page = await openPage({ agentSteer: () => ({ accepted: true }) });
+    expect(await page.state().steerPrompt('left')).toBe(false);
+    page.tell('s', { type: 'agent_start' });
+    const status = { isRunning: true, pendingToolConfirmations: 0, currentTurnId: 't1' };
+    page.tell('s', { type: 'status', status });
+    expect(await page.state().steerPrompt('left')).toBe(true);
+    expect(page.sent('agentSteer')).toMatchObject([[{ expectedTurnId: 't1', content: 'left' }]]);
+    expect(page.state().messages).toMatchObject([{ content: 'left', steering: true }]);
+
+    page.script.agentSteer = refusal('TURN_NOT_FOUND');
+    expect(await page.state().steerPrompt('right')).toBe(false);
+    expect(page.state().messages).toHaveLength(1);
+    expect(page.state().toasts.at(-1)).toMatchObject({
+      variant: 'error',
+      message: expect.stringContaining('can no longer accept steering'),
+    });
+  });
+});
+
+describe('the queue', () => {
+  const items = ['a', 'b', 'c'].map((id, at) => ({
+    ...entry(id),
+    draft: { text: id, fileReferences: [] },
+    createdAt: at,
+    ...(id === 'a' && { priority: 0 }),
+  }));
+  const order = (list: typeof items) => list.map(({ id }) => id).join('');
+
+  it('puts a prompt behind those that were moved to the front', () => {
+    expect(order(prioritized(items, 'c') as typeof items)).toBe('acb');
+    expect(prioritized(items, 'c')[1]?.priority).toBe(1);
+    expect(prioritized(items.slice(1), 'c')[0]?.priority).toBe(0);
+  });
+
+  it.each([
+    ['b', 'up', 'abc'],
+    ['b', 'down', 'acb'],
+    ['c', 'down', 'abc'],
+  ] as const)('moves %s %s', (id, direction, expected) => {
+    expect(order(moved(items, id, direction) as typeof items)).toBe(expected);
+  });
+
+  it('says when a prompt has started before it was taken out', async () => {
+    const page = await openPage({ agentQueueRemove: refusal('CONFLICT') });
+    page.state().applyQueueChanged({ sessionId: 's', entries: [entry('q')] });
+    await page.state().removeQueuedPrompt('q');
+    expect(page.state().toasts[0]?.message).toContain('already started');
+    expect(page.state().queuedPrompts).toEqual({});
+  });
+});
+
+it('keeps the transcript of another session out of the way', async () => {
+  const page = await openPage();
+  page.transcripts.set('other', [message('old')]);
+  expect(await page.state().sendPrompt('hello', undefined, 'other')).toBe(true);
+  expect(page.state().messages).toEqual([]);
+  expect(page.state().runningSessions).toEqual({ other: true });
+});

@@ -1,0 +1,93 @@
+import type { QueueSummary } from '#shared/chat';
+import { formatFileInsert } from '#shared/composer';
+import type { DraftFileReference, DraftText } from '../composer/records.ts';
+import { withoutRecordKey } from '../keyed.ts';
+import type { AppState } from '../state.ts';
+import type { QueuedPromptItem } from './actions.ts';
+
+const PENDING = 'pending:';
+
+type Queues = Pick<AppState, 'queuedPrompts'>;
+
+/** Whether the main process has yet to take the prompt. */
+export function isPendingItem({ id }: QueuedPromptItem): boolean {
+  return id.startsWith(PENDING);
+}
+
+export function pendingItem(
+  sessionId: string,
+  content: string,
+  draft: DraftText,
+): QueuedPromptItem {
+  const id = PENDING + crypto.randomUUID();
+  return { id, sessionId, content, draft, createdAt: Date.now() };
+}
+
+export function copyDraft({ text, fileReferences }: DraftText): DraftText {
+  return { text, fileReferences: fileReferences.map((reference) => ({ ...reference })) };
+}
+
+/** A session has a queue only while something waits in it. */
+export function withQueue(
+  { queuedPrompts }: Queues,
+  sessionId: string,
+  change: (items: QueuedPromptItem[]) => QueuedPromptItem[],
+): Queues {
+  const before = queuedPrompts[sessionId] ?? [];
+  const items = change(before);
+  if (items === before) return { queuedPrompts };
+  return {
+    queuedPrompts:
+      items.length > 0
+        ? { ...queuedPrompts, [sessionId]: items }
+        : withoutRecordKey(queuedPrompts, sessionId),
+  };
+}
+
+/** What the composer shows of a prompt that this page did not write. */
+function draftOf({ content, attachments = [] }: QueueSummary): DraftText {
+  const fileReferences = attachments.map(({ size: _size, ...attachment }): DraftFileReference => {
+    const insert = formatFileInsert(attachment.path).trim();
+    const isNamed = attachment.kind === 'file' && content.includes(insert);
+    return { ...attachment, ...(isNamed && { token: insert }) };
+  });
+  return { text: content, fileReferences };
+}
+
+export function queuedItem(entry: QueueSummary, draft: DraftText | undefined): QueuedPromptItem {
+  const { id, sessionId, content, priority, createdAt } = entry;
+  return {
+    id,
+    sessionId,
+    content,
+    draft: draft ?? draftOf(entry),
+    createdAt: Date.parse(createdAt) || Date.now(),
+    ...(priority !== undefined && { priority }),
+  };
+}
+
+/** The queue with a prompt that starts next: behind the others that were moved to the front. */
+export function prioritized(items: QueuedPromptItem[], id: string): QueuedPromptItem[] {
+  const moved = items.find((item) => item.id === id);
+  if (!moved) return items;
+  const others = items.filter((item) => item !== moved);
+  const first = others.filter(({ priority }) => priority !== undefined);
+  const priority = Math.max(-1, ...first.map((item) => item.priority ?? -1)) + 1;
+  const rest = others.filter((item) => !first.includes(item));
+  return [...first, { ...moved, priority }, ...rest];
+}
+
+/** The queue with a prompt in its neighbour's place; the same queue where it cannot go there. */
+export function moved(
+  items: QueuedPromptItem[],
+  id: string,
+  direction: 'up' | 'down',
+): QueuedPromptItem[] {
+  const from = items.findIndex((item) => item.id === id);
+  const to = direction === 'up' ? from - 1 : from + 1;
+  const [item, neighbour] = [items[from], items[to]];
+  if (!item || !neighbour || neighbour.priority !== undefined || isPendingItem(neighbour)) {
+    return items;
+  }
+  return items.with(from, neighbour).with(to, item);
+}

@@ -1,0 +1,145 @@
+import { api, translator } from '#renderer/foundation';
+import { ErrorCodes, messageOf } from '#shared/errors';
+import { isAccountGateError } from '../account/account.ts';
+import type { DraftText } from '../composer/records.ts';
+import { isPendingProposal } from '../plans/proposals.ts';
+import type { SessionRuntime, SubmittedPrompt } from '../runtime/session-runtime.ts';
+import type { SessionCreation } from '../sessions/creation.ts';
+import { findSession } from '../sessions/rows.ts';
+import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
+import {
+  isDefaultSessionTitle,
+  promptFallbackSessionTitle,
+  untitledTaskTitle,
+} from '../sessions/titles.ts';
+import type { AppState, StoreAccess } from '../state.ts';
+import type { PromptActions } from './actions.ts';
+import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
+import { ensureChatAccess } from './chat-access.ts';
+import { assistantErrorMessage, messageErrorFromUnknown } from './failures.ts';
+import { copyDraft } from './queue.ts';
+
+const NO_ERROR = { error: null, errorCode: null, errorRetriable: null } as const;
+
+/** The session that the user looks at, when it is this one. */
+export function viewingSessionIdForPrompt(
+  { page, activeSessionId }: Pick<AppState, 'page' | 'activeSessionId'>,
+  sessionId: string,
+): string | undefined {
+  return page === 'chat' && activeSessionId === sessionId ? sessionId : undefined;
+}
+
+export interface SendPromptOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+  materializeDraftSession: SessionCreation['materializeDraftSession'];
+}
+
+export function createSendPrompt({
+  store,
+  runtime,
+  materializeDraftSession,
+}: SendPromptOptions): PromptActions['sendPrompt'] {
+  const { submittedComposerDrafts } = runtime;
+  const underWay = new Set<string>();
+
+  const awaitsDecision = (sessionId: string) =>
+    isPendingProposal(store.get().pendingPlans[sessionId]);
+
+  /** A session that nobody has named is called by its first words until it gets a better name. */
+  const nameByPrompt = async (sessionId: string, content: string) => {
+    if (!isDefaultSessionTitle(findSession(store.get(), sessionId)?.title)) return;
+    await api.renameSession(sessionId, promptFallbackSessionTitle(content, untitledTaskTitle()));
+    await store.get().refreshSessions();
+  };
+
+  const fail = (sessionId: string, error: unknown) => {
+    const failure = messageErrorFromUnknown(error);
+    // The account dialog tells what is missing, and whoever stopped the turn knows.
+    if (isAccountGateError(error) || failure.code === ErrorCodes.TURN_ABORTED) {
+      store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
+      return;
+    }
+    store.set((state) => withTurnFailed(state, sessionId, failure.code));
+    runtime.changeTranscript(sessionId, (messages) => [
+      ...messages,
+      assistantErrorMessage(failure),
+    ]);
+  };
+
+  const startTurn = async (sessionId: string, content: string, draft: DraftText) => {
+    const state = store.get();
+    const submitted: SubmittedPrompt = {
+      messageCountBeforeSend: runtime.knownTranscript(sessionId, state)?.length ?? 0,
+      draft: copyDraft(draft),
+    };
+    submittedComposerDrafts.set(sessionId, submitted);
+    store.set((now) => ({ ...withTurnBegun(now, sessionId), ...NO_ERROR }));
+    const message = optimisticUserMessage(crypto.randomUUID(), content, draft.fileReferences);
+    runtime.insertOptimisticUserMessage(sessionId, message);
+    nameByPrompt(sessionId, content).catch(() => {});
+    try {
+      await api.prompt({
+        sessionId,
+        content,
+        messageId: message.id,
+        viewingSessionId: viewingSessionIdForPrompt(state, sessionId),
+        attachments: promptAttachmentsFromDraft(draft.fileReferences),
+      });
+    } catch (error) {
+      if (submittedComposerDrafts.get(sessionId) === submitted) {
+        submittedComposerDrafts.delete(sessionId);
+      }
+      runtime.retractOptimisticUserMessage(sessionId, message);
+      fail(sessionId, error);
+      return false;
+    }
+    // Whoever stopped the turn meanwhile may have put the prompt back into the composer.
+    return !(await submitted.abortResolution);
+  };
+
+  const send = async (
+    hold: (key: string) => boolean,
+    content: string,
+    draft: DraftText,
+    givenSessionId: string | undefined,
+  ): Promise<boolean> => {
+    const { activeSessionId, sessions } = store.get();
+    const known = givenSessionId ?? activeSessionId;
+    const isOurs = findSession({ sessions }, known)?.source === 'desktop';
+    if (!(await ensureChatAccess({ existingLocalSession: isOurs }))) return false;
+    if (!givenSessionId && store.get().activeSessionId !== activeSessionId) return false;
+    if (known && awaitsDecision(known)) return false;
+
+    const sessionId = known ?? (await materializeDraftSession());
+    if (!sessionId || (!known && !hold(sessionId)) || awaitsDecision(sessionId)) return false;
+    if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
+    if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
+      store.get().showToast(translator.t('chat.nativeSessionBusy'));
+      return false;
+    }
+    return store.get().enqueuePrompt(content, draft, sessionId);
+  };
+
+  return async (content, draft = { text: content, fileReferences: [] }, sessionId) => {
+    const held: string[] = [];
+    const hold = (key: string) => {
+      if (underWay.has(key)) return false;
+      underWay.add(key);
+      held.push(key);
+      return true;
+    };
+    // One prompt at a time for each session, and one for the draft, which has no id yet.
+    if (!hold(sessionId ?? store.get().activeSessionId ?? '')) return false;
+    try {
+      return await send(hold, content, draft, sessionId);
+    } catch (error) {
+      if (!isAccountGateError(error)) {
+        store.get().showToast(messageOf(error), { variant: 'error' });
+      }
+      return false;
+    } finally {
+      for (const key of held) underWay.delete(key);
+    }
+  };
+}

@@ -1,0 +1,30 @@
+import { translator } from '#renderer/foundation';
+import { normalizeWorkspacePath } from '../runtime/paths.ts';
+import type { SessionRuntime } from '../runtime/session-runtime.ts';
+import type { StoreAccess } from '../state.ts';
+
+/**
+ * Makes a session's project the active one, or none when the session has none. False when the user
+ * went elsewhere meanwhile; fails when the project cannot be opened.
+ */
+export type AlignProject = (
+  projectPath: string | null | undefined,
+  navigationIntent: number,
+) => Promise<boolean>;
+
+export function createProjectAlignment(store: StoreAccess, runtime: SessionRuntime): AlignProject {
+  return async (projectPath, navigationIntent) => {
+    const { workspace, activeProjectPath, activateProject, clearProject } = store.get();
+    const isCurrent = () => runtime.navigationIntentIsCurrent(navigationIntent);
+    const key = normalizeWorkspacePath(projectPath);
+    if (!projectPath || !key) {
+      if (workspace) await clearProject({ navigationIntent });
+    } else if (key !== normalizeWorkspacePath(activeProjectPath)) {
+      const activated = await activateProject(projectPath, { navigationIntent });
+      if (!activated && isCurrent()) {
+        throw new Error(translator.t('errors.workspaceActivationFailed'));
+      }
+    }
+    return isCurrent();
+  };
+}

@@ -1,0 +1,61 @@
+import { api } from '#renderer/foundation';
+import type { TranscriptMessage } from '#shared/chat';
+import type { SessionMeta } from '#shared/sessions';
+import { trimmed } from '#shared/values';
+import type { SessionRuntime } from '../runtime/session-runtime.ts';
+import type { StoreAccess } from '../state.ts';
+import { findSession } from './rows.ts';
+import { isDefaultSessionTitle, promptFallbackSessionTitle } from './titles.ts';
+
+export interface AutoTitles {
+  /** Sessions that the user has named. They keep their names. */
+  manualSessionTitles: Set<string>;
+  /** Names a session after its first exchange, once. Never fails. */
+  triggerAutoTitleSummarization(sessionId: string): Promise<void>;
+}
+
+export function createAutoTitles(
+  store: StoreAccess,
+  runtime: SessionRuntime,
+  storedMeta: SessionMeta,
+): AutoTitles {
+  const named = Object.keys(storedMeta).filter((id) => storedMeta[id]?.manualTitle);
+  const manualSessionTitles = new Set(named);
+  const requested = new Set<string>();
+
+  /** The prompt that a name is to be made of; nothing when the session has a name of its own. */
+  const firstPrompt = (sessionId: string, messages: readonly TranscriptMessage[]) => {
+    const session = findSession(store.get(), sessionId);
+    const prompt = messages.find(({ role }) => role === 'user')?.content;
+    if (!session || !prompt) return undefined;
+    const isProvisional =
+      isDefaultSessionTitle(session.title) ||
+      session.title.trim() === promptFallbackSessionTitle(prompt, '').trim();
+    return isProvisional ? prompt : undefined;
+  };
+
+  return {
+    manualSessionTitles,
+    async triggerAutoTitleSummarization(sessionId) {
+      if (manualSessionTitles.has(sessionId) || requested.has(sessionId)) return;
+      const messages = runtime.knownTranscript(sessionId, store.get()) ?? [];
+      const userPrompt = firstPrompt(sessionId, messages);
+      if (!userPrompt) return;
+      requested.add(sessionId);
+      const reply = messages.find(({ role, content }) => role === 'assistant' && trimmed(content));
+      try {
+        const answer = await api.summarizeSessionTitle({
+          sessionId,
+          userPrompt,
+          ...(reply && { assistantReply: reply.content }),
+        });
+        const title = trimmed(answer.title);
+        if (!title || manualSessionTitles.has(sessionId)) return;
+        await api.renameSession(sessionId, title);
+        await store.get().refreshSessions();
+      } catch {
+        // The session keeps the name it has.
+      }
+    },
+  };
+}

@@ -1,0 +1,66 @@
+import { api, translator } from '#renderer/foundation';
+import type { SessionRecord } from '#shared/chat';
+import { messageOf } from '#shared/errors';
+import { record, trimmed } from '#shared/values';
+import type { SessionRuntime } from '../runtime/session-runtime.ts';
+import type { StoreAccess } from '../state.ts';
+import type { SessionActions } from './actions.ts';
+import type { AlignProject } from './alignment.ts';
+import type { SessionCreation } from './creation.ts';
+import { findSession } from './rows.ts';
+import { untitledTaskTitle } from './titles.ts';
+
+export interface SessionForkOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+  alignProject: AlignProject;
+  commitForkedSession: SessionCreation['commitForkedSession'];
+}
+
+export function createSessionForks(
+  options: SessionForkOptions,
+): Pick<SessionActions, 'forkSession' | 'forkAssistantMessage'> {
+  const { store, runtime, alignProject, commitForkedSession } = options;
+
+  const fork = async (session: SessionRecord, throughMessageId?: string) => {
+    const title = translator.t('nav.branchTitle', {
+      title: trimmed(session.title) ?? untitledTaskTitle(),
+    });
+    const answer = await api.forkSession(session.id, title, throughMessageId);
+    if (!answer.session) throw new Error(translator.t('errors.sessionNotFound'));
+    return answer.session;
+  };
+
+  return {
+    async forkSession(sessionId) {
+      const intent = runtime.beginNavigationIntent();
+      const state = store.get();
+      if (!sessionId || state.runningSessions[sessionId]) return;
+      const session = findSession(state, sessionId);
+      if (!session) throw new Error(translator.t('errors.sessionNotFound'));
+      if (!(await alignProject(session.projectPath, intent))) return;
+      const branch = await fork(session);
+      commitForkedSession(branch, { activate: runtime.navigationIntentIsCurrent(intent) });
+    },
+    async forkAssistantMessage(messageId) {
+      const intent = runtime.beginNavigationIntent();
+      const state = store.get();
+      const session = findSession(state, state.activeSessionId);
+      const isReply = state.messages.some(
+        ({ id, role }) => id === messageId && role === 'assistant',
+      );
+      if (!session || state.selectingSessionId || !isReply) return;
+      try {
+        const branch = await fork(session, messageId);
+        const activate = runtime.navigationIntentIsCurrent(intent);
+        commitForkedSession(branch, { activate, clearError: true });
+      } catch (error) {
+        const code = record(error)?.code;
+        store.set({
+          error: messageOf(error),
+          errorCode: typeof code === 'string' ? code : null,
+        });
+      }
+    },
+  };
+}
