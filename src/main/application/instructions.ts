@@ -1,10 +1,10 @@
-import { readFile, realpath, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { readFile, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 import { type IpcRegistrar, isWithin, replaceFile, requireHost } from '#main/core';
+import { managedProjectPath } from '#main/workspace';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { InstructionFile } from '#shared/ipc';
-import { trimmed } from '#shared/values';
 
 export interface InstructionIpcOptions {
   registrar: IpcRegistrar;
@@ -14,7 +14,6 @@ export interface InstructionIpcOptions {
 }
 
 const wrong = (message: string) => new CodedError('INVALID_ARGUMENT', message);
-const missing = (message: string) => new CodedError('NOT_FOUND', message);
 
 /** Keeps every byte of a text, and fails for a file that holds something else. */
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
@@ -42,16 +41,7 @@ export function registerInstructionIpc(options: InstructionIpcOptions): void {
 
   /** The file of a project that the application knows. */
   async function projectFile(projectPath: unknown): Promise<string> {
-    const host = requireHost(getHost);
-    const wanted = trimmed(projectPath);
-    if (!wanted) throw wrong('project path required');
-    const folder = resolve(wanted);
-    const { projects } = await host.call('projects.list');
-    if (!projects.some(({ path }) => resolve(path.trim()) === folder)) {
-      throw missing('project not found');
-    }
-    const found = await stat(folder).catch(() => undefined);
-    if (!found?.isDirectory()) throw missing('project folder not found');
+    const folder = await managedProjectPath(requireHost(getHost), projectPath);
     const file = join(folder, 'AGENTS.md');
     // Whoever made the project must not choose which other file of the user is edited here.
     const target = await realpath(file).catch(() => undefined);

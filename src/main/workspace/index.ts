@@ -1,2 +1,5 @@
+export { createComposer } from './composer.ts';
 export { resolveLocalFile } from './local-file.ts';
+export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups } from './project-groups.ts';
+export { registerWorkspaceIpc } from './register.ts';

@@ -1,0 +1,74 @@
+import type { Logger } from '#main/log';
+import { expandSlashInvocation, loadComposerTemplates } from '#main/prompts';
+import type { ComposerCommand } from '#shared/composer';
+
+type Templates = Awaited<ReturnType<typeof loadComposerTemplates>>['templates'];
+
+export interface ComposerOptions {
+  logger: Pick<Logger, 'app'>;
+  loadTemplates?: typeof loadComposerTemplates;
+}
+
+/** What the page carries out itself. */
+const BUILTIN_COMMANDS: ComposerCommand[] = [
+  ['new', 'New task', 'builtin.session.new'],
+  ['compact', 'Compact conversation context', 'builtin.agent.compact'],
+  ['agent-mode', 'Switch to Agent mode', 'builtin.mode.agent'],
+  ['plan-mode', 'Switch to Plan mode', 'builtin.mode.plan'],
+  ['goal-mode', 'Switch to Goal mode', 'builtin.mode.goal'],
+].map(([name = '', title = '', id]) => ({
+  name,
+  kind: 'builtin',
+  title,
+  description: 'Session',
+  id,
+}));
+
+/** The composer asks with every letter behind a slash. */
+const TEMPLATES_FRESH_MS = 5000;
+
+/** What can follow a slash in the composer, and what becomes of it when it is sent. */
+export function createComposer({ logger, loadTemplates = loadComposerTemplates }: ComposerOptions) {
+  let latest: { root: string | null; readAt: number; templates: Templates } | undefined;
+
+  async function templatesOf(root: string | null): Promise<Templates> {
+    const readAt = Date.now();
+    if (latest?.root === root && readAt - latest.readAt < TEMPLATES_FRESH_MS) {
+      return latest.templates;
+    }
+    const { templates, diagnostics } = await loadTemplates(root);
+    for (const data of diagnostics) {
+      logger.app('diagnostics', 'warn', 'composer template diagnostic', { data });
+    }
+    latest = { root, readAt, templates };
+    return templates;
+  }
+
+  return {
+    /** In a project, or for no project. The first command of a name hides the others. */
+    async buildComposerCommands(root: string | null): Promise<ComposerCommand[]> {
+      const templates = await templatesOf(root).catch(() => []);
+      const commands = [
+        ...BUILTIN_COMMANDS,
+        ...templates.map(
+          ({ name, description, argumentHint, source }): ComposerCommand => ({
+            name,
+            kind: 'template',
+            title: name,
+            ...(description && { description }),
+            ...(argumentHint && { argumentHint }),
+            source,
+          }),
+        ),
+      ];
+      const names = commands.map(({ name }) => name);
+      return commands.filter(({ name }, index) => names.indexOf(name) === index);
+    },
+
+    /** The text that a template makes of "/name and more"; nothing when none has that name. */
+    expandTemplate: async (root: string | null, content: string) =>
+      expandSlashInvocation(content, await templatesOf(root)),
+  };
+}
+
+export type Composer = ReturnType<typeof createComposer>;

@@ -1,0 +1,32 @@
+import type { Dialogs, ShellWindow } from '#platform';
+
+export interface FolderPickerOptions {
+  dialogs: Pick<Dialogs, 'open'>;
+  getMainWindow(): ShellWindow | null;
+}
+
+/**
+ * Lets the user choose folders, in one dialog at a time. Answers none when the user cancels, and
+ * when the window that asked has gone meanwhile.
+ */
+export function createFolderPicker({ dialogs, getMainWindow }: FolderPickerOptions) {
+  let isOpen = false;
+
+  const owner = () => {
+    const window = getMainWindow();
+    return window && !window.isDestroyed ? window : undefined;
+  };
+
+  return async ({ multiple = false } = {}): Promise<string[]> => {
+    if (isOpen) return [];
+    isOpen = true;
+    try {
+      const window = owner();
+      const options = { choose: 'folder', createFolder: true, multiple } as const;
+      const { paths } = await dialogs.open(options, window);
+      return window && owner() !== window ? [] : paths;
+    } finally {
+      isOpen = false;
+    }
+  };
+}

@@ -1,0 +1,101 @@
+import { resolve } from 'node:path';
+import { requireHost, stripWinLongPrefix } from '#main/core';
+import type { SystemShell } from '#platform';
+import { CodedError } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import type { RequestArgs } from '#shared/ipc';
+import { trimmed } from '#shared/values';
+import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
+import { withGitBranch } from './git-branch.ts';
+import { isFolder, managedProjectPath, projectPathOf } from './managed-project.ts';
+import type { createProjectGroups } from './project-groups.ts';
+
+export interface ProjectCommandOptions extends FolderPickerOptions {
+  getHost(): HostClient | null;
+  system: Pick<SystemShell, 'openPath'>;
+  getCurrentWorkspacePath(): string | null;
+  /** Also tells plugins. */
+  setCurrentWorkspacePath(path: string | null): void;
+  groups: Pick<
+    ReturnType<typeof createProjectGroups>,
+    'rememberProjectGroups' | 'refreshProjectGroups'
+  >;
+}
+
+const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+
+/** The folder that the window works in, and the projects that host-core keeps. */
+export function createProjectCommands(options: ProjectCommandOptions) {
+  const { getHost, system, getCurrentWorkspacePath, setCurrentWorkspacePath, groups } = options;
+  const host = () => requireHost(getHost);
+  const pickFolders = createFolderPicker(options);
+
+  async function set(path: string) {
+    const { workspace } = await host().call('workspace.set', { path });
+    setCurrentWorkspacePath(workspace.path);
+    return { workspace: await withGitBranch(workspace) };
+  }
+
+  async function clear() {
+    const answer = await host().call('workspace.clear');
+    setCurrentWorkspacePath(null);
+    return answer;
+  }
+
+  return {
+    async get() {
+      const { workspace } = await host().call('workspace.get');
+      return { workspace: workspace ? await withGitBranch(workspace) : null };
+    },
+    list: () => host().call('projects.list'),
+    set,
+    clear,
+
+    async open() {
+      host();
+      const [path] = await pickFolders();
+      return path ? { ...(await set(path)), canceled: false } : { workspace: null, canceled: true };
+    },
+
+    async pickFolders() {
+      const folders = await pickFolders({ multiple: true });
+      return { folders, canceled: folders.length === 0 };
+    },
+
+    async remove(request: { path: string }) {
+      const path = projectPathOf(request?.path);
+      const { removed, sessionsRemoved } = await host().call('projects.remove', { path });
+      const current = getCurrentWorkspacePath();
+      if (removed && current && resolve(current) === path) await clear();
+      return { removed, sessionsRemoved };
+    },
+
+    async openFolder(given: string) {
+      const path = await managedProjectPath(host(), given, 'folder not found');
+      const problem = await system.openPath(stripWinLongPrefix(path));
+      if (problem) throw new Error(problem);
+      return { ok: true, path };
+    },
+
+    async listGroups() {
+      const answer = await host().call('project.groups.list');
+      groups.rememberProjectGroups(answer.groups);
+      return answer;
+    },
+
+    async createGroup(request: RequestArgs<'projectGroupCreate'>[0]) {
+      const name = trimmed(request?.name);
+      const given = Array.isArray(request?.folders) ? request.folders : [];
+      const folders = [
+        ...new Set(given.flatMap((path) => trimmed(path) ?? []).map((path) => resolve(path))),
+      ];
+      if (!name || folders.length === 0) throw invalid('project group name and folders required');
+      if (!(await Promise.all(folders.map(isFolder))).every(Boolean)) {
+        throw invalid('project group folders must be directories');
+      }
+      const answer = await host().call('project.group.create', { name, folders });
+      void groups.refreshProjectGroups(getHost());
+      return answer;
+    },
+  };
+}
