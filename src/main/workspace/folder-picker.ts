@@ -1,19 +1,20 @@
-import type { Dialogs, ShellWindow } from '#platform';
+import type { MainWindowState } from '#main/core';
+import type { Dialogs } from '#platform';
 
 export interface FolderPickerOptions {
   dialogs: Pick<Dialogs, 'open'>;
-  getMainWindow(): ShellWindow | null;
+  state: Pick<MainWindowState, 'mainWindow'>;
 }
 
 /**
  * Lets the user choose folders, in one dialog at a time. Answers none when the user cancels, and
  * when the window that asked has gone meanwhile.
  */
-export function createFolderPicker({ dialogs, getMainWindow }: FolderPickerOptions) {
+export function createFolderPicker({ dialogs, state }: FolderPickerOptions) {
   let isOpen = false;
 
   const owner = () => {
-    const window = getMainWindow();
+    const window = state.mainWindow;
     return window && !window.isDestroyed ? window : undefined;
   };
 

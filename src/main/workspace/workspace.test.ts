@@ -25,7 +25,7 @@ function setUp() {
   });
   const desktop = {
     current: null as string | null,
-    window: { isDestroyed: false } as ShellWindow | null,
+    state: { mainWindow: { isDestroyed: false } as ShellWindow | null },
     chosen: [folder],
   };
   const open = vi.fn(async () => ({ paths: desktop.chosen }));
@@ -34,7 +34,7 @@ function setUp() {
   registerWorkspaceIpc({
     registrar,
     getHost: () => host,
-    getMainWindow: () => desktop.window,
+    state: desktop.state,
     dialogs: { open },
     system: { openPath },
     getCurrentWorkspacePath: () => desktop.current,
@@ -91,7 +91,7 @@ it('asks for a folder once at a time, for the window that is there', async () =>
   expect(second).toEqual({ folders: [], canceled: true });
 
   open.mockImplementationOnce(async () => {
-    desktop.window = null;
+    desktop.state.mainWindow = null;
     return { paths: [folder] };
   });
   expect(await invoke('projectPickFolders')).toEqual({ folders: [], canceled: true });
