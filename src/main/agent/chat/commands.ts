@@ -1,5 +1,6 @@
 import type { Logger } from '#main/log';
 import { CodedError } from '#shared/errors';
+import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { Backends } from '../ports.ts';
@@ -34,9 +35,6 @@ export function sessionOf(request: { sessionId: string } | undefined): string {
   if (!sessionId) throw new CodedError('INVALID_ARGUMENT', 'sessionId required');
   return sessionId;
 }
-
-/** The agent runtime's own history can be read, and nothing else. */
-export const isNativeSession = (sessionId: string) => sessionId.startsWith('native-wexa:');
 
 export function refuseNativeSession(sessionId: string): void {
   if (!isNativeSession(sessionId)) return;

@@ -9,6 +9,7 @@ import type {
   TranscriptRevision,
 } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
+import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
@@ -17,7 +18,6 @@ import {
   type AssertCurrentAccount,
   type ChatCommandOptions,
   createBackendAccess,
-  isNativeSession,
   sessionOf,
 } from './commands.ts';
 import { createPromptExpansion, type PromptExpansionOptions } from './expansion.ts';
