@@ -101,18 +101,24 @@ interface ChatDefaults {
   defaultModelId?: string;
 }
 
+/** Whether a provider has what its requests need. */
+export const isReadyProvider = ({
+  hasSecret,
+  hasOauth,
+  authKind,
+}: Pick<ProviderRow, 'hasSecret' | 'hasOauth' | 'authKind'>) =>
+  hasSecret || hasOauth || authKind === 'none';
+
 /** The provider of a chat: the one asked for, else the default, else one that is ready. */
 export function selectPlatformChatProvider<Row extends ProviderRow>(
   rows: readonly Row[],
   requestedId: string | undefined,
   { defaultProviderId }: ChatDefaults,
 ): Row | undefined {
-  const isReady = ({ hasSecret, hasOauth, authKind }: Row) =>
-    hasSecret || hasOauth || authKind === 'none';
   return (
     rows.find(({ id }) => id === requestedId) ??
     rows.find(({ id }) => id === defaultProviderId) ??
-    rows.find(isReady) ??
+    rows.find(isReadyProvider) ??
     rows[0]
   );
 }

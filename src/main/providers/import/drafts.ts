@@ -1,4 +1,5 @@
 import type { ProviderInput } from '#shared/host';
+import type { ModelConfigImportCandidate } from '#shared/ipc';
 import {
   type ApiStyle,
   bindingForCustomModel,
@@ -8,26 +9,8 @@ import {
 } from '#shared/models';
 import { record, trimmed } from '#shared/values';
 
-/** The tools whose provider settings can be taken over. */
-export const MODEL_CONFIG_IMPORT_SOURCES = [
-  'claude-code',
-  'opencode',
-  'codex',
-  'wexa',
-  'cc-switch',
-] as const;
-export type ModelConfigImportSource = (typeof MODEL_CONFIG_IMPORT_SOURCES)[number];
-
 /** A provider that another tool is set up with. */
-export interface ImportDraft {
-  source: ModelConfigImportSource;
-  /** Its key in the other tool. */
-  externalId: string;
-  name: string;
-  baseUrl: string | null;
-  apiStyle: ApiStyle;
-  modelIds: string[];
-  hasSecret: boolean;
+export interface ImportDraft extends ModelConfigImportCandidate {
   vendorKey: string;
   models: ModelBinding[];
   /** Never leaves the main process. */
@@ -37,7 +20,7 @@ export interface ImportDraft {
 
 /** What a parser has found; the rest follows from it. */
 export interface DraftParts {
-  source: ModelConfigImportSource;
+  source: ModelConfigImportCandidate['source'];
   externalId: string;
   name: unknown;
   baseUrl: unknown;
@@ -86,16 +69,8 @@ export function makeDraft(parts: DraftParts): ImportDraft {
   };
 }
 
-export function isModelConfigImportSource(value: unknown): value is ModelConfigImportSource {
-  return MODEL_CONFIG_IMPORT_SOURCES.some((source) => source === value);
-}
-
-export function modelConfigImportKey(source: ModelConfigImportSource, externalId: string): string {
-  return `${source}:${externalId}`;
-}
-
 /** The draft as a page may see it. */
-export function publicModelConfigCandidate(draft: ImportDraft) {
+export function publicModelConfigCandidate(draft: ImportDraft): ModelConfigImportCandidate {
   const { source, externalId, name, baseUrl, apiStyle, modelIds, hasSecret } = draft;
   return { source, externalId, name, baseUrl, apiStyle, modelIds, hasSecret };
 }

@@ -3,10 +3,7 @@ export { type CcSwitchRow, parseCcSwitchConfigJson, parseCcSwitchProviders } fro
 export {
   draftMatchesExisting,
   type ImportDraft,
-  isModelConfigImportSource,
   type KnownProvider,
-  MODEL_CONFIG_IMPORT_SOURCES,
-  modelConfigImportKey,
   parseJsonDocument,
   providerCreateInputFromDraft,
   publicModelConfigCandidate,

@@ -1,0 +1,94 @@
+import type { SessionCoordination } from '#main/agent';
+import type { AgentSidecar } from '#main/children';
+import { requireHost } from '#main/core';
+import type { Logger } from '#main/log';
+import type { PersistenceOutbox } from '#main/outbox';
+import type { PluginRuntime } from '#main/plugins';
+import type { ProviderCatalogRuntime } from '#main/providers';
+import type { SystemShell } from '#platform';
+import type { SessionRecord } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import { isNativeSession } from '#shared/sessions';
+import { trimmed } from '#shared/values';
+
+export interface SessionCommandOptions {
+  getHost(): HostClient | null;
+  getSidecar(): SessionSidecar | null;
+  coordination: Pick<SessionCoordination, 'activeTurns' | 'changeIdleSession'>;
+  providers: Pick<ProviderCatalogRuntime, 'sessionCapabilityContext' | 'enrichSession'>;
+  /** Session to the project that its turns work in. */
+  sessionProjects: Map<string, string>;
+  persistenceOutbox: Pick<PersistenceOutbox, 'dropSession'>;
+  plugins: Pick<PluginRuntime, 'broadcastEvent'>;
+  system: Pick<SystemShell, 'openPath'>;
+  dataDir: string;
+  logger: Pick<Logger, 'app'>;
+}
+
+type SessionSidecar = Pick<
+  AgentSidecar,
+  'call' | 'setProjectInstructionRoot' | 'clearProjectInstructionRoot' | 'clearVendorAuthBindings'
+>;
+
+type Capabilities = Awaited<ReturnType<ProviderCatalogRuntime['sessionCapabilityContext']>>;
+
+/** The id of a desktop session. The agent runtime's own take no part in the named action. */
+export function desktopSession(sessionId: unknown, action: string): string {
+  const id = trimmed(sessionId);
+  if (!id) throw new CodedError('INVALID_ARGUMENT', 'sessionId required');
+  if (isNativeSession(id)) {
+    throw new CodedError('INVALID_ARGUMENT', `Native Wexa session ${action} is not supported`);
+  }
+  return id;
+}
+
+/** What the commands of sessions have in common. */
+export function createSessionAccess(options: SessionCommandOptions) {
+  const { getHost, getSidecar, coordination, providers } = options;
+
+  /** The agent begins the session's next turn with what is stored by then. */
+  async function forgetInAgent(sessionId: string): Promise<void> {
+    const sidecar = getSidecar();
+    sidecar?.clearProjectInstructionRoot(sessionId);
+    sidecar?.clearVendorAuthBindings(sessionId);
+    await sidecar?.call('agent.disposeSession', { sessionId }).catch(() => {});
+  }
+
+  return {
+    host: () => requireHost(getHost),
+
+    sidecar() {
+      const sidecar = getSidecar();
+      if (!sidecar) throw new Error('sidecar unavailable');
+      return sidecar;
+    },
+
+    /** Read it before a change: without it the page could not be told of what was changed. */
+    capabilities: providers.sessionCapabilityContext,
+
+    /** The answer with what the model of its session can do. */
+    enriched<Answer extends { session?: SessionRecord | null }>(
+      answer: Answer,
+      { providers: rows, defaults }: Capabilities,
+    ): Answer {
+      const { session } = answer;
+      return session
+        ? { ...answer, session: providers.enrichSession(session, rows, defaults) }
+        : answer;
+    },
+
+    forgetInAgent,
+
+    /** Changes what is said in a session, while nothing runs there. */
+    changeTranscript<Result>(sessionId: string, change: () => Promise<Result>): Promise<Result> {
+      const refusal = 'Cannot change the messages of a running session';
+      return coordination.changeIdleSession(sessionId, refusal, async () => {
+        await forgetInAgent(sessionId);
+        return change();
+      });
+    },
+  };
+}
+
+export type SessionAccess = ReturnType<typeof createSessionAccess>;

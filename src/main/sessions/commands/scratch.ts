@@ -1,0 +1,32 @@
+import { mkdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { isWithin, stripWinLongPrefix } from '#main/core';
+import { CodedError } from '#shared/errors';
+import { desktopSession, type SessionAccess, type SessionCommandOptions } from './access.ts';
+
+/** The folders in which sessions keep files that belong to no project. */
+export function createScratchCommands(
+  { dataDir, system }: Pick<SessionCommandOptions, 'dataDir' | 'system'>,
+  { host }: SessionAccess,
+) {
+  const pathOf = async (given: string) => {
+    const sessionId = desktopSession(given, 'scratch access');
+    return host().call('session.getScratchPath', { sessionId });
+  };
+
+  return {
+    getPath: ({ sessionId }: { sessionId: string }) => pathOf(sessionId),
+
+    async open({ sessionId }: { sessionId: string }) {
+      const path = resolve((await pathOf(sessionId)).path);
+      const root = resolve(join(dataDir, 'scratch'));
+      if (path === root || !isWithin(root, path)) {
+        throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
+      }
+      await mkdir(path, { recursive: true });
+      const problem = await system.openPath(stripWinLongPrefix(path));
+      if (problem) throw new Error(problem);
+      return { ok: true, path };
+    },
+  };
+}

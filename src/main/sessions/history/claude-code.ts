@@ -1,0 +1,120 @@
+import { basename, join } from 'node:path';
+import type { TranscriptMessage } from '#shared/chat';
+import { type JsonRecord, record, trimmed } from '#shared/values';
+import { namesIn, readRecords } from './files.ts';
+import {
+  type ImportCandidate,
+  type ImporterOptions,
+  PendingCalls,
+  records,
+  type SessionImporter,
+  safeId,
+  spoken,
+  textOf,
+  toolRow,
+  truncateTitle,
+} from './importer.ts';
+
+/** The tool puts texts of its own between the user's; they begin like this. */
+const isSynthetic = (text: string) => text.startsWith('<');
+
+interface ConversationLine {
+  role: 'user' | 'assistant';
+  message: JsonRecord;
+  entry: JsonRecord;
+}
+
+function conversationLine(entry: JsonRecord): ConversationLine | undefined {
+  const { type, isSidechain } = entry;
+  const message = record(entry.message);
+  if ((type !== 'user' && type !== 'assistant') || isSidechain === true || !message) return;
+  return { role: type, message, entry };
+}
+
+/** One JSONL file a chat, in a folder for each project. */
+export function createClaudeCodeImporter({ home, toIso }: ImporterOptions): SessionImporter {
+  async function summarize(filePath: string): Promise<ImportCandidate | undefined> {
+    const externalId = safeId(basename(filePath, '.jsonl'));
+    let first: JsonRecord | undefined;
+    let last: JsonRecord | undefined;
+    let title: string | undefined;
+    let model: string | undefined;
+    let messageCount = 0;
+    await readRecords(filePath, (entry) => {
+      const line = conversationLine(entry);
+      if (!line) return;
+      first ??= entry;
+      last = entry;
+      messageCount += 1;
+      const text = textOf(line.message.content);
+      if (line.role === 'assistant') model ??= trimmed(line.message.model);
+      else if (text && !isSynthetic(text)) title ||= truncateTitle(text);
+    });
+    if (!externalId || !first) return undefined;
+    return {
+      source: 'claude-code',
+      externalId,
+      title: title || externalId,
+      projectPath: trimmed(first.cwd) ?? null,
+      model: model ?? null,
+      createdAt: toIso(first.timestamp),
+      updatedAt: toIso(last?.timestamp),
+      messageCount,
+      filePath,
+    };
+  }
+
+  return {
+    source: 'claude-code',
+
+    async scan() {
+      const root = join(home, '.claude', 'projects');
+      const sessions: ImportCandidate[] = [];
+      for (const project of await namesIn(root)) {
+        for (const file of await namesIn(join(root, project), '.jsonl')) {
+          const found = await summarize(join(root, project, file)).catch(() => undefined);
+          if (found) sessions.push(found);
+        }
+      }
+      return { sessions };
+    },
+
+    async convert({ filePath, model }) {
+      const messages: TranscriptMessage[] = [];
+      const calls = new PendingCalls();
+      await readRecords(filePath, (entry) => {
+        const line = conversationLine(entry);
+        if (!line) return;
+        const { content } = line.message;
+        const createdAt = toIso(entry.timestamp);
+        const text = textOf(content);
+        if (line.role === 'assistant') {
+          if (text) messages.push(spoken('assistant', text, createdAt));
+          for (const { type, id, name, input } of records(content)) {
+            if (type === 'tool_use') calls.add(id, { name: trimmed(name), args: input });
+          }
+          return;
+        }
+        const results = records(content).filter(({ type }) => type === 'tool_result');
+        for (const result of results) {
+          const toolCallId = String(result.tool_use_id ?? '');
+          const call = calls.take(toolCallId);
+          messages.push(
+            toolRow({
+              toolCallId,
+              toolName: call?.name ?? 'tool',
+              toolArgs: call?.args,
+              content: textOf(result.content),
+              isError: result.is_error === true,
+              createdAt,
+            }),
+          );
+        }
+        if (results.length === 0 && text && !isSynthetic(text)) {
+          messages.push(spoken('user', text, createdAt));
+        }
+      });
+      return { messages, modelId: model ?? undefined };
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import { homedir } from 'node:os';
+import type { Logger } from '#main/log';
+import type { HostClient } from '#shared/host';
+import type { ImportCounts, ImportSessionSummary, ImportSource } from '#shared/ipc';
+import { compareTexts } from '../order.ts';
+import { LatestScan } from '../selections.ts';
+import { createClaudeCodeImporter } from './claude-code.ts';
+import { createCodexImporter } from './codex.ts';
+import type { ImportCandidate, SessionImporter, ToIso } from './importer.ts';
+import { createOpenCodeImporter } from './opencode.ts';
+import { createWexaImporter } from './wexa.ts';
+
+export interface SessionImportOptions {
+  logger: Pick<Logger, 'app'>;
+  home?: string;
+}
+
+function createToIso(logger: Pick<Logger, 'app'>): ToIso {
+  return (value, fallback) => {
+    const isTime = typeof value === 'string' || typeof value === 'number';
+    const date = new Date(isTime ? value : Number.NaN);
+    if (!Number.isNaN(date.getTime())) return date.toISOString();
+    if (value !== undefined && value !== null) {
+      logger.app('persistence', 'warn', 'session import timestamp invalid', {
+        event: 'session.import.invalid_timestamp',
+        data: { fallback: fallback ? 'provided' : 'import-time', value: String(value) },
+      });
+    }
+    return fallback ?? new Date().toISOString();
+  };
+}
+
+/** Makes desktop sessions of the chats that other coding tools keep below the home folder. */
+export function createSessionImport({ logger, home = homedir() }: SessionImportOptions) {
+  const latest = new LatestScan<ImportCandidate>();
+  const tools = { home, toIso: createToIso(logger) };
+  const importers: SessionImporter[] = [
+    createClaudeCodeImporter(tools),
+    createOpenCodeImporter(tools),
+    createCodexImporter(tools),
+    createWexaImporter(tools),
+  ];
+
+  return {
+    /** Never fails: a tool whose files cannot be read has no chats. */
+    async scan(): Promise<{
+      sessions: ImportSessionSummary[];
+      truncated?: Partial<Record<ImportSource, number>>;
+    }> {
+      const truncated: Partial<Record<ImportSource, number>> = {};
+      const found = await Promise.all(
+        importers.map(async ({ source, scan }) => {
+          const answer = await scan().catch(() => undefined);
+          if (answer?.truncated) truncated[source] = answer.truncated;
+          return answer?.sessions ?? [];
+        }),
+      );
+      const sessions = found
+        .flat()
+        .sort((left, right) => compareTexts(right.updatedAt, left.updatedAt));
+      latest.replace(sessions);
+      return {
+        sessions: sessions.map(({ filePath: _, ...summary }) => summary),
+        ...(Object.keys(truncated).length > 0 && { truncated }),
+      };
+    },
+
+    /** Fails without host-core. It is asked for anew with each chat. */
+    async run(host: () => HostClient, selections: unknown): Promise<ImportCounts> {
+      host();
+      const counts = await latest.run(selections, {
+        async take(candidate) {
+          const { source, externalId, title, projectPath, createdAt, updatedAt } = candidate;
+          const importer = importers.find((one) => one.source === source);
+          if (!importer) throw new Error(`unknown import source: ${source}`);
+          const { messages, ...model } = await importer.convert(candidate);
+          const session = {
+            id: `import-${source}-${externalId}`,
+            title,
+            ...(projectPath && { projectPath }),
+            ...model,
+            mode: 'agent' as const,
+            createdAt,
+            updatedAt,
+          };
+          return (await host().call('session.import', { session, messages })).imported;
+        },
+        warn: (message, data) =>
+          logger.app('session', 'warn', `session import ${message}`, { data }),
+      });
+      logger.app('session', 'info', 'session import finished', { data: counts });
+      return counts;
+    },
+  };
+}

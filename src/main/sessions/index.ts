@@ -1,0 +1,8 @@
+/** The desktop's sessions as pages and plugins use them, and what other coding tools bring along. */
+export { pluginCompleteContext, pluginSessionContextFromSession } from './plugin-context.ts';
+export {
+  asPluginThinkingLevel,
+  listReadyPluginModels,
+  parsePluginModelKey,
+} from './plugin-models.ts';
+export { registerSessionIpc } from './register.ts';

@@ -1,0 +1,74 @@
+import { readSessionCollaboration } from '#main/agent-host';
+import type { IpcRegistrar } from '#main/core';
+import { CodedError } from '#shared/errors';
+import { trimmed } from '#shared/values';
+import {
+  createSessionAccess,
+  desktopSession,
+  type SessionCommandOptions,
+} from './commands/access.ts';
+import { createSessionChanges } from './commands/changes.ts';
+import { createSessionReading } from './commands/reading.ts';
+import { createScratchCommands } from './commands/scratch.ts';
+import { createTranscriptCommands } from './commands/transcripts.ts';
+import { createSessionImport } from './history/import.ts';
+import { createModelConfigImport } from './model-configs/import.ts';
+import { searchSessionsAcrossSources } from './search.ts';
+
+export interface SessionIpcOptions extends SessionCommandOptions {
+  registrar: Pick<IpcRegistrar, 'handle'>;
+}
+
+const MAX_SESSION_ID_LENGTH = 256;
+
+/** Registers the requests about sessions, and those that import from other coding tools. */
+export function registerSessionIpc(options: SessionIpcOptions): void {
+  const { registrar, getSidecar, logger } = options;
+  const access = createSessionAccess(options);
+  const { host } = access;
+  const reading = createSessionReading(access, getSidecar);
+  const changes = createSessionChanges(options, access);
+  const transcripts = createTranscriptCommands(access);
+  const scratch = createScratchCommands(options, access);
+  const history = createSessionImport({ logger });
+  const modelConfigs = createModelConfigImport({ logger });
+
+  registrar.handle('sessionList', reading.list);
+  registrar.handle('sessionGet', reading.get);
+  registrar.handle('sessionOpen', reading.open);
+  registrar.handle('sessionSearch', (request) =>
+    searchSessionsAcrossSources(host(), getSidecar(), request),
+  );
+  registrar.handle('sessionSearchContext', (request) => host().call('search.context', request));
+  registrar.handle('sessionCollaboration', ({ sessionId: given }) => {
+    const sessionId = trimmed(given) ?? '';
+    if (!sessionId || sessionId.length > MAX_SESSION_ID_LENGTH) {
+      throw new CodedError(
+        'INVALID_ARGUMENT',
+        `sessionId must be a non-empty string of at most ${MAX_SESSION_ID_LENGTH} characters`,
+      );
+    }
+    desktopSession(sessionId, 'collaboration');
+    return readSessionCollaboration(host(), getSidecar(), sessionId);
+  });
+
+  registrar.handle('sessionCreate', changes.create);
+  registrar.handle('sessionFork', changes.fork);
+  registrar.handle('sessionRename', changes.rename);
+  registrar.handle('sessionDelete', changes.remove);
+  registrar.handle('sessionMoveProject', changes.move);
+  registrar.handle('sessionConfigure', changes.configure);
+
+  registrar.handle('sessionReplaceMessages', transcripts.replace);
+  registrar.handle('sessionSaveRevision', transcripts.saveRevision);
+  registrar.handle('sessionListRevisions', transcripts.listRevisions);
+  registrar.handle('sessionActivateRevision', transcripts.activateRevision);
+
+  registrar.handle('sessionGetScratchPath', scratch.getPath);
+  registrar.handle('sessionOpenScratchPath', scratch.open);
+
+  registrar.handle('sessionImportScan', history.scan);
+  registrar.handle('sessionImportRun', (selections) => history.run(host, selections));
+  registrar.handle('modelConfigImportScan', modelConfigs.scan);
+  registrar.handle('modelConfigImportRun', (selections) => modelConfigs.run(host(), selections));
+}
