@@ -14,4 +14,4 @@ export {
 } from './runtime/lifecycle.ts';
 export { createEventPersistence } from './runtime/persistence.ts';
 export { createSidecarRuntime, type SidecarRuntimeOptions } from './runtime/sidecar.ts';
-export { createSessionCoordination } from './turns/coordination.ts';
+export { createSessionCoordination, type SessionCoordination } from './turns/coordination.ts';
