@@ -1,41 +1,74 @@
-// How soon a window shows its page, against the browser's own blank application window. Both are
-// watched from outside: the clock stops when the middle of the screen has the page's colour.
-// Needs a display (DISPLAY) without other windows on it.
+// How soon a window shows its page, against the browser's own blank application window.
+// With a display (DISPLAY, without other windows on it) both are watched from outside: the clock
+// stops when the middle of the screen has the page's colour. Without one it stops when the page has
+// painted, and the blank window is one that the debugging protocol opens.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { performance } from 'node:perf_hooks';
+import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createShell } from '#platform/chromium';
 import { pageFolder } from '#test/pages';
 import { connectScreen } from '#test/screen';
+import { Connection } from '../../src/platform/chromium/browser/connection.ts';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 
 const ROUNDS = 7;
 const COLOR = 0x1e8c5a;
 const page = `<!doctype html><title>Bench</title><body style="background:#${COLOR.toString(16)}">`;
 
-const screen = await connectScreen();
+const screen = process.env.DISPLAY ? await connectScreen() : undefined;
 const folder = mkdtempSync(join(tmpdir(), 'tessary-bench-'));
 const files = pageFolder({ 'app/index.html': page });
 const switches = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
 async function bareBrowser(): Promise<number> {
   const began = performance.now();
-  const address = `--app=data:text/html,${encodeURIComponent(page)}`;
-  const args = [`--user-data-dir=${join(folder, 'bare')}`, '--no-first-run', ...switches, address];
-  const child = spawn(findBrowser() ?? '', args, { stdio: 'ignore' });
+  const args = [`--user-data-dir=${join(folder, 'bare')}`, '--no-first-run', ...switches];
+  const address = `data:text/html,${encodeURIComponent(page)}`;
+  if (!screen) return barePage(began, args, address);
+  const child = spawn(findBrowser() ?? '', [...args, `--app=${address}`], { stdio: 'ignore' });
   await screen.shows(COLOR);
   const time = performance.now() - began;
   child.kill();
+  await once(child, 'exit');
+  await screen.isClear(COLOR);
+  return time;
+}
+
+async function barePage(began: number, args: string[], url: string): Promise<number> {
+  const child = spawn(
+    findBrowser() ?? '',
+    [...args, '--headless=new', '--remote-debugging-pipe', '--no-startup-window'],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  );
+  const [, , , input, output] = child.stdio;
+  const connection = new Connection(input as Writable, output as Readable);
+  const { browser } = connection;
+  const { targetId } = await browser.send('Target.createTarget', { url, newWindow: true });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const session = connection.session(sessionId);
+  const painted = new Promise<void>((resolve) => {
+    session.on('Page.lifecycleEvent', ({ name }) => name === 'firstPaint' && resolve());
+  });
+  session.post('Page.enable');
+  session.post('Page.setLifecycleEventsEnabled', { enabled: true });
+  await painted;
+  const time = performance.now() - began;
+  browser.post('Browser.close');
   await once(child, 'exit');
   return time;
 }
 
 async function shellWindow(): Promise<{ first: number; next: number }> {
-  const shell = createShell({ applicationPath: files.path(''), endProcess: () => {} });
+  const shell = createShell({
+    applicationPath: files.path(''),
+    headless: !screen,
+    endProcess: () => {},
+  });
   shell.application.setFolder('userData', join(folder, 'shell'));
   const open = async () => {
     const began = performance.now();
@@ -45,13 +78,18 @@ async function shellWindow(): Promise<{ first: number; next: number }> {
       show: false,
       page: { bridge: { path: files.path('bridge.js') } },
     });
-    window.onReadyToShow(() => window.show());
+    const ready = new Promise<void>((resolve) =>
+      window.onReadyToShow(() => {
+        window.show();
+        resolve();
+      }),
+    );
     const loaded = window.page.loadFile(files.path('app/index.html'));
-    await screen.shows(COLOR);
+    await (screen ? screen.shows(COLOR) : ready);
     const time = performance.now() - began;
     await loaded;
     window.destroy();
-    await screen.isClear(COLOR);
+    await screen?.isClear(COLOR);
     return time;
   };
   const first = await open();
@@ -66,7 +104,6 @@ const first: number[] = [];
 const next: number[] = [];
 for (let round = 0; round <= ROUNDS; round += 1) {
   const own = await bareBrowser();
-  await screen.isClear(COLOR);
   const ours = await shellWindow();
   await sleep(200);
   // The first round writes the profiles.
@@ -75,7 +112,7 @@ for (let round = 0; round <= ROUNDS; round += 1) {
   first.push(ours.first);
   next.push(ours.next);
 }
-screen.close();
+screen?.close();
 files.remove();
 rmSync(folder, { recursive: true, force: true });
 

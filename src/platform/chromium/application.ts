@@ -16,6 +16,8 @@ export interface ApplicationOptions {
   /** Starts what windows need. */
   start(): Promise<void>;
   windows(): readonly ShellWindow[];
+  /** The icon that the application's windows have in the dock. */
+  setDockTile(tile: { badgeLabel?: string; image?: string }): void;
   /** Ends all that the layer started. */
   dispose(): Promise<void>;
   endProcess(code: number): void;
@@ -155,9 +157,21 @@ export class ChromiumApplication implements Application {
 
   setAboutPanel(): void {}
 
-  setBadgeCount(): boolean {
-    return false;
+  setBadgeCount(count: number): boolean {
+    if (process.platform !== 'darwin') return false;
+    this.#with.setDockTile({ badgeLabel: count > 0 ? String(count) : '' });
+    return true;
   }
+
+  /** Only macOS has one. */
+  readonly dock: Application['dock'] =
+    process.platform === 'darwin'
+      ? {
+          setIcon: (image) => {
+            this.#with.setDockTile({ image: image.toPng().toString('base64') });
+          },
+        }
+      : undefined;
 
   /** The last window has closed. */
   allWindowsClosed(): void {

@@ -1,4 +1,4 @@
-import type { Display, Displays, Point, Rectangle } from '../contract/geometry.ts';
+import type { Display, Displays, Point, Rectangle, Size } from '../contract/geometry.ts';
 import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
 import { Emitter } from '../support/emitter.ts';
 import type { ProtocolSession } from './browser/connection.ts';
@@ -11,18 +11,12 @@ export class ScreenDisplays implements Displays {
   readonly #cursor: () => Point;
   readonly #change = new Emitter();
   readonly onChange = this.#change.event;
-  #all: Display[] = [
-    {
-      id: '0',
-      bounds: { x: 0, y: 0, ...UNKNOWN_SCREEN },
-      workArea: { x: 0, y: 0, ...UNKNOWN_SCREEN },
-      scaleFactor: 1,
-    },
-  ];
+  #all: Display[] = [];
   #known = '';
 
   constructor(cursor: () => Point) {
     this.#cursor = cursor;
+    this.assume(UNKNOWN_SCREEN);
   }
 
   get all(): Display[] {
@@ -40,6 +34,12 @@ export class ScreenDisplays implements Displays {
   }
   cursor(): Point {
     return this.#cursor();
+  }
+
+  /** What holds for a browser that cannot tell. */
+  assume(size: Size): void {
+    const whole = { x: 0, y: 0, ...size };
+    this.#all = [{ id: '0', bounds: whole, workArea: whole, scaleFactor: 1 }];
   }
 
   /** Asks the browser again. */

@@ -1,5 +1,5 @@
 // Plain JavaScript: the start-up scripts look for the browser before any package is installed.
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import process from 'node:process';
 
@@ -36,11 +36,22 @@ function isExecutable(path) {
   }
 }
 
+/** Whether the browser is packed so that it reaches only a few of the user's folders. */
+export function isConfined(path) {
+  try {
+    if (/\/snap$/.test(realpathSync(path))) return true;
+    return statSync(path).size < 4096 && readFileSync(path, 'utf8').includes('/snap/bin/');
+  } catch {
+    return false;
+  }
+}
+
 /** The browser named by `TESSARY_BROWSER`, one on PATH, or one in its usual place. */
 export function findBrowser() {
   if (process.env.TESSARY_BROWSER) return process.env.TESSARY_BROWSER;
   const folders = (process.env.PATH ?? '').split(delimiter);
-  return (BROWSERS[process.platform] ?? BROWSERS.linux)
+  const found = (BROWSERS[process.platform] ?? BROWSERS.linux)
     .flatMap((name) => (/[\\/]/.test(name) ? [name] : folders.map((folder) => join(folder, name))))
-    .find(isExecutable);
+    .filter(isExecutable);
+  return found.find((path) => !isConfined(path)) ?? found[0];
 }

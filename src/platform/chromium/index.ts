@@ -55,6 +55,7 @@ export function createShell(options: ShellOptions): Shell {
     if (headless || server) return;
     server = await XServer.connect();
     if (!server) return;
+    displays.assume(server.size);
     const scale = () => displays.primary.scaleFactor;
     windowSystem = new X11Windows(server, () => application.name, scale);
   }
@@ -131,6 +132,8 @@ export function createShell(options: ShellOptions): Shell {
       await Promise.all([browser.get(), theme.askSystem(), system.prepare()]);
     },
     windows: () => windows.all,
+    setDockTile: (tile) =>
+      browser.current?.process.connection.browser.post('Browser.setDockTile', tile),
     dispose,
     endProcess: options.endProcess ?? ((code) => process.exit(code)),
     lock: system.lock,

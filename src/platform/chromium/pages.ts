@@ -129,7 +129,8 @@ export class ChromiumPages {
       crashed: (reason, exitCode) => page.gone(reason, exitCode),
       destroyed: () => carrier.ended(),
     });
-    browser.process.connection.browser.onEnded(() => carrier.ended());
+    // Also when the whole browser ends.
+    session.onEnded(() => carrier.ended());
     page.onDestroyed(() => {
       for (const [frame, owner] of this.#frames) if (owner === page) this.#frames.delete(frame);
     });

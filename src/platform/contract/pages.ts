@@ -86,7 +86,10 @@ export interface Page {
     isMainFrame: boolean;
   }>;
   readonly onTitleChanged: Event<string>;
-  /** A key, before the page sees it. */
+  /**
+   * A key, before the page sees it. Typed text stays between user and page: announced are function
+   * keys, and keys pressed together with Alt, Control or Meta.
+   */
   readonly onKey: Event<Refusable & KeyPress>;
   /** The process behind the page ended by itself. */
   readonly onGone: Event<{ reason: string; exitCode: number }>;

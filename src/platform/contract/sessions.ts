@@ -4,12 +4,16 @@ export interface BrowserSession {
   readonly partition: string;
   /** Called for every request; false cancels it. A new filter takes the place of the old one. */
   setRequestFilter(filter: ((url: string) => boolean) | null): void;
-  /** Whether a page may use a device or a service. Refused without a handler. */
+  /**
+   * Whether pages of an origin may use "microphone", "camera", "geolocation", "notifications" or
+   * "clipboard-read". Asked when a document is about to load. Refused without a handler.
+   */
   setPermissionHandler(
     handler: ((request: { permission: string; origin: string }) => boolean) | null,
   ): void;
   /** Downloads are let through to the user's folder unless this says no. */
   setDownloadHandler(handler: ((url: string) => boolean) | null): void;
+  /** A session that has pages already may follow only after the next start. */
   setProxy(proxy: ProxyRules): Promise<void>;
   /** "DIRECT", or "PROXY host:port; DIRECT" and the like. */
   resolveProxy(url: string): Promise<string>;

@@ -14,7 +14,10 @@ export interface WindowOptions {
   page: PageOptions;
   /** "#rrggbb" or "#rrggbbaa", shown until the page has painted. */
   backgroundColor?: string;
-  /** "hidden" keeps the system's buttons on macOS and no frame elsewhere. Default "system". */
+  /**
+   * "hidden" keeps the system's buttons on macOS and no frame elsewhere. Default "system". Without
+   * a frame the window moves by what the page's style makes a drag region.
+   */
   frame?: 'system' | 'hidden' | 'none';
   /** macOS: where the system's buttons stand in a window with a hidden frame. */
   buttonPosition?: Point;

@@ -1,31 +1,35 @@
-/**
- * The page's own storage. A browser may refuse it at any time: what is kept there is a convenience,
- * so reading then finds nothing and writing does nothing.
+/*
+ * The page's own storage. A browser may refuse it at any time, and what is kept there is a
+ * convenience: reading then finds nothing, and writing does nothing.
  */
-function storage(): Storage | undefined {
+
+export function readStoredText(key: string): string | undefined {
   try {
-    return globalThis.localStorage;
+    return globalThis.localStorage?.getItem(key) || undefined;
   } catch {
     return undefined;
   }
 }
 
-/** The stored value as JSON tells it; nothing when there is none that can be read. */
-export function readStored(key: string): unknown {
+/** Without a text, the key is removed. */
+export function writeStoredText(key: string, text: string | undefined): void {
   try {
-    const text = storage()?.getItem(key);
-    return text ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-/** Without a value, the key is removed. */
-export function writeStored(key: string, value: unknown): void {
-  try {
-    if (value === undefined) storage()?.removeItem(key);
-    else storage()?.setItem(key, JSON.stringify(value));
+    if (text === undefined) globalThis.localStorage?.removeItem(key);
+    else globalThis.localStorage?.setItem(key, text);
   } catch {
     // Full, or refused.
   }
+}
+
+/** The value that is stored as JSON; nothing for what cannot be read. */
+export function readStored(key: string): unknown {
+  try {
+    return JSON.parse(readStoredText(key) ?? '');
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeStored(key: string, value: unknown): void {
+  writeStoredText(key, value === undefined ? undefined : JSON.stringify(value));
 }

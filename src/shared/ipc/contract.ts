@@ -9,6 +9,7 @@ import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
 import type { UpdatePushes, UpdateRequests } from './areas/updates.ts';
+import type { VoicePushes, VoiceRequests } from './areas/voice.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
 import type { WorkspaceRequests } from './areas/workspace.ts';
 import type { IPC, PushKey, RequestKey } from './channels.ts';
@@ -30,6 +31,7 @@ export interface RequestContract
     SessionRequests,
     SettingsRequests,
     UpdateRequests,
+    VoiceRequests,
     WindowRequests,
     WorkspaceRequests {}
 
@@ -43,6 +45,7 @@ export interface PushContract
     SessionPushes,
     SettingsPushes,
     UpdatePushes,
+    VoicePushes,
     WindowPushes {}
 
 export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;

@@ -54,7 +54,7 @@ export class BrowserHost {
     // A browser that is just ending still keeps the folder.
     await this.#last?.ended;
     const { switches, env } = await this.#options.start();
-    const folder = browserFolder(this.#options.userDataFolder());
+    const folder = browserFolder(this.#options.userDataFolder(), path);
     const process = await BrowserProcess.start({
       path,
       folder,

@@ -1,8 +1,10 @@
+import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { hostname } from 'node:os';
+import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import type { ProxyRules } from '../../contract/sessions.ts';
+import { isConfined } from '../find-browser.mjs';
 
 /** How the folders of profiles begin that last no longer than the application. */
 export const PASSING = 'passing-';
@@ -85,9 +87,13 @@ export function prepareProfile(folder: string, profile: string, proxy: ProxyRule
  * The folder for the browser's own files. Two instances of the application may share a user-data
  * folder; each gets a browser folder of its own, the same ones at every start.
  */
-export function browserFolder(userData: string): string {
+export function browserFolder(userData: string, browser: string): string {
+  const mark = createHash('sha256').update(userData).digest('hex').slice(0, 16);
+  const base = isConfined(browser)
+    ? join(homedir(), 'snap', 'chromium', 'common', `desktop-${mark}`)
+    : userData;
   for (let number = 1; ; number += 1) {
-    const folder = join(userData, number === 1 ? 'browser' : `browser-${number}`);
+    const folder = join(base, number === 1 ? 'browser' : `browser-${number}`);
     if (isTaken(folder)) continue;
     mkdirSync(folder, { recursive: true });
     for (const name of readdirSync(folder)) {

@@ -70,6 +70,11 @@ export class Targets {
     );
   }
 
+  /** A page that came too late is unexpected. */
+  giveUp(address: string): void {
+    this.#expected.delete(address);
+  }
+
   watch(targetId: string, watcher: TargetWatcher): void {
     this.#watchers.set(targetId, watcher);
   }

@@ -70,8 +70,11 @@ export class PageBridge {
       },
       script,
     );
-    session.post('Debugger.enable', { maxScriptsCacheSize: 0 });
-    session.post('DOM.enable');
+    if (script !== undefined) {
+      session.post('Debugger.enable', { maxScriptsCacheSize: 0 });
+      session.post('DOM.enable');
+    }
+    this.#forgetLogged(session);
     session.post('Runtime.enable');
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: relaySource });
@@ -126,6 +129,17 @@ export class PageBridge {
     } catch (error) {
       this.#post(world, ['failure', id, messageOf(error)]);
     }
+  }
+
+  /** The session keeps whatever the page writes to its console, until it is told to let go. */
+  #forgetLogged(session: ProtocolSession): void {
+    let count = 0;
+    session.on('Runtime.consoleAPICalled', () => {
+      count += 1;
+      if (count % 100 === 0) {
+        session.post('Runtime.releaseObjectGroup', { objectGroup: 'console' });
+      }
+    });
   }
 
   /** A page that nobody has touched would be closed without a question. */

@@ -64,5 +64,6 @@ export const subscriptions = {
   onSettingsChanged: optionalPush('settingsChanged'),
   onConfigSyncChanged: push('configSyncChanged'),
   onConfigSyncProgress: push('configSyncProgress'),
+  onVoiceStateChanged: push('voiceStateChanged'),
   onPluginLauncherShown: (callback: () => void) => listen('pluginLauncherShown', () => callback()),
 };

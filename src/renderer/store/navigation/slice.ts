@@ -1,9 +1,9 @@
 import { api, translator } from '#renderer/foundation';
 import { record } from '#shared/values';
 import { showFailure } from '../failures.ts';
-import { withoutRecordKey } from '../keyed.ts';
+import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { AppState, BySession, StoreAccess } from '../state.ts';
+import type { AppState, StoreAccess } from '../state.ts';
 import type { NavigationActions, Toast } from './actions.ts';
 import { withNavEntry } from './nav-stack.ts';
 
@@ -17,16 +17,6 @@ export interface NavigationSliceOptions {
 }
 
 type PlanResolution = ReturnType<NavigationActions['resolvePlan']>;
-
-/** The requests that still wait; a session without any has no list. */
-function withoutRequest<Request extends { requestId: string }>(
-  pending: BySession<Request[]>,
-  sessionId: string,
-  requestId: string,
-): BySession<Request[]> {
-  const rest = (pending[sessionId] ?? []).filter((request) => request.requestId !== requestId);
-  return rest.length > 0 ? { ...pending, [sessionId]: rest } : withoutRecordKey(pending, sessionId);
-}
 
 export function createNavigationSlice(options: NavigationSliceOptions): NavigationActions {
   const { store, runtime } = options;
@@ -45,7 +35,11 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
       await send();
     } finally {
       store.set((state) => ({
-        [key]: withoutRequest<{ requestId: string }>(state[key], sessionId, requestId),
+        [key]: withoutRequests<{ requestId: string }>(
+          state[key],
+          sessionId,
+          (request) => request.requestId === requestId,
+        ),
       }));
     }
   }

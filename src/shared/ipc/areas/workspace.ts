@@ -35,4 +35,13 @@ export interface WorkspaceRequests {
 
   /** All that can follow a slash in the composer, the first of each name. */
   composerCommands(): { commands: ComposerCommand[] };
+  /** What of the project can be mentioned in a prompt. */
+  fsIndex(): WorkspaceFileIndex;
+}
+
+export interface WorkspaceFileIndex {
+  /** By their paths within the project. */
+  entries: { path: string; kind: 'file' | 'dir' }[];
+  /** There are more than are listed. */
+  truncated: boolean;
 }

@@ -93,6 +93,9 @@ export class X11Windows implements WindowSystem {
       const target = browser.targets.expect(address, take);
       await browser.process.openApplicationWindow(address, session);
       return { id: await appeared.promise, target: await target };
+    } catch (error) {
+      browser.targets.giveUp(address);
+      throw error;
     } finally {
       clearTimeout(timer);
       this.#expected = undefined;

@@ -1,0 +1,42 @@
+/** Dictation into the composer: one recording at a time, told apart by the page's own ids. */
+export interface VoiceRequests {
+  /** "asr.errors.busy" while another recording runs. */
+  voiceStart(request: { requestId: string }): void;
+  /** Answers what was said. */
+  voiceStop(request: { requestId: string }): VoiceResult;
+  voiceCancel(request: { requestId: string }): { ok: boolean };
+  voiceGetState(): VoiceState;
+  voiceGetDevices(): VoiceDevice[];
+  /** The microphone is read from the settings. */
+  voiceUpdateSettings(settings: { deviceId?: string | null }): void;
+  voiceCheckPermission(): 'granted' | 'denied' | 'undetermined';
+  voiceRequestPermission(): boolean;
+}
+
+export interface VoicePushes {
+  voiceStateChanged: VoiceState & { requestId: string };
+}
+
+export interface VoiceState {
+  phase: 'idle' | 'preparing' | 'starting' | 'listening' | 'transcribing' | 'done' | 'error';
+  /** Recorded so far. */
+  durationSeconds: number;
+  /** Of the last moment, from 0 to 1. */
+  volumeLevel: number;
+  /** The key of a text, in phase "error". */
+  error?: string;
+  result?: VoiceResult;
+}
+
+export interface VoiceResult {
+  text: string;
+  speechSeconds: number;
+  transcribeSeconds: number;
+  language: string;
+}
+
+export interface VoiceDevice {
+  deviceId: string;
+  label: string;
+  isDefault: boolean;
+}
