@@ -14,6 +14,7 @@ import { createInstructions } from '#main/prompts';
 import { createProviderCatalogRuntime, createVendorOAuth, ModelsDevCatalog } from '#main/providers';
 import { createRemoteHosts } from '#main/remote';
 import { createScheduledRunner } from '#main/scheduled';
+import { listReadyPluginModels } from '#main/sessions';
 import { createApplicationLifecycle } from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
@@ -139,7 +140,7 @@ export function buildParts(foundation: Foundation) {
     userMcp,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
     onHandshake: lifecycle.tellHostLauncherBinding,
-    listReadyPluginModels: () => [],
+    listReadyPluginModels,
     equipSidecar: createSidecarEquipment({
       ...workspace,
       ...network,
@@ -176,6 +177,7 @@ export function buildParts(foundation: Foundation) {
     userMcp,
     remoteHosts,
     workspace,
+    sessionProjects,
     lifecycle,
     modelsDevCatalog,
     vendorOAuth,

@@ -2,12 +2,14 @@ import { assertChatAccount } from '#main/account';
 import { registerAgentIpc, registerErrandIpc } from '#main/agent';
 import { resolveSessionMessageInput } from '#main/agent-host';
 import { registerAppIpc, registerDiagnosticsIpc } from '#main/application';
-import { type IpcRegistrar, notAvailableYet, requireHost } from '#main/core';
+import { type IpcRegistrar, notAvailableYet } from '#main/core';
 import { registerNotificationIpc } from '#main/notifications';
 import { createErrands, createOneShot } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
+import { registerSessionIpc } from '#main/sessions';
 import { registerConfigSyncIpc, registerSettingsIpc } from '#main/settings';
+import { createComposer, registerWorkspaceIpc } from '#main/workspace';
 import type { RequestKey } from '#shared/ipc';
 import type { Foundation } from './foundation.ts';
 import type { Parts } from './parts.ts';
@@ -42,9 +44,6 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
   const basics = { registrar, getHost, state, logger, sendToRenderer };
 
   lifecycle.registerIpc(registrar);
-  registrar.handle('sessionCreate', (request) =>
-    requireHost(getHost).call('session.create', request),
-  );
   registerAppIpc({
     ...basics,
     updater,
@@ -74,6 +73,24 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
   });
 
   const { providers, modelsDevCatalog, vendorOAuth, agentExtensions } = parts;
+  registerSessionIpc({
+    ...basics,
+    ...turns,
+    getSidecar: () => parts.children.sidecar,
+    providers,
+    plugins,
+    sessionProjects: parts.sessionProjects,
+    system: shell.system,
+    dataDir,
+  });
+  const composer = createComposer({ logger });
+  registerWorkspaceIpc({
+    ...basics,
+    ...workspace,
+    dialogs: shell.dialogs,
+    system: shell.system,
+    composer,
+  });
   registerProviderIpc({ ...basics, providers, modelsDevCatalog, vendorOAuth });
   registerErrandIpc({
     ...basics,
@@ -96,8 +113,7 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     },
     bindReportingTurn() {},
     optionalWorkspaceRoot: async () => workspace.getCurrentWorkspacePath(),
-    buildComposerCommands: async () => [],
-    expandTemplate: async () => undefined,
+    ...composer,
   });
 
   registerLaterRequests(registrar, parts.missing());
