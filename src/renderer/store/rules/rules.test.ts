@@ -122,7 +122,7 @@ describe('figures', () => {
 
 describe('the window of a model', () => {
   const provider = (models: ProviderRow['models'], contextWindow?: number) =>
-    ({ id: 'p', models, contextWindow }) as ProviderRow;
+    ({ id: 'p', models, contextWindow }) as unknown as ProviderRow;
   const listed = {
     p: [{ modelId: 'org/m', contextWindow: 10 }],
     q: [{ modelId: 'm', contextWindow: 20 }],

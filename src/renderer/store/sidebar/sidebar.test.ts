@@ -173,7 +173,7 @@ describe('sessions', () => {
       id,
       updatedAt: new Date(midnight - daysBefore * 86_400_000).toISOString(),
     });
-    const sessions = [
+    const sessions: { id: string; updatedAt?: string }[] = [
       session('now', -0.5),
       session('old', 14),
       session('last week', 6),

@@ -1,0 +1,156 @@
+import { api } from '#renderer/foundation';
+import { ErrorCodes } from '#shared/errors';
+import { record } from '#shared/values';
+import { withoutRequests } from '../rules/pending-requests.ts';
+import type { SubmittedPrompt } from '../runtime/session-runtime.ts';
+import { EMPTY_HISTORY_WINDOW } from '../runtime/transcript-cache.ts';
+import { mergeTranscripts } from '../runtime/transcripts.ts';
+import { findSession } from '../sessions/rows.ts';
+import { withRunning } from '../sessions/running.ts';
+import { classifyAbortedTurn, promptPosition, withTurnStopped } from './aborted-turn.ts';
+import type { MessageSliceOptions } from './slice.ts';
+
+/** A turn on its way to its end. */
+interface StoppedTurn {
+  sessionId: string;
+  /** What the composer has sent for it, if it did. */
+  submitted: SubmittedPrompt | undefined;
+  /** The user's last word went into the running turn, so it belongs to what the agent has done. */
+  isSteered: boolean;
+  /** The main process starts the next queued prompt at once: then the session is left to it. */
+  hasSuccessor(): boolean;
+}
+
+/**
+ * Stops the turn of the active session. A prompt that nothing has come of goes back into the
+ * composer; otherwise what there is of the turn stays.
+ */
+export function createAbort(options: MessageSliceOptions): () => Promise<void> {
+  const { store, runtime, flushPendingSessionConfiguration } = options;
+  const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
+
+  function observe(sessionId: string): StoppedTurn {
+    const turnId = () => store.get().agentStatuses[sessionId]?.currentTurnId;
+    const stoppedId = turnId();
+    const submitted = runtime.submittedComposerDrafts.get(sessionId);
+    const { messages } = store.get();
+    return {
+      sessionId,
+      submitted,
+      isSteered: messages[promptPosition(messages, submitted)]?.steering === true,
+      hasSuccessor() {
+        if (!store.get().runningSessions[sessionId]) return false;
+        // The end of its turn takes a submitted prompt away.
+        return submitted
+          ? runtime.submittedComposerDrafts.get(sessionId) !== submitted
+          : turnId() !== stoppedId;
+      },
+    };
+  }
+
+  /** Sends the stop. What the agent waits to be allowed is refused along with it. */
+  async function sendAbort(sessionId: string): Promise<void> {
+    const requests = store.get().pendingPermissions[sessionId] ?? [];
+    await Promise.allSettled([
+      api.abort(sessionId),
+      ...requests.map(({ requestId }) => api.resolvePermission({ requestId, decision: 'deny' })),
+    ]);
+    store.set(({ pendingPermissions }) => ({
+      pendingPermissions: withoutRequests(pendingPermissions, sessionId, (request) =>
+        requests.includes(request),
+      ),
+    }));
+  }
+
+  /** Takes the prompt out of the stored transcript. False when another turn works on it already. */
+  async function storeWithoutPrompt(...args: Parameters<typeof api.replaceSessionMessages>) {
+    try {
+      await api.replaceSessionMessages(...args);
+      return true;
+    } catch (error) {
+      // After any other failure the store holds a prompt without an answer, which does no harm.
+      return record(error)?.code !== ErrorCodes.AGENT_BUSY;
+    }
+  }
+
+  /** Gives the prompt back, if nothing has come of it and nobody has gone on meanwhile. */
+  async function restorePrompt(turn: StoppedTurn): Promise<boolean> {
+    const { sessionId, submitted, isSteered, hasSuccessor } = turn;
+    const isOver = () => !isShown(sessionId) || hasSuccessor();
+    if (isSteered || isOver()) return false;
+    if (classifyAbortedTurn(store.get().messages, submitted).kind === 'settle') return false;
+
+    const stored = await runtime.loadFullSessionMessages(sessionId).catch(() => undefined);
+    if (!stored || isOver()) return false;
+    const { messages: shown } = store.get();
+    const whole = mergeTranscripts(stored, shown);
+    // The prompt was counted among the messages on screen, which may be the last ones only.
+    const before = (submitted?.messageCountBeforeSend ?? 0) + whole.length - shown.length;
+    const aborted = classifyAbortedTurn(
+      whole,
+      submitted && { ...submitted, messageCountBeforeSend: before },
+    );
+    if (aborted.kind === 'settle') return false;
+
+    const { kept: messages, draft } = aborted;
+    const isShortened = messages.length < whole.length;
+    if (isShortened && !(await storeWithoutPrompt(sessionId, messages))) return false;
+    if (isOver()) return false;
+    store.set((state) => ({
+      ...withRunning(state, sessionId, false),
+      messages,
+      sessionHistory: { ...state.sessionHistory, [sessionId]: EMPTY_HISTORY_WINDOW },
+      composerPrefill: { ...draft, sessionId },
+    }));
+    return true;
+  }
+
+  async function abortTurn(sessionId: string): Promise<void> {
+    const stoppedAt = Date.now();
+    const turn = observe(sessionId);
+    const { submitted, hasSuccessor } = turn;
+    if (submitted) {
+      // A send that has not reached the main process yet waits for this.
+      submitted.abortResolution = new Promise((resolve) => {
+        submitted.resolveAbort = resolve;
+      });
+    }
+    await sendAbort(sessionId);
+    const isRestored = await restorePrompt(turn);
+    if (!isRestored && !hasSuccessor()) {
+      store.set((state) => withRunning(state, sessionId, false));
+      runtime.changeTranscript(sessionId, (messages) => withTurnStopped(messages, stoppedAt));
+    }
+    if (runtime.submittedComposerDrafts.get(sessionId) === submitted) {
+      runtime.submittedComposerDrafts.delete(sessionId);
+    }
+    submitted?.resolveAbort?.(isRestored);
+    await flushPendingSessionConfiguration(sessionId);
+  }
+
+  async function abortNative(sessionId: string): Promise<void> {
+    await api.abort(sessionId);
+    runtime.submittedComposerDrafts.delete(sessionId);
+    const { session } = await api.getSession(sessionId);
+    store.set((state) => withRunning(state, sessionId, false));
+    if (session) runtime.changeTranscript(sessionId, () => session.messages);
+  }
+
+  /** By session: to press the button twice stops once. */
+  const underWay = new Map<string, Promise<void>>();
+
+  return async () => {
+    const state = store.get();
+    const sessionId = state.activeSessionId;
+    if (!sessionId) return;
+    const isNative = findSession(state, sessionId)?.source === 'wexa-native';
+    const abort =
+      underWay.get(sessionId) ?? (isNative ? abortNative(sessionId) : abortTurn(sessionId));
+    underWay.set(sessionId, abort);
+    try {
+      await abort;
+    } finally {
+      underWay.delete(sessionId);
+    }
+  };
+}

@@ -1,0 +1,57 @@
+import type { TranscriptMessage } from '#shared/chat';
+import type { DraftText } from '../composer/records.ts';
+import { withResponseStats } from '../rules/response-stats.ts';
+import type { SubmittedPrompt } from '../runtime/session-runtime.ts';
+import { hasText } from '../transcript/messages.ts';
+
+type Submitted = Pick<SubmittedPrompt, 'messageCountBeforeSend' | 'draft'>;
+
+export type AbortedTurn =
+  /** The agent has done something: what there is of the turn stays. */
+  | { kind: 'settle' }
+  /** Nothing has come of the prompt: the user gets it back, and the transcript ends before it. */
+  | { kind: 'restore'; kept: TranscriptMessage[]; draft: DraftText };
+
+/** Where the prompt of the latest turn stands; -1 when it is not there. */
+export function promptPosition(
+  messages: readonly TranscriptMessage[],
+  submitted: Submitted | undefined,
+): number {
+  const from = submitted?.messageCountBeforeSend ?? 0;
+  return messages.findLastIndex(({ role }, index) => index >= from && role === 'user');
+}
+
+const isAnswer = ({ role, content, thinking }: TranscriptMessage) =>
+  role === 'tool' || (role === 'assistant' && (hasText(content) || hasText(thinking)));
+
+/** What to do with a turn that was stopped. `submitted` is what the composer sent, if it did. */
+export function classifyAbortedTurn(
+  messages: TranscriptMessage[],
+  submitted?: Submitted,
+): AbortedTurn {
+  const position = promptPosition(messages, submitted);
+  const prompt = messages[position];
+  if (!prompt) {
+    return submitted
+      ? { kind: 'restore', kept: messages, draft: submitted.draft }
+      : { kind: 'settle' };
+  }
+  if (prompt.steering || messages.slice(position + 1).some(isAnswer)) return { kind: 'settle' };
+  const draft = submitted?.draft ?? { text: prompt.content, fileReferences: [] };
+  return { kind: 'restore', kept: messages.slice(0, position), draft };
+}
+
+/** The rows of a turn that was stopped at `stoppedAt`: nothing goes on in them. */
+export function withTurnStopped(
+  messages: TranscriptMessage[],
+  stoppedAt: number,
+): TranscriptMessage[] {
+  return messages.map((message) => {
+    if (message.role === 'assistant' && message.status === 'streaming') {
+      return { ...withResponseStats(message, stoppedAt), status: 'aborted' };
+    }
+    if (message.toolStatus !== 'running') return message;
+    const toolCompletedAt = message.toolCompletedAt ?? new Date().toISOString();
+    return { ...message, toolStatus: 'error', status: 'aborted', toolCompletedAt };
+  });
+}

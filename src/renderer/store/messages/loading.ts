@@ -1,0 +1,81 @@
+import { api } from '#renderer/foundation';
+import type { TranscriptMessage } from '#shared/chat';
+import { showFailure } from '../failures.ts';
+import { isSettledView } from '../runtime/navigation-tokens.ts';
+import type { SessionRuntime } from '../runtime/session-runtime.ts';
+import { EMPTY_HISTORY_WINDOW } from '../runtime/transcript-cache.ts';
+import type { AppStore, StoreAccess } from '../state.ts';
+
+/** A message of the active session, read whole. */
+export interface FoundMessage {
+  /** The store when it was found: an action that has waited compares it. */
+  state: AppStore;
+  sessionId: string;
+  message: TranscriptMessage;
+  /** Its place in the whole transcript. */
+  position: number;
+}
+
+/** Whether older messages are missing on screen, or parts of long ones. */
+function isPartial({ sessionHistory, activeSessionId }: AppStore): boolean {
+  const window = sessionHistory[activeSessionId ?? ''];
+  return window?.hasMoreBefore === true || window?.contentLimited === true;
+}
+
+/** Nothing while the session runs, or when the user goes on meanwhile. */
+export async function findUserMessage(
+  store: StoreAccess,
+  messageId: string,
+  signal?: AbortSignal,
+): Promise<FoundMessage | null> {
+  const state = store.get();
+  const { activeSessionId: sessionId, messages, isRunning, selectingSessionId } = state;
+  if (signal?.aborted || !sessionId || isRunning || selectingSessionId) return null;
+  const position = messages.findIndex(({ id }) => id === messageId);
+  const shown = messages[position];
+  if (shown && !isPartial(state)) {
+    return shown.role === 'user' ? { state, sessionId, message: shown, position } : null;
+  }
+  const isWanted = () => !signal?.aborted && isSettledView(state, store.get());
+  try {
+    const options = { messageAround: messageId, messageLimit: 1 };
+    const { session } = await api.getSession(sessionId, options);
+    const message = session?.messages.find(({ id, role }) => id === messageId && role === 'user');
+    if (!message || !isWanted()) return null;
+    return { state: store.get(), sessionId, message, position: session?.messageStart ?? 0 };
+  } catch (error) {
+    if (isWanted()) showFailure(store, error);
+    return null;
+  }
+}
+
+/** The same for what the user may rewrite: messages of other sessions are none of that. */
+export async function findEditableUserMessage(
+  store: StoreAccess,
+  messageId: string,
+  signal?: AbortSignal,
+): Promise<FoundMessage | null> {
+  const found = await findUserMessage(store, messageId, signal);
+  return found?.message.sessionMessage ? null : found;
+}
+
+/**
+ * Brings the whole transcript of the active session on screen, every message in full. Answers the
+ * store then; null when the user went on meanwhile. Fails when the transcript cannot be read.
+ */
+export async function showWholeTranscript(
+  store: StoreAccess,
+  runtime: SessionRuntime,
+): Promise<AppStore | null> {
+  const before = store.get();
+  const { activeSessionId: sessionId } = before;
+  if (!sessionId || before.isRunning) return null;
+  if (!isPartial(before)) return before;
+  const messages = await runtime.loadFullSessionMessages(sessionId, false);
+  if (!messages || !isSettledView(before, store.get())) return null;
+  store.set(({ sessionHistory }) => ({
+    messages,
+    sessionHistory: { ...sessionHistory, [sessionId]: EMPTY_HISTORY_WINDOW },
+  }));
+  return store.get();
+}

@@ -1,0 +1,269 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { TranscriptMessage } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import { createPage, message, session, signal } from '#test/page-store';
+import type { Script } from '#test/window-bridge';
+
+const busy = () => {
+  throw new CodedError('AGENT_BUSY', 'The agent is at work');
+};
+
+/** A session "s" on screen, with these messages stored. */
+async function openSession(messages: TranscriptMessage[], script: Script = {}) {
+  const page = createPage({ sessionReplaceMessages: () => ({ ok: true }), ...script });
+  page.transcripts.set('s', messages);
+  await page.list(session('s'));
+  await page.state().selectSession('s');
+  return { ...page, ids: () => page.state().messages.map(({ id }) => id) };
+}
+
+const exchange = [
+  message('u1', 'user'),
+  message('a1'),
+  message('u2', 'user', { attachments: [{ kind: 'file', name: 'a.ts', ref: 'a.ts' }] }),
+  message('t2', 'tool', { toolCallId: 't2' }),
+  message('a2'),
+];
+
+describe('asking again', () => {
+  it('cuts the transcript at the prompt, and shows the new one at once', async () => {
+    const page = await openSession(exchange);
+    expect(await page.state().editUserMessage('u2', '  Other words ')).toBe(true);
+    expect(page.ids().slice(0, 2)).toEqual(['u1', 'a1']);
+    const [{ messageId, ...request }] = page.sent('agentPrompt')[0] as [{ messageId: string }];
+    expect(page.ids()[2]).toBe(messageId);
+    expect(request).toEqual({
+      sessionId: 's',
+      content: 'Other words',
+      viewingSessionId: 's',
+      truncateFromMessageId: 'u2',
+      attachments: [{ path: 'a.ts', name: 'a.ts', kind: 'file' }],
+    });
+    expect(page.state()).toMatchObject({ isRunning: true, runningSessions: { s: true } });
+  });
+
+  it('sends a prompt whole that is shown cut', async () => {
+    const whole = message('u1', 'user', { content: 'long '.repeat(9) });
+    const page = await openSession([whole, message('a1')]);
+    page.script.sessionGet = ({ contentLimit }) => {
+      const messages = [contentLimit ? { ...whole, content: 'long' } : whole, message('a1')];
+      const window = { messageStart: 0, messageEnd: 2, messageCount: 2 };
+      const more = { hasMoreBefore: false, hasMoreAfter: false };
+      return { session: { ...session('s'), ...window, ...more, messages } };
+    };
+    await page.state().selectSession('s');
+    expect(page.state().messages[0]?.content).toBe('long');
+    await page.state().retryLastPrompt();
+    expect(page.sent('agentPrompt')[0]).toMatchObject([{ content: whole.content }]);
+  });
+
+  it('puts the transcript back when the agent cannot be asked', async () => {
+    const page = await openSession(exchange, {
+      agentPrompt: () => {
+        throw new CodedError('MODEL_NOT_CONFIGURED', 'Choose a model');
+      },
+    });
+    await page.state().retryLastPrompt();
+    expect(page.ids()).toEqual(['u1', 'a1', 'u2', 't2', 'a2']);
+    expect(page.state()).toMatchObject({
+      isRunning: false,
+      error: 'Choose a model',
+      errorCode: 'MODEL_NOT_CONFIGURED',
+      latestTurnResults: { s: { status: 'failed' } },
+    });
+  });
+
+  it('finds the prompt of a reply, and none for a message of another session', async () => {
+    const origin = { sessionMessage: { messageId: 'x' } } as Partial<TranscriptMessage>;
+    const blank = message('blank', 'user', { content: ' ' });
+    const page = await openSession([...exchange, blank, message('a3')]);
+    await page.state().retryAssistantMessage('a3');
+    expect(page.sent('agentPrompt')[0]).toMatchObject([{ truncateFromMessageId: 'u2' }]);
+
+    const other = await openSession([message('u', 'user', origin), message('a')]);
+    expect(await other.state().prepareUserMessageEdit('u')).toBeNull();
+    expect(await other.state().editUserMessage('u', 'Mine')).toBe(false);
+  });
+
+  it('reaches messages before those on screen', async () => {
+    const page = await openSession(exchange);
+    const { sessionGet } = page.script;
+    page.script.sessionGet = (request) => {
+      const answer = sessionGet?.(request) as ReturnType<NonNullable<typeof sessionGet>>;
+      if (!('session' in answer) || !answer.session) return answer;
+      const { session: all } = answer;
+      return request.messageAround
+        ? { session: { ...all, messages: all.messages.slice(2, 3), messageStart: 2 } }
+        : {
+            session: {
+              ...all,
+              messages: all.messages.slice(4),
+              messageStart: 4,
+              hasMoreBefore: true,
+            },
+          };
+    };
+    await page.state().selectSession('s');
+    expect(page.ids()).toEqual(['a2']);
+    expect(await page.state().editUserMessage('u2', 'Earlier')).toBe(true);
+    expect(page.ids()).toHaveLength(1);
+    expect(page.state().sessionHistory.s).toMatchObject({ messageStart: 2, hasMoreBefore: true });
+  });
+});
+
+describe('the transcript', () => {
+  it.each([
+    ['u1', ['u2', 't2', 'a2']],
+    ['u2', ['u1', 'a1']],
+    ['t2', ['u1', 'a1', 'u2', 'a2']],
+  ])('loses %s with what belongs to it', async (id, left) => {
+    const page = await openSession(exchange);
+    await page.state().deleteMessage(id);
+    expect(page.ids()).toEqual(left);
+    const [{ messages }] = page.sent('sessionReplaceMessages')[0] as [
+      { messages: { id: string }[] },
+    ];
+    expect(messages.map((one) => one.id)).toEqual(left);
+  });
+
+  it('keeps a message that could not be deleted, and says why', async () => {
+    const page = await openSession(exchange, { sessionReplaceMessages: busy });
+    await page.state().deleteMessage('u2');
+    expect(page.ids()).toHaveLength(5);
+    expect(page.state()).toMatchObject({ errorCode: 'AGENT_BUSY' });
+  });
+
+  it('shows another version of a prompt, and sends what stands before it in full', async () => {
+    const root = message('new', 'user', { revisionRootId: 'root' });
+    const page = await openSession([message('u1', 'user'), root], {
+      sessionActivateRevision: ({ prefix = [] }) => ({ messages: [...prefix, message('old')] }),
+    });
+    await page.state().activateMessageRevision('new', 1);
+    expect(page.ids()).toEqual(['u1', 'old']);
+    expect(page.sent('sessionActivateRevision')[0]).toMatchObject([
+      { rootUserId: 'root', revisionIndex: 1, prefix: [{ id: 'u1' }] },
+    ]);
+    // The page on screen may hold long texts cut, so everything was read again.
+    expect(page.sent('sessionGet').at(-1)).toEqual([{ id: 's', messageLimit: 100 }]);
+  });
+
+  it.each([
+    ['rolledBack', 'rolledBack', []],
+    ['conflict', 'active', ['warning']],
+    ['unavailable', 'active', ['warning']],
+  ] as const)(
+    'tells of a change when taking it back is answered "%s"',
+    async (status, state, toasts) => {
+      const toolResult = { details: { root: 'workspace', review: { state: 'active' } } };
+      const page = await openSession([message('w', 'tool', { toolResult })], {
+        workspaceReviewRollback: () => ({ status }),
+      });
+      await page.state().rollbackWorkspaceChange('w', 'snapshot');
+      expect(page.state().messages[0]?.toolResult).toMatchObject({
+        details: { review: { state } },
+      });
+      expect(page.state().toasts.map(({ variant }) => variant)).toEqual(toasts);
+    },
+  );
+});
+
+describe('stopping', () => {
+  const aborted = { type: 'error', error: { code: 'TURN_ABORTED', message: 'Stopped' } } as const;
+
+  /** A prompt that was sent from the composer, and stored by the main process. */
+  async function sendPrompt(script: Script = {}) {
+    const page = await openSession(exchange, script);
+    page.script.agentPrompt = ({ messageId = '', content }) => {
+      const prompt = message(messageId, 'user', { content });
+      page.transcripts.set('s', [...exchange, prompt]);
+      page.tell('s', { type: 'agent_start' });
+      return { turnId: 't' };
+    };
+    const draft = {
+      text: 'Do it \ue001',
+      fileReferences: [{ path: '/a', name: 'a', token: '\ue001' }],
+    };
+    await page.state().sendPrompt('Do it @/a', draft);
+    return { ...page, draft };
+  }
+
+  it('gives a prompt back that nothing has come of', async () => {
+    const page = await sendPrompt();
+    await page.state().abort();
+    expect(page.ids()).toHaveLength(exchange.length);
+    expect(page.sent('sessionReplaceMessages')).toMatchObject([[{ messages: { length: 5 } }]]);
+    expect(page.state()).toMatchObject({
+      isRunning: false,
+      composerPrefill: { sessionId: 's', ...page.draft },
+    });
+  });
+
+  it('keeps what the agent has begun, and lets nothing in it go on', async () => {
+    const page = await sendPrompt();
+    const reply = message('a3', 'assistant', { status: 'streaming' });
+    page.tell('s', { type: 'message_start', message: reply });
+    page.tell('s', { type: 'tool_start', toolCallId: 't3', toolName: 'Bash', args: {} });
+    await page.state().abort();
+    expect(page.state().messages.slice(-2)).toMatchObject([
+      { status: 'aborted', responseOutputTokens: 2 },
+      { status: 'aborted', toolStatus: 'error' },
+    ]);
+    expect(page.state()).toMatchObject({ isRunning: false, composerPrefill: null });
+  });
+
+  it('leaves the session to the queued prompt that starts then', async () => {
+    const page = await sendPrompt();
+    page.script.agentAbort = () => {
+      page.tell('s', aborted);
+      const next = message('next', 'user');
+      page.transcripts.set('s', [...(page.transcripts.get('s') ?? []), next]);
+      page.tell('s', { type: 'agent_start' });
+      page.tell('s', { type: 'message_end', message: next });
+      return { ok: true };
+    };
+    await page.state().abort();
+    expect(page.ids().at(-1)).toBe('next');
+    expect(page.sent('sessionReplaceMessages')).toEqual([]);
+    expect(page.state()).toMatchObject({ isRunning: true, composerPrefill: null });
+  });
+
+  it('also gives way to one that only the main process knows of', async () => {
+    const page = await sendPrompt({ sessionReplaceMessages: busy });
+    await page.state().abort();
+    expect(page.ids()).toHaveLength(exchange.length + 1);
+    expect(page.state().composerPrefill).toBeNull();
+  });
+
+  it('refuses what the agent waits to be allowed, and stops once however often it is pressed', async () => {
+    const page = await sendPrompt({ toolResolvePermission: () => ({ ok: true }) });
+    const request = { requestId: 'r', sessionId: 's', toolCallId: 't', toolName: 'Bash' };
+    const more = { argsPreview: {}, risk: 'low', reason: '' } as const;
+    page.tell('s', { type: 'tool_permission_request', request: { ...request, ...more } });
+    await Promise.all([page.state().abort(), page.state().abort()]);
+    expect(page.sent('agentAbort')).toHaveLength(1);
+    expect(page.sent('toolResolvePermission')).toEqual([[{ requestId: 'r', decision: 'deny' }]]);
+    expect(page.state().pendingPermissions).toEqual({});
+  });
+
+  it('tells a send that still waits that its prompt is back in the composer', async () => {
+    const page = await openSession(exchange);
+    const { told, tell } = signal<{ turnId: string }>();
+    page.script.agentPrompt = () => told;
+    const sent = page.state().sendPrompt('Never mind');
+    await vi.waitFor(() => expect(page.state().isRunning).toBe(true));
+    const stopped = page.state().abort();
+    tell({ turnId: 't' });
+    await stopped;
+    expect(await sent).toBe(false);
+    expect(page.state().composerPrefill).toMatchObject({ text: 'Never mind' });
+  });
+
+  it('lets a turn end in a session that the user has left', async () => {
+    const page = await sendPrompt();
+    await page.list(session('other'));
+    const stopped = page.state().abort();
+    await page.state().selectSession('other');
+    await stopped;
+    expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
+  });
+});

@@ -1,0 +1,141 @@
+import { api } from '#renderer/foundation';
+import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
+import { isAccountGateError } from '../account/account.ts';
+import { withoutRecordKey } from '../keyed.ts';
+import { isPendingProposal } from '../plans/proposals.ts';
+import { optimisticUserMessage, promptAttachmentsFromMessage } from '../prompts/attachments.ts';
+import { ensureChatAccess } from '../prompts/chat-access.ts';
+import { messageErrorFromUnknown } from '../prompts/failures.ts';
+import { viewingSessionIdForPrompt } from '../prompts/send.ts';
+import { isSettledView } from '../runtime/navigation-tokens.ts';
+import { LATEST_PAGE, windowOf } from '../runtime/transcript-cache.ts';
+import { withTurnBegun, withTurnFailed } from '../sessions/running.ts';
+import type { AppStore, SessionHistoryWindow } from '../state.ts';
+import { hasText } from '../transcript/messages.ts';
+import type { MessageActions } from './actions.ts';
+import { type FoundMessage, findEditableUserMessage, findUserMessage } from './loading.ts';
+import type { MessageSliceOptions } from './slice.ts';
+
+/** Whether a message asks the agent for anything. */
+export const isPrompt = ({ role, content, attachments }: TranscriptMessage) =>
+  role === 'user' && (hasText(content) || Boolean(attachments?.length));
+
+/** What stays on screen before a message, and which part of the transcript that is. */
+function partBefore({ state, sessionId, message, position }: FoundMessage): {
+  kept: TranscriptMessage[];
+  window: SessionHistoryWindow;
+} {
+  const view = state.transcriptViews[sessionId];
+  const sources = [
+    { messages: state.messages, window: state.sessionHistory[sessionId] },
+    { messages: view?.messages ?? [], window: view },
+  ];
+  const holdsMessage = ({ messages }: { messages: TranscriptMessage[] }) =>
+    messages.some(({ id }) => id === message.id);
+  const source = sources.find(holdsMessage);
+  const at = source?.messages.findIndex(({ id }) => id === message.id) ?? 0;
+  const kept = source?.messages.slice(0, at) ?? [];
+  return {
+    kept,
+    window:
+      kept.length > 0
+        ? windowOf(source?.window ?? {}, true)
+        : windowOf({ messageStart: position, hasMoreBefore: position > 0 }, true),
+  };
+}
+
+/**
+ * Asks again from an earlier prompt on. The main process cuts the transcript there, and keeps what
+ * it cuts as an earlier version of the prompt.
+ */
+export function createRegeneration({ store }: MessageSliceOptions) {
+  /** Puts the stored transcript back on screen, whatever has become of it. */
+  async function showStored(sessionId: string): Promise<void> {
+    const { messages: before } = store.get();
+    const { session } = await api.getSession(sessionId, LATEST_PAGE);
+    store.set((state) => {
+      if (!session || state.activeSessionId !== sessionId || state.messages !== before) {
+        return state;
+      }
+      const { messages } = session;
+      const window = windowOf(session, true);
+      return { messages, sessionHistory: { ...state.sessionHistory, [sessionId]: window } };
+    });
+  }
+
+  async function sendAgain(
+    found: FoundMessage,
+    text: string,
+    attachments: MessageAttachment[],
+  ): Promise<boolean> {
+    const { sessionId } = found;
+    const prompt: TranscriptMessage = {
+      ...optimisticUserMessage(crypto.randomUUID(), text),
+      ...(attachments.length > 0 && { attachments }),
+    };
+    const { kept, window } = partBefore(found);
+    store.set((state) => ({
+      ...withTurnBegun(state, sessionId),
+      messages: [...kept, prompt],
+      sessionHistory: { ...state.sessionHistory, [sessionId]: window },
+      transcriptViews: withoutRecordKey(state.transcriptViews, sessionId),
+      error: null,
+      errorCode: null,
+      errorRetriable: null,
+    }));
+    try {
+      await api.prompt({
+        sessionId,
+        content: text,
+        messageId: prompt.id,
+        viewingSessionId: viewingSessionIdForPrompt(store.get(), sessionId),
+        attachments: promptAttachmentsFromMessage(attachments),
+        truncateFromMessageId: found.message.id,
+      });
+      return true;
+    } catch (error) {
+      await showStored(sessionId).catch(() => {});
+      const { code, message } = messageErrorFromUnknown(error);
+      const isGate = isAccountGateError(error);
+      store.set((state) => ({
+        ...withTurnFailed(state, sessionId, code),
+        ...(state.activeSessionId === sessionId && {
+          error: isGate ? null : message,
+          errorCode: isGate ? null : code,
+        }),
+      }));
+      return false;
+    }
+  }
+
+  /** Whether the user may ask now, and is still where the question was. */
+  async function mayAsk(): Promise<boolean> {
+    const { activeSessionId: sessionId } = store.get();
+    const isHere = ({ activeSessionId }: AppStore) => activeSessionId === sessionId;
+    return Boolean(sessionId) && (await ensureChatAccess()) && isHere(store.get());
+  }
+
+  const isFree = ({ state, sessionId }: FoundMessage) =>
+    isSettledView(state, store.get()) && !isPendingProposal(store.get().pendingPlans[sessionId]);
+
+  const editUserMessage: MessageActions['editUserMessage'] = async (id, text, attachments) => {
+    if (!(await mayAsk())) return false;
+    const found = await findEditableUserMessage(store, id);
+    if (!found || !isFree(found)) return false;
+    const files = attachments ?? found.message.attachments ?? [];
+    const content = text.trim();
+    return content || files.length > 0 ? sendAgain(found, content, files) : false;
+  };
+
+  return {
+    editUserMessage,
+    async retryLastPrompt() {
+      if (!(await mayAsk())) return;
+      const prompt = store.get().messages.findLast(isPrompt);
+      const found = prompt && (await findUserMessage(store, prompt.id));
+      if (!found || !isFree(found)) return;
+      const { content, attachments = [] } = found.message;
+      await sendAgain(found, content, attachments);
+    },
+  };
+}
