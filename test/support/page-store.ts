@@ -92,7 +92,12 @@ export function createPage(script: Script = {}) {
     projectSet: (path) => ({ workspace: { path, name: path } }),
     notificationList: () => ({ notifications: [], unreadCount: 0 }),
     plansPending: () => ({ plans: [] }),
-    sessionList: () => ({ sessions: [...sessions.values()] }),
+    sessionList: () => ({
+      sessions: [...sessions.values()].map((record) => {
+        const messageCount = transcripts.get(record.id)?.length;
+        return { ...record, ...(messageCount && { messageCount }) };
+      }),
+    }),
     sessionGet: ({ id }) => ({ session: windowOf(id) }),
     sessionCreate: (request) =>
       configured(`new-${sessions.size + 1}`, { title: '', ...request } as Partial<SessionRecord>),

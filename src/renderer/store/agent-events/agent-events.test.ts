@@ -62,9 +62,9 @@ describe('a reply', () => {
     const [prompt] = page.state().messages;
     const changed = vi.fn();
     page.store.subscribe(changed);
-    for (const piece of ['gone', 'a', 'b']) {
-      page.tell('s', delta('m', piece, piece === 'a' && { resetText: true }));
-    }
+    page.tell('s', delta('m', 'gone'));
+    page.tell('s', delta('m', 'a', { resetText: true }));
+    page.tell('s', delta('m', 'b'));
     page.tell('s', delta('n', 'c'));
     expect(changed).not.toHaveBeenCalled();
     expect(page.draw()).toBe(1);

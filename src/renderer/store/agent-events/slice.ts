@@ -7,17 +7,18 @@ import {
 import { withRecordKey } from '../keyed.ts';
 import { openPlanArtifact, withPlanChange, withPlanning } from '../plans/plan-state.ts';
 import { isPendingProposal, mergePlanChange, type PlanStep } from '../plans/proposals.ts';
+import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SessionRuntime } from '../runtime/session-runtime.ts';
 import { applyTranscriptEvent, toolStartOf } from '../runtime/transcript-events.ts';
 import { replaceOptimisticMessage } from '../runtime/transcripts.ts';
 import { endTranscript } from '../runtime/turn-end.ts';
 import type { NotifyInteractivePrompt } from '../sessions/notifier.ts';
 import { withRunning, withTurnBegun } from '../sessions/running.ts';
-import type { StoreAccess } from '../state.ts';
+import type { BySession, StoreAccess } from '../state.ts';
 import type { AgentEventActions } from './actions.ts';
 import { announceCompaction } from './compaction.ts';
 import { createFrameBatcher } from './frame-batcher.ts';
-import { withCompactionMark, withoutRequestsOf, withRequest, withTurnEnded } from './turn-state.ts';
+import { withCompactionMark, withRequest, withTurnEnded } from './turn-state.ts';
 
 export interface AgentEventSliceOptions {
   store: StoreAccess;
@@ -148,12 +149,11 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
     tool_end(envelope, { toolCallId }) {
       const { sessionId } = envelope;
       store.set((state) => {
-        const pendingPermissions = withoutRequestsOf(
-          state.pendingPermissions,
-          sessionId,
-          toolCallId,
-        );
-        const pendingAsks = withoutRequestsOf(state.pendingAsks, sessionId, toolCallId);
+        const withoutIts = <Request extends { toolCallId: string }>(
+          pending: BySession<Request[]>,
+        ) => withoutRequests(pending, sessionId, (request) => request.toolCallId === toolCallId);
+        const pendingPermissions = withoutIts(state.pendingPermissions);
+        const pendingAsks = withoutIts(state.pendingAsks);
         const isSame =
           pendingPermissions === state.pendingPermissions && pendingAsks === state.pendingAsks;
         return isSame ? state : { pendingPermissions, pendingAsks };

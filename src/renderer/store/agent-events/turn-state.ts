@@ -42,13 +42,8 @@ export function withTurnEnded(
   };
 }
 
-interface PendingRequest {
-  requestId: string;
-  toolCallId: string;
-}
-
 /** Adds a question to those that the session's user is asked already. */
-export function withRequest<Request extends PendingRequest>(
+export function withRequest<Request extends { requestId: string }>(
   pending: BySession<Request[]>,
   sessionId: string,
   request: Request,
@@ -57,18 +52,6 @@ export function withRequest<Request extends PendingRequest>(
   return requests.some(({ requestId }) => requestId === request.requestId)
     ? pending
     : { ...pending, [sessionId]: [...requests, request] };
-}
-
-/** Takes back the questions of a tool call that has ended. */
-export function withoutRequestsOf<Request extends PendingRequest>(
-  pending: BySession<Request[]>,
-  sessionId: string,
-  toolCallId: string,
-): BySession<Request[]> {
-  const requests = pending[sessionId] ?? [];
-  const left = requests.filter((request) => request.toolCallId !== toolCallId);
-  if (left.length === requests.length) return pending;
-  return left.length > 0 ? { ...pending, [sessionId]: left } : withoutRecordKey(pending, sessionId);
 }
 
 /** The marks with a new or better one as the last. A summary that is known stays known. */

@@ -49,7 +49,8 @@ export function createSessionSlice({
     if (!(await alignProject(projectPath, intent))) return null;
     const state = store.get();
     const latest = latestSessionInScope(state.sessions, projectPath, state.sessionMeta);
-    if (!latest || !isBlank(latest, state)) {
+    const canBeUsed = latest && latest.source !== 'wexa-native' && isBlank(latest, state);
+    if (!canBeUsed) {
       return creation.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
     }
     const isShown = state.activeSessionId === latest.id && state.page === 'chat';

@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest';
+import type { AppSettings } from '#shared/settings';
+import { createPage } from '#test/page-store';
+
+/** A page whose main process keeps settings. */
+function openPage(stored: AppSettings) {
+  const page = createPage({
+    settingsGet: () => stored,
+    settingsSet: (change) => Object.assign(stored, change),
+  });
+  return { ...page, stored };
+}
+
+it('changes settings one after another, on top of what others have written', async () => {
+  const page = openPage({ keybindings: { newTask: 'Mod+T' } });
+  await page.state().bootstrap();
+  page.stored.theme = 'dark';
+  const bind = (id: string, binding: string) =>
+    page.state().saveSettings(({ keybindings }) => ({
+      keybindings: { ...keybindings, [id]: binding },
+    }));
+  await Promise.all([bind('openSearch', 'Mod+K'), bind('openSettings', 'Mod+I')]);
+  expect(page.state().settings).toMatchObject({
+    theme: 'dark',
+    keybindings: { newTask: 'Mod+T', openSearch: 'Mod+K', openSettings: 'Mod+I' },
+  });
+});
+
+it('keeps what was not written, and goes on with the next change', async () => {
+  const page = openPage({ language: 'en' });
+  await page.state().bootstrap();
+  const refused = page.state().saveSettings({ fontScale: 9 });
+  const written = page.state().saveSettings({ language: 'de' });
+  await expect(refused).rejects.toThrow('fontScale is invalid');
+  await written;
+  expect(page.state().settings).toMatchObject({ language: 'de', fontScale: 1 });
+});
