@@ -22,7 +22,7 @@ export async function openPanelBrowser() {
   const handlers = new Map<string, Handler>();
   let appeared: (page: BrowserPage) => void = () => {};
 
-  const load = async (window: ShellWindow, address: string) => {
+  const load = async (window: ShellWindow) => {
     const page = await browser.newPage();
     await page.setViewport(window.bounds);
     page.on('close', () => closed.get(window)?.());
@@ -34,7 +34,7 @@ export async function openPanelBrowser() {
     });
     const host = '{ invoke: (channel, args) => globalThis.ask(channel, args) }';
     await page.evaluateOnNewDocument(`((bridgeHost) => {${script}\n})(${host})`);
-    await page.goto(address);
+    await page.goto('data:text/html,<!doctype html><meta charset="utf-8">');
     pages.set(window, page);
   };
   const closed = new Map<ShellWindow, () => void>();
@@ -60,7 +60,7 @@ export async function openPanelBrowser() {
         },
         onBlur: () => () => {},
       } as unknown as ShellWindow;
-      window.page.load = (address) => load(window, address);
+      window.page.load = () => load(window);
       return window;
     },
   } as Windows;

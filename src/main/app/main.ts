@@ -8,9 +8,11 @@ import { automationOf } from './automation.ts';
 import { programsFolder } from './folders.ts';
 
 const programs = programsFolder(fileURLToPath(import.meta.url));
+const resourcesPath = join(programs, '..', 'resources');
 const shell = createShell({
   applicationPath: programs,
-  resourcesPath: join(programs, '..', 'resources'),
+  resourcesPath,
+  iconPath: join(resourcesPath, 'icons', 'icon.png'),
 });
 const application = createApplication({ shell, programs, env: process.env });
 const automation = automationOf(process.env);

@@ -25,6 +25,8 @@ export interface ShellOptions {
   /** Default: "resources" in the application's folder. */
   resourcesPath?: string;
   isPackaged?: boolean;
+  /** What the system shows for the application's windows: a square PNG. */
+  iconPath?: string;
   /** Without a visible window. Default: whether there is no display. */
   headless?: boolean;
   /** The arguments that the application was started with. */
@@ -43,7 +45,7 @@ export function createShell(options: ShellOptions): Shell {
   const schemes = new SchemeTable();
   const theme = new ChromiumTheme();
   const displays = new ScreenDisplays(() => system.cursor() ?? { x: 0, y: 0 });
-  const files = new PageFiles(applicationPath, () => schemes.names);
+  const files = new PageFiles(applicationPath, options.iconPath, () => schemes.names);
   const sessions = new SessionTable(() => {
     browser.current?.traffic.setComplete(sessions.hasFilter);
   });

@@ -101,7 +101,8 @@ export class ChromiumPages {
     const browser = await this.#with.browser();
     // Most pages are told at once where to go: then they open right there.
     const first = await Promise.race([page.firstAddress, sleep(PATIENCE)]);
-    const address = first && isFileAddress(first) ? first : BLANK_PAGE;
+    const isOurs = first && (isFileAddress(first) || first.startsWith('data:'));
+    const address = isOurs ? first : BLANK_PAGE;
     const attached = settleable<void>();
     const take = (target: NewTarget) => {
       this.#watch(page, carrier, browser, target);

@@ -14,11 +14,18 @@ export interface TargetWatcher {
   destroyed(): void;
 }
 
+/** What the browser leaves of an address as it was written. */
+function placeOf(address: string): string {
+  if (!URL.canParse(address)) return address;
+  const { protocol, host } = new URL(address);
+  return protocol + host;
+}
+
 /** The pages of a running browser. */
 export class Targets {
   readonly #connection: Connection;
   readonly browser: ProtocolSession;
-  readonly #expected = new Map<string, (target: NewTarget) => void>();
+  #expected: { place: string; take(target: NewTarget): void } | undefined;
   readonly #watchers = new Map<string, TargetWatcher>();
 
   /** `onUnexpected` hears of pages that nobody here has asked for. */
@@ -35,9 +42,13 @@ export class Targets {
         contextId: targetInfo.browserContextId,
         session: connection.session(sessionId),
       };
-      const take = this.#expected.get(targetInfo.url) ?? onUnexpected;
-      this.#expected.delete(targetInfo.url);
-      take(target);
+      const expected = this.#expected;
+      if (targetInfo.openerId || expected?.place !== placeOf(targetInfo.url)) {
+        onUnexpected(target);
+        return;
+      }
+      this.#expected = undefined;
+      expected.take(target);
     });
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#watchers.get(targetId)?.crashed?.(status, errorCode),
@@ -60,19 +71,25 @@ export class Targets {
     });
   }
 
-  /** The next page that opens with this address. `take` is called before anything else happens. */
+  /**
+   * The page that opens next, with this address; one is expected at a time. `take` is called before
+   * anything else happens.
+   */
   expect(address: string, take: (target: NewTarget) => void): Promise<NewTarget> {
-    return new Promise((resolve) =>
-      this.#expected.set(address, (target) => {
-        take(target);
-        resolve(target);
-      }),
-    );
+    return new Promise((resolve) => {
+      this.#expected = {
+        place: placeOf(address),
+        take(target) {
+          take(target);
+          resolve(target);
+        },
+      };
+    });
   }
 
-  /** A page that came too late is unexpected. */
-  giveUp(address: string): void {
-    this.#expected.delete(address);
+  /** A page that comes now is too late. */
+  giveUp(): void {
+    this.#expected = undefined;
   }
 
   watch(targetId: string, watcher: TargetWatcher): void {

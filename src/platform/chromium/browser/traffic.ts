@@ -16,8 +16,6 @@ export interface TrafficSource {
   allowsDocument(url: string, frameId: string): boolean;
   /** Whether a key is kept from the page. */
   keepsKey(key: KeyPress): boolean;
-  /** Settles when documents may load. */
-  readonly prepared: Promise<unknown>;
   /** The server sends a document's request elsewhere. */
   redirected(url: string, frameId: string): void;
   /** Aborted when the document that asks is going away. */
@@ -158,7 +156,6 @@ export class Traffic {
     const { requestId, request } = event;
     const { method, url } = request;
     try {
-      if (event.resourceType === 'Document') await source?.prepared;
       const response = await answerer({
         method,
         url,

@@ -77,10 +77,15 @@ export class PageBridge {
     this.#forgetLogged(session);
     session.post('Runtime.enable');
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: relaySource });
+    // The page is held back, but its first document may be there already: it gets them at once.
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: relaySource,
+      runImmediately: true,
+    });
     await session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: agent,
       worldName: WORLD,
+      runImmediately: true,
     });
   }
 

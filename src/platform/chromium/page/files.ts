@@ -20,6 +20,15 @@ export const isFileAddress = (address: string): boolean =>
 /** What a window shows that was not told what to load. */
 export const BLANK_PAGE = `https://window.${DOMAIN}/`;
 
+/** An empty document for scripts that draw all of their page. */
+export const EMPTY_PAGE = `https://panel.${DOMAIN}/`;
+
+const EMPTY = {
+  status: 200,
+  headers: { 'content-type': 'text/html; charset=utf-8' },
+  body: Buffer.from('<!doctype html>'),
+};
+
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
   '.gif': 'image/gif',
@@ -66,11 +75,16 @@ function contentPolicy(schemes: readonly string[]): string {
 export class PageFiles {
   readonly #applicationPath: string;
   readonly #schemes: () => readonly string[];
+  readonly #iconPath: string | undefined;
   readonly #folders = new Map<string, { path: string; isOurs: boolean }>();
 
-  /** `schemes` are the address schemes that pages may load pictures and the like from. */
-  constructor(applicationPath: string, schemes: () => readonly string[]) {
+  /**
+   * `schemes` are the address schemes that pages may load pictures and the like from. `iconPath` is
+   * the icon of pages without one, and so of their windows.
+   */
+  constructor(applicationPath: string, iconPath: string | undefined, schemes: () => string[]) {
     this.#applicationPath = applicationPath;
+    this.#iconPath = iconPath;
     this.#schemes = schemes;
   }
 
@@ -96,8 +110,11 @@ export class PageFiles {
 
   async answer({ url }: SchemeRequest): Promise<SchemeResponse> {
     const { host, pathname } = new URL(url);
+    if (url === BLANK_PAGE || url === EMPTY_PAGE) return EMPTY;
+    if (pathname === '/favicon.ico' && this.#iconPath) {
+      return { status: 200, body: await readFile(this.#iconPath) };
+    }
     const folder = this.#folders.get(host);
-    if (url === BLANK_PAGE) return { status: 200, headers: { 'content-type': 'text/html' } };
     let path: string;
     try {
       path = decodeURIComponent(pathname);

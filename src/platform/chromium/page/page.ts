@@ -122,9 +122,6 @@ export class ChromiumPage implements Page, TrafficSource {
   get signal() {
     return this.#navigation.signal;
   }
-  get prepared() {
-    return this.#attached.promise;
-  }
   get firstAddress() {
     return this.#navigation.firstAddress;
   }

@@ -22,7 +22,7 @@ export class X11Windows implements WindowSystem {
   readonly #applicationName: () => string;
   readonly #scale: () => number;
   readonly #limbo: number;
-  #expected: { host: string; take(window: number): void } | undefined;
+  #expected: { mark: string; take(window: number): void } | undefined;
   /** New windows of whatever program, while one is expected. */
   readonly #examined = new Set<number>();
   readonly #windows = new Map<number, X11Window>();
@@ -88,13 +88,15 @@ export class X11Windows implements WindowSystem {
     const appeared = settleable<number>();
     const late = () => appeared.reject(new Error('the browser opened no window'));
     const timer = setTimeout(late, WINDOW_TIME);
-    this.#expected = { host: new URL(address).host, take: appeared.resolve };
+    // The browser names its windows after the addresses that they open with.
+    const mark = new URL(address).host || 'text_html';
+    this.#expected = { mark, take: appeared.resolve };
     try {
       const target = browser.targets.expect(address, take);
       await browser.process.openApplicationWindow(address, session);
       return { id: await appeared.promise, target: await target };
     } catch (error) {
-      browser.targets.giveUp(address);
+      browser.targets.giveUp();
       throw error;
     } finally {
       clearTimeout(timer);
@@ -117,10 +119,9 @@ export class X11Windows implements WindowSystem {
   /** Takes a new window off the screen when it is the one that was asked for. */
   #examine(window: number): void {
     const look = async () => {
-      // The browser names its windows after the addresses that they opened with.
       const names = (await this.#server.property(window, 'WM_CLASS')).toString();
       const expected = this.#expected;
-      if (!expected || !names.includes(expected.host)) return;
+      if (!expected || !names.includes(expected.mark)) return;
       this.#expected = undefined;
       this.#examined.delete(window);
       this.#server.client.ReparentWindow(window, this.#limbo, 0, 0);

@@ -7,6 +7,7 @@ import type {
   Size,
   Windows,
 } from '#platform';
+import { EMPTY_PAGE } from '../../page/files.ts';
 import { PANEL_CHANNELS, type PanelContent, type PanelServices } from './content.ts';
 
 export interface PanelOptions {
@@ -22,8 +23,6 @@ export interface PanelOptions {
 
 /** Shows a small page of the layer's own; answers what the user chose, or nothing. */
 export type ShowPanel = (options: PanelOptions) => Promise<unknown>;
-
-const BLANK = 'data:text/html,<!doctype html><meta charset="utf-8"><body>';
 
 interface Shown {
   options: PanelOptions;
@@ -90,7 +89,7 @@ export function createPanels(ports: {
         shown.set(window.page, { options, window, choose: resolve });
         window.onClosed(() => resolve(undefined));
         if (isMenu) window.onBlur(() => resolve(undefined));
-        window.page.load(BLANK).catch(reject);
+        window.page.load(EMPTY_PAGE).catch(reject);
       });
     } finally {
       shown.delete(window.page);
