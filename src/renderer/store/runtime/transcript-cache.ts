@@ -74,6 +74,19 @@ export function windowOf(
   };
 }
 
+/** The same once the page has joined a transcript of which earlier messages were known. */
+export function joinedWindow(
+  page: SessionWindow,
+  transcript: readonly TranscriptMessage[],
+  contentLimited: boolean,
+): SessionHistoryWindow {
+  const window = windowOf(page, contentLimited);
+  const earlier = transcript.findIndex(({ id }) => id === page.messages?.[0]?.id);
+  if (earlier <= 0) return window;
+  const messageStart = Math.max(0, window.messageStart - earlier);
+  return { ...window, messageStart, hasMoreBefore: messageStart > 0 };
+}
+
 export interface TranscriptCacheOptions {
   store: StoreAccess;
   getSession(sessionId: string, options?: PageOptions): Promise<SessionDetail>;
@@ -122,7 +135,7 @@ export function createTranscriptCache({
     const messages = keepKnown(page.messages ?? [], existing);
     const transcript = isLive && existing ? mergeTranscripts(messages, existing) : messages;
     if (transcript.length > 0 || !isHistoryWithheld(page)) {
-      cacheSessionTranscript(sessionId, transcript, windowOf(page, contentLimited));
+      cacheSessionTranscript(sessionId, transcript, joinedWindow(page, transcript, contentLimited));
     }
     return { ...page, messages };
   };
@@ -168,10 +181,10 @@ export function createTranscriptCache({
     },
     async loadFullSessionMessages(sessionId, cache = true) {
       const history = await readFullSessionHistory(sessionId, getSession);
-      if (history && cache) {
-        cacheSessionTranscript(sessionId, history.messages, EMPTY_HISTORY_WINDOW);
-      }
-      return history?.messages;
+      if (!history) return undefined;
+      const messages = keepKnown(history.messages, offScreen(sessionId, store.get()));
+      if (cache) cacheSessionTranscript(sessionId, messages, EMPTY_HISTORY_WINDOW);
+      return messages;
     },
     syncTranscriptProjection(next, previous) {
       const { activeSessionId: id, messages } = next;

@@ -53,21 +53,19 @@ export function createSessionCreation(
     { activate, ...more }: { activate: boolean } & Partial<AppState>,
   ) => {
     const { id } = session;
-    runtime.cacheSessionTranscript(id, messages, EMPTY_HISTORY_WINDOW);
-    store.set((state) => {
-      const window = EMPTY_HISTORY_WINDOW;
-      return {
-        sessions: [
-          ...decorateSessions([session], state.sessionMeta),
-          ...state.sessions.filter((other) => other.id !== id),
-        ],
-        planningStates: { ...state.planningStates, [id]: planningStateForMode(session.mode) },
-        ...(activate
-          ? withSessionShown(state, id, messages, window, { record: true })
-          : { sessionHistory: { ...state.sessionHistory, [id]: window } }),
-        ...more,
-      };
-    });
+    const window = EMPTY_HISTORY_WINDOW;
+    runtime.cacheSessionTranscript(id, messages, window);
+    store.set((state) => ({
+      sessions: [
+        ...decorateSessions([session], state.sessionMeta),
+        ...state.sessions.filter((other) => other.id !== id),
+      ],
+      planningStates: { ...state.planningStates, [id]: planningStateForMode(session.mode) },
+      ...(activate
+        ? withSessionShown(state, id, messages, window, { record: true })
+        : { sessionHistory: { ...state.sessionHistory, [id]: window } }),
+      ...more,
+    }));
   };
 
   const rememberSessionCompactions: SessionCreation['rememberSessionCompactions'] = (

@@ -4,7 +4,7 @@ import { isPendingProposal } from '../plans/proposals.ts';
 import type { SessionSelectionToken } from '../runtime/navigation-tokens.ts';
 import type { SessionRuntime } from '../runtime/session-runtime.ts';
 import { isSessionBlank } from '../runtime/session-scope.ts';
-import { EMPTY_HISTORY_WINDOW, LATEST_PAGE, windowOf } from '../runtime/transcript-cache.ts';
+import { EMPTY_HISTORY_WINDOW, joinedWindow, LATEST_PAGE } from '../runtime/transcript-cache.ts';
 import {
   containsAllMessages,
   isHistoryWithheld,
@@ -125,7 +125,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
       const live = isLive ? runtime.knownTranscript(sessionId, store.get()) : undefined;
       const loaded = page?.messages ?? [];
       const messages = live ? mergeTranscripts(loaded, live) : loaded;
-      const window = page ? windowOf(page, true) : EMPTY_HISTORY_WINDOW;
+      const window = page ? joinedWindow(page, messages, true) : EMPTY_HISTORY_WINDOW;
       if (page) runtime.cacheSessionTranscript(sessionId, messages, window);
       show(messages, window, true);
       runtime.clearSessionSelection(selection);

@@ -81,6 +81,19 @@ describe('selecting a session', () => {
     expect(page.state().isRunning).toBe(true);
   });
 
+  it('knows where a transcript begins of which only the end is read anew', async () => {
+    const page = await openPage();
+    const rows = Array.from({ length: 6 }, (_, at) => message(`m${at}`));
+    page.store.setState({ activeSessionId: 'a', messages: rows.slice(2, 5) });
+    page.tell('a', { type: 'agent_start' });
+    const latest = { messages: rows.slice(4), messageStart: 104, hasMoreBefore: true };
+    page.script.sessionGet = () => ({ session: { ...session('a'), ...latest } as SessionWindow });
+    await page.state().selectSession('b');
+    await page.state().selectSession('a');
+    expect(page.ids()).toEqual(['m2', 'm3', 'm4', 'm5']);
+    expect(page.state().sessionHistory.a).toMatchObject({ messageStart: 102, hasMoreBefore: true });
+  });
+
   it('asks again for a history that was held back, and then says so', async () => {
     const page = await openPage();
     const held = { ...session('a'), messages: [], messageCount: 3 } as unknown as SessionWindow;
