@@ -7,21 +7,44 @@ export interface PieceSender {
 }
 
 /**
- * It is the number of messages that costs, so all that one task has to say travels in one. Long
- * texts cost more than their length, so they are cut; and after some pieces others get their turn.
- * Runs in the main process and, as source text, in pages.
+ * Each sending costs, so small messages travel together; but not all of them, or the first would
+ * wait for the last. Long texts cost more than their length, so they are cut; and after some pieces
+ * others get their turn. Runs in the main process and, as source text, in pages.
  */
 export function createPieceSender(
   write: (piece: string) => void,
   wait: (next: () => void) => void,
 ): PieceSender {
+  const TOGETHER = 32 * 1024;
   const PIECE = 256 * 1024;
-  const PIECES_AT_A_TIME = 8;
+  const TURN = 2 * 1024 * 1024;
   let messages: string[] = [];
+  /** How many of them are in `text` already. */
+  let taken = 0;
   let text = '';
   let sent = 0;
   let isBusy = false;
+  let isWaiting = false;
+  let unsent = 0;
 
+  /** Begins the next text. False when there is none. */
+  const take = () => {
+    if (taken === messages.length) {
+      messages = [];
+      taken = 0;
+      text = '';
+      sent = 0;
+      return false;
+    }
+    const first = taken;
+    unsent = 0;
+    for (let length = 0; taken < messages.length && length < TOGETHER; taken += 1) {
+      length += messages[taken]?.length ?? 0;
+    }
+    text = `[${messages.slice(first, taken).join(',')}]`;
+    sent = 0;
+    return true;
+  };
   const endOfPiece = () => {
     const end = sent + PIECE;
     if (end >= text.length) return text.length;
@@ -30,29 +53,32 @@ export function createPieceSender(
     return code >= 0xd800 && code < 0xdc00 ? end - 1 : end;
   };
   const next = () => {
-    for (let count = 0; count < PIECES_AT_A_TIME; count += 1) {
-      if (sent === text.length) {
-        text = messages.length ? `[${messages.join(',')}]` : '';
-        sent = 0;
-        messages = [];
-        isBusy = text !== '';
-        if (!isBusy) return;
+    isWaiting = false;
+    for (let length = 0; length < TURN; ) {
+      if (sent === text.length && !take()) {
+        isBusy = false;
+        return;
       }
       const end = endOfPiece();
       write((end === text.length ? '=' : '+') + text.slice(sent, end));
+      length += end - sent;
       sent = end;
     }
+    isWaiting = true;
     wait(next);
   };
   return {
     post(message) {
       messages.push(message);
-      if (isBusy) return;
-      isBusy = true;
-      queueMicrotask(next);
+      unsent += message.length;
+      if (!isBusy) {
+        isBusy = true;
+        queueMicrotask(next);
+      } else if (unsent > TOGETHER && !isWaiting) next();
     },
     clear() {
       messages = [];
+      taken = 0;
       text = '';
       sent = 0;
     },

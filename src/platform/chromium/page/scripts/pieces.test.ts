@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest';
+import { createPieceReader, createPieceSender } from './pieces.ts';
+
+/** Lets everything through that is under way. */
+const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
+
+it.each([
+  { name: 'small messages', messages: ['one', 'two', 'three'] },
+  {
+    name: 'more than fit together',
+    messages: Array.from({ length: 3_000 }, (_, i) => `item ${i}`),
+  },
+  { name: 'one that has to be cut', messages: ['before', 'x'.repeat(3_000_000), 'after'] },
+  {
+    name: 'pairs of code units at every cut',
+    messages: ['😀'.repeat(300_000), 'a😀'.repeat(99_999)],
+  },
+])('brings $name over whole and in order', async ({ messages }) => {
+  const arrived: string[] = [];
+  const sizes: number[] = [];
+  const read = createPieceReader((text) => arrived.push(...JSON.parse(text)));
+  const sender = createPieceSender(
+    (piece) => {
+      sizes.push(piece.length);
+      // What the protocol does to a text.
+      read(new TextDecoder().decode(new TextEncoder().encode(piece)));
+    },
+    (next) => setImmediate(next),
+  );
+  for (const message of messages) sender.post(JSON.stringify(message));
+  await settle();
+  expect(arrived).toEqual(messages);
+  expect(Math.max(...sizes)).toBeLessThanOrEqual(256 * 1024 + 1);
+});
