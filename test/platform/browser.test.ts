@@ -276,3 +276,19 @@ it('opens windows again after the browser was killed', async () => {
   const next = await open();
   expect(await next.page.evaluate('typeof bridge')).toBe('object');
 });
+
+it('gives instances that share a folder browsers of their own', async () => {
+  const shells = ['one', 'two'].map(() => {
+    const other = createShell({ applicationPath: files.path(''), headless: true, endProcess() {} });
+    other.application.setFolder('userData', files.path('shared'));
+    return other;
+  });
+  const titles = shells.map(async ({ application, windows }) => {
+    await application.whenReady();
+    const { page } = windows.create({ title: 'W', size: { width: 300, height: 200 }, page: {} });
+    await page.loadFile(files.path('app/two.html'));
+    return page.evaluate('document.title');
+  });
+  expect(await Promise.all(titles)).toEqual(['Two', 'Two']);
+  await Promise.all(shells.map((other) => other.dispose()));
+});

@@ -1,8 +1,8 @@
 import { CodedError } from '#shared/errors';
 import type { RunningBrowser } from '../desktop/window-system.ts';
 import { findBrowser } from '../find-browser.mjs';
-import { BrowserProcess, type Profile } from './browser-process.ts';
-import { browserFolder } from './profile.ts';
+import { BrowserProcess, type Profile, type StartOptions } from './browser-process.ts';
+import { browserFolder, isTaken } from './profile.ts';
 import { Targets } from './targets.ts';
 import { Traffic, type TrafficOptions } from './traffic.ts';
 
@@ -54,14 +54,7 @@ export class BrowserHost {
     // A browser that is just ending still keeps the folder.
     await this.#last?.ended;
     const { switches, env } = await this.#options.start();
-    const folder = browserFolder(this.#options.userDataFolder(), path);
-    const process = await BrowserProcess.start({
-      path,
-      folder,
-      switches,
-      env,
-      firstProfile: this.#options.firstProfile,
-    });
+    const process = await this.#startProcess({ path, switches, env });
     this.#last = process;
     const { connection } = process;
     connection.browser.onEnded(() => {
@@ -76,5 +69,20 @@ export class BrowserHost {
     await this.#options.onStarted(running);
     this.current = running;
     return running;
+  }
+
+  /** Another instance may take the same folder in the same moment; then its browser takes ours in. */
+  async #startProcess(
+    options: Pick<StartOptions, 'path' | 'switches' | 'env'>,
+  ): Promise<BrowserProcess> {
+    const { userDataFolder, firstProfile } = this.#options;
+    for (let triesLeft = 3; ; triesLeft -= 1) {
+      const folder = browserFolder(userDataFolder(), options.path);
+      try {
+        return await BrowserProcess.start({ ...options, folder, firstProfile });
+      } catch (error) {
+        if (triesLeft === 0 || !isTaken(folder)) throw error;
+      }
+    }
   }
 }

@@ -55,7 +55,7 @@ function isRunning(pid: number): boolean {
 }
 
 /** Whether a running browser of this machine keeps the folder: a second one would join it. */
-function isTaken(folder: string): boolean {
+export function isTaken(folder: string): boolean {
   try {
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock'))) ?? [];
     return host === hostname() && isRunning(Number(pid));
