@@ -153,6 +153,21 @@ it('asks about new windows and other addresses, and stays', async () => {
   await eventually(() => expect(page.title).toBe('One'));
 });
 
+it('tells that a link leads nowhere', async () => {
+  const { page } = await open();
+  const failed = vi.fn();
+  page.onLoadFailed(failed);
+  await page.evaluate(`location.href = 'https://nowhere.invalid/page'`);
+  await eventually(() => expect(failed).toHaveBeenCalledOnce());
+  expect(failed).toHaveBeenCalledWith({
+    code: -2,
+    description: 'net::ERR_NAME_NOT_RESOLVED',
+    url: 'https://nowhere.invalid/page',
+    isMainFrame: true,
+  });
+  expect(page.url).toBe('https://nowhere.invalid/page');
+});
+
 it('tells the path of a dropped file', async () => {
   const { page } = await open();
   const path = files.path('dröpped file.txt');

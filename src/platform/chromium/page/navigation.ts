@@ -95,7 +95,10 @@ export class PageNavigation {
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
       const isMainFrame = isMain(frame.id);
-      const url = frame.url + (frame.urlFragment ?? '');
+      // Set when the document only tells that the wanted one cannot be had.
+      const { unreachableUrl } = frame;
+      const url = unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+      if (unreachableUrl && isMainFrame && !this.#isOwn) this.#tellFailure(protocol, url);
       if (isMainFrame) this.#arrive(url, frame.loaderId);
       this.navigated.emit({ url, isMainFrame, isInPage: false });
     });
@@ -207,6 +210,22 @@ export class PageNavigation {
     if (!this.#loading) return;
     if (this.#loading.isUnderway) this.#loading.loaderId ??= loaderId;
     else if (this.#loading.loaderId && this.#loading.loaderId !== loaderId) this.fail(ABORTED);
+  }
+
+  /** The page went somewhere by itself, and nothing is there. */
+  async #tellFailure(protocol: ProtocolSession, url: string): Promise<void> {
+    const expression = `new Promise((done) => {
+      const tell = () => done(document.querySelector('.error-code')?.textContent);
+      if (document.readyState === 'complete') tell();
+      else addEventListener('load', tell);
+    })`;
+    const answer = await protocol
+      .send('Runtime.evaluate', { expression, awaitPromise: true })
+      .catch(() => undefined);
+    const shown = String(answer?.result.value ?? 'ERR_FAILED');
+    // The browser goes on looking for the reason of what is this failure in any case.
+    const description = `net::${shown.startsWith('DNS_PROBE') ? 'ERR_NAME_NOT_RESOLVED' : shown}`;
+    this.loadFailed.emit({ code: FAILED_CODE, description, url, isMainFrame: true });
   }
 
   async #readHistory(protocol: ProtocolSession): Promise<void> {
