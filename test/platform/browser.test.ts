@@ -251,10 +251,16 @@ it('forgets the requests of a document that was left', async () => {
   const loaded = new Promise<void>((resolve) => page.onLoadFinished(resolve));
   page.reload();
   await loaded;
+  // The first request of the new document, as the late one was of the old.
+  const answerToNew = vi.fn<() => Promise<string>>(() => new Promise(() => {}));
+  const stopNew = shell.requests.handle('new', answerToNew);
+  await page.evaluate(`void bridge.invoke('new').then((value) => { globalThis.late = value; })`);
+  await eventually(() => expect(answerToNew).toHaveBeenCalled());
   answer('too late');
-  page.send('after', 1);
+  await page.evaluate('new Promise((done) => setTimeout(done, 50))');
   expect(await page.evaluate(`[typeof bridge, typeof late]`)).toEqual(['object', 'undefined']);
   stop();
+  stopNew();
 });
 
 it('hears of a page that crashed, and can load it again', async () => {

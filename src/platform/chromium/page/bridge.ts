@@ -19,6 +19,12 @@ const QUESTION = 'shellQuestion';
 
 const copies = createCopies();
 
+/** A document that said hello. Told apart by identity: the numbers of worlds come again. */
+interface PageDocument {
+  /** Where its agent lives. */
+  readonly world: number;
+}
+
 /** How the page's window looks and behaves, as far as the page has a part in it. */
 export type PageAppearance = Pick<AgentOptions, 'canBeClosed' | 'title' | 'frame'>;
 
@@ -39,11 +45,10 @@ export interface PageBridgeOptions {
 export class PageBridge {
   readonly #options: PageBridgeOptions;
   #session: ProtocolSession | undefined;
-  /** The world of the agent in the present document. */
-  #world: number | undefined;
-  /** The world that `#reader` hears. A document that goes away may leave half a message. */
-  #readerWorld: number | undefined;
-  #reader: (piece: string) => void = () => {};
+  #document: PageDocument | undefined;
+  #read = createPieceReader((text) => this.#receive(text));
+  /** The world that speaks. */
+  #world = 0;
   readonly #sender = createPieceSender((piece) => this.#write(piece), setImmediate);
   #asksForKeys = false;
 
@@ -55,7 +60,13 @@ export class PageBridge {
   async attach(session: ProtocolSession): Promise<void> {
     this.#session = session;
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING) this.#read(payload, executionContextId);
+      if (name !== BINDING) return;
+      this.#world = executionContextId;
+      this.#read(payload);
+    });
+    session.on('Runtime.executionContextsCleared', () => {
+      // The document that goes away may have left half a message.
+      this.#read = createPieceReader((text) => this.#receive(text));
     });
     const { script, options, appearance } = this.#options;
     session.on('Debugger.paused', ({ callFrames }) => this.#answerQuestion(session, callFrames[0]));
@@ -90,49 +101,42 @@ export class PageBridge {
   }
 
   push(channel: string, payload: unknown): void {
-    this.#post(this.#world, ['push', channel, payload]);
+    this.#post(this.#document, ['push', channel, payload]);
   }
 
   setAsksForKeys(asked: boolean): void {
     if (asked === this.#asksForKeys) return;
     this.#asksForKeys = asked;
-    this.#post(this.#world, ['keys', asked]);
+    this.#post(this.#document, ['keys', asked]);
   }
 
   /** The document is going away. */
   forget(): void {
-    this.#world = undefined;
+    this.#document = undefined;
     this.#sender.clear();
   }
 
-  #read(piece: string, world: number): void {
-    if (world !== this.#readerWorld) {
-      this.#readerWorld = world;
-      this.#reader = createPieceReader((text) => this.#receive(text, world));
-    }
-    this.#reader(piece);
-  }
-
-  #receive(text: string, world: number): void {
+  #receive(text: string): void {
     for (const message of copies.decode(text) as PageMessage[]) {
       if (message[0] === 'hello') {
         this.forget();
-        this.#world = world;
+        this.#document = { world: this.#world };
         this.#touch();
-        if (this.#asksForKeys) this.#post(world, ['keys', true]);
-      } else if (message[0] === 'request') this.#answer(world, message[1], message[2], message[3]);
+        if (this.#asksForKeys) this.#post(this.#document, ['keys', true]);
+      } else if (message[0] === 'request') this.#answer(message[1], message[2], message[3]);
       else if (message[0] === 'send') {
         this.#options.requests.message(this.#options.sender, message[1], message[2]);
       } else this.#options.onMessage(message);
     }
   }
 
-  async #answer(world: number, id: number, channel: string, args: unknown[]): Promise<void> {
+  async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
     const { requests, sender } = this.#options;
+    const document = this.#document;
     try {
-      this.#post(world, ['answer', id, await requests.request(sender, channel, args)]);
+      this.#post(document, ['answer', id, await requests.request(sender, channel, args)]);
     } catch (error) {
-      this.#post(world, ['failure', id, messageOf(error)]);
+      this.#post(document, ['failure', id, messageOf(error)]);
     }
   }
 
@@ -175,16 +179,16 @@ export class PageBridge {
     }
   }
 
-  #post(world: number | undefined, message: HostMessage): void {
-    if (world === undefined || world !== this.#world) return;
+  #post(document: PageDocument | undefined, message: HostMessage): void {
+    if (!document || document !== this.#document) return;
     this.#sender.post(copies.encode(message));
   }
 
   #write(piece: string): void {
-    if (this.#world === undefined) return;
+    if (!this.#document) return;
     this.#session?.post('Runtime.evaluate', {
       expression: `${RECEIVER}(${JSON.stringify(piece)})`,
-      contextId: this.#world,
+      contextId: this.#document.world,
       silent: true,
     });
   }

@@ -120,7 +120,11 @@ export function agent(
       post(['title', told]);
     };
     const changes = new window.MutationObserver(tell);
-    changes.observe(document.head, { childList: true, characterData: true, subtree: true });
+    changes.observe(document.head ?? document, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    });
     tell();
   });
   tools.keepManners(window, options, post, keepsKey);

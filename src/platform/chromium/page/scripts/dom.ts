@@ -79,7 +79,8 @@ export interface PageWindow extends PageNode {
   readonly location: { readonly href: string; readonly origin: string };
   readonly document: PageNode & {
     title: string;
-    readonly head: PageElement;
+    /** Absent in documents that are no HTML. */
+    readonly head: PageElement | null;
     readonly documentElement: PageElement | null;
     createElement(name: string): PageElement;
   };
