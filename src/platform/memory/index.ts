@@ -174,7 +174,16 @@ export function createMemoryShell({
   const requests = new RequestTable();
   const displays = new MemoryDisplays();
   const theme = new MemoryTheme();
-  const session = { partition: '' } as BrowserSession;
+  const session: BrowserSession = {
+    partition: '',
+    setRequestFilter() {},
+    setPermissionHandler() {},
+    setDownloadHandler() {},
+    async setProxy() {},
+    resolveProxy: async () => 'DIRECT',
+    fetch: (url, init) => fetch(url, init),
+    async clearStorage() {},
+  };
   const system = new MemorySystem();
   const schemes = new Map<string, (request: SchemeRequest) => unknown>();
   const windows = new MemoryWindows({
