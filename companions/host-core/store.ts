@@ -23,7 +23,7 @@ import type { StoreHandlers, TaskHandlers } from './server/handlers.ts';
 import { createCompactions } from './sessions/compactions.ts';
 import { createSessionFactory } from './sessions/create.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
-import { createQueueHandlers } from './sessions/queue.ts';
+import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
 import { scratchFolder } from './sessions/scratch.ts';
 import { createSessions } from './sessions/sessions.ts';
@@ -60,6 +60,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
   const transcript = createTranscript(core, indexing);
   const compactions = createCompactions(core);
   const revisions = createRevisions(core, { sessions, transcript, compactions });
+  const queue = createPromptQueue(core, sessions);
   const createSession = createSessionFactory(core, { sessions, projects, settings });
   const proposals = createProposals(core);
   const plans = createPlans(core, { sessions, proposals });
@@ -123,6 +124,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         windows: createWindowReader(transcript, compactions),
         projects,
         plans,
+        queue,
         createSession,
       }),
       ...createTurnHandlers(core, {
@@ -140,7 +142,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         },
       }),
       ...revisions.handlers,
-      ...createQueueHandlers(core, sessions),
+      ...queue.handlers,
       ...createSearchHandlers(core, { sessions, transcript, indexing }),
       ...inbox.handlers,
       ...plans.handlers,

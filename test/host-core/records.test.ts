@@ -210,7 +210,7 @@ it('carries a task to another session, and its result back', async () => {
   ).toMatchObject({ messageIds: [messages[0]?.id], runningTurnIds: [] });
 });
 
-it('delivers promoted prompts first, and sorts the others on request', async () => {
+it('delivers promoted prompts first, sorts the others on request, and lets go what is said', async () => {
   const { id: sessionId } = await newSession();
   const entry = { sessionId, principal: { subject: 'desktop' }, inputHash: 'h' };
   for (const id of ['a', 'b', 'c', 'd']) {
@@ -227,6 +227,10 @@ it('delivers promoted prompts first, and sorts the others on request', async () 
   const { entries } = await host.call('session.queueList', { sessionId });
   expect(entries.map(({ id }) => id)).toEqual(['d', 'c', 'b', 'a']);
   expect(entries[0]).toMatchObject({ ...entry, priority: 1 });
+
+  await host.call('session.appendMessage', { sessionId, message: message('m'), queuedId: 'd' });
+  const { entries: left } = await host.call('session.queueList', { sessionId });
+  expect(left.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
 });
 
 it('lets a folder belong to one group, and removes a project only while it rests', async () => {

@@ -18,6 +18,7 @@ import {
 import type { Compactions } from './compactions.ts';
 import { type CreateSession, planningStateOf } from './create.ts';
 import { transcriptMessage } from './message.ts';
+import type { PromptQueue } from './queue.ts';
 import type { Revisions } from './revisions.ts';
 import { scratchFolder } from './scratch.ts';
 import { type Sessions, sessionRecord } from './sessions.ts';
@@ -48,6 +49,7 @@ export interface SessionDependencies {
   windows: WindowReader;
   projects: Projects;
   plans: Pick<Plans, 'requireNoneWaiting'>;
+  queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
 }
 
@@ -81,6 +83,7 @@ export function createSessionHandlers(
     windows,
     projects,
     plans,
+    queue,
     createSession,
   }: SessionDependencies,
 ): SessionHandlers {
@@ -190,9 +193,11 @@ export function createSessionHandlers(
         message: transcriptMessage,
         turnId: optionalText,
         replace: z.boolean().optional(),
+        queuedId: optionalText,
       }),
-      ({ sessionId, message, turnId, replace }) => {
+      ({ sessionId, message, turnId, replace, queuedId }) => {
         transcript.append(sessionId, message, { turnId, replace });
+        if (queuedId) queue.remove(queuedId);
         if (message.revisionRootId) revisions.promptStored(sessions.get(sessionId), message);
         return { ok: true };
       },

@@ -29,10 +29,13 @@ const entry = z.looseObject({
  * Prompts that wait for their session. Those that were moved to the front are delivered first, in
  * the order of the moves; the others as they came, or as they were sorted since.
  */
-export function createQueueHandlers(
-  { database, now }: Core,
-  sessions: Sessions,
-): StoreHandlers<Extract<keyof HostMethods, `session.queue${string}`>> {
+export interface PromptQueue {
+  /** False when it does not wait. */
+  remove(id: string): boolean;
+  handlers: StoreHandlers<Extract<keyof HostMethods, `session.queue${string}`>>;
+}
+
+export function createPromptQueue({ database, now }: Core, sessions: Sessions): PromptQueue {
   const select = 'SELECT id, session, priority, position, body FROM queued_prompts';
   const order = 'ORDER BY session, priority IS NULL, priority, position';
   const all = database.prepare<[], QueueRow>(`${select} ${order}`);
@@ -42,7 +45,7 @@ export function createQueueHandlers(
     INSERT INTO queued_prompts (id, session, position, body)
     SELECT @id, @session, ifnull(max(position), 0) + 1, @body
     FROM queued_prompts WHERE session = @session`);
-  const remove = database.prepare<[string]>('DELETE FROM queued_prompts WHERE id = ?');
+  const take = database.prepare<[string]>('DELETE FROM queued_prompts WHERE id = ?');
   const promote = database.prepare<[number, string]>(`
     UPDATE queued_prompts SET priority =
       (SELECT ifnull(max(priority), 0) + 1 FROM queued_prompts WHERE session = ?) WHERE id = ?`);
@@ -54,9 +57,10 @@ export function createQueueHandlers(
     ...JSON.parse(body),
     ...(priority !== null && { priority }),
   });
+  const remove = (id: string) => take.run(id).changes > 0;
   const named = z.object({ id });
 
-  return {
+  const handlers: PromptQueue['handlers'] = {
     'session.queueList': accept(z.object({ sessionId: optionalText }), ({ sessionId }) => {
       if (!sessionId) return { entries: all.all().map(record) };
       return { entries: ofSession.all(sessions.get(sessionId).number).map(record) };
@@ -69,7 +73,7 @@ export function createQueueHandlers(
       insert.run({ id: given.id, session: session.number, body });
       return { entry: JSON.parse(body) };
     }),
-    'session.queueRemove': accept(named, ({ id }) => ({ removed: remove.run(id).changes > 0 })),
+    'session.queueRemove': accept(named, ({ id }) => ({ removed: remove(id) })),
     'session.queuePrioritize': accept(named, ({ id }) => {
       const queued = find.get(id);
       if (!queued) return {};
@@ -91,4 +95,5 @@ export function createQueueHandlers(
       },
     ),
   };
+  return { remove, handlers };
 }

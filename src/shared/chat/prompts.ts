@@ -15,6 +15,8 @@ export interface AgentPromptRequest {
   permissionMode?: PermissionMode;
   /** The queued message of another session that this turn delivers. */
   sessionMessageId?: string;
+  /** The entry of the session's queue that this prompt was: it goes when the prompt is stored. */
+  queuedId?: string;
 }
 
 export interface PromptAttachment {

@@ -83,6 +83,8 @@ export interface SessionMethods {
     turnId?: string;
     /** Take the place of the session's stored message with that id, if there is one. */
     replace?: true;
+    /** The queued prompt that the message was; it leaves the queue in the same step. */
+    queuedId?: string;
   }) => { ok: boolean };
   'session.appendCompaction': (params: { sessionId: string; compaction: CompactionRecord }) => {
     compaction: CompactionRecord;

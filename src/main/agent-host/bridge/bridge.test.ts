@@ -109,7 +109,8 @@ it.each([
   calls.length = 0;
   session.permissionMode = test.now;
   await end('agent_end');
-  expect(calls).toEqual(test.runs ? [['agentPrompt', push('later', test.runs)]] : []);
+  const later = push('later', { ...test.runs, queuedId: expect.any(String) });
+  expect(calls).toEqual(test.runs ? [['agentPrompt', later]] : []);
   const problems = test.runs ? [] : ['queued prompt could not start'];
   expect(log.mock.calls.map(([, message]) => message)).toEqual(problems);
   // What may not run is not lost.

@@ -23,6 +23,10 @@ export function createHostQueueStore(getHost: GetHost): QueueStore {
     async push(record) {
       await host().call('session.queuePush', record);
     },
+    async has(sessionId, id) {
+      const { entries } = await host().call('session.queueList', { sessionId });
+      return entries.some((entry) => entry.id === id);
+    },
     remove: async (id) => (await host().call('session.queueRemove', { id })).removed,
     prioritize: async (id) =>
       (await host().call('session.queuePrioritize', { id })).entry?.priority,

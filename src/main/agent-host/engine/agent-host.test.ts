@@ -4,7 +4,7 @@ import { CodedError } from '#shared/errors';
 import type { QueueRecord } from '#shared/host';
 import type { RacpCursor, RacpEvent, RacpPrincipal, RacpRole } from '#shared/racp';
 import { AgentHost, type AgentHostOptions } from './agent-host.ts';
-import type { QueueStore } from './ports.ts';
+import type { PromptRequest, QueueStore } from './ports.ts';
 
 const USER: RacpPrincipal = { subject: 'user', roles: ['owner'], pairedDevice: true };
 
@@ -18,6 +18,7 @@ function memoryStore(): QueueStore {
     async push(record) {
       records.push({ ...record, createdAt: '' });
     },
+    has: async (_sessionId, id) => find(id) !== undefined,
     async remove(id) {
       const record = find(id);
       if (record) records.splice(records.indexOf(record), 1);
@@ -53,8 +54,9 @@ function setUp(queueStore = memoryStore()) {
   const options = {
     runtime: {
       isBusy: () => running !== undefined,
-      prompt: vi.fn(async ({ content }) => {
+      prompt: vi.fn(async ({ content, queuedId }: PromptRequest) => {
         if (running) throw new CodedError('AGENT_BUSY', 'the session already runs a turn');
+        if (queuedId) await queueStore.remove(queuedId);
         delivered.push(content);
         return { turnId: begin() };
       }),
@@ -260,29 +262,24 @@ describe('a start that goes wrong', () => {
     expect(delivered).toEqual(['a']);
   });
 
-  it('leaves nothing to deliver again once the text is in the transcript', async () => {
-    const store = memoryStore();
-    const { engine, options, push, end } = setUp(store);
-    await push('now');
-    await push('/review it');
-    options.runtime.prompt.mockImplementationOnce(async () => {
-      const message = {
-        id: 'm',
-        role: 'user',
-        content: 'expanded',
-        command: '/review it',
-      } as const;
-      const event = {
-        type: 'message_end',
-        message: { ...message, createdAt: '', status: 'complete' },
-      } as const;
-      expect(await store.list()).toHaveLength(1);
-      engine.ingest({ sessionId: 's', ts: 0, event }, { interrupted: false });
-      return new Promise(() => {});
-    });
-    await end();
-    expect(await store.list()).toEqual([]);
-  });
+  it.each(['at once', 'when the store is back'])(
+    'does not deliver again what is in the transcript, which it learns %s',
+    async (time) => {
+      const store = memoryStore();
+      const { engine, options, push, end, delivered, complaints } = setUp(store);
+      for (const text of ['now', 'a', 'b']) await push(text);
+      const { has } = store;
+      options.runtime.prompt.mockImplementationOnce(async ({ queuedId = '' }) => {
+        await store.remove(queuedId);
+        if (time !== 'at once') store.has = vi.fn(has).mockRejectedValueOnce(new Error('away'));
+        throw new Error('the answer was lost');
+      });
+      await end();
+      expect(complaints).toHaveLength(1);
+      engine.retry();
+      await vi.waitFor(() => expect(delivered).toEqual(['now', 'b']));
+    },
+  );
 });
 
 describe('what the agent waits for', () => {

@@ -171,9 +171,6 @@ export class AgentHost {
     if (parentToolCallId) return;
 
     if (event.type === 'agent_start' && turnId) this.#session(sessionId).begun(turnId);
-    if (event.type === 'message_end' && event.message.role === 'user') {
-      this.#sessions.get(sessionId)?.delivered(event.message);
-    }
     if (event.type === 'agent_end' && turnId) {
       this.endTurn(sessionId, turnId, interrupted ? 'interrupted' : 'completed');
     }

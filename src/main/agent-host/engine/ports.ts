@@ -20,6 +20,8 @@ export interface TurnInput {
 export interface PromptRequest extends Omit<TurnInput, 'text'> {
   sessionId: string;
   content: string;
+  /** The turn's record in the queue store: it goes in the same step in which the text is stored. */
+  queuedId?: string;
   /** What the turn was admitted with; it must not do more. */
   effectivePermissionMode: PermissionMode;
 }
@@ -83,6 +85,8 @@ export interface QueueStore {
   /** All queues, each in its order of delivery. */
   list(): Promise<QueueRecord[]>;
   push(record: Omit<QueueRecord, 'priority' | 'createdAt'>): Promise<void>;
+  /** Whether the session still has it. Fails when that cannot be told now. */
+  has(sessionId: string, id: string): Promise<boolean>;
   /** Answers whether it was there. */
   remove(id: string): Promise<boolean>;
   /** Puts it behind those that were moved to the front before; answers its place among them. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { PermissionMode, TranscriptMessage } from '#shared/chat';
+import type { PermissionMode } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
 import type { QueueRecord } from '#shared/host';
 import {
@@ -32,8 +32,8 @@ interface AdmittedTurn extends HostedTurn {
   /** Set on turns that were moved to the front. */
   priority?: number;
   isStored?: boolean;
-  /** Its text has reached the transcript, so the queue need not keep it. */
-  isDelivered?: boolean;
+  /** It could not start, and nobody knows whether its text has reached the transcript. */
+  isInDoubt?: boolean;
 }
 
 /** A turn that waits, with what it is to work on. */
@@ -61,8 +61,6 @@ const codeOf = (error: unknown) =>
 
 const conflict = (message: string) => new RacpError('CONFLICT', message);
 
-const isAdmitted = (turn: HostedTurn): turn is AdmittedTurn => 'input' in turn;
-
 /** The turns of one session: one runs, the others wait. */
 export class HostedSession {
   /** In the order of delivery. */
@@ -76,8 +74,6 @@ export class HostedSession {
   #hold?: 'restored' | 'failed';
   /** The last end that was told. It may come before the engine has learnt the turn's id. */
   #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
-  /** Delivered turns that the store still has. */
-  readonly #leftInStore = new Set<string>();
   #line: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -182,6 +178,7 @@ export class HostedSession {
       if (this.#queue.length === 0) return undefined;
       const summary = await this.ports.sessions.get(this.id).catch(() => null);
       if (!summary || this.#hold || this.#isOccupied(summary)) return undefined;
+      if (!(await this.#settleDoubts())) return undefined;
       const turn = this.#queue.shift();
       const started = turn && this.#start(turn);
       this.#queueChanged();
@@ -190,7 +187,7 @@ export class HostedSession {
     try {
       await next?.started;
     } catch (error) {
-      if (next) this.#notStarted(next.turn, error);
+      if (next) await this.#notStarted(next.turn, error);
     }
   }
 
@@ -277,13 +274,6 @@ export class HostedSession {
     this.events.publish('turn.started', this.view(turn));
   }
 
-  /** A message of the user stands in the transcript: it may be that of the turn being started. */
-  delivered({ command, content }: Pick<TranscriptMessage, 'command' | 'content'>): void {
-    const active = this.#active;
-    if (!active || !isAdmitted(active) || active.runtimeId) return;
-    if ((command ?? content).trim() === active.input.text.trim()) this.#takeOutOfStore(active);
-  }
-
   /** A turn has ended where the agent runs. Telling it twice does no harm. */
   ended(runtimeId: string, status: RacpTurnEnd, error?: RacpRemoteError): void {
     if (this.#active?.runtimeId === runtimeId) this.#close(this.#active, status, error);
@@ -354,11 +344,11 @@ export class HostedSession {
       sessionId: this.id,
       content,
       ...input,
+      ...(turn.isStored && { queuedId: turn.id }),
       effectivePermissionMode: turn.permissionMode,
     });
     turn.runtimeId = turnId;
     this.turns.add(turnId, turn);
-    this.#takeOutOfStore(turn);
     this.events.publish('turn.started', this.view(turn));
     const end = this.#lastEnd;
     if (end?.runtimeId !== turnId) return;
@@ -400,22 +390,47 @@ export class HostedSession {
    * What the user has queued is not lost when it cannot start: it stays, and what is behind it
    * waits too. The message of another session has failed then, and makes room for the next.
    */
-  #notStarted(turn: AdmittedTurn, error: unknown): void {
-    this.#withdraw(turn);
+  async #notStarted(turn: AdmittedTurn, error: unknown): Promise<void> {
     if (this.#cameSecond(error)) {
+      this.#withdraw(turn);
       this.#putBack(turn);
       return;
     }
     const isOver = turn.input.sessionMessageId !== undefined && codeOf(error) !== 'AGENT_BUSY';
-    if (isOver || turn.isDelivered) {
+    if (isOver) await this.ports.queueStore.remove(turn.id).catch(() => {});
+    const stillWaits = !isOver && (await this.#stillWaits(turn));
+    this.#withdraw(turn);
+    if (stillWaits === false) {
       this.#fail(turn, error);
-      this.#takeOutOfStore(turn);
     } else {
+      turn.isInDoubt = stillWaits === undefined;
       this.#putBack(turn);
     }
     this.ports.onStartFailed?.(this.id, error);
     if (isOver) void this.deliverNext();
     else this.#hold = 'failed';
+  }
+
+  /** Whether the text has yet to reach the transcript. Nothing when that cannot be told now. */
+  async #stillWaits({ id }: AdmittedTurn): Promise<boolean | undefined> {
+    return this.ports.queueStore.has(this.id, id).catch(() => undefined);
+  }
+
+  /**
+   * Takes out the first turns whose text has reached the transcript although their start failed.
+   * False when there is nothing to deliver now.
+   */
+  async #settleDoubts(): Promise<boolean> {
+    for (let first = this.#queue[0]; first?.isInDoubt; first = this.#queue[0]) {
+      const stillWaits = await this.#stillWaits(first);
+      if (stillWaits === undefined) return false;
+      first.isInDoubt = false;
+      if (stillWaits) return true;
+      this.#queue.shift();
+      this.#fail(first, new RacpError('AGENT_UNAVAILABLE', 'the turn was lost while it began'));
+      this.#queueChanged();
+    }
+    return this.#queue.length > 0;
   }
 
   #putBack(turn: AdmittedTurn): void {
@@ -437,18 +452,5 @@ export class HostedSession {
     turn.status = status;
     if (error) turn.error = error;
     this.events.publish(`turn.${status}`, this.view(turn));
-  }
-
-  /** The turn need not come back after a restart. What the store misses is made up for later. */
-  #takeOutOfStore(turn: AdmittedTurn): void {
-    turn.isDelivered = true;
-    if (turn.isStored) this.#leftInStore.add(turn.id);
-    turn.isStored = false;
-    for (const id of this.#leftInStore) {
-      this.ports.queueStore.remove(id).then(
-        () => this.#leftInStore.delete(id),
-        () => {},
-      );
-    }
   }
 }

@@ -135,7 +135,8 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
         ...(delivery && { sessionMessage: delivery.origin }),
         ...revisionFields(revision),
       };
-      await host().call('session.appendMessage', { sessionId, message, turnId });
+      const { queuedId } = request;
+      await host().call('session.appendMessage', { sessionId, message, turnId, queuedId });
       for (const type of ['message_start', 'message_end'] as const) {
         options.emitAgentEvent({ sessionId, ts: Date.now(), event: { type, message } });
       }
