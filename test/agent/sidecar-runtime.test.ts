@@ -29,7 +29,7 @@ async function setUp(script: string, overrides: Partial<SidecarRuntimeOptions> =
       child: () => {},
       flushChild: () => {},
     },
-    inflightCheckpointer: { flush: async () => {}, settle: () => {} },
+    inflightCheckpointer: { settle: () => {} },
     equipSidecar: () => {},
     currentNetworkProxy: () => ({ mode: 'direct' }),
     superviseRestart,

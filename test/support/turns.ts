@@ -11,6 +11,7 @@ import {
 } from '#main/agent';
 import { resolveSessionMessageInput } from '#main/agent-host';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
+import type { OutboxEntry } from '#main/outbox';
 import type { AgentEvent, AgentEventEnvelope, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
@@ -110,6 +111,9 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
       enqueue: async (entry: unknown) => note('store', entry),
       flush: async () => note('flush'),
       size: () => 0,
+      held: (): OutboxEntry[] => [],
+      hold: async (entry: unknown) => note('hold', entry),
+      letGo: async () => note('let go'),
     },
   };
   const coordination = createSessionCoordination({ ...common, state });
@@ -162,6 +166,8 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
 
   return {
     steps,
+    /** What each such step came with. */
+    all: (step: string): unknown[] => details.get(step) ?? [],
     /** What the latest such step came with. */
     detail: (step: string): unknown => details.get(step)?.at(-1),
     host,

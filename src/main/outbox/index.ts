@@ -1,1 +1,1 @@
-export { type OutboxEntry, PersistenceOutbox } from './outbox.ts';
+export { type OutboxEntry, outboxEntry, PersistenceOutbox } from './outbox.ts';

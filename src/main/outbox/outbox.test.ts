@@ -195,6 +195,22 @@ it('goes on sending when the disk is full, and mends the file later', async () =
   expect(inFile()).toEqual([]);
 });
 
+it('holds a message back until its place is known, also over a restart', async () => {
+  const store = createStore();
+  for (const id of ['heard', 'refused', 'unheard']) await outbox.hold(entry(id));
+  await outbox.enqueue(entry('reply'), store.getHost);
+  await outbox.enqueue(entry('heard'), store.getHost);
+  await outbox.letGo(entry('refused').key);
+  await outbox.flush(store.getHost);
+  expect(store.texts).toEqual(['reply', 'heard']);
+  expect(outbox.held()).toEqual([entry('unheard')]);
+
+  outbox.dispose();
+  await open().flush(store.getHost);
+  expect(store.texts).toEqual(['reply', 'heard']);
+  expect(outbox.held()).toEqual([entry('unheard')]);
+});
+
 it('forgets the messages of a deleted session, also the one on its way', async () => {
   const store = createStore();
   await outbox.dropSession('s');

@@ -15,6 +15,15 @@ export interface OutboxEntry {
   turnId?: string;
 }
 
+/** The entry of a message, under the key that all who send it agree on. */
+export function outboxEntry(
+  sessionId: string,
+  message: TranscriptMessage,
+  turnId: string | undefined,
+): OutboxEntry {
+  return { key: `message:${sessionId}:${message.id}`, sessionId, message, turnId };
+}
+
 /** Asked before every message: host-core may have been started again since the last one. */
 type GetHost = () => HostClient | null | undefined;
 
@@ -52,7 +61,9 @@ export class PersistenceOutbox {
   readonly #options: OutboxOptions;
   readonly #file: string;
   #queue: OutboxEntry[] = [];
-  /** The queue holds something else than the file. */
+  /** Messages whose place in the transcript is still to come. */
+  #held: OutboxEntry[] = [];
+  /** The file holds something else than all these. */
   #stale = false;
   readonly #loading: Promise<void>;
   #draining: Promise<void> | undefined;
@@ -72,12 +83,35 @@ export class PersistenceOutbox {
     return this.#queue.length;
   }
 
+  /** What is held back now, in its order. */
+  held(): readonly OutboxEntry[] {
+    return this.#held;
+  }
+
+  /**
+   * Keeps a message in the file without sending it: its place in the transcript is where it is
+   * enqueued later. When this process dies before, the next one finds it held back.
+   */
+  async hold(entry: OutboxEntry): Promise<void> {
+    await this.#loading;
+    this.#held.push(entry);
+    await this.#save();
+  }
+
+  /** A message that was held back is not to come after all. */
+  async letGo(key: string): Promise<void> {
+    const before = this.#held.length;
+    this.#letGo(key);
+    if (this.#held.length < before) await this.#save();
+  }
+
   /**
    * Returns once the entry is in the file; sending goes on by itself. Fails when the file cannot be
    * written, though the entry is then sent all the same, and when too many entries wait.
    */
   async enqueue(entry: OutboxEntry, getHost: GetHost): Promise<void> {
     await this.#loading;
+    this.#letGo(entry.key);
     if (!this.#replace(entry)) {
       if (this.#queue.length >= MAX_ENTRIES) await this.flush(getHost);
       if (this.#queue.length >= MAX_ENTRIES) {
@@ -107,9 +141,10 @@ export class PersistenceOutbox {
   /** Forgets the messages of a deleted session, which would otherwise bring it back. */
   async dropSession(sessionId: string): Promise<void> {
     await this.#loading;
-    const kept = this.#queue.filter((entry) => entry.sessionId !== sessionId);
-    if (kept.length === this.#queue.length) return;
-    this.#queue = kept;
+    const isOther = (entry: OutboxEntry) => entry.sessionId !== sessionId;
+    if (this.#queue.every(isOther) && this.#held.every(isOther)) return;
+    this.#queue = this.#queue.filter(isOther);
+    this.#held = this.#held.filter(isOther);
     await this.#save();
   }
 
@@ -117,6 +152,10 @@ export class PersistenceOutbox {
   dispose(): void {
     this.#disposed = true;
     clearTimeout(this.#retryTimer);
+  }
+
+  #letGo(key: string): void {
+    this.#held = this.#held.filter((entry) => entry.key !== key);
   }
 
   #replace(entry: OutboxEntry): boolean {
@@ -194,7 +233,10 @@ export class PersistenceOutbox {
     const temporary = `${this.#file}.tmp`;
     try {
       await mkdir(this.#options.dataDir, { recursive: true });
-      await writeFile(temporary, `${JSON.stringify(this.#queue)}\n`, { flush: true });
+      const held = this.#held.map((entry) => ({ ...entry, isHeld: true }));
+      await writeFile(temporary, `${JSON.stringify([...this.#queue, ...held])}\n`, {
+        flush: true,
+      });
       await rename(temporary, this.#file);
     } catch (error) {
       this.#stale = true;
@@ -205,7 +247,10 @@ export class PersistenceOutbox {
   async #load(): Promise<void> {
     try {
       const stored: unknown = JSON.parse(await readFile(this.#file, 'utf8'));
-      if (Array.isArray(stored)) this.#queue = stored.flatMap(storedEntry);
+      if (!Array.isArray(stored)) return;
+      const isHeld = (value: unknown) => record(value)?.isHeld === true;
+      this.#queue = stored.filter((value) => !isHeld(value)).flatMap(storedEntry);
+      this.#held = stored.filter(isHeld).flatMap(storedEntry);
     } catch (error) {
       if (record(error)?.code === 'ENOENT') return;
       this.#options.log('warn', 'session persistence outbox load failed', messageOf(error));

@@ -10,10 +10,12 @@ import {
 } from './commands.ts';
 import { createCompaction } from './compact.ts';
 import { createPromptCommand, type PromptCommandOptions } from './prompt.ts';
-import { createSteering } from './steer.ts';
+import { createSteering, type SteeringOptions } from './steer.ts';
 
-export interface AgentIpcOptions extends TurnAbortOptions, PromptCommandOptions {
+export interface AgentIpcOptions extends TurnAbortOptions, PromptCommandOptions, SteeringOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
+  persistenceOutbox: PromptCommandOptions['persistenceOutbox'] &
+    SteeringOptions['persistenceOutbox'];
   /**
    * Fails with the account's own code unless it may chat. Answers a test that fails as soon as
    * another account has taken its place.

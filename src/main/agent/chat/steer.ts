@@ -1,4 +1,5 @@
-import type { AgentSteerRequest } from '#shared/chat';
+import { outboxEntry, type PersistenceOutbox } from '#main/outbox';
+import type { AgentSteerRequest, TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import {
@@ -8,9 +9,17 @@ import {
 } from './commands.ts';
 import { userMessage } from './user-message.ts';
 
-/** Puts a message of the user into the turn that runs. The agent tells when it has read it. */
-export function createSteering(options: ChatCommandOptions & { dataDir: string }) {
-  const { dataDir, coordination } = options;
+export interface SteeringOptions extends ChatCommandOptions {
+  dataDir: string;
+  persistenceOutbox: Pick<PersistenceOutbox, 'hold' | 'letGo'>;
+}
+
+/**
+ * Puts a message of the user into the turn that runs. The agent tells when it has read it; until
+ * then the message is held back, so that it outlives the agent.
+ */
+export function createSteering(options: SteeringOptions) {
+  const { dataDir, coordination, persistenceOutbox } = options;
   const { host, sidecar } = createBackendAccess(options);
 
   return async function steer(
@@ -29,13 +38,23 @@ export function createSteering(options: ChatCommandOptions & { dataDir: string }
     const places = { dataDir, sessionId, projectPath };
     const prepared = await preparePromptAttachments(places, attachments, supportsVision);
     const { session } = await host().call('session.get', { id: sessionId, messageLimit: 1 });
-    const message = userMessage(content, messageId, session?.messages ?? [], prepared);
+    const message: TranscriptMessage = {
+      ...userMessage(content, messageId, session?.messages ?? [], prepared),
+      steering: true,
+    };
     assertCurrentAccount();
-    return await sidecar().call('agent.steer', {
-      ...turn,
-      message: { ...message, steering: true },
-      content: appendPromptFallbackPaths(content, prepared),
-      attachments: prepared.flatMap(({ inlineImage }) => inlineImage ?? []),
-    });
+    const entry = outboxEntry(sessionId, message, expectedTurnId);
+    try {
+      await persistenceOutbox.hold(entry);
+      return await sidecar().call('agent.steer', {
+        ...turn,
+        message,
+        content: appendPromptFallbackPaths(content, prepared),
+        attachments: prepared.flatMap(({ inlineImage }) => inlineImage ?? []),
+      });
+    } catch (error) {
+      await persistenceOutbox.letGo(entry.key);
+      throw error;
+    }
   };
 }

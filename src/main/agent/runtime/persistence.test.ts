@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { outboxEntry } from '#main/outbox';
 import type { AgentEvent, TranscriptMessage } from '#shared/chat';
 import { createTurns } from '#test/turns';
 
@@ -58,6 +59,22 @@ it('saves what a reply has come to, and nothing of a subagent', () => {
   turns.tell({ type: 'turn_end', subagentUsage: usage });
   turns.tell({ type: 'agent_end' });
   expect(turns.detail('session.endTurn')).toMatchObject({ usage: { totalTokens: 4 } });
+});
+
+it('keeps what was said when the agent is gone, behind the reply that it cut off', () => {
+  const turns = running();
+  const start = reply({ content: 'Half', status: 'streaming' });
+  const said = reply({ id: 'u', role: 'user', content: 'Stop', steering: true });
+  turns.common.persistenceOutbox.held = () => [outboxEntry('s', said, 't')];
+  turns.tell({ type: 'message_start', message: start });
+  turns.tell({ type: 'message_update', message: start, stream: 'delta', deltaText: ' a loaf' });
+  turns.persistence.keepLastWords();
+  const cut = reply({ content: 'Half a loaf', status: 'aborted' });
+  expect(turns.all('store')).toMatchObject([
+    { turnId: 't', message: cut },
+    { turnId: 't', message: said },
+  ]);
+  expect(turns.all('event message_end')).toMatchObject([{ message: cut }, { message: said }]);
 });
 
 it('gives a tool row to the turn that made the call', () => {

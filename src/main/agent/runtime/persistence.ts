@@ -1,5 +1,5 @@
 import type { Logger } from '#main/log';
-import type { PersistenceOutbox } from '#main/outbox';
+import { outboxEntry, type PersistenceOutbox } from '#main/outbox';
 import {
   type AgentEvent,
   type AgentEventEnvelope,
@@ -19,7 +19,7 @@ export interface EventPersistenceOptions extends Pick<Backends, 'getHost'> {
   coordination: SessionCoordination;
   plans: Pick<PlanRuntime, 'finishTurn' | 'executions'>;
   inflightCheckpointer: InflightCheckpoints;
-  persistenceOutbox: Pick<PersistenceOutbox, 'enqueue' | 'flush' | 'size'>;
+  persistenceOutbox: Pick<PersistenceOutbox, 'enqueue' | 'flush' | 'held' | 'size'>;
   logger: Pick<Logger, 'app'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
 }
@@ -64,8 +64,7 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     turnId: string | undefined,
     failure: string,
   ): void {
-    const key = `message:${sessionId}:${message.id}`;
-    persistenceOutbox.enqueue({ key, sessionId, message, turnId }, getHost).catch((error) => {
+    persistenceOutbox.enqueue(outboxEntry(sessionId, message, turnId), getHost).catch((error) => {
       const { toolCallId } = message;
       const fields = { sessionId, toolCallId, data: messageOf(error) };
       logger.app('persistence', 'warn', failure, fields);
@@ -204,8 +203,24 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
     stored: () => persistenceOutbox.flush(getHost),
 
-    /** The sidecar is gone, and with it the replies that it was writing. */
-    forgetReplies(): void {
+    /**
+     * The sidecar is gone, perhaps with an earlier run of the application. Its unfinished replies
+     * stay as far as they came, and behind them what the user said that it has not read.
+     */
+    keepLastWords(): void {
+      const failure = 'last words persistence enqueue failed';
+      const keep = (sessionId: string, message: TranscriptMessage, turnId: string | undefined) => {
+        store(sessionId, message, turnId, failure);
+        const event = { type: 'message_end', message } as const;
+        options.emitAgentEvent({ sessionId, turnId, ts: Date.now(), event });
+      };
+      for (const [sessionId, message] of streaming) {
+        const cut: TranscriptMessage = { ...message, status: 'aborted' };
+        if (!saysNothing(cut)) keep(sessionId, cut, activeTurns.get(sessionId));
+      }
+      for (const { sessionId, message, turnId } of persistenceOutbox.held()) {
+        keep(sessionId, message, turnId);
+      }
       streaming.clear();
       cutReplies.clear();
     },

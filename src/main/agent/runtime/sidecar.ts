@@ -27,7 +27,7 @@ export interface SidecarRuntimeOptions {
   coordination: SessionCoordination;
   plans: Pick<PlanRuntime, 'finishTurn' | 'executions'>;
   persistence: EventPersistence;
-  inflightCheckpointer: Pick<InflightCheckpoints, 'flush' | 'settle'>;
+  inflightCheckpointer: Pick<InflightCheckpoints, 'settle'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   sendToRenderer: SendToRenderer;
   /** Installs the answers to what a new sidecar asks the desktop for, and the desktop's tools. */
@@ -55,14 +55,11 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     emitAgentEvent({ sessionId, ts, turnId, parentToolCallId, agentName, event: row });
   }
 
-  /** Ends a turn that the sidecar has taken with it, and keeps what it had said. */
+  /** Ends a turn that the sidecar has taken with it. */
   async function settleCrashedSession(sessionId: string, turnId: string, errorCode: string) {
-    // Another turn may have begun after each wait; what is kept of its reply is not ours.
-    const runs = () => coordination.isActiveTurn(sessionId, turnId);
+    inflightCheckpointer.settle(sessionId);
     await state.host?.call('plans.abort', { sessionId }).catch(() => {});
-    if (runs()) await inflightCheckpointer.flush(sessionId);
-    if (runs()) inflightCheckpointer.settle(sessionId);
-    // The reply that host-core restores comes after all that was said before it.
+    // Host-core restores a reply from its last snapshot only when it has nothing newer.
     await persistence.stored();
     await plans.finishTurn(sessionId, 'aborted', errorCode, { turnId, recoverInflight: true });
   }
@@ -94,9 +91,9 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
       if (state.sidecar !== sidecar) return;
       logger.flushChild('agent');
       state.sidecar = null;
-      persistence.forgetReplies();
       const calls = coordination.toolCalls.interrupt();
       if (options.isQuitting()) return;
+      persistence.keepLastWords();
       for (const call of calls) toolLog.interrupted(call, exit);
       handleCrash(exit);
     });
@@ -111,6 +108,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
 
   /** Starts a new sidecar and makes it the current one. A failed start leaves none behind. */
   async function startSidecar(): Promise<void> {
+    persistence.keepLastWords();
     const sidecar = new AgentSidecar({
       launch: sidecarLaunch(options.folders),
       onStderr: (text) => logger.child('agent', text),
