@@ -11,7 +11,7 @@ export interface SourceProgram {
 }
 
 export async function createSourceProgram(source: string): Promise<SourceProgram> {
-  // Packages with compiled parts are not bundled; from here Node.js finds them.
+  // Packages are not bundled; from here Node.js finds them.
   const folder = await mkdtemp(join(process.cwd(), 'node_modules', '.program-'));
   const file = join(folder, 'program.mjs');
   await build({
@@ -21,7 +21,7 @@ export async function createSourceProgram(source: string): Promise<SourceProgram
     platform: 'node',
     format: 'esm',
     target: 'node20',
-    external: ['better-sqlite3'],
+    packages: 'external',
   });
   return {
     start: (args = [], options = {}) => spawn(process.execPath, [file, ...args], options),

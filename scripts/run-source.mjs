@@ -1,0 +1,28 @@
+import { spawnSync } from 'node:child_process';
+import { basename, join } from 'node:path';
+import process from 'node:process';
+import { build } from './build.mjs';
+import { ensurePackages, projectRoot } from './prepare.mjs';
+
+/** Runs a TypeScript program of the tests on freshly built programs, and ends with its exit code. */
+export async function runSource(source, args) {
+  ensurePackages();
+  await build();
+  const { build: bundle } = await import('esbuild');
+  const outfile = join(projectRoot, 'dist', 'test', `${basename(source, '.ts')}.mjs`);
+  await bundle({
+    absWorkingDir: projectRoot,
+    entryPoints: [source],
+    outfile,
+    bundle: true,
+    platform: 'node',
+    target: 'node20',
+    format: 'esm',
+    packages: 'external',
+  });
+  const { status } = spawnSync(process.execPath, [outfile, ...args], {
+    cwd: projectRoot,
+    stdio: 'inherit',
+  });
+  process.exitCode = status ?? 1;
+}

@@ -1,0 +1,60 @@
+// The whole application on a desktop without a screen, as a program of its own: it does what its
+// parent sends, tells it all that the agent does, and ends with it.
+import type { ChildProcess } from 'node:child_process';
+import { subscribe } from 'node:diagnostics_channel';
+import { join } from 'node:path';
+import process from 'node:process';
+import { createMemoryShell } from '#platform/memory';
+import type { AgentEventEnvelope } from '#shared/chat';
+import { type RpcErrorObject, rpcErrorToWire } from '#shared/errors';
+import type { RequestKey } from '#shared/ipc';
+import { createApplication } from '../../src/main/app/application.ts';
+
+/** A request of the page, or one to host-core. */
+export type Order = { id: number } & (
+  | { request: RequestKey; args: unknown[] }
+  | { host: string; params: unknown }
+  | { quit: true }
+);
+
+export type News =
+  | { ready: true }
+  | { child: string; pid: number }
+  | { event: AgentEventEnvelope }
+  | { answer: number; result?: unknown; error?: RpcErrorObject };
+
+const tell = (news: News) => void process.send?.(news);
+
+subscribe('child_process', (message) => {
+  const { process: child } = message as { process: ChildProcess };
+  child.once('spawn', () => {
+    const { pid, spawnargs } = child;
+    if (pid) tell({ child: spawnargs.join(' '), pid });
+  });
+});
+
+const shell = createMemoryShell({ endProcess: (code) => process.exit(code) });
+const programs = join(process.cwd(), 'dist');
+const application = createApplication({ shell, programs, env: process.env });
+application.onAgentEvent((event) => tell({ event }));
+
+const invoke = application.invokeInternal as (key: string, ...args: unknown[]) => Promise<unknown>;
+
+async function carryOut(order: Order): Promise<unknown> {
+  if ('request' in order) return invoke(order.request, ...order.args);
+  if ('quit' in order) return shell.application.quit();
+  const host = application.getHost();
+  if (!host) throw new Error('host-core is away');
+  const call = host.call as unknown as (method: string, params: unknown) => Promise<unknown>;
+  return call(order.host, order.params);
+}
+
+process.on('disconnect', () => process.exit(1));
+process.on('message', (order: Order) => {
+  carryOut(order).then(
+    (result) => tell({ answer: order.id, result }),
+    (error) => tell({ answer: order.id, error: rpcErrorToWire(error) }),
+  );
+});
+
+await application.start(() => tell({ ready: true }));
