@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -48,31 +48,37 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const type = (selector: string, text: string) =>
+const type = (text: string) =>
   page.evaluate(`{
-    const field = document.querySelector(${JSON.stringify(selector)});
-    field.focus();
-    field.select();
+    document.querySelector('.composer-input').focus();
     document.execCommand('insertText', false, ${JSON.stringify(text)});
   }`);
 
-const click = (selector: string) =>
-  page.evaluate(`document.querySelector(${JSON.stringify(selector)}).click()`);
+const click = (label: string) =>
+  page.evaluate(`{
+    const buttons = [...document.querySelectorAll('button')];
+    buttons.find((button) => [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
+  }`);
 
-const textOf = (selector: string) =>
-  page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`);
+const expectText = (selector: string, text: string) =>
+  vi.waitFor(
+    async () =>
+      expect(
+        await page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.innerText ?? ''`),
+      ).toContain(text),
+    20_000,
+  );
 
 it('edits a file of an open folder at the word of a person who allows it', async () => {
   const project = join(folder, 'project');
-  await writeFile(join(await mkdtemp(`${project}-`), 'x'), '');
-  await type('#folder', folder);
-  await type('#prompt', 'write hello.txt with Hello');
-  await click('button[type=submit]');
-  await vi.waitFor(async () => expect(await textOf('#permission')).toContain('Write'), 20_000);
-  await click('#permission button');
-  await vi.waitFor(
-    async () => expect(await textOf('#transcript')).toContain('Write · success'),
-    20_000,
-  );
-  expect(await readFile(join(folder, 'hello.txt'), 'utf8')).toContain('Hello');
+  await mkdir(project);
+  vi.spyOn(shell.dialogs, 'open').mockResolvedValue({ paths: [project] });
+  await click('Open folder');
+  await expectText('.home h1', 'What can we build in project?');
+  await type('write hello.txt with Hello');
+  await click('Send');
+  await expectText('.permission-card', 'Allow Write to run?');
+  await click('Allow once');
+  await expectText('.thread', 'hello.txt is written.');
+  expect(await readFile(join(project, 'hello.txt'), 'utf8')).toContain('Hello');
 });

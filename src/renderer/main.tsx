@@ -1,7 +1,41 @@
-import './main.css';
 import { createRoot } from 'react-dom/client';
-import { PlainChat } from './plain-chat.tsx';
+import { followSettingsLanguage, translator, windowBridge } from '#renderer/foundation';
+import { installScrollMarker } from '#renderer/kit';
+import { followAppearance, MainWindow, PluginLauncher } from '#renderer/pages';
+import { useAppStore } from '#renderer/store';
+import { MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
+import { messageOf } from '#shared/errors';
+
+/** What is left to show when nothing can be drawn; it needs no style sheet. */
+function crashPage(error: unknown): HTMLElement {
+  const page = document.createElement('main');
+  page.style.cssText =
+    'height: 100%; padding: 48px; color: #eee; background: #201e1a; font-family: sans-serif';
+  const title = document.createElement('h1');
+  title.textContent = translator.t('app.uiCrashed');
+  const reason = document.createElement('pre');
+  reason.style.cssText = 'color: #f2a39b; white-space: pre-wrap';
+  reason.textContent = messageOf(error);
+  page.append(title, reason);
+  return page;
+}
+
+const surface = new URLSearchParams(location.search).get('surface');
+const { dataset, style } = document.documentElement;
+if (surface) dataset.surface = surface;
+dataset.platform = windowBridge()?.platform ?? 'darwin';
+if (dataset.platform === 'darwin') {
+  const edge = MAC_TRAFFIC_LIGHT_POSITION.x + MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP;
+  style.setProperty('--ds-traffic-light-edge', `${edge}px`);
+}
+followAppearance();
+followSettingsLanguage(useAppStore);
+installScrollMarker(document);
 
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');
-createRoot(root).render(<PlainChat />);
+try {
+  createRoot(root).render(surface === 'plugin-launcher' ? <PluginLauncher /> : <MainWindow />);
+} catch (error) {
+  root.replaceChildren(crashPage(error));
+}

@@ -82,9 +82,9 @@ describe('the handle between two panes', () => {
 
   it('answers to the arrows', async () => {
     await gallery.page.focus('[role="separator"]');
-    await gallery.page.keyboard.press('ArrowRight');
-    await expectWidth(291);
     await gallery.page.keyboard.press('Home');
     await expectWidth(240);
+    await gallery.page.keyboard.press('ArrowRight');
+    await expectWidth(256);
   });
 });

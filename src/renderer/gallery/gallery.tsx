@@ -1,31 +1,34 @@
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
 import { installScrollMarker, SegmentedControl, SelectMenu } from '#renderer/kit';
+import { ChatWindow } from '#renderer/pages';
+import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';
 import { PALETTE_IDS } from '#shared/settings';
 import { Controls } from './controls.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
-import { HomeScreen } from './screens/home.tsx';
-import { LongScreen } from './screens/long.tsx';
-import { PermissionScreen, PlanScreen, TurnScreen } from './screens/turn.tsx';
+import { SAMPLE_VIEWS, sampleState } from './samples.ts';
 
-const VIEWS: Record<string, ComponentType> = {
-  home: HomeScreen,
-  turn: TurnScreen,
-  long: LongScreen,
-  permission: PermissionScreen,
-  plan: PlanScreen,
+/** The window itself, on a store that was filled by hand. */
+function SampleWindow({ view }: { view: string }) {
+  useState(() => useAppStore.setState(sampleState(view)));
+  return <ChatWindow />;
+}
+
+const SHEETS: Record<string, ComponentType> = {
   controls: Controls,
   overlays: Overlays,
   palettes: Palettes,
 };
+const VIEWS = [...SAMPLE_VIEWS, ...Object.keys(SHEETS)];
 
 /** One view as it is, by the address; without a view, all of them to choose from. */
 export function Gallery() {
   const address = new URLSearchParams(location.search);
-  const View = VIEWS[address.get('view') ?? ''];
+  const view = address.get('view') ?? '';
+  const Sheet = SHEETS[view];
 
   useLayoutEffect(() => {
     const settings = Object.fromEntries(new URLSearchParams(location.search));
@@ -38,7 +41,8 @@ export function Gallery() {
     return installScrollMarker(document);
   }, []);
 
-  return View ? <View /> : <Shelf />;
+  if (Sheet) return <Sheet />;
+  return SAMPLE_VIEWS.includes(view) ? <SampleWindow view={view} /> : <Shelf />;
 }
 
 const SIZES = ['1040x700', '1440x900', '1920x1200'];
@@ -57,12 +61,7 @@ function Shelf() {
   return (
     <div className="shelf">
       <header>
-        <SegmentedControl
-          label="View"
-          value={view}
-          options={optionsOf(Object.keys(VIEWS))}
-          onChange={setView}
-        />
+        <SegmentedControl label="View" value={view} options={optionsOf(VIEWS)} onChange={setView} />
         <SegmentedControl label="Size" value={size} options={optionsOf(SIZES)} onChange={setSize} />
         <SegmentedControl
           label="Font scale"

@@ -33,13 +33,6 @@ function reuseDelegate(previous: DelegateGroup, next: DelegateGroup): DelegateGr
   return isSame ? previous : { ...next, items };
 }
 
-export function sameDelegateGroup(
-  left: DelegateGroup | undefined,
-  right: DelegateGroup | undefined,
-): boolean {
-  return left === right || Boolean(left && right && reuseDelegate(left, right) === left);
-}
-
 export function reuseActivityItem(
   previous: ActivityItem | undefined,
   next: ActivityItem,

@@ -1,0 +1,275 @@
+import { Fragment, type ReactNode, useMemo } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useTranslator } from '#renderer/foundation';
+import { type Icon, Menu, MenuItem, MenuSeparator, TooltipButton } from '#renderer/kit';
+import {
+  type DraftConfiguration,
+  MODE_LABELS,
+  PERMISSION_LABELS,
+  sidebarProjects,
+  useAppStore,
+} from '#renderer/store';
+import { normalizeMode, PERMISSION_MODES, type SessionMode } from '#shared/chat';
+import {
+  modelDisplayLabel,
+  providerModelOptions,
+  sessionThinkingLevelOptions,
+} from '#shared/models';
+import {
+  AgentIcon,
+  ChevronDownIcon,
+  FolderIcon,
+  OpenFolderIcon,
+  PlanIcon,
+  ShieldIcon,
+} from '../icons.ts';
+import { runMenuCommand, showError } from '../window/commands.ts';
+import { focusSoon } from '../window/window-state.ts';
+
+/** What the next prompt is sent with: of the session, else of the draft, else the usual. */
+export function useConfiguration(): DraftConfiguration {
+  return useAppStore(
+    useShallow(({ sessions, activeSessionId, draftConfiguration, settings }) => {
+      const session = sessions.find(({ id }) => id === activeSessionId);
+      const chosen: Partial<DraftConfiguration> = session ?? draftConfiguration ?? {};
+      return {
+        mode: chosen.mode ?? normalizeMode(settings?.defaultMode),
+        providerId: chosen.providerId ?? settings?.defaultProviderId,
+        modelId: chosen.modelId ?? settings?.defaultModelId,
+        thinkingLevel: chosen.thinkingLevel,
+        permissionMode: chosen.permissionMode ?? settings?.defaultPermissionMode ?? 'ask',
+      };
+    }),
+  );
+}
+
+function ChoiceMenu(props: {
+  label: string;
+  icon?: Icon;
+  current: ReactNode;
+  align?: 'start' | 'end';
+  children: (close: () => void) => ReactNode;
+}) {
+  const { label, icon: ChoiceIcon, current, align, children } = props;
+  return (
+    <Menu
+      label={label}
+      side="top"
+      align={align}
+      trigger={(trigger) => (
+        <TooltipButton
+          {...trigger}
+          className="composer-chip-button"
+          tooltip={label}
+          ariaLabel={typeof current === 'string' ? `${label}: ${current}` : label}
+        >
+          {ChoiceIcon && <ChoiceIcon size={14} />}
+          <span className="truncate">{current}</span>
+          <ChevronDownIcon size={12} />
+        </TooltipButton>
+      )}
+    >
+      {(close) =>
+        children(() => {
+          close();
+          focusSoon('.composer-input');
+        })
+      }
+    </Menu>
+  );
+}
+
+/** Changes one thing of the configuration and leaves the rest. */
+function useConfigure() {
+  const configuration = useConfiguration();
+  const configure = (change: Partial<DraftConfiguration>) =>
+    useAppStore
+      .getState()
+      .configureActiveSession({ ...configuration, ...change })
+      .catch(showError);
+  return { configuration, configure };
+}
+
+const MODES = Object.entries(MODE_LABELS) as [SessionMode, (typeof MODE_LABELS)[SessionMode]][];
+
+export function ModeChoice() {
+  const { t } = useTranslator();
+  const { configuration, configure } = useConfigure();
+  return (
+    <ChoiceMenu
+      label={t('settings.mode')}
+      icon={configuration.mode === 'agent' ? AgentIcon : PlanIcon}
+      current={t(MODE_LABELS[configuration.mode])}
+    >
+      {(close) =>
+        MODES.map(([mode, text]) => (
+          <MenuItem
+            key={mode}
+            checked={mode === configuration.mode}
+            onClick={() => {
+              close();
+              void configure({ mode });
+            }}
+          >
+            {t(text)}
+          </MenuItem>
+        ))
+      }
+    </ChoiceMenu>
+  );
+}
+
+export function PermissionChoice() {
+  const { t } = useTranslator();
+  const { configuration, configure } = useConfigure();
+  const { permissionMode = 'ask' } = configuration;
+  return (
+    <ChoiceMenu
+      label={t('chat.permissionMode')}
+      icon={ShieldIcon}
+      current={t(PERMISSION_LABELS[permissionMode])}
+    >
+      {(close) =>
+        PERMISSION_MODES.map((mode) => (
+          <MenuItem
+            key={mode}
+            checked={mode === permissionMode}
+            hint={mode === 'auto' ? t('plan.autoWarning') : undefined}
+            onClick={() => {
+              close();
+              void configure({ permissionMode: mode });
+            }}
+          >
+            {t(PERMISSION_LABELS[mode])}
+          </MenuItem>
+        ))
+      }
+    </ChoiceMenu>
+  );
+}
+
+export function ModelChoice() {
+  const { t } = useTranslator();
+  const { configuration, configure } = useConfigure();
+  const { providerId, modelId, thinkingLevel } = configuration;
+  const providers = useAppStore((state) => state.providers);
+  const providerModels = useAppStore((state) => state.providerModels);
+  const levels = useAppStore(
+    ({ sessions, activeSessionId }) =>
+      sessions.find(({ id }) => id === activeSessionId)?.supportedThinkingLevels,
+  );
+  const ready = providers.filter(({ enabled }) => enabled);
+  const provider = providers.find(({ id }) => id === providerId);
+  const name = modelId ? modelDisplayLabel(provider, modelId) : t('chat.model');
+  const shownLevel = thinkingLevel && thinkingLevel !== 'off' && thinkingLevel !== 'omit';
+  return (
+    <ChoiceMenu
+      label={t('chat.model')}
+      current={shownLevel ? `${name} · ${thinkingLevel}` : name}
+      align="end"
+    >
+      {(close) => (
+        <>
+          {ready.map((row) => (
+            <Fragment key={row.id}>
+              {ready.length > 1 && <p className="menu-heading">{row.name}</p>}
+              {providerModelOptions(row, providerModels[row.id] ?? [], []).map((option) => (
+                <MenuItem
+                  key={option.modelId}
+                  checked={row.id === providerId && option.modelId === modelId}
+                  onClick={() => {
+                    close();
+                    void configure({ providerId: row.id, modelId: option.modelId });
+                  }}
+                >
+                  {modelDisplayLabel(row, option.modelId)}
+                </MenuItem>
+              ))}
+            </Fragment>
+          ))}
+          {levels && levels.length > 1 && (
+            <>
+              <MenuSeparator />
+              <p className="menu-heading">{t('chat.reasoningLevel')}</p>
+              {sessionThinkingLevelOptions(levels)
+                .filter((level) => level !== 'omit')
+                .map((level) => (
+                  <MenuItem
+                    key={level}
+                    checked={level === thinkingLevel}
+                    onClick={() => {
+                      close();
+                      void configure({ thinkingLevel: level });
+                    }}
+                  >
+                    {level}
+                  </MenuItem>
+                ))}
+            </>
+          )}
+        </>
+      )}
+    </ChoiceMenu>
+  );
+}
+
+/** Where the next task works. */
+export function ProjectChoice() {
+  const { t } = useTranslator();
+  const state = useAppStore(
+    useShallow(({ openProjectPaths, openProjects, workspace, projectMeta, projectSort }) => ({
+      openProjectPaths,
+      openProjects,
+      workspace,
+      projectMeta,
+      projectSort,
+    })),
+  );
+  const projects = useMemo(() => sidebarProjects(state), [state]);
+  const { activateProject, clearProject } = useAppStore.getState();
+  const { workspace } = state;
+  return (
+    <ChoiceMenu
+      label={t('project.switchProject')}
+      icon={FolderIcon}
+      current={workspace?.name ?? t('project.none')}
+    >
+      {(close) => (
+        <>
+          {projects.map(({ key, path, name }) => (
+            <MenuItem
+              key={key}
+              checked={workspace?.path === path}
+              hint={path}
+              onClick={() => {
+                close();
+                activateProject(path).catch(showError);
+              }}
+            >
+              {name}
+            </MenuItem>
+          ))}
+          <MenuItem
+            checked={!workspace}
+            onClick={() => {
+              close();
+              clearProject().catch(showError);
+            }}
+          >
+            {t('project.none')}
+          </MenuItem>
+          <MenuSeparator />
+          <MenuItem
+            icon={OpenFolderIcon}
+            onClick={() => {
+              close();
+              void runMenuCommand('openProject');
+            }}
+          >
+            {t('project.openFolder')}
+          </MenuItem>
+        </>
+      )}
+    </ChoiceMenu>
+  );
+}
