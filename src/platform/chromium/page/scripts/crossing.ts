@@ -37,9 +37,11 @@ export function createCrossing(
   let carrierIsOut = false;
 
   const send = (kind: string, ...content: unknown[]) => {
-    const files: object[] = [];
+    const wholes: object[] = [];
     const text = copies.encode([kind, ...content], (value) => {
-      if (value instanceof window.File) return -files.push(value);
+      // Files have no text, and of many bytes it would be long: the engine copies those itself.
+      const isLong = value instanceof Uint8Array && value.length > 4096;
+      if (isLong || value instanceof window.File) return -wholes.push(value);
       if (typeof value !== 'function') return undefined;
       let number = numbers.get(value);
       if (number === undefined) {
@@ -50,7 +52,7 @@ export function createCrossing(
       ours.set(number, value);
       return number;
     });
-    const detail = files.length ? { text, files } : text;
+    const detail = wholes.length ? { text, wholes } : text;
     if (carrierIsOut) {
       port.dispatchEvent(new window.CustomEvent(outgoing, { detail }));
       return;
@@ -105,12 +107,12 @@ export function createCrossing(
   };
 
   port.addEventListener(incoming, ({ detail }: PageCustomEvent) => {
-    const { text, files } =
+    const { text, wholes } =
       typeof detail === 'string'
-        ? { text: detail, files: [] }
-        : (detail as { text: string; files: object[] });
+        ? { text: detail, wholes: [] }
+        : (detail as { text: string; wholes: object[] });
     const [kind, ...content] = copies.decode(text, (number) =>
-      number < 0 ? files[-number - 1] : standIn(number),
+      number < 0 ? wholes[-number - 1] : standIn(number),
     ) as [string, ...unknown[]];
     if (kind === 'call') answerCall(content[0] as number, content[1] as unknown[]);
     else if (kind === 'answer') answer = [content[0] as string, content[1]];
