@@ -1,5 +1,8 @@
 export * from './account/account.ts';
-export { addRemoteModelToProvider } from './bootstrap/platform-models.ts';
+export {
+  addRemoteModelToProvider,
+  refreshProviderModelsFromRemote,
+} from './bootstrap/platform-models.ts';
 export { usePlatformModelSync } from './bootstrap/use-platform-model-sync.ts';
 export {
   ASK_TOOL_CUSTOM_ANSWER,
@@ -21,9 +24,11 @@ export { transcriptViewMessages } from './navigation/transcript.ts';
 export { createSessionFromDraft, useAppStore } from './page-store.ts';
 export type * from './prompts/actions.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
+export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queue.ts';
 export * from './rules/context-usage.ts';
 export * from './rules/durations.ts';
 export * from './rules/pending-requests.ts';
+export * from './rules/providers.ts';
 export * from './rules/tool-names.ts';
 export * from './rules/tool-summaries.ts';
 export * from './rules/tool-usage.ts';
@@ -42,6 +47,7 @@ export type * from './transcript/delegates.ts';
 export type * from './transcript/entries.ts';
 export { hasText, messageThinking } from './transcript/messages.ts';
 export { createTranscriptProjection } from './transcript/projection.ts';
+export { reuseEqualMap, sameDelegateGroup } from './transcript/reuse.ts';
 export * from './transcript/turns.ts';
 export * from './work-panel/tabs.ts';
 export * from './work-panel/widths.ts';

@@ -1,1 +1,2 @@
+export * from './clone-url.ts';
 export * from './scope.ts';

@@ -3,17 +3,22 @@ import { useShallow } from 'zustand/react/shallow';
 import { useTranslator } from '#renderer/foundation';
 import { type Icon, Menu, MenuItem, MenuSeparator, TooltipButton } from '#renderer/kit';
 import {
+  createThinkingProviderView,
   type DraftConfiguration,
   MODE_LABELS,
   PERMISSION_LABELS,
   sidebarProjects,
+  supportedThinkingLevels,
   useAppStore,
 } from '#renderer/store';
 import { normalizeMode, PERMISSION_MODES, type SessionMode } from '#shared/chat';
 import {
+  catalogThinkingLevels,
+  findProviderModel,
   modelDisplayLabel,
+  modelIdsEqual,
+  type ProviderRow,
   providerModelOptions,
-  sessionThinkingLevelOptions,
 } from '#shared/models';
 import {
   AgentIcon,
@@ -148,18 +153,36 @@ export function PermissionChoice() {
   );
 }
 
+/** How hard the chosen model can be told to think. */
+function useThinkingLevels(provider: ProviderRow | undefined, modelId: string | undefined) {
+  const activeSession = useAppStore(({ sessions, activeSessionId }) =>
+    sessions.find(({ id }) => id === activeSessionId),
+  );
+  const listed = useAppStore(({ providerModels }) =>
+    providerModels[provider?.id ?? '']?.find((model) => modelIdsEqual(model.modelId, modelId)),
+  );
+  if (!provider) return [];
+  const levels =
+    findProviderModel(provider, modelId)?.thinkingLevels ?? catalogThinkingLevels(listed);
+  const catalogThinkingProvider = {
+    ...provider,
+    supportsReasoning: levels.length > 0,
+    supportedThinkingLevels: levels,
+  };
+  return supportedThinkingLevels(
+    createThinkingProviderView({ provider, modelId, activeSession, catalogThinkingProvider }),
+  );
+}
+
 export function ModelChoice() {
   const { t } = useTranslator();
   const { configuration, configure } = useConfigure();
   const { providerId, modelId, thinkingLevel } = configuration;
   const providers = useAppStore((state) => state.providers);
   const providerModels = useAppStore((state) => state.providerModels);
-  const levels = useAppStore(
-    ({ sessions, activeSessionId }) =>
-      sessions.find(({ id }) => id === activeSessionId)?.supportedThinkingLevels,
-  );
   const ready = providers.filter(({ enabled }) => enabled);
   const provider = providers.find(({ id }) => id === providerId);
+  const levels = useThinkingLevels(provider, modelId);
   const name = modelId ? modelDisplayLabel(provider, modelId) : t('chat.model');
   const shownLevel = thinkingLevel && thinkingLevel !== 'off' && thinkingLevel !== 'omit';
   return (
@@ -187,24 +210,22 @@ export function ModelChoice() {
               ))}
             </Fragment>
           ))}
-          {levels && levels.length > 1 && (
+          {levels.length > 1 && (
             <>
               <MenuSeparator />
               <p className="menu-heading">{t('chat.reasoningLevel')}</p>
-              {sessionThinkingLevelOptions(levels)
-                .filter((level) => level !== 'omit')
-                .map((level) => (
-                  <MenuItem
-                    key={level}
-                    checked={level === thinkingLevel}
-                    onClick={() => {
-                      close();
-                      void configure({ thinkingLevel: level });
-                    }}
-                  >
-                    {level}
-                  </MenuItem>
-                ))}
+              {levels.map((level) => (
+                <MenuItem
+                  key={level}
+                  checked={level === thinkingLevel}
+                  onClick={() => {
+                    close();
+                    void configure({ thinkingLevel: level });
+                  }}
+                >
+                  {level}
+                </MenuItem>
+              ))}
             </>
           )}
         </>

@@ -1,6 +1,13 @@
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, TooltipButton } from '#renderer/kit';
-import { draftKey, getDraft, type QueuedPromptItem, useAppStore } from '#renderer/store';
+import {
+  draftKey,
+  getDraft,
+  isPendingQueuedPrompt,
+  isPrioritizedQueuedPrompt,
+  type QueuedPromptItem,
+  useAppStore,
+} from '#renderer/store';
 import { DeleteIcon, DownIcon, EditIcon, QueueIcon, SendNowIcon, UpIcon } from '../icons.ts';
 
 interface QueuedPromptProps {
@@ -11,11 +18,11 @@ interface QueuedPromptProps {
 
 function QueuedPrompt({ item, isFirst, isLast }: QueuedPromptProps) {
   const { t } = useTranslator();
-  const { id, content, priority } = item;
+  const { id, content } = item;
   const { moveQueuedPrompt, sendQueuedNow, editQueuedPrompt, removeQueuedPrompt } =
     useAppStore.getState();
-  const isPending = id.startsWith('pending:');
-  const isNext = priority !== undefined;
+  const isPending = isPendingQueuedPrompt(item);
+  const isNext = isPrioritizedQueuedPrompt(item);
   const edit = () => {
     const isWriting = getDraft(draftKey(item.sessionId))?.text.trim();
     if (isWriting) useAppStore.getState().showToast(t('chat.editQueuedPromptBusy'));

@@ -1,7 +1,11 @@
 import { expect, it } from 'vitest';
 import { type ProviderRow, TESSARY_BASE_URL } from '#shared/models';
 import { createPage, session } from '#test/page-store';
-import { replacementProvider, syncPlatformSessionModel } from './platform-models.ts';
+import {
+  refreshProviderModelsFromRemote,
+  replacementProvider,
+  syncPlatformSessionModel,
+} from './platform-models.ts';
 
 const service = {
   id: 'service',
@@ -59,4 +63,12 @@ it('changes no provider that somebody else has changed', async () => {
   openPage(['two'], { ...service, updatedAt: '2' });
   const sync = syncPlatformSessionModel(orphan, service, () => true);
   await expect(sync).rejects.toThrow('settings.modelsFetchFailed');
+});
+
+it('lists what the service has now behind the models that were there', async () => {
+  openPage(['ONE', 'two', 'gpt-image-2.5-flare']);
+  const { models } = await refreshProviderModelsFromRemote(service);
+  expect(models.map(({ id }) => id)).toEqual(['one', 'two']);
+  const off = { ...service, enabled: false };
+  await expect(refreshProviderModelsFromRemote(off)).rejects.toThrow('settings.modelsFetchFailed');
 });

@@ -6,6 +6,7 @@ import {
   isPlatformLanguageModel,
   isTessaryProvider,
   type ModelBinding,
+  type ModelInfo,
   modelIdsEqual,
   type ProviderRow,
   platformLanguageBinding,
@@ -44,6 +45,30 @@ export async function addRemoteModelToProvider(provider: Changed, modelId: strin
   if (!answer.provider) throw new Error(FAILED);
 }
 
+/** The provider's models, and behind them what it does not have yet of those at the service. */
+function withServiceModels(
+  { models }: Pick<ProviderRow, 'models'>,
+  offered: readonly ModelInfo[],
+): ModelBinding[] {
+  const bound = models.map(platformLanguageBinding);
+  for (const model of offered.filter(isPlatformLanguageModel)) {
+    if (findProviderModel({ models: bound }, model.modelId)) continue;
+    bound.push(platformLanguageBinding(bindingForCatalogModel(model)));
+  }
+  return bound;
+}
+
+/** The service's provider with all models that the service has now. Nothing is stored. */
+export async function refreshProviderModelsFromRemote(provider: ProviderRow): Promise<ProviderRow> {
+  if (!isUsable(provider) || !isTessaryProvider(provider)) throw new Error(FAILED);
+  const { models, source } = await api.listProviderModels({
+    providerId: provider.id,
+    source: 'refresh',
+  });
+  if (source !== 'remote') throw new Error(FAILED);
+  return { ...provider, models: withServiceModels(provider, models) };
+}
+
 /** The service's provider, when the session's own is gone and this one can take its place. */
 export function replacementProvider(
   session: SessionRecord | undefined,
@@ -79,10 +104,7 @@ export async function syncPlatformSessionModel(
   if (source !== 'remote' || !model) throw new Error(FAILED);
   const { modelId } = model;
 
-  const bound: ModelBinding[] = provider.models.map(platformLanguageBinding);
-  if (!findProviderModel(provider, modelId)) {
-    bound.push(platformLanguageBinding(bindingForCatalogModel(model)));
-  }
+  const bound = withServiceModels(provider, [model]);
   await addRemoteModelToProvider({ ...provider, models: bound }, modelId);
   if (!isCurrent()) return undefined;
 

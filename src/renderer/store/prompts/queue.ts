@@ -10,8 +10,13 @@ const PENDING = 'pending:';
 type Queues = Pick<AppState, 'queuedPrompts'>;
 
 /** Whether the main process has yet to take the prompt. */
-export function isPendingItem({ id }: QueuedPromptItem): boolean {
+export function isPendingQueuedPrompt({ id }: QueuedPromptItem): boolean {
   return id.startsWith(PENDING);
+}
+
+/** Whether the prompt was moved to the front. */
+export function isPrioritizedQueuedPrompt({ priority }: QueuedPromptItem): boolean {
+  return priority !== undefined;
 }
 
 export function pendingItem(
@@ -71,7 +76,7 @@ export function prioritized(items: QueuedPromptItem[], id: string): QueuedPrompt
   const moved = items.find((item) => item.id === id);
   if (!moved) return items;
   const others = items.filter((item) => item !== moved);
-  const first = others.filter(({ priority }) => priority !== undefined);
+  const first = others.filter(isPrioritizedQueuedPrompt);
   const priority = Math.max(-1, ...first.map((item) => item.priority ?? -1)) + 1;
   const rest = others.filter((item) => !first.includes(item));
   return [...first, { ...moved, priority }, ...rest];
@@ -86,7 +91,12 @@ export function moved(
   const from = items.findIndex((item) => item.id === id);
   const to = direction === 'up' ? from - 1 : from + 1;
   const [item, neighbour] = [items[from], items[to]];
-  if (!item || !neighbour || neighbour.priority !== undefined || isPendingItem(neighbour)) {
+  if (
+    !item ||
+    !neighbour ||
+    isPrioritizedQueuedPrompt(neighbour) ||
+    isPendingQueuedPrompt(neighbour)
+  ) {
     return items;
   }
   return items.with(from, neighbour).with(to, item);

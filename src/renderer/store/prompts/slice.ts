@@ -10,7 +10,7 @@ import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments
 import { ensureChatAccess } from './chat-access.ts';
 import {
   copyDraft,
-  isPendingItem,
+  isPendingQueuedPrompt,
   moved,
   pendingItem,
   prioritized,
@@ -49,7 +49,7 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
       for (const { id } of items) if (!listed.has(id)) drafts.delete(id);
       return [
         ...entries.map((entry) => queuedItem(entry, drafts.get(entry.id))),
-        ...items.filter(isPendingItem),
+        ...items.filter(isPendingQueuedPrompt),
       ];
     });
   };
@@ -66,7 +66,7 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
   const findItem = (id: string, { alsoPrioritized = false } = {}) => {
     const { activeSessionId: sessionId } = store.get();
     const item = sessionId && itemOf(sessionId, id);
-    if (!item || isPendingItem(item)) return undefined;
+    if (!item || isPendingQueuedPrompt(item)) return undefined;
     return item.priority === undefined || alsoPrioritized ? { sessionId, item } : undefined;
   };
 

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import type { TranscriptMessage } from '#shared/chat';
+import type { ThinkingLevel, TranscriptMessage } from '#shared/chat';
 import type { ProviderRow } from '#shared/models';
+import { session } from '#test/page-store';
 import {
   contextUsage,
   percentOfTotal,
@@ -13,6 +14,12 @@ import {
   pendingRequestSecondsLeft,
   tokensPerSecond,
 } from './durations.ts';
+import {
+  createThinkingProviderView,
+  providerDisplayLabel,
+  supportedThinkingLevels,
+  type ThinkingProvider,
+} from './providers.ts';
 import { withResponseStats } from './response-stats.ts';
 import { prettyToolName, toolKind } from './tool-names.ts';
 import { toolCallSummary } from './tool-summaries.ts';
@@ -235,5 +242,47 @@ describe('a change of a file', () => {
     });
     const plain = message({ toolResult: 'text' });
     expect(withReviewState(plain, 'rolledBack')).toBe(plain);
+  });
+});
+
+describe('what a model can think', () => {
+  const provider: ThinkingProvider & { id: string; name: string } = {
+    id: 'p',
+    name: ' Tessary ',
+    supportsReasoning: true,
+  };
+
+  it('is listed in rising order, and not at all for one that cannot', () => {
+    const levels = ['high', 'loud', 'low'] as ThinkingLevel[];
+    expect(supportedThinkingLevels({ ...provider, supportedThinkingLevels: levels })).toEqual([
+      'low',
+      'high',
+    ]);
+    expect(supportedThinkingLevels({ supportedThinkingLevels: levels })).toEqual([]);
+  });
+
+  it.each([
+    ['of the session itself', {}, ['low']],
+    ['of the lists, for another model', { modelId: 'other' }, ['max']],
+    ['of the lists, when the session says that it cannot', { supportsReasoning: false }, ['max']],
+  ])('is the word %s', (_, changes, levels) => {
+    const activeSession = {
+      ...session('s', { providerId: 'p', modelId: 'm' }),
+      supportsReasoning: true,
+      supportedThinkingLevels: ['low' as const],
+      ...changes,
+    };
+    const view = createThinkingProviderView({
+      provider,
+      modelId: 'm',
+      activeSession,
+      catalogThinkingProvider: { ...provider, supportedThinkingLevels: ['max' as const] },
+    });
+    expect(supportedThinkingLevels(view)).toEqual(levels);
+  });
+
+  it('names a provider by its account too', () => {
+    expect(providerDisplayLabel(provider)).toBe('Tessary');
+    expect(providerDisplayLabel({ ...provider, oauthAccountLabel: 'ada' })).toBe('ada Tessary');
   });
 });

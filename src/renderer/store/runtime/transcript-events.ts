@@ -1,4 +1,5 @@
 import { type AgentEventEnvelope, applyMessageUpdate, type TranscriptMessage } from '#shared/chat';
+import { valueAsText } from '../rules/tool-summaries.ts';
 import { applyMessageEnd, upsertMessage } from './transcripts.ts';
 
 /** What a tool call's end does not tell again. */
@@ -36,15 +37,6 @@ function callMembers({ toolName, args, parentToolCallId, agentName }: ToolStart)
   };
 }
 
-function resultText(result: unknown): string {
-  if (typeof result === 'string') return result;
-  try {
-    return JSON.stringify(result, null, 2) ?? String(result);
-  } catch {
-    return String(result);
-  }
-}
-
 type EventOf<Type extends AgentEventEnvelope['event']['type']> = Extract<
   AgentEventEnvelope['event'],
   { type: Type }
@@ -62,7 +54,7 @@ function endedRow(
     id: row?.id ?? toolCallId,
     toolCallId,
     role: 'tool',
-    content: resultText(result),
+    content: valueAsText(result),
     ...(start && callMembers(start)),
     ...(row?.toolName && { toolName: row.toolName }),
     ...(row?.toolArgs !== undefined && { toolArgs: row.toolArgs }),
@@ -116,7 +108,7 @@ export function applyTranscriptEvent(
       const row = rowOf(event.toolCallId);
       const { partialResult } = event;
       if (partialResult === undefined || row?.toolStatus !== 'running') return messages;
-      const content = resultText(partialResult);
+      const content = valueAsText(partialResult);
       return upsertMessage(messages, { ...row, content, toolResult: partialResult });
     }
     case 'tool_end':

@@ -33,6 +33,24 @@ function reuseDelegate(previous: DelegateGroup, next: DelegateGroup): DelegateGr
   return isSame ? previous : { ...next, items };
 }
 
+/** Whether two groups draw the same. */
+export function sameDelegateGroup(
+  left: DelegateGroup | undefined,
+  right: DelegateGroup | undefined,
+): boolean {
+  return left === right || Boolean(left && right && reuseDelegate(left, right) === left);
+}
+
+/** The earlier map when the next one says the same. */
+export function reuseEqualMap<Key, Value>(
+  previous: ReadonlyMap<Key, Value>,
+  next: ReadonlyMap<Key, Value>,
+  equal: (left: Value | undefined, right: Value) => boolean = Object.is,
+): ReadonlyMap<Key, Value> {
+  const isSame = [...next].every(([key, value]) => equal(previous.get(key), value));
+  return isSame && previous.size === next.size ? previous : next;
+}
+
 export function reuseActivityItem(
   previous: ActivityItem | undefined,
   next: ActivityItem,

@@ -1,0 +1,50 @@
+import { type SessionRecord, THINKING_LEVELS, type ThinkingLevel } from '#shared/chat';
+import type { ProviderRow } from '#shared/models';
+
+/** A provider with what one of its models can do. */
+export type ThinkingProvider = Pick<ProviderRow, 'supportsReasoning' | 'supportedThinkingLevels'>;
+
+/** In rising order; none for a model that does not think. */
+export function supportedThinkingLevels({
+  supportsReasoning,
+  supportedThinkingLevels: levels,
+}: ThinkingProvider): ThinkingLevel[] {
+  if (!supportsReasoning || !Array.isArray(levels)) return [];
+  return THINKING_LEVELS.filter((level) => levels.includes(level));
+}
+
+export interface ThinkingChoice<Provider extends ThinkingProvider> {
+  provider: Provider;
+  modelId: string | undefined;
+  activeSession: SessionRecord | undefined;
+  /** The provider as the lists of models describe it. */
+  catalogThinkingProvider: Provider;
+}
+
+/** What the main process says of the session's own model counts more than what lists say. */
+export function createThinkingProviderView<Provider extends ThinkingProvider & { id: string }>({
+  provider,
+  modelId,
+  activeSession,
+  catalogThinkingProvider,
+}: ThinkingChoice<Provider>): Provider {
+  const isItsOwn = activeSession?.providerId === provider.id && activeSession.modelId === modelId;
+  if (!isItsOwn || typeof activeSession.supportsReasoning !== 'boolean') {
+    return catalogThinkingProvider;
+  }
+  const { supportsReasoning, supportedThinkingLevels: levels = ['off'] } = activeSession;
+  const view = { ...provider, supportsReasoning, supportedThinkingLevels: levels };
+  return supportedThinkingLevels(view).length > 0 ? view : catalogThinkingProvider;
+}
+
+type Named = Pick<ProviderRow, 'name' | 'oauthAccountLabel'>;
+
+/** The account that a provider is used with, or its name. */
+export function providerAccountLabel({ name, oauthAccountLabel = '' }: Named): string {
+  return oauthAccountLabel.trim() || name.trim();
+}
+
+export function providerDisplayLabel(provider: Named): string {
+  const [account, name] = [providerAccountLabel(provider), provider.name.trim()];
+  return account === name ? name : `${account} ${name}`;
+}
