@@ -1,4 +1,4 @@
 /** Runs of the whole application that watch themselves, tell what they saw, and end. */
 export { runBootProbe } from './boot.ts';
 export { runSupervisionProbe } from './supervision.ts';
-export { type TerminalRoadOptions, walkTerminalRoad } from './terminal-road.ts';
+export { walkTerminalRoad } from './terminal-road.ts';

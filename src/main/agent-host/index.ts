@@ -1,10 +1,6 @@
 /** Admits the turns of all sessions, keeps their queues, and lets sessions work together. */
-export {
-  type AgentHostBridge,
-  type AgentHostBridgeOptions,
-  createAgentHostBridge,
-} from './bridge/bridge.ts';
-export { type InflightCheckpoint, InflightCheckpointer } from './checkpointer.ts';
+export { type AgentHostBridge, createAgentHostBridge } from './bridge/bridge.ts';
+export { InflightCheckpointer } from './checkpointer.ts';
 export { SESSION_COLLABORATION_OPERATIONS } from './collaboration/operations.ts';
 export {
   createSessionCollaborationService,

@@ -38,6 +38,7 @@ export function endingOf(
     withdraw() {
       parts.scheduledRunner.stop();
       updater.dispose();
+      parts.voice.dispose();
       lifecycle.disposePowerSaveBlockers();
       state.tray?.destroy();
       state.tray = null;

@@ -18,6 +18,7 @@ import { listReadyPluginModels } from '#main/sessions';
 import { createApplicationLifecycle } from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
+import { createVoiceService } from '#main/voice';
 import type { AgentEventEnvelope } from '#shared/chat';
 import type { PlanChange } from '#shared/host';
 import { IPC } from '#shared/ipc';
@@ -69,6 +70,7 @@ export function buildParts(foundation: Foundation) {
   const agentExtensions = createAgentExtensions();
   const userMcp = createUserMcpRuntime();
   const remoteHosts = createRemoteHosts();
+  const voice = createVoiceService();
   const workspace = createCurrentWorkspace({ getHost, plugins, surfaces });
   const builtinSkills = createBuiltinSkills();
   /** Session to the project that its turns work in. */
@@ -176,6 +178,7 @@ export function buildParts(foundation: Foundation) {
     agentExtensions,
     userMcp,
     remoteHosts,
+    voice,
     workspace,
     sessionProjects,
     lifecycle,

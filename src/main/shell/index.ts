@@ -1,5 +1,4 @@
 /** What the user sees of the application outside its page. */
-export type { Appearance, PluginTheme, ThemedPlugins } from './appearance.ts';
 export { readCloseBehavior } from './close-behavior.ts';
 export {
   type ApplicationLifecycle,
@@ -7,6 +6,5 @@ export {
   createApplicationLifecycle,
 } from './lifecycle.ts';
 export { ensurePortableDesktopShortcut } from './portable-shortcut.ts';
-export type { WindowCapture, WindowGuest } from './window/main-window.ts';
 export type { RendererPage } from './window/renderer-page.ts';
 export { bringForward, isOpen } from './window/window-access.ts';

@@ -1,4 +1,7 @@
-/** What a plugin can do with other sessions through the desktop control. */
+/**
+ * What a plugin can do with other sessions through the desktop control, which will list it.
+ * @public
+ */
 export const SESSION_COLLABORATION_OPERATIONS = [
   {
     id: 'session/collaboration/spawn',
