@@ -79,6 +79,16 @@ it('sends nothing for an account that has changed, and nothing outside the sessi
   });
 });
 
+it.each([
+  ['a queued prompt says nothing of it', {}, 's'],
+  ['another session is not this one', { viewingSessionId: 'other' }, null],
+])('knows what the user looks at: %s', async (_, viewing, expected) => {
+  const turns = createTurns();
+  turns.state.notificationViewingSessionId = 's';
+  await turns.invoke('agentPrompt', { ...prompt, ...viewing });
+  expect(turns.state.notificationViewingSessionId).toBe(expected);
+});
+
 it('replaces the running turn and its prompt', async () => {
   const turns = createTurns();
   turns.host.answers['session.truncateFrom'] = {

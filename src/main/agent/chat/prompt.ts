@@ -100,8 +100,11 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
     const delivery = await options.resolveSessionMessageInput(host(), request);
-    const isViewed = trimmed(request.viewingSessionId) === sessionId;
-    options.state.notificationViewingSessionId = isViewed ? sessionId : null;
+    // A prompt that was queued, or that a plugin sends, says nothing of what the user looks at.
+    if (request.viewingSessionId !== undefined) {
+      const isViewed = trimmed(request.viewingSessionId) === sessionId;
+      options.state.notificationViewingSessionId = isViewed ? sessionId : null;
+    }
 
     const settings = await host().call('settings.get');
     let session = await readSession(sessionId);

@@ -219,6 +219,7 @@ function ChangedFiles({ changes }: { changes: readonly WorkspaceChange[] }) {
 
 function TurnFooter({ turn }: { turn: AssistantTurn }) {
   const { t, language } = useTranslator();
+  const isBusy = useAppStore((state) => state.isRunning);
   const last = turnMessages(turn).at(-1);
   const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
   if (!last?.content.trim()) return null;
@@ -230,6 +231,7 @@ function TurnFooter({ turn }: { turn: AssistantTurn }) {
       <TooltipButton
         className="icon-btn"
         tooltip={t('chat.retry')}
+        disabled={isBusy}
         onClick={() => retryAssistantMessage(last.id)}
       >
         <RetryIcon size={14} />
@@ -243,7 +245,8 @@ function TurnFooter({ turn }: { turn: AssistantTurn }) {
       </TooltipButton>
       <span>
         {time}
-        {tokens !== undefined && ` · ${formatTokenCount(tokens)} tokens`}
+        {tokens !== undefined &&
+          ` · ${t('chat.usageContextSpent', { count: formatTokenCount(tokens) })}`}
       </span>
     </footer>
   );

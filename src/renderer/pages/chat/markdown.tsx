@@ -1,8 +1,9 @@
 import { lexer, type Token, type Tokens } from 'marked';
-import { memo, type ReactNode, useMemo, useState } from 'react';
+import { memo, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from '#renderer/kit';
 import { CheckIcon, CopyIcon } from '../icons.ts';
+import { showError } from '../window/commands.ts';
 
 /*
  * Text of the agent as elements. What is no Markdown that is known here, such as HTML, shows as the
@@ -75,11 +76,11 @@ function Inline({ tokens = [] }: { tokens?: Token[] | undefined }) {
 export function CopyButton({ text, label }: { text: string; label?: string }) {
   const { t } = useTranslator();
   const [isCopied, setCopied] = useState(false);
-  const copy = async () => {
-    await navigator.clipboard.writeText(text);
-    setCopied(true);
-    setTimeout(() => setCopied(false), 1500);
-  };
+  const copy = () => navigator.clipboard.writeText(text).then(() => setCopied(true), showError);
+  useEffect(() => {
+    const timer = isCopied ? setTimeout(() => setCopied(false), 1500) : undefined;
+    return () => clearTimeout(timer);
+  }, [isCopied]);
   return (
     <TooltipButton
       className="icon-btn"
