@@ -48,10 +48,11 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const type = (text: string) =>
+const ask = (text: string) =>
   page.evaluate(`{
     document.querySelector('.composer-input').focus();
     document.execCommand('insertText', false, ${JSON.stringify(text)});
+    document.querySelector('.composer-send:not(.is-stop)').click();
   }`);
 
 const click = (label: string) =>
@@ -75,10 +76,20 @@ it('edits a file of an open folder at the word of a person who allows it', async
   vi.spyOn(shell.dialogs, 'open').mockResolvedValue({ paths: [project] });
   await click('Open folder');
   await expectText('.home h1', 'What can we build in project?');
-  await type('write hello.txt with Hello');
-  await click('Send');
+  await ask('write hello.txt with Hello');
   await expectText('.permission-card', 'Allow Write to run?');
   await click('Allow once');
   await expectText('.thread', 'hello.txt is written.');
   expect(await readFile(join(project, 'hello.txt'), 'utf8')).toContain('Hello');
+});
+
+it('takes prompts as fast as they are written, in their order, and keeps the end in view', async () => {
+  const words = ['one', 'two', 'three', 'four'];
+  for (const word of words) await ask(`say ${word}`);
+  const lastReplies = `[...document.querySelectorAll('.reply')]
+    .map(({ innerText }) => innerText).slice(-${words.length})`;
+  await vi.waitFor(async () => expect(await page.evaluate(lastReplies)).toEqual(words), 20_000);
+  const rest = `(({ scrollHeight, scrollTop, clientHeight }) =>
+    scrollHeight - scrollTop - clientHeight)(document.querySelector('.thread-scroll'))`;
+  await vi.waitFor(async () => expect(await page.evaluate(rest)).toBeLessThan(2));
 });
