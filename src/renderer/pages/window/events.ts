@@ -3,6 +3,7 @@ import { useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import type { HostStatus, SessionPushes } from '#shared/ipc';
 import { runMenuCommand, showError } from './commands.ts';
+import { syncTray } from './tray-sync.ts';
 import { useWindowState } from './window-state.ts';
 
 const store = useAppStore.getState;
@@ -62,6 +63,7 @@ export function followMainProcess(): () => void {
       if (sessionId) store().selectSession(sessionId).catch(showError);
       else useWindowState.setState({ sidebarCollapsed: false });
     }),
+    syncTray(useAppStore),
     api.onMenuCommand((command) => void runMenuCommand(command)),
     api.onWindowFullScreen(({ fullScreen }) => {
       document.documentElement.dataset.fullscreen = String(fullScreen);
