@@ -1,9 +1,11 @@
-import type { MainWindowState } from '#main/core';
+import type { AppearanceState, MainWindowState } from '#main/core';
 import type { Dialogs } from '#platform';
+import { resolveLocale } from '#shared/locales';
+import { textsIn } from '#shared/texts';
 
 export interface FolderPickerOptions {
   dialogs: Pick<Dialogs, 'open'>;
-  state: Pick<MainWindowState, 'mainWindow'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
 }
 
 /**
@@ -23,7 +25,8 @@ export function createFolderPicker({ dialogs, state }: FolderPickerOptions) {
     isOpen = true;
     try {
       const window = owner();
-      const options = { choose: 'folder', createFolder: true, multiple } as const;
+      const title = textsIn(resolveLocale(state.updaterLocale)).text('project.openFolder');
+      const options = { title, choose: 'folder', createFolder: true, multiple } as const;
       const { paths } = await dialogs.open(options, window);
       return window && owner() !== window ? [] : paths;
     } finally {

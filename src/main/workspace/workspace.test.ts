@@ -25,7 +25,7 @@ function setUp() {
   });
   const desktop = {
     current: null as string | null,
-    state: { mainWindow: { isDestroyed: false } as ShellWindow | null },
+    state: { mainWindow: { isDestroyed: false } as ShellWindow | null, updaterLocale: 'en' },
     chosen: [folder],
   };
   const open = vi.fn(async () => ({ paths: desktop.chosen }));

@@ -1,5 +1,5 @@
 import './home.css';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, HomeMascot, Notice, TooltipButton } from '#renderer/kit';
 import { draftKey, useAppStore } from '#renderer/store';
@@ -59,6 +59,7 @@ function Conversation({ sessionId }: { sessionId: string }) {
   const proposal = useAppStore((state) => state.pendingPlans[sessionId]);
   const queue = useAppStore((state) => state.queuedPrompts[sessionId]);
   const request = useAppStore((state) => state.pendingPermissions[sessionId]?.[0]);
+  const [sentCount, setSentCount] = useState(0);
   const [ask] = asks ?? [];
   const awaited = request?.requestId ?? ask?.requestId ?? proposal?.id;
   // Whoever has answered goes on where prompts are written.
@@ -67,8 +68,8 @@ function Conversation({ sessionId }: { sessionId: string }) {
   }, [awaited]);
   return (
     <>
-      <Thread sessionId={sessionId} />
-      <Composer isBlocked={Boolean(proposal)}>
+      <Thread sessionId={sessionId} sentCount={sentCount} />
+      <Composer isBlocked={Boolean(proposal)} onSend={() => setSentCount(sentCount + 1)}>
         <ChatError />
         {queue && <Queue items={queue} />}
         {ask && (

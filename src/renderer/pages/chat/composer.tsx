@@ -58,10 +58,12 @@ export interface ComposerProps {
   isHome?: boolean;
   /** What has to be answered first. */
   isBlocked?: boolean;
+  /** A prompt goes into the conversation now, not into the queue. */
+  onSend?(): void;
   children?: ReactNode;
 }
 
-export function Composer({ isHome = false, isBlocked = false, children }: ComposerProps) {
+export function Composer({ isHome = false, isBlocked = false, onSend, children }: ComposerProps) {
   const { t } = useTranslator();
   const activeSessionId = useAppStore((state) => state.activeSessionId);
   const isRunning = useAppStore((state) => state.isRunning);
@@ -79,6 +81,7 @@ export function Composer({ isHome = false, isBlocked = false, children }: Compos
   const submit = async (send: (content: string) => Promise<boolean>) => {
     if (!canSend) return;
     setText('');
+    if (!isRunning || send === steerPrompt) onSend?.();
     const content = text.trim();
     if (!(await send(content))) {
       if (field.current?.isConnected) setText(joined(content, writtenIn(key)));

@@ -78,8 +78,14 @@ function useFocusedMessage(view: TranscriptView | undefined): void {
   }, [focus]);
 }
 
+export interface ThreadProps {
+  sessionId: string;
+  /** Grows with each prompt that the user writes: whoever does that wants to see what comes. */
+  sentCount: number;
+}
+
 /** The conversation of one session. */
-export function Thread({ sessionId }: { sessionId: string }) {
+export function Thread({ sessionId, sentCount }: ThreadProps) {
   const { t } = useTranslator();
   const area = useRef<HTMLDivElement>(null);
   const view = useAppStore((state) => state.transcriptViews[sessionId]);
@@ -105,6 +111,10 @@ export function Thread({ sessionId }: { sessionId: string }) {
     returnToLatestTranscript(sessionId);
     requestAnimationFrame(scrollToEnd);
   };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each prompt
+  useEffect(() => {
+    if (sentCount > 0) showLatest();
+  }, [sentCount]);
 
   return (
     <div className="thread-area">

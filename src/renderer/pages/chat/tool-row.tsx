@@ -79,13 +79,22 @@ export function DiffCounts({ additions, deletions }: { additions: number; deleti
   );
 }
 
+/** Why a call did not go through, where that was not its own fault. */
+function refusalOf(message: TranscriptMessage): TextKey | undefined {
+  const { code } = detailsOf(message);
+  if (message.toolStatus === 'denied' || code === 'TOOL_DENIED') return 'chat.toolDenied';
+  const isStopped = message.status === 'aborted' || code === 'TOOL_ABORTED';
+  return isStopped ? 'chat.subagentStatus.aborted' : undefined;
+}
+
 /** What a row tells in passing. */
 function Chips({ message }: { message: TranscriptMessage }): ReactNode {
   const { t } = useTranslator();
   const { exitCode, matches, files, count } = detailsOf(message);
   const change = workspaceChangeOf(message);
   if (change) return <DiffCounts {...change} />;
-  if (message.toolStatus === 'denied') return t('chat.toolDenied');
+  const refusal = refusalOf(message);
+  if (refusal) return t(refusal);
   if (exitCode) return t('chat.toolChipExit', { count: exitCode });
   if (message.isError) return t('chat.toolFailed');
   if (matches) return t('chat.toolChipMatches', { count: count ?? matches.length });
@@ -169,7 +178,8 @@ export const ToolRow = memo(function ToolRow({ message, delegate }: ToolRowProps
   const contentId = useId();
   const isRunning = message.toolStatus === 'running';
   const kind = toolKind(message.toolName);
-  const hasFailed = message.isError === true || message.toolStatus === 'denied';
+  const wasRefused = refusalOf(message) !== undefined;
+  const hasFailed = message.isError === true && !wasRefused;
   const [KindIcon, running, done] = KINDS[kind];
   const RowIcon = hasFailed ? AlertIcon : KindIcon;
   const isCommand = kind === 'run';
@@ -189,7 +199,7 @@ export const ToolRow = memo(function ToolRow({ message, delegate }: ToolRowProps
         onClick={() => setOpen(!isOpen)}
       >
         <span className="in-margin">{isRunning ? <Spinner size={14} /> : <RowIcon />}</span>
-        <span className="tool-row-verb">{t(isRunning ? running : done)}</span>
+        <span className="tool-row-verb">{t(isRunning || wasRefused ? running : done)}</span>
         <span className="tool-row-summary truncate">{summaryOf(message, delegate)}</span>
         <span className="tool-row-chips tabular">
           <Chips message={message} />

@@ -23,12 +23,13 @@ export function useFollow(area: RefObject<HTMLElement | null>, firstId: string |
     const element = area.current;
     const content = element?.firstElementChild;
     if (!element || !content) return;
-    // The event comes late, when more may have been added: only who scrolls up goes away.
+    // The event comes late, when more may have been added: only who scrolls up goes away, from the
+    // first pixel on, or the next word would pull them back.
     let top = 0;
     const note = () => {
       const rest = element.scrollHeight - element.scrollTop - element.clientHeight;
-      if (rest < NEAR) follows.current = true;
-      else if (element.scrollTop < top) follows.current = false;
+      if (element.scrollTop < top && rest > 1) follows.current = false;
+      else if (rest < NEAR) follows.current = true;
       top = element.scrollTop;
       setAway(!follows.current);
     };

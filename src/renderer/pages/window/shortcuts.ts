@@ -49,6 +49,14 @@ export function withShortcut(name: string, id: KeyboardShortcutId): string {
 
 const IS_COMPOSING_KEY_CODE = 229;
 
+/** Whoever writes while nothing has the keyboard means the composer: the text goes there. */
+function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+  if (isText && document.activeElement === document.body) {
+    document.querySelector<HTMLElement>('.composer-input')?.focus();
+  }
+}
+
 /** Answers the keys that work everywhere in the window, until the returned function is called. */
 export function installShortcuts(): () => void {
   const handle = (event: KeyboardEvent) => {
@@ -57,6 +65,7 @@ export function installShortcuts(): () => void {
       keyboardEventMatchesBinding(bindingOf(one), event, platform()),
     );
     const act = shortcut && ACTIONS[shortcut.id];
+    if (!shortcut) writeIntoComposer(event);
     if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
     event.preventDefault();
     void (async () => act())().catch(showError);
