@@ -33,16 +33,15 @@ const existing = (entries) =>
     Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
   );
 
-export async function build({ production = false } = {}) {
+/** With `development`, pages warn about wrong components, and are slower. */
+export async function build({ development = false } = {}) {
   const { build: bundle } = await import('esbuild');
   const common = {
     absWorkingDir: projectRoot,
     outdir: 'dist',
     bundle: true,
-    sourcemap: production ? false : 'linked',
-    minify: production,
+    sourcemap: 'linked',
     logLevel: 'warning',
-    define: { 'process.env.NODE_ENV': JSON.stringify(production ? 'production' : 'development') },
   };
   await rm(join(projectRoot, 'dist'), { recursive: true, force: true });
   await Promise.all([
@@ -55,14 +54,13 @@ export async function build({ production = false } = {}) {
       outExtension: { '.js': '.mjs' },
       external: EXTERNAL,
       banner: { js: REQUIRE },
-      define: {},
     }),
     bundle({ ...common, entryPoints: existing(BRIDGES), format: 'iife', sourcemap: false }),
-    buildPage(bundle, common),
+    buildPage(bundle, common, development),
   ]);
 }
 
-async function buildPage(bundle, common) {
+async function buildPage(bundle, common, development) {
   const folder = join(projectRoot, 'src/renderer');
   if (!existsSync(join(folder, 'main.tsx'))) return;
   await bundle({
@@ -72,6 +70,8 @@ async function buildPage(bundle, common) {
     format: 'esm',
     splitting: true,
     jsx: 'automatic',
+    minify: !development,
+    define: { 'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production') },
     target: 'chrome120',
     loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
   });
@@ -80,5 +80,5 @@ async function buildPage(bundle, common) {
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
   ensurePackages();
-  await build({ production: process.argv.includes('--production') });
+  await build({ development: process.argv.includes('--development') });
 }
