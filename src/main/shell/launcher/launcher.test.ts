@@ -48,6 +48,18 @@ describe('the launcher', () => {
     await vi.waitFor(() => expect(launcher().isVisible).toBe(false));
   });
 
+  it('is made anew after its page has crashed', async () => {
+    application = openApplication();
+    const { lifecycle, state } = application;
+    state.applicationBooted = true;
+    await lifecycle.togglePluginLauncher();
+    const crashed = launcher();
+    crashed.page.crash();
+    await lifecycle.togglePluginLauncher();
+    expect(crashed.isDestroyed).toBe(true);
+    expect(launcher().isVisible).toBe(true);
+  });
+
   it('closes with the main window', async () => {
     application = openApplication();
     const { lifecycle, state } = application;

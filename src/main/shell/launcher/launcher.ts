@@ -67,6 +67,8 @@ export function createLauncher(options: LauncherOptions) {
     window.onBlur(() => {
       if (!window.page.devTools.isOpen) window.hide();
     });
+    // Without a page it has nothing to show; the next use makes a new one.
+    window.page.onGone(() => window.destroy());
     window.onClosed(() => {
       if (state.pluginLauncherWindow === window) state.pluginLauncherWindow = null;
     });
