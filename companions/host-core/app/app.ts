@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
 import { CodedError } from '#shared/errors';
 import type { Onboarding } from '#shared/host';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { CollaborationPeer, CollaborationResult, CollaborationStatus } from '#shared/host';
 import type { ProviderStore } from '../providers/providers.ts';

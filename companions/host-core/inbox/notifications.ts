@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { NotificationRecord } from '#shared/host';
 import type { Core } from '../core.ts';
 import { present } from '../database/rows.ts';

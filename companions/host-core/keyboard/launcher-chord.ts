@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module';
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { PlanningState, ProposalKind } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { PlanChange } from '#shared/host';

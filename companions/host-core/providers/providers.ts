@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
 import { API_STYLES, type ModelBinding, OAUTH_AUTH_KIND, type ProviderRow } from '#shared/models';

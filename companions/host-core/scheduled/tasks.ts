@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { HostMethods, ScheduledRun, ScheduledTask } from '#shared/host';
 import type { Core } from '../core.ts';

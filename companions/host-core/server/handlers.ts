@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import type * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
 import type { Result } from '#shared/rpc';

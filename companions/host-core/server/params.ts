@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { normalizeMode, PERMISSION_MODES, SESSION_THINKING_LEVELS } from '#shared/chat';
 
 /** The checks that many methods share. Absent members may also come as null. */

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { Plans } from '../plans/plans.ts';

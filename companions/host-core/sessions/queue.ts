@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { HostMethods, QueueRecord } from '#shared/host';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';

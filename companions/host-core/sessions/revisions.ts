@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { TranscriptMessage, TranscriptRevision } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { TokenUsage } from '#shared/chat';
 import type { TokenUsageDay } from '#shared/host';
 import type { Core } from '../core.ts';

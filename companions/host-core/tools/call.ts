@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { PERMISSION_MODES } from '#shared/chat';
 
 const LONGEST_TIMER_MS = 2 ** 31 - 1;

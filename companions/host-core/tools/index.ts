@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { callSchema } from './call.ts';
 import { type CallFilter, ToolCalls } from './calls.ts';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { ToolDefinition, ToolResultDetails } from '#shared/host';
 import type { CommandShellOption } from '#shared/shells';

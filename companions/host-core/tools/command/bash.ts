@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import process from 'node:process';
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError, type ErrorCode } from '#shared/errors';
 import type { ToolResultDetails } from '#shared/host';
 import { DEFAULT_COMMAND_TIMEOUT_MS } from '#shared/rpc';

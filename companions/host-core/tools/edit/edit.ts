@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { ChangeFile } from '../files/changes.ts';
 import { locate } from '../files/places.ts';

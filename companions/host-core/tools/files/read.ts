@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
 import type { KnownFiles } from './known-files.ts';
 import { locate } from './places.ts';

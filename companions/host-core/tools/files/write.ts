@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import { splitLines, usualLineEnd } from '../edit/lines.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';

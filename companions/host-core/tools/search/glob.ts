@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { locate } from '../files/places.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
 import { checkFolder, labelWithin } from './folder.ts';

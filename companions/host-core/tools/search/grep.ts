@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { locate, type Place } from '../files/places.ts';
 import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
 import { labelWithin } from './folder.ts';

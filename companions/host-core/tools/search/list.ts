@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises';
-import { z } from 'zod';
+import * as z from 'zod';
 import { locate } from '../files/places.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
 import { checkFolder, labelWithin } from './folder.ts';

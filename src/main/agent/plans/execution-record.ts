@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { PERMISSION_MODES, type PlanExecution } from '#shared/chat';
 
 const planExecution = z.object({
