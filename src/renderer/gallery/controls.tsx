@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { CommandKindIcon, ModeIcon } from '#renderer/composer';
 import {
   Badge,
   Button,
@@ -29,6 +30,7 @@ import {
   TitleBarNav,
   TooltipButton,
 } from '#renderer/kit';
+import { COMMAND_KIND_ORDER } from '#renderer/store';
 import {
   AddIcon,
   AgentIcon,
@@ -102,6 +104,14 @@ export function Controls() {
         </TooltipButton>
         <HelpIcon label="Projects keep their folders, their chats and what the agent remembers." />
         <TitleBarNav onNewTask={nothing} onToggleSidebar={nothing} sidebarToggleShortcut="Ctrl+B" />
+      </Section>
+      <Section title="Modes and commands">
+        {(['agent', 'plan', 'goal'] as const).map((mode) => (
+          <ModeIcon key={mode} mode={mode} aria-label={mode} />
+        ))}
+        {COMMAND_KIND_ORDER.map((kind) => (
+          <CommandKindIcon key={kind} kind={kind} aria-label={kind} />
+        ))}
       </Section>
       <Fields />
       <Choices />

@@ -1,7 +1,8 @@
 import { Fragment, type ReactNode, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { ModeIcon } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
-import { type Icon, Menu, MenuItem, MenuSeparator, TooltipButton } from '#renderer/kit';
+import { Menu, MenuItem, MenuSeparator, TooltipButton } from '#renderer/kit';
 import {
   createThinkingProviderView,
   type DraftConfiguration,
@@ -20,14 +21,7 @@ import {
   type ProviderRow,
   providerModelOptions,
 } from '#shared/models';
-import {
-  AgentIcon,
-  ChevronDownIcon,
-  FolderIcon,
-  OpenFolderIcon,
-  PlanIcon,
-  ShieldIcon,
-} from '../icons.ts';
+import { ChevronDownIcon, FolderIcon, OpenFolderIcon, ShieldIcon } from '../icons.ts';
 import { runMenuCommand, showError } from '../window/commands.ts';
 import { focusSoon } from '../window/window-state.ts';
 
@@ -50,12 +44,12 @@ export function useConfiguration(): DraftConfiguration {
 
 function ChoiceMenu(props: {
   label: string;
-  icon?: Icon;
+  icon?: ReactNode;
   current: ReactNode;
   align?: 'start' | 'end';
   children: (close: () => void) => ReactNode;
 }) {
-  const { label, icon: ChoiceIcon, current, align, children } = props;
+  const { label, icon, current, align, children } = props;
   return (
     <Menu
       label={label}
@@ -68,7 +62,7 @@ function ChoiceMenu(props: {
           tooltip={label}
           ariaLabel={typeof current === 'string' ? `${label}: ${current}` : label}
         >
-          {ChoiceIcon && <ChoiceIcon size={14} />}
+          {icon}
           <span className="truncate">{current}</span>
           <ChevronDownIcon size={12} />
         </TooltipButton>
@@ -103,7 +97,7 @@ export function ModeChoice() {
   return (
     <ChoiceMenu
       label={t('settings.mode')}
-      icon={configuration.mode === 'agent' ? AgentIcon : PlanIcon}
+      icon={<ModeIcon mode={configuration.mode} />}
       current={t(MODE_LABELS[configuration.mode])}
     >
       {(close) =>
@@ -131,7 +125,7 @@ export function PermissionChoice() {
   return (
     <ChoiceMenu
       label={t('chat.permissionMode')}
-      icon={ShieldIcon}
+      icon={<ShieldIcon size={14} />}
       current={t(PERMISSION_LABELS[permissionMode])}
     >
       {(close) =>
@@ -252,7 +246,7 @@ export function ProjectChoice() {
   return (
     <ChoiceMenu
       label={t('project.switchProject')}
-      icon={FolderIcon}
+      icon={<FolderIcon size={14} />}
       current={workspace?.name ?? t('project.none')}
     >
       {(close) => (
