@@ -69,6 +69,7 @@ it('ends every turn of a sidecar that ran out of memory, and asks for another', 
     errorCode: 'AGENT_SIDECAR_OOM',
     recoverInflight: true,
   });
+  expect(turns.detail('event error')).toMatchObject({ error: { code: 'AGENT_SIDECAR_OOM' } });
   const status = { ok: false, component: 'sidecar', restarting: true };
   expect(turns.detail('hostStatus')).toEqual(status);
   expect(turns.detail('event message_end')).toMatchObject({

@@ -123,7 +123,7 @@ const Activity = memo(function Activity({ part, isOver }: { part: ActivityPart; 
 });
 
 const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
-  const { t } = useTranslator();
+  const { t, find } = useTranslator();
   const isDismissed = useAppStore((state) => state.dismissedAssistantErrorMessages[message.id]);
   const isRunning = useAppStore((state) => state.isRunning);
   const { retryAssistantMessage, dismissAssistantErrorMessage } = useAppStore.getState();
@@ -134,7 +134,7 @@ const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
       {error && !isDismissed && (
         <Notice
           tone="error"
-          title={t('chat.responseError')}
+          title={find(`errors.${error.code}`) ?? t('chat.responseError')}
           actions={
             <>
               <Button size="sm" disabled={isRunning} onClick={() => retryAssistantMessage(id)}>

@@ -3,7 +3,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Input, joinClassNames } from '#renderer/kit';
 import { type SessionRow, sessionRowState, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
-import { AlertIcon, CheckIcon } from '../icons.ts';
+import { AlertIcon, CheckIcon, PinIcon } from '../icons.ts';
 import { showError } from '../window/commands.ts';
 
 const STATE_TEXTS: Record<string, TextKey> = {
@@ -26,9 +26,14 @@ function useRowState(sessionId: string, selected: boolean) {
   );
 }
 
-function SessionStatus({ state }: { state: ReturnType<typeof useRowState> }) {
+interface SessionStatusProps {
+  state: ReturnType<typeof useRowState>;
+  isPinned: boolean;
+}
+
+function SessionStatus({ state, isPinned }: SessionStatusProps) {
   const { t } = useTranslator();
-  const text = state && STATE_TEXTS[state];
+  const text = state ? STATE_TEXTS[state] : isPinned && 'project.pinnedTag';
   return (
     <span
       className={joinClassNames('thread-item-status', state)}
@@ -36,6 +41,7 @@ function SessionStatus({ state }: { state: ReturnType<typeof useRowState> }) {
     >
       {state === 'completed' && <CheckIcon size={10} strokeWidth={3} />}
       {state === 'failed' && <AlertIcon size={12} />}
+      {!state && isPinned && <PinIcon size={12} fill="currentColor" />}
     </span>
   );
 }
@@ -82,7 +88,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const select = () => useAppStore.getState().selectSession(session.id).catch(showError);
   return (
     <li className={joinClassNames('thread-item', selected && 'active')} data-session={session.id}>
-      <SessionStatus state={state} />
+      <SessionStatus state={state} isPinned={session.pinned === true} />
       {renaming ? (
         <TitleField session={session} onDone={() => onRename(undefined)} />
       ) : (

@@ -22,6 +22,8 @@ function openSearch(): void {
 const COMMANDS: Partial<Record<AppMenuCommand, () => unknown>> = {
   async newTask() {
     await useAppStore.getState().newSession();
+    // The list shows the new task, not what was searched for before.
+    useWindowState.setState({ sessionQuery: '' });
     focusSoon('.composer-input');
   },
   openProject: openProjectFolder,

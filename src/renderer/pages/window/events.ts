@@ -10,7 +10,6 @@ const store = useAppStore.getState;
 
 function followHost(status: HostStatus): void {
   useWindowState.setState({ trouble: status.ok ? null : status });
-  if (!status.ok) useAppStore.setState({ isRunning: false });
   if (!status.ok || !status.restarted) return;
   store().showToast(translator.t('status.restored'), { variant: 'success' });
   void store().refreshPlanCheckpoints();
