@@ -181,6 +181,8 @@ export const ToolRow = memo(function ToolRow({ message, delegate }: ToolRowProps
   const wasRefused = refusalOf(message) !== undefined;
   const hasFailed = message.isError === true && !wasRefused;
   const [KindIcon, running, done] = KINDS[kind];
+  // A command that fails has still run.
+  const isDone = !isRunning && !wasRefused && (!hasFailed || Boolean(detailsOf(message).exitCode));
   const RowIcon = hasFailed ? AlertIcon : KindIcon;
   const isCommand = kind === 'run';
   return (
@@ -199,7 +201,7 @@ export const ToolRow = memo(function ToolRow({ message, delegate }: ToolRowProps
         onClick={() => setOpen(!isOpen)}
       >
         <span className="in-margin">{isRunning ? <Spinner size={14} /> : <RowIcon />}</span>
-        <span className="tool-row-verb">{t(isRunning || wasRefused ? running : done)}</span>
+        <span className="tool-row-verb">{t(isDone ? done : running)}</span>
         <span className="tool-row-summary truncate">{summaryOf(message, delegate)}</span>
         <span className="tool-row-chips tabular">
           <Chips message={message} />
