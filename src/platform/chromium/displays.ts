@@ -6,16 +6,22 @@ import type { ProtocolSession } from './browser/connection.ts';
 /** What counts until the browser has told which displays there are. */
 export const UNKNOWN_SCREEN = { width: 1920, height: 1080 };
 
+export interface ScreenDisplaysOptions {
+  cursor(): Point;
+  /** Settles once the browser has been asked for the first time. */
+  whenKnown(): Promise<void>;
+}
+
 /** The displays as the browser sees them. */
 export class ScreenDisplays implements Displays {
-  readonly #cursor: () => Point;
+  readonly #with: ScreenDisplaysOptions;
   readonly #change = new Emitter();
   readonly onChange = this.#change.event;
   #all: Display[] = [];
   #known = '';
 
-  constructor(cursor: () => Point) {
-    this.#cursor = cursor;
+  constructor(options: ScreenDisplaysOptions) {
+    this.#with = options;
     this.assume(UNKNOWN_SCREEN);
   }
 
@@ -33,7 +39,10 @@ export class ScreenDisplays implements Displays {
     return nearestDisplay(this.#all, point);
   }
   cursor(): Point {
-    return this.#cursor();
+    return this.#with.cursor();
+  }
+  whenKnown(): Promise<void> {
+    return this.#with.whenKnown();
   }
 
   /** What holds for a browser that cannot tell. */

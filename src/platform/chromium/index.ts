@@ -44,7 +44,10 @@ export function createShell(options: ShellOptions): Shell {
   const requests = new RequestTable();
   const schemes = new SchemeTable();
   const theme = new ChromiumTheme();
-  const displays = new ScreenDisplays(() => system.cursor() ?? { x: 0, y: 0 });
+  const displays = new ScreenDisplays({
+    cursor: () => system.cursor() ?? { x: 0, y: 0 },
+    whenKnown: async () => void (await browser.get()),
+  });
   const files = new PageFiles(applicationPath, options.iconPath, () => schemes.names);
   const sessions = new SessionTable(() => {
     browser.current?.traffic.setComplete(sessions.hasFilter);
@@ -131,7 +134,9 @@ export function createShell(options: ShellOptions): Shell {
     isPackaged: options.isPackaged ?? false,
     argv: options.argv ?? process.argv,
     start: async () => {
-      await Promise.all([browser.get(), theme.askSystem(), system.prepare()]);
+      // The browser is the slowest of all. Whoever needs it waits for it, and hears of its failure.
+      browser.get().catch(() => {});
+      await Promise.all([theme.askSystem(), system.prepare()]);
     },
     windows: () => windows.all,
     setDockTile: (tile) =>

@@ -37,7 +37,7 @@ export interface Application {
   readonly onSecondStart: Event<{ argv: string[] }>;
 
   readonly isReady: boolean;
-  /** Settles once windows can be opened. */
+  /** Settles once the desktop answers. Windows can be opened from then on, and come when they can. */
   whenReady(): Promise<void>;
   /** The application was asked to come forward: its dock icon was clicked, say. */
   readonly onActivate: Event;

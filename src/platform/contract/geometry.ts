@@ -22,6 +22,8 @@ export interface Display {
 }
 
 export interface Displays {
+  /** Settles once the members tell what is there; until then they tell what is likely. */
+  whenKnown(): Promise<void>;
   readonly primary: Display;
   readonly all: Display[];
   /** The display that the rectangle overlaps most, or the nearest one. */

@@ -39,6 +39,7 @@ class MemoryDisplays implements Displays {
   get primary(): Display {
     return nearestDisplay(this.all, { x: 0, y: 0 });
   }
+  whenKnown = () => Promise.resolve();
   matching = (bounds: Parameters<Displays['matching']>[0]) => matchingDisplay(this.all, bounds);
   nearest = (point: Point) => nearestDisplay(this.all, point);
   cursor = () => this.pointer;

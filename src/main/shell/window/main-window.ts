@@ -209,6 +209,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
    * and the window is gone.
    */
   return async function createWindow(): Promise<ShellWindow> {
+    await options.displays.whenKnown();
     const opened = openWindow();
     const { window } = opened;
     state.notificationViewingSessionId = null;
