@@ -27,12 +27,14 @@ const SHOWN_AFTER_SECONDS = 3;
 
 /** What a running turn is busy with while nothing else moves. */
 export function RunStatus({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslator();
+  const { t, find } = useTranslator();
   const activity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);
   const [begunAt] = useState(Date.now);
   const seconds = useSecondsSince(activity?.since ?? begunAt);
+  const isRetrying = activity?.phase === 'retrying';
+  const reason = isRetrying && activity.error && find(`errors.${activity.error.code}`);
   const text = () => {
-    if (activity?.phase === 'retrying') {
+    if (isRetrying) {
       return t('chat.retryingModel', {
         delaySeconds: Math.max(0, Math.ceil((activity.retryDelayMs ?? 0) / 1000) - seconds),
         attempt: activity.attempt ?? 1,
@@ -50,8 +52,9 @@ export function RunStatus({ sessionId }: { sessionId: string }) {
         <Spinner size={14} />
       </span>
       {text()}
-      {seconds >= SHOWN_AFTER_SECONDS && (
-        <span className="run-status-time tabular">{formatDurationSeconds(seconds)}</span>
+      {reason && <span className="run-status-more truncate">{reason}</span>}
+      {!isRetrying && seconds >= SHOWN_AFTER_SECONDS && (
+        <span className="run-status-more tabular">{formatDurationSeconds(seconds)}</span>
       )}
     </div>
   );

@@ -20,7 +20,9 @@ function useRowState(sessionId: string, selected: boolean) {
       running: state.runningSessions[sessionId] === true,
       outcome: state.sessionOutcomes[sessionId],
       hasPendingPermission: Boolean(
-        state.pendingPermissions[sessionId] ?? state.pendingAsks[sessionId],
+        state.pendingPermissions[sessionId] ??
+          state.pendingAsks[sessionId] ??
+          state.pendingPlans[sessionId],
       ),
     }),
   );
