@@ -53,7 +53,10 @@ export function createTurnAbort(options: TurnAbortOptions) {
     async abortSession(request: AbortRequest): Promise<{ ok?: boolean; aborted?: boolean }> {
       const sessionId = sessionOf(request);
       const { turnId } = request;
-      if (!turnId) return await abort({ sessionId });
+      if (!turnId) {
+        coordination.noteStop(sessionId);
+        return await abort({ sessionId });
+      }
       const release = await coordination.acquireSessionOperation(sessionId);
       try {
         if (!coordination.isActiveTurn(sessionId, turnId)) return { ok: false, aborted: false };

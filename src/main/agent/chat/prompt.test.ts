@@ -136,3 +136,37 @@ it.each([
   await expect(turns.invoke('agentPrompt', request)).rejects.toMatchObject({ errorCode });
   expect(turns.steps).not.toContain('session.beginTurn');
 });
+
+it.each([
+  ['settings.get', false],
+  ['session.beginTurn', true],
+  ['session.appendMessage', true],
+] as const)('runs nothing that was stopped during %s', async (step, hasBegun) => {
+  const turns = createTurns();
+  const answer: unknown = turns.host.answers[step];
+  const stop = async () => {
+    await turns.invoke('agentAbort', { sessionId: 's' });
+    return typeof answer === 'function' ? answer() : answer;
+  };
+  Object.assign(turns.host.answers, { [step]: stop });
+  const stopped = { errorCode: 'TURN_ABORTED' };
+  await expect(turns.invoke('agentPrompt', prompt)).rejects.toMatchObject(stopped);
+  expect(turns.steps).not.toContain('agent.prompt');
+  const ends = turns.all('session.endTurn');
+  expect(ends).toMatchObject(hasBegun ? [{ turnId: 'turn-1', status: 'aborted' }] : []);
+
+  Object.assign(turns.host.answers, { [step]: answer });
+  await turns.invoke('agentPrompt', prompt);
+  expect(turns.steps).toContain('agent.prompt');
+});
+
+it('puts the new prompt in the place of the old one also when the agent dies meanwhile', async () => {
+  const turns = createTurns();
+  turns.host.answers['session.truncateFrom'] = () => {
+    turns.running.sidecar = null;
+    return {};
+  };
+  const again = turns.invoke('agentPrompt', { ...prompt, truncateBefore: 0 });
+  await expect(again).rejects.toThrow('sidecar unavailable');
+  expect(turns.detail('session.appendMessage')).toMatchObject({ message: { content: 'hello' } });
+});

@@ -83,8 +83,10 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   async function cutTranscript(sessionId: string, cut: CutPoint) {
     try {
       const { revision } = await host().call('session.truncateFrom', { sessionId, ...cut });
-      await sidecar()
-        .call('agent.disposeSession', { sessionId })
+      // Without the agent the new prompt still has to take the place of the old one.
+      await options
+        .getSidecar()
+        ?.call('agent.disposeSession', { sessionId })
         .catch(() => {});
       return revision;
     } catch (error) {
@@ -94,11 +96,18 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     }
   }
 
+  /** `isStopped` tells of a stop that came while the turn was yet to begin. */
   async function promptSession(
     request: AgentPromptRequest,
     assertCurrentAccount: AssertCurrentAccount,
+    isStopped: () => boolean,
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
+    /** The agent must not run a turn that has ended already: nobody could see its end or stop it. */
+    const assertWanted = (turnId?: string) => {
+      if (!isStopped() && (!turnId || coordination.isTurnDispatchable(sessionId, turnId))) return;
+      throw new CodedError('TURN_ABORTED', 'The turn was stopped');
+    };
     const delivery = await options.resolveSessionMessageInput(host(), request);
     // A prompt that was queued, or that a plugin sends, says nothing of what the user looks at.
     if (request.viewingSessionId !== undefined) {
@@ -113,6 +122,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);
     const { projectPath, sidecarParams, providerId, modelId } = launch;
 
+    assertWanted();
     const cut = cutPointOf(request);
     if (cut) {
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
@@ -128,9 +138,10 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
 
       // The last words of the turn before this one may still be on their way.
       await persistenceOutbox.flush(getHost);
+      assertWanted(turnId);
       const revision = cut && (await cutTranscript(sessionId, cut));
       if (cut) session = (await readSession(sessionId)) ?? session;
-      sidecar().setProjectInstructionRoot(sessionId, projectPath);
+      options.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
 
       const message: TranscriptMessage = {
         ...userMessage(content, request.messageId, session.messages, prepared),
@@ -145,6 +156,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       }
 
       assertCurrentAccount();
+      assertWanted(turnId);
       const result = await sidecar().call('agent.prompt', {
         ...sidecarParams,
         turnId,
@@ -158,7 +170,9 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       logger.app('session', 'info', 'prompt accepted', { sessionId, turnId: result.turnId, data });
       return result;
     } catch (error) {
-      await plans.finishTurn(sessionId, 'error', stableCode(error), { turnId });
+      const code = stableCode(error);
+      const status = code === 'TURN_ABORTED' ? 'aborted' : 'error';
+      await plans.finishTurn(sessionId, status, code, { turnId });
       throw error;
     }
   }
@@ -179,10 +193,12 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       );
     }
     host();
+    // A stop is meant for what the user sees at work, not for the next prompt of the queue.
+    const isStopped = given.queuedId ? () => false : coordination.watchForStop(sessionId);
     const release = await coordination.acquireSessionOperation(sessionId);
     try {
       assertCurrentAccount();
-      return await promptSession({ ...given, sessionId }, assertCurrentAccount);
+      return await promptSession({ ...given, sessionId }, assertCurrentAccount, isStopped);
     } finally {
       release();
     }

@@ -66,6 +66,18 @@ it.each([
   expect(turns.coordination.isSessionBusy('s')).toBe(false);
 });
 
+it('does not carry out a plan that was stopped before its turn had begun', async () => {
+  const turns = createTurns();
+  turns.host.answers['session.get'] = async () => {
+    await turns.invoke('agentAbort', { sessionId: 's' });
+    return { session: { id: 's' } };
+  };
+  await turns.plans.dispatchApprovedPlan(execution);
+  expect(turns.steps).not.toContain('agent.executeApprovedPlan');
+  expect(turns.detail('session.endTurn')).toMatchObject({ status: 'aborted' });
+  expect(turns.detail('plans.finishExecution')).toMatchObject({ status: 'interrupted' });
+});
+
 it('leaves alone what is not to be started', async () => {
   const turns = createTurns();
   turns.host.answers['plans.claimExecution'] = {

@@ -41,6 +41,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
   /** Takes the execution over, opens a turn for it, and hands both to the agent. */
   async function carryOut(host: HostClient, sidecar: SidecarClient, queued: PlanExecution) {
     const { id: executionId, sessionId } = queued;
+    const isStopped = coordination.watchForStop(sessionId);
     let turnId: string | undefined;
     try {
       const answer = await host.call('plans.claimExecution', { executionId });
@@ -51,6 +52,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
 
       const turn = await openTurn(host, execution);
       turnId = turn.turnId;
+      if (isStopped()) throw new CodedError('TURN_ABORTED', 'The turn was stopped');
       const { accepted } = await sidecar.call('agent.executeApprovedPlan', {
         ...turn.sidecarParams,
         mode: 'agent',
@@ -62,7 +64,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
       logger.app('runtime', 'info', 'approved plan execution started', { sessionId, data });
     } catch (error) {
       const code = stableCode(error) ?? PLAN_EXECUTION_INTERRUPTED;
-      if (turnId) await finishTurn(sessionId, 'error', code, { turnId });
+      const status = code === 'TURN_ABORTED' ? 'aborted' : 'error';
+      if (turnId) await finishTurn(sessionId, status, code, { turnId });
       await executions.finish(executionId, 'interrupted', code);
       const data = { executionId, error: messageOf(error) };
       logger.app('runtime', 'warn', 'approved plan execution failed to start', { sessionId, data });

@@ -47,6 +47,8 @@ export function createSessionCoordination({
 }: SessionCoordinationOptions) {
   const activeTurns = new Map<string, string>();
   const scheduledRuns = new Map<string, string>();
+  /** How often each session was stopped. */
+  const stops = new Map<string, number>();
   /** The active turns, and those whose end is still being recorded, by session and turn. */
   const openTurns = new Map<string, OpenTurn>();
   const toolCalls = new ToolCalls();
@@ -170,6 +172,17 @@ export function createSessionCoordination({
     addActiveTurnUsage(sessionId: string, usage: TokenUsage | undefined): void {
       const turn = activeTurn(sessionId);
       if (turn) turn.usage = addUsage(turn.usage, usage);
+    },
+
+    /** The user wants nothing of what was asked for so far, also when its turn is yet to begin. */
+    noteStop(sessionId: string): void {
+      stops.set(sessionId, (stops.get(sessionId) ?? 0) + 1);
+    },
+
+    /** Answers a test whether the session was stopped since this call. */
+    watchForStop(sessionId: string): () => boolean {
+      const before = stops.get(sessionId);
+      return () => stops.get(sessionId) !== before;
     },
 
     /** From now on the active turn counts as aborted, whatever the agent says of its end. */
