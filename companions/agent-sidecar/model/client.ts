@@ -156,6 +156,8 @@ export function createModelClient(options: {
       timeout: 2 ** 31 - 1,
       logLevel: 'off',
       fetch: options.fetch,
+      // The conversation and the key are for this address and no other.
+      fetchOptions: { redirect: 'error' },
     });
     const idle = new AbortController();
     const silence = setTimeout(() => idle.abort(), idleMs);
