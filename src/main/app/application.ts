@@ -69,7 +69,6 @@ export function createApplication(options: ApplicationOptions) {
           void parts.remoteHosts.open();
           void parts.modelsDevCatalog.ensureLoaded();
         },
-        afterGoodBoot: turns.restoreQueues,
         afterBoot: parts.scheduledRunner.start,
         onBooted(report) {
           void updater.startAutoCheck();

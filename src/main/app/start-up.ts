@@ -32,8 +32,6 @@ export interface StartUpOptions {
   applyNetworkProxyFromAppSettings(settings: AppSettings): Promise<void>;
   /** Jobs before the back ends: none waits, and none may fail. */
   prepare(): void;
-  /** Jobs that need the back ends, called after a good boot only. */
-  afterGoodBoot(): void;
   /** Jobs that run by themselves from now on. */
   afterBoot(): void;
   /** The page has been told; what was chosen in menus meanwhile has been done. */
@@ -54,7 +52,6 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   let bootError: unknown;
   try {
     await options.bootBackends();
-    options.afterGoodBoot();
   } catch (error) {
     bootError = error;
     const data = messageOf(error);

@@ -127,6 +127,10 @@ export function composeTurns(options: TurnsOptions) {
     persistence: createEventPersistence({ ...common, coordination, plans, emitAgentEvent }),
     emitAgentEvent,
   });
+  /** Takes up the prompts that waited when the application ended, also after a late or second boot. */
+  const restoreQueues = async () =>
+    bridge?.agentHost.start().catch((error) => warn('agent host queue restore failed', error));
+
   const { importLegacyScheduled } = createScheduledRuntime(common);
   const { startHost } = createHostRuntime({
     ...common,
@@ -146,6 +150,7 @@ export function composeTurns(options: TurnsOptions) {
     startHost,
     startSidecar,
     async drainApprovedPlanExecutions() {
+      await restoreQueues();
       await plans.drainApprovedPlanExecutions();
       bridge?.agentHost.retry();
     },
@@ -186,11 +191,6 @@ export function composeTurns(options: TurnsOptions) {
     /** A withdrawn plan lets the session's next prompt go. */
     plansChanged(sessionId: string): void {
       bridge?.agentHost.kick(sessionId);
-    },
-
-    /** Takes up the prompts that waited when the application ended. */
-    restoreQueues(): void {
-      bridge?.agentHost.start().catch((error) => warn('agent host queue restore failed', error));
     },
   };
 }

@@ -176,7 +176,7 @@ describe('the queue', () => {
     for (const text of ['now', 'a', 'b', 'c']) await before.push(text, { key: text });
 
     const { engine, push, end, waiting, delivered } = setUp(store);
-    await engine.start();
+    await Promise.all([engine.start(), engine.start()]);
     engine.kick('s');
     const again = await push('a', { key: 'a' });
     await push('d');

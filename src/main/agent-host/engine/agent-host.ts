@@ -68,22 +68,21 @@ export class AgentHost {
 
   /**
    * Takes up the queues of an earlier run. They stand still until somebody who may start turns
-   * attaches to the session or moves one of its turns.
+   * attaches to the session or moves one of its turns. Calling it again does no harm.
    */
   async start(): Promise<void> {
     const { queueStore } = this.#options;
     const restored = new Map<string, QueueRecord[]>();
+    /** Asked for again since the start, so they have other turns by now. */
+    const repeated: string[] = [];
     for (const stored of await queueStore.list()) {
       const { id, sessionId } = stored;
       if (this.#turns.find(id)) continue;
-      if (this.#turns.isRepeated(requestOfStored(stored))) {
-        // Asked for again since the start, so it has another turn by now.
-        await queueStore.remove(id);
-        continue;
-      }
-      restored.set(sessionId, [...(restored.get(sessionId) ?? []), stored]);
+      if (this.#turns.isRepeated(requestOfStored(stored))) repeated.push(id);
+      else restored.set(sessionId, [...(restored.get(sessionId) ?? []), stored]);
     }
     for (const [sessionId, records] of restored) this.#session(sessionId).restore(records);
+    for (const id of repeated) await queueStore.remove(id);
   }
 
   /** Starts a turn, or queues it while the session is busy. Fails when it cannot start. */
