@@ -135,8 +135,8 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         collaboration,
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
-        interrupted(turnIds) {
-          turnIds.forEach(collaboration.interrupt);
+        interrupted() {
+          collaboration.interruptRunning();
           plans.interruptRunning();
           scheduled.interruptRuns();
         },
@@ -148,7 +148,12 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       ...plans.handlers,
       ...scheduled.handlers,
       ...collaboration.handlers,
-      ...createCollaborationOverview({ sessions, messages, providers }),
+      ...createCollaborationOverview({
+        sessions,
+        messages,
+        providers,
+        asksUser: tools.asksUser,
+      }),
       ...usage.handlers,
       ...pluginHandlers,
       ...createKeyboardHandlers(core),

@@ -189,6 +189,11 @@ it('carries a task to another session, and its result back', async () => {
   await host.call('session.appendMessage', { sessionId, turnId, message: reply });
   await host.call('session.endTurn', { turnId, status: 'completed' });
   await expect(begin()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
+  // A desktop that ends here never says what came of the task; the next one starts like this.
+  await host.call('session.recoverInflightMessages');
+  expect(await host.call('session.collaboration.result', { sessionId })).toMatchObject({
+    status: 'interrupted',
+  });
   expect(await host.call('session.collaboration.settle', { turnId })).toEqual({ settled: 1 });
   expect(await host.call('session.collaboration.settle', { turnId })).toEqual({ settled: 0 });
 

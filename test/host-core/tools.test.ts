@@ -43,6 +43,10 @@ it('asks before it changes a file, and takes the change back after a restart', a
   });
   const request = await vi.waitFor(() => host.told('permissions.request')[0] ?? expect.fail());
   expect(await host.call('permissions.pending', { sessionId })).toEqual({ requests: [request] });
+  await host.call('session.beginTurn', { sessionId, providerId: 'p', modelId: 'm' });
+  expect(await host.call('session.collaboration.status', { sessionId })).toMatchObject({
+    status: 'waiting_permission',
+  });
   expect(text()).toBe('one\ntwo\n');
   await host.call('permissions.resolve', {
     requestId: request.requestId,

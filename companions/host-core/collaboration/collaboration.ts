@@ -16,8 +16,11 @@ import {
 export interface Collaboration {
   /** Hands a queued message to the turn that begins with it. Fails with "CONFLICT" otherwise. */
   deliver(messageId: string, target: SessionRow, turnId: string): void;
-  /** The program was stopped while the turn ran; a real end may still follow. */
-  interrupt(turnId: string): void;
+  /**
+   * The program was stopped before it was told what became of the messages that turns work on. It
+   * may still be told.
+   */
+  interruptRunning(): void;
   handlers: StoreHandlers<
     | 'session.collaboration.message'
     | 'session.collaboration.spawn'
@@ -160,11 +163,7 @@ export function createCollaboration(
       }
       messages.start(messageId, turnId);
     },
-    interrupt(turnId) {
-      for (const { id, status } of messages.ofTurn(turnId)) {
-        if (status === 'running') messages.end(id, { status: 'interrupted' });
-      }
-    },
+    interruptRunning: messages.interruptRunning,
 
     handlers: {
       'session.collaboration.message': accept(z.object({ messageId: id }), ({ messageId }) => {

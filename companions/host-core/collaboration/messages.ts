@@ -48,6 +48,8 @@ export interface CollaborationMessages {
   /** Hands a queued message to a turn. */
   start(id: string, turnId: string): void;
   end(id: string, end: End): void;
+  /** Ends all that turns work on. */
+  interruptRunning(): void;
   /** Received by a session, newest first. */
   received(target: number, limit: number): MessageRow[];
   /** Sent by a session, newest first. */
@@ -108,6 +110,9 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
   const end = database.prepare(
     'UPDATE collaboration_messages SET status = @status, result = @result, error = @error WHERE id = @id',
   );
+  const interruptRunning = database.prepare(
+    "UPDATE collaboration_messages SET status = 'interrupted' WHERE status = 'running'",
+  );
 
   return {
     find: (id) => byId.get(id),
@@ -131,6 +136,7 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
     },
     start: (id, turnId) => start.run(turnId, id),
     end: (id, { status, result = null, error = null }) => end.run({ id, status, result, error }),
+    interruptRunning: () => void interruptRunning.run(),
     received: (target, limit) => received.all(target, limit),
     sentBy: (sessionId, limit) => sentBy.all(sessionId, limit),
     spawnedBy: (sessionId, limit) => spawnedBy.all(sessionId, limit),

@@ -28,10 +28,13 @@ export function createCollaborationOverview({
   sessions,
   messages,
   providers,
+  asksUser,
 }: {
   sessions: Sessions;
   messages: CollaborationMessages;
   providers: Pick<ProviderStore, 'find'>;
+  /** Whether a tool of the session waits for the user's leave. */
+  asksUser(sessionId: string): boolean;
 }): StoreHandlers<
   'session.collaboration.status' | 'session.collaboration.list' | 'session.collaboration.result'
 > {
@@ -45,7 +48,8 @@ export function createCollaborationOverview({
   };
 
   function statusOf(session: SessionRow, latest: MessageRow | undefined): CollaborationStatus {
-    return sessions.isRunning(session.number) ? 'running' : (latest?.status ?? 'idle');
+    if (!sessions.isRunning(session.number)) return latest?.status ?? 'idle';
+    return asksUser(session.id) ? 'waiting_permission' : 'running';
   }
 
   return {

@@ -43,8 +43,8 @@ export interface TurnDependencies {
   began(session: number, turnId: string): void;
   /** Told of each turn that has ended. */
   ended(turnId: string): void;
-  /** Told of the turns that a stopped program left open. */
-  interrupted(turnIds: string[]): void;
+  /** Told once the turns that a stopped program left open are closed. */
+  interrupted(): void;
 }
 
 export function createTurnHandlers(
@@ -154,7 +154,7 @@ export function createTurnHandlers(
       const turns = running.all();
       const recovered = turns.filter((turn) => recover(turn) !== undefined);
       for (const { id } of turns) close.run('interrupted', null, now().toISOString(), id);
-      interrupted(turns.map(({ id }) => id));
+      interrupted();
       return { recovered: recovered.length };
     },
   };

@@ -34,6 +34,8 @@ type ToolMethodNames =
 
 export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
+  /** Whether a call of the session waits for the user's leave. */
+  asksUser(sessionId: string): boolean;
   /** Ends what runs or waits for the user: of a turn that has ended, or everything. */
   stop(calls?: CallFilter): void;
   /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
@@ -109,6 +111,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
       ),
       'commandShells.list': () => listShells(configuredShell()),
     },
+    asksUser: (sessionId) => gate.pending(sessionId).length > 0,
     stop: (wanted) => void calls.abort(wanted),
     forgetSession(sessionId) {
       calls.abort({ sessionId });

@@ -16,6 +16,7 @@ function setUp() {
     isStored: true,
     hasAgent: true,
     pendingConfirmations: 1,
+    stored: 'idle',
   };
   const calls: string[] = [];
   const models = [
@@ -53,7 +54,7 @@ function setUp() {
       messageIds: ['m1'],
       runningTurnIds: ['turn', 'ended'],
     }),
-    'session.collaboration.status': () => ({ sessionId: 'b', status: 'idle' }),
+    'session.collaboration.status': () => ({ sessionId: 'b', status: state.stored }),
   };
   const host = {
     isAvailable: () => true,
@@ -213,10 +214,16 @@ it('takes a task back from the queue, and stops it when it runs', async () => {
   expect(bridge.interruptSessionMessage.mock.calls).toEqual([['b', 'turn']]);
 });
 
-it('tells what the agent does now rather than what was recorded', async () => {
-  const { call } = setUp();
+it.each([
+  ['idle', 0, 'running'],
+  ['idle', 1, 'waiting_permission'],
+  ['waiting_permission', 0, 'waiting_permission'],
+])('of a session stored as %s whose agent asks %i questions, tells %s', async (...test) => {
+  const { call, state } = setUp();
+  const [stored, pendingConfirmations, status] = test;
+  Object.assign(state, { stored, pendingConfirmations });
   await expect(call('status', { sessionId: 'b' })).resolves.toMatchObject({
-    status: 'waiting_permission',
+    status,
     observedAt: expect.any(String),
   });
 });

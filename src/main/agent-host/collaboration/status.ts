@@ -12,6 +12,11 @@ export async function readSessionCollaboration(
     sidecar?.call('agent.getStatus', { sessionId }),
   ]);
   if (live?.status.sessionId !== sessionId || !live.status.isRunning) return summary;
-  const status = live.status.pendingToolConfirmations > 0 ? 'waiting_permission' : 'running';
-  return { ...summary, status, observedAt: new Date().toISOString() };
+  // The agent knows of its own questions, host-core of the tools that wait for the user's leave.
+  const waits = live.status.pendingToolConfirmations > 0 || summary.status === 'waiting_permission';
+  return {
+    ...summary,
+    status: waits ? 'waiting_permission' : 'running',
+    observedAt: new Date().toISOString(),
+  };
 }
