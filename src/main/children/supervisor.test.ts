@@ -106,3 +106,14 @@ it('ends silently when the application quits during a wait', async () => {
   await supervisor.superviseRestart('host');
   expect(log).toEqual(['restarting']);
 });
+
+it('blames no child for a start that the end of the application has cut short', async () => {
+  let isQuitting = false;
+  const quitMeanwhile = () => {
+    isQuitting = true;
+    fail();
+  };
+  const { supervisor, log } = setUp(quitMeanwhile, { isShuttingDown: () => isQuitting });
+  await supervisor.superviseRestart('host');
+  expect(log).toEqual(['restarting', 'start 500']);
+});

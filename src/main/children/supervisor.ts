@@ -132,6 +132,8 @@ export class RuntimeSupervisor {
         await start[kind]();
         await afterRestart?.(kind);
       } catch (error) {
+        // A quit takes the children away under a start that is on its way.
+        if (this.#isShuttingDown()) return;
         if (isUnrecoverable?.(error)) {
           this.#report({ kind, phase: 'fatal', reason: 'unrecoverable', error });
           return;
