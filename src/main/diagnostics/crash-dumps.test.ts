@@ -82,6 +82,7 @@ const large = (position: number) => {
 
 it.each([
   ['after padding', annotation('zygote', 2), 'utility'],
+  ['without a zero at its end', annotation('renderer', 2).subarray(0, -1), 'renderer'],
   ['after too much padding', annotation('zygote', 5), 'unknown'],
   ['in capitals', annotation('Renderer'), 'unknown'],
   ['too long', annotation('r'.repeat(33)), 'unknown'],

@@ -46,12 +46,15 @@ function encodeText(text: string): Buffer {
   return Buffer.concat([length, Buffer.from(text, 'latin1'), Buffer.alloc(1)]);
 }
 
-/** Nothing when what stands there is not the short plain word that values are. */
+/**
+ * Nothing when what stands there is not the short plain word that values are. Not every browser
+ * ends them with a zero.
+ */
 function readText(bytes: Buffer, offset: number): string | undefined {
-  if (offset + 5 > bytes.length) return undefined;
+  if (offset + 4 > bytes.length) return undefined;
   const length = bytes.readUInt32LE(offset);
   const end = offset + 4 + length;
-  if (length > MAX_VALUE_BYTES || bytes[end] !== 0) return undefined;
+  if (length > MAX_VALUE_BYTES || end > bytes.length) return undefined;
   const text = bytes.toString('latin1', offset + 4, end);
   return /^[a-z][a-z0-9_-]*$/.test(text) ? text : undefined;
 }
