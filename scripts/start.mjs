@@ -11,6 +11,8 @@ import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
 ensurePackages();
 const browser = ensureBrowser();
 await build();
+// The bundler's own process would stay as long as the application.
+await (await import('esbuild')).stop();
 
 const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop-dev');
 
