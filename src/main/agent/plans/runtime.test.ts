@@ -99,6 +99,9 @@ it('tells the end that came first, as soon as host-core can hear it', async () =
   turns.running.host = null;
   turns.plans.interruptApprovedPlans();
   expect(turns.detail('agent.abort')).toEqual({ sessionId: 's', turnId: 'turn-1' });
+  expect(turns.detail('event error')).toMatchObject({
+    error: { code: 'PLAN_EXECUTION_INTERRUPTED' },
+  });
   await turns.plans.executions.finish('e', 'completed');
   turns.running.host = host;
   turns.host.answers['plans.queuedExecutions'] = {

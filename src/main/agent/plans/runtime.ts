@@ -146,6 +146,11 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
           getSidecar()
             ?.call('agent.abort', { sessionId, turnId })
             .catch(() => {});
+          // What the agent says of its end comes too late for a turn that has ended here.
+          const message = 'The approved plan was interrupted.';
+          const error = { code: PLAN_EXECUTION_INTERRUPTED, message, retriable: false };
+          const event = { type: 'error', error } as const;
+          options.emitAgentEvent({ sessionId, turnId, ts: Date.now(), event });
           void finishTurn(sessionId, 'aborted', PLAN_EXECUTION_INTERRUPTED, { turnId });
         }
         void executions.finish(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
