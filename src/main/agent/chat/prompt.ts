@@ -127,6 +127,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     if (cut) {
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
     }
+    await plans.tellMissedEnds();
     const turnId = await beginTurn(sessionId, launch, delivery?.origin.messageId);
     try {
       const { content, ...typed } = delivery

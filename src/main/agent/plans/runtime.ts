@@ -14,7 +14,8 @@ export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
 /** Ends turns, and carries out the plans and goals that the user has approved. */
 export function createPlanRuntime(options: PlanRuntimeOptions) {
   const { getHost, getSidecar, coordination, logger, resolveAgentRuntimeLaunch } = options;
-  const { finishTurn, tellMissedEnds } = createTurnFinishing(options);
+  const turns = createTurnFinishing(options);
+  const { finishTurn } = turns;
   const executions = new ApprovedExecutions(options);
   let draining: Promise<void> | undefined;
 
@@ -101,9 +102,14 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     }
   }
 
+  /** For host-core, a turn runs and keeps its session until the end is told. */
+  async function tellMissedEnds(): Promise<void> {
+    await turns.tellMissedEnds();
+    await executions.tellMissedEnds();
+  }
+
   async function drain(): Promise<void> {
     await tellMissedEnds();
-    await executions.tellMissedEnds();
     const host = getHost();
     if (!host || !getSidecar()) return;
     const { executions: queued } = await host.call('plans.queuedExecutions');
@@ -112,6 +118,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
 
   return {
     finishTurn,
+    tellMissedEnds,
     executions,
     dispatchApprovedPlan,
 

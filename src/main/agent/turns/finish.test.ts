@@ -119,3 +119,16 @@ it('does not repeat an end that host-core refuses', async () => {
   await turns.plans.drainApprovedPlanExecutions();
   expect(turns.steps).toEqual(['plans.queuedExecutions']);
 });
+
+it('tells an end that host-core could not write before the next turn begins', async () => {
+  const turns = running();
+  turns.host.answers['session.endTurn'] = failing('INTERNAL', 'database or disk is full');
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  turns.host.answers['session.endTurn'] = {};
+  turns.steps.length = 0;
+  await turns.invoke('agentPrompt', { sessionId: 's', content: 'next' });
+  expect(turns.steps.filter((step) => step.endsWith('Turn'))).toEqual([
+    'session.endTurn',
+    'session.beginTurn',
+  ]);
+});

@@ -56,9 +56,12 @@ interface Report {
 
 const ENGINE_STATUS = { completed: 'completed', aborted: 'interrupted', error: 'failed' } as const;
 
-/** Host-core is away, or its answer got lost. Any other failure is its last word. */
+/**
+ * Host-core is away, its answer got lost, or it could not write, as on a full disk. Any other
+ * failure is its last word.
+ */
 const wasMissed = (error: unknown) =>
-  stableCode(error) === 'HOST_UNAVAILABLE' || isRpcTimeoutError(error);
+  ['HOST_UNAVAILABLE', 'INTERNAL'].includes(stableCode(error) ?? '') || isRpcTimeoutError(error);
 
 export function createTurnFinishing(options: TurnFinishingOptions) {
   const { getHost, getAgentHostBridge, coordination, logger, isQuitting } = options;
