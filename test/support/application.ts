@@ -47,6 +47,7 @@ export function openApplication(
     logger: { app: (_category, level, message, fields) => logged.push({ level, message, fields }) },
     getHost: () => null,
     getRunningSessionIds: () => [],
+    onPageReady() {},
     sendToRenderer,
     safeOpenExternal: (url) => shell.system.openExternal(url),
     refreshReleaseNotes() {},

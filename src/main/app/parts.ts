@@ -85,6 +85,7 @@ export function buildParts(foundation: Foundation) {
     logger,
     getHost,
     getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
+    onPageReady: () => void turns.tellNewPage(),
     sendToRenderer,
     safeOpenExternal,
     refreshReleaseNotes: () => updater.refreshReleaseNotes(),

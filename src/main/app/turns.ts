@@ -90,7 +90,7 @@ export function composeTurns(options: TurnsOptions) {
   };
 
   const coordination = createSessionCoordination(common);
-  const { emitAgentEvent } = createAgentEvents({
+  const { emitAgentEvent, tellNewPage } = createAgentEvents({
     ...common,
     coordination,
     observeReportingEvent() {},
@@ -163,6 +163,7 @@ export function composeTurns(options: TurnsOptions) {
     persistenceOutbox,
     inflightCheckpointer: common.inflightCheckpointer,
     emitAgentEvent,
+    tellNewPage,
     collaboration,
     lifecycle,
     reconfigureSidecar,

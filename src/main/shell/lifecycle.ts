@@ -41,6 +41,8 @@ export interface ApplicationLifecycleOptions {
   getHost(): HostClient | null;
   /** The sessions in which a turn runs. */
   getRunningSessionIds(): Iterable<string>;
+  /** The main window has a page that listens, be it the first or one after a reload. */
+  onPageReady(): void;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
   refreshReleaseNotes(): void;
@@ -175,7 +177,11 @@ export function createApplicationLifecycle({
         workPanel,
         traySessions,
         applyCloseBehavior,
-        markMenuRendererReady: menuCommands.markMenuRendererReady,
+        markMenuRendererReady(window) {
+          const isReady = menuCommands.markMenuRendererReady(window);
+          if (isReady) options.onPageReady();
+          return isReady;
+        },
         executeNativeMenuAction: actions.executeNativeMenuAction,
       }),
 

@@ -2,8 +2,9 @@ import type { SendToRenderer } from '#main/core';
 import type { AgentEventEnvelope } from '#shared/chat';
 import type { Backends } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
+import { createPageCatchUp } from './page-catch-up.ts';
 
-export interface AgentEventsOptions extends Pick<Backends, 'getAgentHostBridge'> {
+export interface AgentEventsOptions extends Pick<Backends, 'getHost' | 'getAgentHostBridge'> {
   coordination: Pick<SessionCoordination, 'activeTurns' | 'isStaleTerminalEvent'>;
   /** Execution reporting, and the link to the user's phone. Neither fails. */
   observeReportingEvent(envelope: AgentEventEnvelope): void;
@@ -17,6 +18,7 @@ export interface AgentEventsOptions extends Pick<Backends, 'getAgentHostBridge'>
  */
 export function createAgentEvents(options: AgentEventsOptions) {
   const { coordination, getAgentHostBridge, sendToRenderer } = options;
+  const catchUp = createPageCatchUp(options);
 
   return {
     emitAgentEvent(envelope: AgentEventEnvelope): void {
@@ -25,7 +27,10 @@ export function createAgentEvents(options: AgentEventsOptions) {
       options.observeReportingEvent({ ...envelope, turnId });
       getAgentHostBridge()?.ingest(envelope);
       options.observePhoneEvent(envelope);
+      catchUp.note(envelope);
       sendToRenderer('agentMessage', envelope);
     },
+
+    tellNewPage: catchUp.tellNewPage,
   };
 }

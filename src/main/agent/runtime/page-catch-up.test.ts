@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest';
+import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { HostClient } from '#shared/host';
+import { createPageCatchUp } from './page-catch-up.ts';
+
+it('tells a new page which turns run, and what is still asked of the user in them', async () => {
+  const told: [sessionId: string, what: string][] = [];
+  const catchUp = createPageCatchUp({
+    coordination: { activeTurns: new Map([['s', 't']]) },
+    getHost: () =>
+      ({ call: async () => ({ requests: [{ requestId: 'open' }] }) }) as never as HostClient,
+    sendToRenderer(_channel, payload) {
+      const { sessionId, event } = payload as AgentEventEnvelope;
+      told.push([sessionId, 'request' in event ? event.request.requestId : event.type]);
+    },
+  });
+  const note = (event: unknown, sessionId = 's') =>
+    catchUp.note({ sessionId, ts: 1, event: event as AgentEvent });
+  const ask = (type: string, requestId: string) => ({
+    type,
+    request: { requestId, toolCallId: `call ${requestId}` },
+  });
+
+  note({ type: 'status', status: { isRunning: true } });
+  note(ask('tool_permission_request', 'answered'));
+  note(ask('tool_permission_request', 'open'));
+  note(ask('asktool_request', 'question'));
+  note(ask('asktool_request', 'over'));
+  note({ type: 'tool_end', toolCallId: 'call over' });
+  note(ask('asktool_request', 'of a turn that has ended'), 'other');
+  note({ type: 'agent_end' }, 'other');
+
+  await catchUp.tellNewPage();
+  expect(told).toEqual([
+    ['s', 'agent_start'],
+    ['s', 'status'],
+    ['s', 'open'],
+    ['s', 'question'],
+  ]);
+});

@@ -1,0 +1,71 @@
+import type { SendToRenderer } from '#main/core';
+import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { Backends } from '../ports.ts';
+import type { SessionCoordination } from '../turns/coordination.ts';
+
+export interface PageCatchUpOptions extends Pick<Backends, 'getHost'> {
+  coordination: Pick<SessionCoordination, 'activeTurns'>;
+  sendToRenderer: SendToRenderer;
+}
+
+type EnvelopeOf<Type extends AgentEvent['type']> = AgentEventEnvelope & {
+  event: Extract<AgentEvent, { type: Type }>;
+};
+type RequestEnvelope = EnvelopeOf<'tool_permission_request' | 'asktool_request'>;
+
+const isRequest = (envelope: AgentEventEnvelope): envelope is RequestEnvelope =>
+  envelope.event.type === 'tool_permission_request' || envelope.event.type === 'asktool_request';
+
+/**
+ * Tells a page that comes in the middle of turns, as after a crash or a reload, what it has missed
+ * and nobody would tell again: that they run, what they are busy with, and what they wait for.
+ */
+export function createPageCatchUp({ coordination, getHost, sendToRenderer }: PageCatchUpOptions) {
+  const statuses = new Map<string, AgentEventEnvelope>();
+  const requests = new Map<string, RequestEnvelope>();
+
+  const forget = (isOver: (request: RequestEnvelope) => boolean) => {
+    for (const [id, request] of requests) if (isOver(request)) requests.delete(id);
+  };
+
+  /** Host-core knows which of its requests the user has answered. */
+  async function forgetAnswered(): Promise<void> {
+    if (requests.size === 0) return;
+    const answer = await getHost()
+      ?.call('permissions.pending')
+      .catch(() => undefined);
+    const pending = new Set(answer?.requests.map(({ requestId }) => requestId));
+    forget(
+      ({ event }) =>
+        event.type === 'tool_permission_request' && !pending.has(event.request.requestId),
+    );
+  }
+
+  return {
+    note(envelope: AgentEventEnvelope): void {
+      const { sessionId, event } = envelope;
+      if (isRequest(envelope)) requests.set(envelope.event.request.requestId, envelope);
+      else if (event.type === 'status') statuses.set(sessionId, envelope);
+      else if (event.type === 'tool_end') {
+        forget((request) => request.event.request.toolCallId === event.toolCallId);
+      } else if (event.type === 'agent_end' || event.type === 'error') {
+        statuses.delete(sessionId);
+        forget((request) => request.sessionId === sessionId);
+      }
+    },
+
+    async tellNewPage(): Promise<void> {
+      await forgetAnswered();
+      for (const [sessionId, turnId] of coordination.activeTurns) {
+        const event = { type: 'agent_start' } as const;
+        const status = statuses.get(sessionId);
+        const missed = [
+          { sessionId, turnId, ts: Date.now(), event },
+          ...(status ? [status] : []),
+          ...[...requests.values()].filter((request) => request.sessionId === sessionId),
+        ];
+        for (const envelope of missed) sendToRenderer('agentMessage', envelope);
+      }
+    },
+  };
+}
