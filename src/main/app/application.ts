@@ -3,6 +3,7 @@ import { reportPreviousCrashDumps } from '#main/diagnostics';
 import { provideDevelopmentService } from '#main/providers';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
 import type { AgentEventEnvelope } from '#shared/chat';
+import { messageOf } from '#shared/errors';
 import { endingOf } from './ending.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
 import { buildParts } from './parts.ts';
@@ -56,10 +57,16 @@ export function createApplication(options: ApplicationOptions) {
         application,
         logger,
         applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
+        whenBooted: turns.lifecycle.whenBooted,
         bootHostStatus: turns.lifecycle.bootHostStatus,
         async bootBackends() {
           await turns.lifecycle.bootBackends();
-          if (children.host) await provideDevelopmentService(children.host, env);
+          if (!children.host) return;
+          await provideDevelopmentService(children.host, env).catch((error) =>
+            logger.app('provider', 'warn', 'development service could not be set up', {
+              data: messageOf(error),
+            }),
+          );
         },
         prepare() {
           lookBack(foundation);

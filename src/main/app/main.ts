@@ -14,7 +14,10 @@ const shell = createShell({
   resourcesPath,
   iconPath: join(resourcesPath, 'icons', 'icon.png'),
 });
+// Whoever started this process has to learn of an application that could not even be built.
+process.exitCode = 1;
 const application = createApplication({ shell, programs, env: process.env });
+process.exitCode = 0;
 const automation = automationOf(process.env);
 
 await application.start((report) => {

@@ -46,6 +46,15 @@ describe('quitting', () => {
     await vi.waitFor(() => expect(done).toEqual(['withdraw', 'second', 'quit']));
   });
 
+  it('quits although the desktop fails to let go', async () => {
+    const withdraw = () => {
+      throw new Error('no tray');
+    };
+    const { quit, done } = application({ withdraw });
+    quit();
+    await vi.waitFor(() => expect(done).toEqual(['second', 'quit']));
+  });
+
   it('goes on running when the answer is no, and asks again later', async () => {
     const answers = [false, true];
     const confirmQuitDialog = vi.fn(async () => answers.shift() ?? false);

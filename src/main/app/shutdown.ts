@@ -55,7 +55,11 @@ export function registerShutdownHandlers(options: ShutdownOptions): void {
   }
 
   async function shutDown(): Promise<void> {
-    for (const { name, run } of options.steps) {
+    const withdrawing = {
+      name: 'withdrawing from the desktop',
+      run: async () => options.withdraw(),
+    };
+    for (const { name, run } of [withdrawing, ...options.steps]) {
       try {
         await run();
       } catch (error) {
@@ -82,7 +86,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): void {
       return;
     }
     state.quitting = true;
-    options.withdraw();
+    logger.app('lifecycle', 'info', 'app shutdown');
     state.shutdownPromise = shutDown();
   });
 }

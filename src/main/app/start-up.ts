@@ -1,3 +1,4 @@
+import process from 'node:process';
 import type { MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import type { ApplicationLifecycle } from '#main/shell';
@@ -28,6 +29,8 @@ export interface StartUpOptions {
   sendToRenderer: SendToRenderer;
   /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
   bootBackends(): Promise<void>;
+  /** Settles once they are up, which may be long after a boot that failed. */
+  whenBooted(): Promise<void>;
   bootHostStatus(bootError: unknown): HostStatus;
   applyNetworkProxyFromAppSettings(settings: AppSettings): Promise<void>;
   /** Jobs before the back ends: none waits, and none may fail. */
@@ -54,6 +57,8 @@ export async function startUp(options: StartUpOptions): Promise<void> {
     await options.bootBackends();
   } catch (error) {
     bootError = error;
+    // What the user has chosen could not be read until then.
+    void options.whenBooted().then(() => applyStoredSettings(options));
     const data = messageOf(error);
     logger.app('runtime', 'error', 'backend boot failed', { code: 'HOST_UNAVAILABLE', data });
   }
@@ -64,6 +69,7 @@ export async function startUp(options: StartUpOptions): Promise<void> {
     await lifecycle.ensureWindow();
   } catch (error) {
     // The user has been shown why. Without a window there is nothing to come back to.
+    process.exitCode = 1;
     logger.app('lifecycle', 'error', 'main window failed to open', { data: messageOf(error) });
     state.quitConfirmed = true;
     application.quit();

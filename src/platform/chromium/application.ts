@@ -139,7 +139,7 @@ export class ChromiumApplication implements Application {
     });
   }
 
-  exit(code = 0): void {
+  exit(code = Number(process.exitCode ?? 0)): void {
     if (this.#ending) return;
     this.#ending = true;
     Promise.allSettled([this.#with.lock.told, this.#with.dispose()]).then(() => {

@@ -49,7 +49,7 @@ export interface Application {
   /** Asks to quit: every `onQuitRequested` listener may refuse. Returns at once. */
   quit(): void;
   readonly onQuitRequested: Event<Refusable>;
-  /** Ends the process without asking. */
+  /** Ends the process without asking; with `process.exitCode` when no code is given. */
   exit(code?: number): void;
   /** Starts the application again once this process has ended. */
   relaunch(): void;

@@ -148,7 +148,7 @@ class MemoryApplication implements Application {
       if (this.#windows.all.length === 0) this.exit();
     });
   }
-  exit(code = 0): void {
+  exit(code = Number(process.exitCode ?? 0)): void {
     if (this.exitCode !== undefined) return;
     this.exitCode = code;
     this.#endProcess(code);

@@ -124,8 +124,13 @@ describe('the boot', () => {
     expect(lifecycle.bootHostStatus(error)).toMatchObject({ ...lost, message: 'host exited' });
     expect(statuses).toEqual([lost]);
     expect(log).not.toContain('sidecar');
+    const booted = vi.fn();
+    void lifecycle.whenBooted().then(booted);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(booted).not.toHaveBeenCalled();
 
     await vi.advanceTimersByTimeAsync(180_500);
+    expect(booted).toHaveBeenCalledOnce();
     expect(log.slice(-REST.length - 1)).toEqual(['sidecar', ...REST]);
     expect(statuses.slice(1)).toEqual([
       { ok: true, component: 'host', restarted: true },

@@ -45,6 +45,10 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
 
   let boot: Promise<void> | undefined;
   let isBooted = false;
+  let tellBooted = () => {};
+  const booted = new Promise<void>((resolve) => {
+    tellBooted = resolve;
+  });
   let arch: RuntimeArch | undefined;
 
   /** A restart can fail after its child was up. Two of a kind must not run side by side. */
@@ -156,6 +160,7 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     watch('host');
     watch('sidecar');
     isBooted = true;
+    tellBooted();
   }
 
   function startBoot(): Promise<void> {
@@ -194,6 +199,9 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     superviseRestart,
     runtimeArch,
     bootHostStatus,
+
+    /** Settles once all is up, which may be long after a boot that failed. */
+    whenBooted: () => booted,
 
     /** Fails when host-core or the sidecar cannot be started; all else is logged. */
     async bootBackends(): Promise<void> {
