@@ -39,8 +39,8 @@ export function createService({ network, ...services }: ServiceOptions): Sidecar
   };
 
   return {
-    'sidecar.configure'({ networkProxy }) {
-      network.configure(networkProxy);
+    'sidecar.configure'({ networkProxy, systemProxies }) {
+      network.configure(networkProxy, systemProxies);
       return { ok: true };
     },
     'sidecar.health': () => ({ ok: true }),

@@ -13,6 +13,10 @@ it('takes the way that the settings ask for', async () => {
   expect(await ask()).toBe(1);
   network.configure({ mode: 'direct' });
   expect(await ask()).toBe(0);
+  network.configure({ mode: 'system' });
+  expect(await ask()).toBe(1);
+  network.configure({ mode: 'system' }, {});
+  expect(await ask()).toBe(0);
   network.configure({ mode: 'custom', url: proxyUrl, bypass: 'elsewhere' });
   expect(await ask()).toBe(1);
   network.configure({ mode: 'custom', url: proxyUrl });

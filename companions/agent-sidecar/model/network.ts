@@ -1,15 +1,14 @@
 import process from 'node:process';
 import type { Dispatcher } from 'undici';
-import {
-  createProxyChoice,
-  type NetworkProxySettings,
-  PROXY_SETTINGS_VARIABLE,
-} from '#shared/network';
+import { createProxyChoice, type NetworkProxySettings } from '#shared/network';
 
 export interface Network {
   fetch: typeof fetch;
-  /** Takes effect with the next request; what runs goes on where it is. */
-  configure(settings: NetworkProxySettings | undefined): void;
+  /**
+   * Takes effect with the next request; what runs goes on where it is. `system` names the system's
+   * own proxies, which may have changed since the start.
+   */
+  configure(settings: NetworkProxySettings | undefined, system?: NodeJS.ProcessEnv): void;
 }
 
 /** How long a reply may be silent is decided elsewhere. */
@@ -39,10 +38,8 @@ export function createNetwork(env: NodeJS.ProcessEnv = process.env): Network {
       const options: object = { ...init, dispatcher: await dispatcher };
       return (await request(url, options)) as unknown as Response;
     },
-    configure(settings = { mode: 'system' }) {
-      // The variables may be left over from a proxy of the settings that was since taken out.
-      const isLeftOver = settings.mode === 'system' && env[PROXY_SETTINGS_VARIABLE];
-      choose = createProxyChoice(isLeftOver ? { mode: 'direct' } : settings, env);
+    configure(settings = { mode: 'system' }, system = env) {
+      choose = createProxyChoice(settings, system);
       proxies.clear();
     },
   };

@@ -38,7 +38,7 @@ export {
   validateNetworkProxy,
 } from './proxy.ts';
 export { createProxyChoice, PROXY_SETTINGS_VARIABLE } from './proxy-choice.ts';
-export { PROXY_ENV_KEYS, stripProxyEnv } from './proxy-env.ts';
+export { PROXY_ENV_KEYS, proxyVariablesOf, stripProxyEnv } from './proxy-env.ts';
 export {
   isPublicNetworkPolicyFailure,
   type NetworkRefusal,

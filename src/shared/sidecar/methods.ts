@@ -24,6 +24,11 @@ export interface SidecarMethods {
     hostBinary?: string;
     dataDir: string;
     networkProxy: NetworkProxySettings;
+    /**
+     * The proxies that count when the settings leave the choice to the system, as the usual
+     * variables. Without them, those that the sidecar was started with.
+     */
+    systemProxies?: Record<string, string | undefined>;
   }) => { ok: boolean };
   'sidecar.health': () => { ok: boolean };
   /** Answers as soon as the turn is taken; what happens in it comes as events. */

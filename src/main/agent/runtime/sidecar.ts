@@ -9,7 +9,7 @@ import type { SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import type { NetworkProxySettings } from '#shared/network';
+import { type NetworkProxySettings, proxyVariablesOf } from '#shared/network';
 import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { InflightCheckpoints } from '../ports.ts';
@@ -102,12 +102,16 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     });
   }
 
-  const configure = (sidecar: AgentSidecar) =>
-    sidecar.call('sidecar.configure', {
+  function configure(sidecar: AgentSidecar) {
+    const networkProxy = options.currentNetworkProxy();
+    return sidecar.call('sidecar.configure', {
       hostBinary: state.host?.binaryPath,
       dataDir,
-      networkProxy: options.currentNetworkProxy(),
+      networkProxy,
+      // Our own environment names them as long as the settings name no other.
+      ...(networkProxy.mode === 'system' && { systemProxies: proxyVariablesOf(process.env) }),
     });
+  }
 
   /** Starts a new sidecar and makes it the current one. A failed start leaves none behind. */
   async function startSidecar(): Promise<void> {
