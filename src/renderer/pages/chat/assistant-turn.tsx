@@ -245,6 +245,7 @@ function TurnFooter({ turn }: { turn: AssistantTurn }) {
       </TooltipButton>
       <span>
         {time}
+        {last.status === 'aborted' && ` · ${t('chat.subagentStatus.aborted')}`}
         {tokens !== undefined &&
           ` · ${t('chat.usageContextSpent', { count: formatTokenCount(tokens) })}`}
       </span>
