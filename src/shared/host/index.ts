@@ -2,6 +2,7 @@
 export type * from './client.ts';
 export type * from './collaboration-methods.ts';
 export type * from './config-sync-methods.ts';
+export { type EditBlock, parseEditBlocks } from './edit-blocks.ts';
 export type * from './extension-methods.ts';
 export type * from './methods.ts';
 export type * from './notifications.ts';

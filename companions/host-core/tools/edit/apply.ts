@@ -1,6 +1,6 @@
 import { diffArrays } from 'diff';
 import { CodedError, type ErrorCode } from '#shared/errors';
-import type { EditBlock } from './blocks.ts';
+import type { EditBlock } from '#shared/host';
 import { joinLines, type Line, splitLines, usualLineEnd } from './lines.ts';
 
 export interface EditOutcome {

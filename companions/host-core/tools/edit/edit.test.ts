@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import { parseEditBlocks } from '#shared/host';
 import { applyEdits } from './apply.ts';
-import { parseEditBlocks } from './blocks.ts';
 
 const block = (search: string, replace: string, size = 7) =>
   `${'<'.repeat(size)} SEARCH\n${search}${'='.repeat(size)}\n${replace}${'>'.repeat(size)} REPLACE\n`;

@@ -1,11 +1,11 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
+import { parseEditBlocks } from '#shared/host';
 import type { ChangeFile } from '../files/changes.ts';
 import { locate } from '../files/places.ts';
 import { readIfThere, type TextFile } from '../files/text-file.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
 import { applyEdits, type EditOutcome } from './apply.ts';
-import { parseEditBlocks } from './blocks.ts';
 
 const DESCRIPTION = `Changes parts of a text file. \`ops\` holds one block for each change:
 

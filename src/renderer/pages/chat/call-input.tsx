@@ -1,5 +1,6 @@
 import { toolKind, toolSummaryArgValue, valueAsText } from '#renderer/store';
 import { record } from '#shared/values';
+import { Diff, editHunks } from './diff.tsx';
 
 const isShort = (text: string) => text.length <= 80 && !text.includes('\n');
 
@@ -12,17 +13,28 @@ export interface CallInputProps {
 export function CallInput({ toolName, args }: CallInputProps) {
   const command = toolKind(toolName) === 'run' && toolSummaryArgValue(toolName, args);
   if (command) return <pre className="tool-row-content">{command}</pre>;
-  return (
+  const { ops, ...others } = record(args) ?? {};
+  const hunks = toolKind(toolName) === 'edit' ? editHunks(ops) : undefined;
+  const fields = (
     <dl className="call-fields">
-      {Object.entries(record(args) ?? {}).map(([name, value]) => {
-        const text = valueAsText(value);
-        return (
-          <div key={name} className={isShort(text) ? undefined : 'is-long'}>
-            <dt>{name}</dt>
-            <dd>{isShort(text) ? text : <pre className="tool-row-content">{text}</pre>}</dd>
-          </div>
-        );
-      })}
+      {Object.entries(hunks || ops === undefined ? others : { ...others, ops }).map(
+        ([name, value]) => {
+          const text = valueAsText(value);
+          return (
+            <div key={name} className={isShort(text) ? undefined : 'is-long'}>
+              <dt>{name}</dt>
+              <dd>{isShort(text) ? text : <pre className="tool-row-content">{text}</pre>}</dd>
+            </div>
+          );
+        },
+      )}
     </dl>
+  );
+  if (!hunks) return fields;
+  return (
+    <div>
+      {fields}
+      <Diff hunks={hunks} />
+    </div>
   );
 }

@@ -14,7 +14,7 @@ import {
   workspaceChangeOf,
 } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import type { DiffHunk, ToolResultDetails } from '#shared/host';
+import type { ToolResultDetails } from '#shared/host';
 import type { TextKey } from '#shared/texts';
 import { record } from '#shared/values';
 import {
@@ -29,6 +29,7 @@ import {
   ToolIcon,
 } from '../icons.ts';
 import { CallInput } from './call-input.tsx';
+import { Diff } from './diff.tsx';
 import { Markdown } from './markdown.tsx';
 
 /** Each kind with its icon, and what it is called while it runs and afterwards. */
@@ -101,26 +102,6 @@ function Chips({ message }: { message: TranscriptMessage }): ReactNode {
   if (files) return t('chat.toolChipFiles', { count: count ?? files.length });
   const seconds = (message.toolDurationMs ?? 0) / 1000;
   return seconds >= 3 ? formatDurationSeconds(seconds) : null;
-}
-
-const MARKS = { add: '+', del: '−', context: ' ' } as const;
-
-function Diff({ hunks }: { hunks: readonly DiffHunk[] }) {
-  return (
-    <div className="diff">
-      {hunks.map(({ header, lines }) => (
-        <div key={header}>
-          {lines.map(({ type, text }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a change stay as they are
-            <div key={index} className={`diff-line ${type}`}>
-              <span aria-hidden="true">{MARKS[type]}</span>
-              {text}
-            </div>
-          ))}
-        </div>
-      ))}
-    </div>
-  );
 }
 
 function Details({ message }: { message: TranscriptMessage }) {
