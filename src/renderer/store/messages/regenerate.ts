@@ -1,5 +1,6 @@
 import { api } from '#renderer/foundation';
 import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
+import { ErrorCodes } from '#shared/errors';
 import { isAccountGateError } from '../account/account.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
@@ -9,7 +10,7 @@ import { messageErrorFromUnknown } from '../prompts/failures.ts';
 import { viewingSessionIdForPrompt } from '../prompts/send.ts';
 import { isSettledView } from '../runtime/navigation-tokens.ts';
 import { LATEST_PAGE, windowOf } from '../runtime/transcript-cache.ts';
-import { withTurnBegun, withTurnFailed } from '../sessions/running.ts';
+import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
 import type { AppStore, SessionHistoryWindow } from '../state.ts';
 import { hasText } from '../transcript/messages.ts';
 import type { MessageActions } from './actions.ts';
@@ -96,12 +97,15 @@ export function createRegeneration({ store }: MessageSliceOptions) {
     } catch (error) {
       await showStored(sessionId).catch(() => {});
       const { code, message } = messageErrorFromUnknown(error);
-      const isGate = isAccountGateError(error);
+      const isStopped = code === ErrorCodes.TURN_ABORTED;
+      const isKnown = isStopped || isAccountGateError(error);
       store.set((state) => ({
-        ...withTurnFailed(state, sessionId, code),
+        ...(isStopped
+          ? withRunning(state, sessionId, false)
+          : withTurnFailed(state, sessionId, code)),
         ...(state.activeSessionId === sessionId && {
-          error: isGate ? null : message,
-          errorCode: isGate ? null : code,
+          error: isKnown ? null : message,
+          errorCode: isKnown ? null : code,
         }),
       }));
       return false;
