@@ -36,7 +36,11 @@ export function classifyAbortedTurn(
       ? { kind: 'restore', kept: messages, draft: submitted.draft }
       : { kind: 'settle' };
   }
-  if (prompt.steering || messages.slice(position + 1).some(isAnswer)) return { kind: 'settle' };
+  // The earlier answers to a prompt that was asked again are found through it alone.
+  const holdsEarlier = prompt.revisionRootId !== undefined;
+  if (prompt.steering || holdsEarlier || messages.slice(position + 1).some(isAnswer)) {
+    return { kind: 'settle' };
+  }
   const draft = submitted?.draft ?? { text: prompt.content, fileReferences: [] };
   return { kind: 'restore', kept: messages.slice(0, position), draft };
 }

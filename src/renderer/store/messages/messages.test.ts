@@ -198,6 +198,19 @@ describe('stopping', () => {
     });
   });
 
+  it('keeps a prompt that was asked again: the way back to the earlier answers', async () => {
+    const page = await sendPrompt();
+    const stored = page.transcripts.get('s') ?? [];
+    const again = { revisionRootId: 'u1', revisionCount: 2, activeRevision: 2 };
+    const prompt = message(stored.at(-1)?.id ?? '', 'user', again);
+    page.transcripts.set('s', [...exchange, prompt]);
+    page.tell('s', { type: 'message_end', message: prompt });
+    await page.state().abort();
+    expect(page.state().messages.at(-1)).toMatchObject(again);
+    expect(page.sent('sessionReplaceMessages')).toEqual([]);
+    expect(page.state()).toMatchObject({ isRunning: false, composerPrefill: null });
+  });
+
   it('keeps what the agent has begun, and lets nothing in it go on', async () => {
     const page = await sendPrompt();
     const reply = message('a3', 'assistant', { status: 'streaming' });
