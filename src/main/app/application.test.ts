@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createMemoryShell } from '#platform/memory';
 import { IPC } from '#shared/ipc';
 import { createApplication } from './application.ts';
@@ -51,4 +51,15 @@ it('opens its window and says what is wrong when host-core cannot start', async 
   await expect(application.invokeInternal('skillList')).rejects.toMatchObject({
     errorCode: 'UNSUPPORTED',
   });
+});
+
+it('opens no window for someone who quits while it starts', async () => {
+  const shell = createMemoryShell();
+  const env = { WEXA_DESKTOP_DATA_DIR: folder, WEXA_DESKTOP_CAPTURE: '1' };
+  const application = createApplication({ shell, programs: folder, env });
+  const started = application.start();
+  shell.application.quit();
+  await started;
+  expect(application.state.mainWindow).toBeNull();
+  await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
 });

@@ -57,10 +57,14 @@ export async function startUp(options: StartUpOptions): Promise<void> {
     await options.bootBackends();
   } catch (error) {
     bootError = error;
+  }
+  // Whoever quits meanwhile wants no window any more.
+  if (state.quitting) return;
+  if (bootError !== undefined) {
+    const data = messageOf(bootError);
+    logger.app('runtime', 'error', 'backend boot failed', { code: 'HOST_UNAVAILABLE', data });
     // What the user has chosen could not be read until then.
     void options.whenBooted().then(() => applyStoredSettings(options));
-    const data = messageOf(error);
-    logger.app('runtime', 'error', 'backend boot failed', { code: 'HOST_UNAVAILABLE', data });
   }
   options.afterBoot();
 
@@ -68,6 +72,7 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   try {
     await lifecycle.ensureWindow();
   } catch (error) {
+    if (state.quitting) return;
     // The user has been shown why. Without a window there is nothing to come back to.
     process.exitCode = 1;
     logger.app('lifecycle', 'error', 'main window failed to open', { data: messageOf(error) });
