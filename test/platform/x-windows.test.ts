@@ -85,6 +85,25 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await eventually(() => expect(window.isDestroyed).toBe(true));
   });
 
+  it('comes back from minimised as large as it was', async () => {
+    const window = await open();
+    await eventually(() => expect(window.isFocused).toBe(true));
+    const become = (change: () => void) =>
+      new Promise<void>((resolve) => {
+        const end = window.onStateChange(() => {
+          end();
+          resolve();
+        });
+        change();
+      });
+    await become(() => window.maximize());
+    await become(() => window.minimize());
+    await become(() => window.restore());
+    expect(window.isMaximized).toBe(true);
+    await eventually(async () => expect(await window.page.evaluate('innerWidth')).toBe(640));
+    window.destroy();
+  });
+
   it('moves by its drag region', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));

@@ -61,7 +61,7 @@ export interface ShellWindow {
   raise(): void;
   minimize(): void;
   maximize(): void;
-  /** Back to the normal bounds, from minimised and from maximised. */
+  /** Back from minimised to what it was before, and from maximised to its normal bounds. */
   restore(): void;
   setFullScreen(fullScreen: boolean): void;
   /** Asks the listeners of `onClose` first. */

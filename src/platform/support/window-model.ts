@@ -36,6 +36,8 @@ export class WindowModel implements ShellWindow {
   #visible = false;
   #focused = false;
   #state: WindowState = 'normal';
+  /** What it comes back to from minimised. */
+  #settled: 'normal' | 'maximized' = 'normal';
   #alwaysOnTop: boolean;
   minimumSize: Size;
   #bounds: Rectangle;
@@ -155,7 +157,8 @@ export class WindowModel implements ShellWindow {
   }
 
   restore(): void {
-    if (this.#state !== 'fullscreen') this.#setState('normal');
+    if (this.#state === 'minimized') this.#setState(this.#settled);
+    else if (this.#state === 'maximized') this.#setState('normal');
   }
 
   setFullScreen(fullScreen: boolean): void {
@@ -242,9 +245,14 @@ export class WindowModel implements ShellWindow {
 
   #setState(state: WindowState): void {
     if (this.#destroyed || this.#state === state) return;
-    this.#state = state;
+    this.#enter(state);
     if (state === 'normal') this.#bounds = this.#normalBounds;
     this.#command((native) => native.setState(state));
+  }
+
+  #enter(state: WindowState): void {
+    this.#state = state;
+    if (state === 'normal' || state === 'maximized') this.#settled = state;
   }
 
   #report(report: Partial<WindowReport>): void {
@@ -260,7 +268,7 @@ export class WindowModel implements ShellWindow {
       if (isStretched && this.#replaced && Date.now() - this.#replaced.at < STRETCH_TIME) {
         this.#normalBounds = this.#replaced.bounds;
       }
-      this.#state = now.state;
+      this.#enter(now.state);
     }
     if (report.bounds !== undefined) {
       this.#bounds = now.bounds;
