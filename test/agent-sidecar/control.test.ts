@@ -250,3 +250,15 @@ it('is gone as soon as nobody listens', async () => {
   expect(abandoned.process.exitCode).toBe(0);
   expect(Date.now() - began).toBeLessThan(10_000);
 });
+
+it('remembers a prompt that was stopped before the agent had begun', async () => {
+  sidecar.model.script(says('One.'), says('Three.'));
+  await sidecar.prompt('First');
+  await sidecar.ended();
+  await Promise.all([sidecar.prompt('Second'), abort()]);
+  expect(await sidecar.ended()).toMatchObject({ error: { code: 'TURN_ABORTED' } });
+  await sidecar.prompt('Third');
+  await sidecar.ended();
+  const heard = sidecar.model.calls.at(-1)?.body.messages.filter(({ role }) => role === 'user');
+  expect(heard?.map(({ content }) => content)).toEqual(['First', 'Second', 'Third']);
+});

@@ -117,9 +117,10 @@ export class Turn {
     const { params, permissionMode, prompt, questions, delegations, extensions } = this.request;
     const { signal } = this.aborting;
     const conversation = await this.request.conversation(signal);
-    signal.throwIfAborted();
+    // The transcript has it, also when the turn was stopped by now.
     conversation.add(prompt);
     this.conversation = conversation;
+    signal.throwIfAborted();
     const agent = await MainAgent.create(
       {
         params,

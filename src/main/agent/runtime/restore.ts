@@ -31,7 +31,7 @@ export function createRestore(options: RestoreOptions) {
   const failed = (category: string, message: string, error: unknown, pluginId?: string) =>
     logger.app(category, 'error', message, { pluginId, data: messageOf(error) });
 
-  /** Without readable settings the system's own proxy and the strict policy hold. */
+  /** Without readable settings the system's own proxy and the usual policy hold. */
   async function restoreNetwork(): Promise<void> {
     try {
       const settings = await getHost()?.call('settings.get');
