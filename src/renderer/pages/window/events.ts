@@ -3,6 +3,7 @@ import { useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import type { HostStatus, SessionPushes } from '#shared/ipc';
 import { runMenuCommand, showError } from './commands.ts';
+import { acknowledgeOnReturn } from './return.ts';
 import { syncTray } from './tray-sync.ts';
 import { useWindowState } from './window-state.ts';
 
@@ -63,6 +64,7 @@ export function followMainProcess(): () => void {
       else useWindowState.setState({ sidebarCollapsed: false });
     }),
     syncTray(useAppStore),
+    acknowledgeOnReturn(useAppStore),
     api.onMenuCommand((command) => void runMenuCommand(command)),
     api.onWindowFullScreen(({ fullScreen }) => {
       document.documentElement.dataset.fullscreen = String(fullScreen);
