@@ -8,10 +8,11 @@ import {
   DialogActions,
   useContextMenu,
 } from '#renderer/kit';
-import { type SessionRow, useAppStore } from '#renderer/store';
+import { isProjectPinned, type SessionRow, useAppStore } from '#renderer/store';
 import {
   ArchiveIcon,
   BranchIcon,
+  CloseIcon,
   DeleteIcon,
   EditIcon,
   PinIcon,
@@ -53,7 +54,7 @@ function DeleteDialog({ session, onClose }: { session: SessionRow; onClose(): vo
   );
 }
 
-/** What can be done with a session of the list, behind the right button or the menu key. */
+/** What can be done with a session or a project, behind the right button or the menu key. */
 export function useSessionMenu(onRename: (sessionId: string) => void) {
   const { t } = useTranslator();
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
@@ -96,11 +97,31 @@ export function useSessionMenu(onRename: (sessionId: string) => void) {
     },
   ];
 
+  const projectItems = (path: string): ContextMenuItem[] => {
+    const isPinned = isProjectPinned(path, store().projectMeta);
+    return [
+      {
+        id: 'pin',
+        label: t(isPinned ? 'project.unpin' : 'project.pin'),
+        icon: isPinned ? <UnpinIcon size={14} /> : <PinIcon size={14} />,
+        onSelect: () => store().toggleProjectPinned(path),
+      },
+      {
+        id: 'close',
+        label: t('project.close'),
+        icon: <CloseIcon size={14} />,
+        onSelect: () => void store().closeProjectPath(path).catch(showError),
+      },
+    ];
+  };
+
   return {
-    /** For whatever holds rows of sessions. */
+    /** For whatever holds rows of sessions and projects. */
     openSessionMenu(event: MouseEvent) {
-      const row = (event.target as Element).closest<HTMLElement>('[data-session]');
-      const session = store().sessions.find(({ id }) => id === row?.dataset.session);
+      const row = (event.target as Element).closest<HTMLElement>('[data-session], [data-project]');
+      const { session: sessionId, project = '' } = row?.dataset ?? {};
+      if (project) openContextMenu(event, { label: project, items: projectItems(project) });
+      const session = store().sessions.find(({ id }) => id === sessionId);
       if (session) {
         openContextMenu(event, { label: t('nav.sessionActions'), items: itemsFor(session) });
       }

@@ -122,8 +122,15 @@ function SessionList({ projectPath, renaming, onRename }: SessionListProps) {
   const { t } = useTranslator();
   const sessions = useVisibleSessions(projectPath);
   const activeSessionId = useAppStore((state) => state.activeSessionId);
+  const running = useAppStore((state) => state.runningSessions);
+  const plans = useAppStore((state) => state.pendingPlans);
   const [isWhole, setWhole] = useState(false);
-  const shown = isWhole ? sessions : sessions.slice(0, FIRST_COUNT);
+  // What the user looks at, what works, and what waits for them is never out of sight.
+  const isPresent = ({ id }: SessionRow) =>
+    id === activeSessionId || running[id] === true || plans[id] !== undefined;
+  const shown = sessions.filter(
+    (session, index) => isWhole || index < FIRST_COUNT || isPresent(session),
+  );
   const hidden = sessions.length - shown.length;
   if (sessions.length === 0) {
     const text = projectPath ? 'nav.noProjectSessions' : 'nav.noTemporarySessions';
@@ -178,7 +185,7 @@ function Projects(props: Omit<SessionListProps, 'projectPath'>) {
     const isCollapsed = state.projectMeta[key]?.collapsed === true;
     return (
       <div key={key} className="sidebar-session-group">
-        <div className="sidebar-session-group-title">
+        <div className="sidebar-session-group-title" data-project={path}>
           <button
             type="button"
             aria-expanded={!isCollapsed}
