@@ -22,7 +22,11 @@ function startService() {
     const service = spawn(
       process.execPath,
       [join(projectRoot, 'dist/companions/service.mjs'), '--data-dir', join(dataDir, 'service')],
-      { stdio: ['pipe', 'pipe', 'inherit'] },
+      {
+        stdio: ['pipe', 'pipe', 'inherit'],
+        // The terminal's Ctrl+C is not for the service: running turns still talk to their model.
+        detached: process.platform !== 'win32',
+      },
     );
     service.once('error', reject);
     service.once('exit', (code) => reject(new Error(`The service ended (${code}).`)));
@@ -52,7 +56,8 @@ const application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.m
     ...(showsInTerminal && { TESSARY_TERMINAL_ROAD: '1' }),
   },
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => application.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+  process.on(signal, () => application.kill(signal));
 application.once('exit', (code, signal) => {
   if (showsInTerminal) {
     console.log('\nTo open the window, run "npm start" where DISPLAY or WAYLAND_DISPLAY is set.');

@@ -15,6 +15,9 @@ setMaxListeners(0);
 
 process.stderr.on('error', () => undefined);
 
+// A terminal tells all programs at once to end. This one is told by the main process, in its turn.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
+
 // An error that got away from one session, or from an extension, must not end the others.
 for (const stray of ['uncaughtException', 'unhandledRejection'] as const) {
   process.on(stray, (error) => {

@@ -52,6 +52,9 @@ function start() {
   });
 }
 
+// A terminal tells all programs at once to end. This one is told by the main process, in its turn.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
+
 try {
   start();
 } catch (error) {

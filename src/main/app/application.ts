@@ -23,7 +23,7 @@ export function createApplication(options: ApplicationOptions) {
   const { state, children, lifecycle, turns, network, updater, agentWatchers } = parts;
 
   registerApplicationActivation(application, lifecycle, state);
-  registerShutdownHandlers({
+  const quitNow = registerShutdownHandlers({
     application,
     state,
     hasSingleInstanceLock,
@@ -38,6 +38,8 @@ export function createApplication(options: ApplicationOptions) {
     ...parts,
     dataDir,
     logger,
+    /** Ends all in order, without asking. */
+    quitNow,
 
     /** Every event of the agent, until the returned function is called. */
     onAgentEvent(watch: (envelope: AgentEventEnvelope) => void): () => void {

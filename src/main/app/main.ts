@@ -20,6 +20,9 @@ const application = createApplication({ shell, programs, env: process.env });
 process.exitCode = 0;
 const automation = automationOf(process.env);
 
+// From a terminal that is left, or a system that shuts down.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, application.quitNow);
+
 await application.start((report) => {
   automation?.(application, report)
     .catch((error) => console.error(error))

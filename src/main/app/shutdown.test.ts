@@ -7,6 +7,7 @@ import { quitWithLastWindow, registerShutdownHandlers, type ShutdownOptions } fr
 function application(overrides: Partial<ShutdownOptions> = {}) {
   const state = createMainProcessState(false);
   let onQuit: (request: Refusable) => void = () => {};
+  let onSessionEnd = () => {};
   const done: string[] = [];
   /** Asks to quit, as the system does; true when nobody refused. */
   const quit = () => {
@@ -20,6 +21,10 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
       quit,
       onQuitRequested: (listener) => {
         onQuit = listener;
+        return () => {};
+      },
+      onSessionEnd: (listener) => {
+        onSessionEnd = listener;
         return () => {};
       },
     },
@@ -36,7 +41,7 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
     ],
     ...overrides,
   });
-  return { state, done, quit };
+  return { state, done, quit, endSession: () => onSessionEnd() };
 }
 
 describe('quitting', () => {
@@ -69,6 +74,16 @@ describe('quitting', () => {
       expect(done).toContain('quit');
     });
     expect(confirmQuitDialog).toHaveBeenCalledTimes(2);
+  });
+
+  it('asks nobody once the session on the desktop is over', async () => {
+    const confirmQuitDialog = vi.fn(() => new Promise<never>(() => {}));
+    const { quit, done, endSession } = application({ confirmQuitDialog });
+    quit();
+    expect(done).toEqual([]);
+    endSession();
+    await vi.waitFor(() => expect(done).toEqual(['withdraw', 'second', 'quit']));
+    expect(confirmQuitDialog).toHaveBeenCalledOnce();
   });
 
   it.each([

@@ -5,7 +5,7 @@ import type { Application } from '#platform';
 import { messageOf } from '#shared/errors';
 
 export interface ShutdownOptions {
-  application: Pick<Application, 'quit' | 'onQuitRequested'>;
+  application: Pick<Application, 'quit' | 'onQuitRequested' | 'onSessionEnd'>;
   state: QuitState;
   /** A process without the lock started nothing, so it has nothing to end. */
   hasSingleInstanceLock: boolean;
@@ -38,8 +38,11 @@ export function quitWithLastWindow(
   });
 }
 
-/** Turns every wish to quit into one question, one orderly end, and one quit that passes. */
-export function registerShutdownHandlers(options: ShutdownOptions): void {
+/**
+ * Turns every wish to quit into one question, one orderly end, and one quit that passes. Answers how
+ * to quit without the question.
+ */
+export function registerShutdownHandlers(options: ShutdownOptions): () => void {
   const { application, state, env, logger } = options;
 
   async function ask(): Promise<void> {
@@ -89,4 +92,11 @@ export function registerShutdownHandlers(options: ShutdownOptions): void {
     logger.app('lifecycle', 'info', 'app shutdown');
     state.shutdownPromise = shutDown();
   });
+
+  function quitNow(): void {
+    state.quitConfirmed = true;
+    application.quit();
+  }
+  application.onSessionEnd(quitNow);
+  return quitNow;
 }

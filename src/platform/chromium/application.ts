@@ -48,6 +48,7 @@ export class ChromiumApplication implements Application {
   readonly #activate = new Emitter();
   readonly #becomeActive = new Emitter();
   readonly #allWindowsClosed = new Emitter();
+  readonly #sessionEnd = new Emitter();
   #ready: Promise<void> | undefined;
   #ending = false;
   #isQuitting = false;
@@ -57,6 +58,7 @@ export class ChromiumApplication implements Application {
   readonly onActivate = this.#activate.event;
   readonly onBecomeActive = this.#becomeActive.event;
   readonly onAllWindowsClosed = this.#allWindowsClosed.event;
+  readonly onSessionEnd = this.#sessionEnd.event;
   readonly onSecondStart: Application['onSecondStart'];
   readonly isPackaged: boolean;
   readonly resourcesPath: string;
@@ -172,6 +174,11 @@ export class ChromiumApplication implements Application {
           },
         }
       : undefined;
+
+  /** What showed the windows is gone. */
+  sessionEnded(): void {
+    if (!this.#ending) this.#sessionEnd.emit();
+  }
 
   /** The last window has closed. */
   allWindowsClosed(): void {

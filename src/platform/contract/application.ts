@@ -46,6 +46,9 @@ export interface Application {
   /** The last window closed. The application goes on; quitting is up to the listener. */
   readonly onAllWindowsClosed: Event;
 
+  /** The user's session on the desktop is over: whatever is asked now, nobody answers. */
+  readonly onSessionEnd: Event;
+
   /** Asks to quit: every `onQuitRequested` listener may refuse. Returns at once. */
   quit(): void;
   readonly onQuitRequested: Event<Refusable>;

@@ -85,10 +85,12 @@ class MemoryApplication implements Application {
   readonly secondStart = new Emitter<{ argv: string[] }>();
   readonly activate = new Emitter();
   readonly becomeActive = new Emitter();
+  readonly sessionEnd = new Emitter();
   readonly onQuitRequested = this.#quitRequested.event;
   readonly onSecondStart = this.secondStart.event;
   readonly onActivate = this.activate.event;
   readonly onBecomeActive = this.becomeActive.event;
+  readonly onSessionEnd = this.sessionEnd.event;
   readonly onAllWindowsClosed = this.#allWindowsClosed.event;
   readonly isPackaged = false;
   readonly applicationPath = process.cwd();
