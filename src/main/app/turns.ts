@@ -29,6 +29,8 @@ import type { Logger } from '#main/log';
 import { PersistenceOutbox } from '#main/outbox';
 import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
 import { messageOf } from '#shared/errors';
+import { resolveLocale } from '#shared/locales';
+import { textsIn } from '#shared/texts';
 
 const SNAPSHOT_TIMEOUT_MS = 5000;
 
@@ -184,7 +186,13 @@ export function composeTurns(options: TurnsOptions) {
           sendToRenderer('agentQueueChanged', change);
           collaboration.drain().catch((error) => warn('session callback drain failed', error));
         },
-        onStartFailed: ({ message }) => sendToRenderer('toast', { message }),
+        onStartFailed({ code, message }) {
+          const { text, find } = textsIn(resolveLocale(state.updaterLocale));
+          // Only a queued prompt can be refused for what its session was allowed before.
+          const known =
+            code === 'FORBIDDEN' ? text('chat.queuedPromptForbidden') : find(`errors.${code}`);
+          sendToRenderer('toast', { message: known ?? message });
+        },
         log: (level, message, data) => logger.app('runtime', level, message, { data }),
       });
     },

@@ -5,7 +5,7 @@ import {
   type QueuePushRequest,
   type QueueSummary,
 } from '#shared/chat';
-import { CodedError, messageOf } from '#shared/errors';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import {
   type RacpDecision,
@@ -32,7 +32,7 @@ export interface AgentHostBridgeOptions {
   /** Gets the session's whole queue, in the order of delivery, after each change. */
   onQueueChange?(change: { sessionId: string; entries: QueueSummary[] }): void;
   /** A queued prompt could not start. Nobody waits for an answer, so the user has to be told. */
-  onStartFailed?(failure: { sessionId: string; message: string }): void;
+  onStartFailed?(failure: { sessionId: string; code?: string; message: string }): void;
   log(level: 'warn', message: string, data: unknown): void;
 }
 
@@ -83,7 +83,8 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
     onStartFailed(sessionId, error) {
       const message = messageOf(error);
       log('warn', 'queued prompt could not start', { sessionId, error: message });
-      options.onStartFailed?.({ sessionId, message });
+      const code = error instanceof RacpError ? error.code : stableCode(error);
+      options.onStartFailed?.({ sessionId, code, message });
     },
   });
 
