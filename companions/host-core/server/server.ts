@@ -1,7 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 import { CodedError, messageOf, rpcErrorToWire, stableCode } from '#shared/errors';
 import type { HostNotifications } from '#shared/host';
-import { MAX_HOST_STDIN_LINE_BYTES, readNdjsonLines } from '#shared/rpc';
+import { MAX_HOST_STDIN_LINE_BYTES, MAX_NDJSON_FRAME_BYTES, readNdjsonLines } from '#shared/rpc';
 import { record } from '#shared/values';
 import type { GroupCommit, Outcome } from '../database/group-commit.ts';
 import type { AnyHandlers } from './handlers.ts';
@@ -16,6 +16,8 @@ export interface ServerOptions {
   input: Readable;
   output: Writable;
   commit: GroupCommit;
+  /** The main process gives up on a host-core that sends more than it reads in one line. */
+  maxAnswerBytes?: number;
 }
 
 export interface ServedMethods {
@@ -38,7 +40,8 @@ interface Request {
 /** So many requests share one transaction at most, so that the first is not kept waiting. */
 const GROUP_SIZE = 256;
 
-const serialised = (result: unknown) => JSON.stringify(result ?? null);
+/** The rest of a line is the request's id. */
+const MAX_ANSWER_BYTES = MAX_NDJSON_FRAME_BYTES - 1024;
 
 /** What nobody foresaw is told here whole, and to the caller in short. */
 function foreseen(error: unknown, method: string): unknown {
@@ -167,13 +170,24 @@ export class LineServer {
     this.options.output.write(answerLine(id, outcome));
   }
 
+  /** What a handler answers, as JSON. Fails when the other side could not read it. */
+  private serialised(result: unknown): string {
+    const { maxAnswerBytes = MAX_ANSWER_BYTES } = this.options;
+    const json = JSON.stringify(result ?? null);
+    // A character has three bytes at most, so only the longest answers are looked through.
+    if (json.length * 3 > maxAnswerBytes && Buffer.byteLength(json) > maxAnswerBytes) {
+      throw new CodedError('LIMIT_EXCEEDED', 'the answer is too long');
+    }
+    return json;
+  }
+
   private runTogether(group: Request[], handlers: AnyHandlers) {
     const outcomes = this.options.commit(
       group.map(({ method, params }) => () => {
         const told: string[] = [];
         this.held = told;
         try {
-          return { told, value: serialised(handlers[method]?.(params)) };
+          return { told, value: this.serialised(handlers[method]?.(params)) };
         } finally {
           this.held = undefined;
         }
@@ -191,7 +205,7 @@ export class LineServer {
   private runTask({ id, method, params }: Request, handlers: AnyHandlers) {
     const run = async () => {
       try {
-        this.answer(id, { value: serialised(await handlers[method]?.(params)) });
+        this.answer(id, { value: this.serialised(await handlers[method]?.(params)) });
       } catch (error) {
         this.answer(id, { error: foreseen(error, method) });
       }
