@@ -24,6 +24,7 @@ export { transcriptViewMessages } from './navigation/transcript.ts';
 export { createSessionFromDraft, useAppStore } from './page-store.ts';
 export type * from './prompts/actions.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
+export { isSendFailure } from './prompts/failures.ts';
 export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queue.ts';
 export * from './rules/context-usage.ts';
 export * from './rules/durations.ts';

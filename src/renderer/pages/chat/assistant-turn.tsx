@@ -6,6 +6,7 @@ import {
   type ActivityPart,
   type AssistantTurn,
   formatDurationSeconds,
+  isSendFailure,
   messageThinking,
   summarizeWorkspaceChanges,
   turnMessages,
@@ -137,9 +138,11 @@ const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
           title={find(`errors.${error.code}`) ?? t('chat.responseError')}
           actions={
             <>
-              <Button size="sm" disabled={isRunning} onClick={() => retryAssistantMessage(id)}>
-                {t('chat.retry')}
-              </Button>
+              {!isSendFailure(message) && (
+                <Button size="sm" disabled={isRunning} onClick={() => retryAssistantMessage(id)}>
+                  {t('chat.retry')}
+                </Button>
+              )}
               <TooltipButton
                 className="icon-btn"
                 tooltip={t('chat.dismissError')}

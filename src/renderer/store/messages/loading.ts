@@ -60,8 +60,9 @@ export async function findEditableUserMessage(
 }
 
 /**
- * Brings the whole transcript of the active session on screen, every message in full. Answers the
- * store then; null when the user went on meanwhile. Fails when the transcript cannot be read.
+ * Brings the whole transcript of the active session on screen as it is stored: every message in
+ * full, and none that only the page knows. What is written back begins with it. Answers the store
+ * then; null when the user went on meanwhile. Fails when the transcript cannot be read.
  */
 export async function showWholeTranscript(
   store: StoreAccess,
@@ -70,7 +71,6 @@ export async function showWholeTranscript(
   const before = store.get();
   const { activeSessionId: sessionId } = before;
   if (!sessionId || before.isRunning) return null;
-  if (!isPartial(before)) return before;
   const messages = await runtime.loadFullSessionMessages(sessionId, false);
   if (!messages || !isSettledView(before, store.get())) return null;
   store.set(({ sessionHistory }) => ({

@@ -85,6 +85,21 @@ describe('asking again', () => {
     expect(await other.state().editUserMessage('u', 'Mine')).toBe(false);
   });
 
+  it('asks again for a reply that failed on screen only, and leaves answered prompts alone', async () => {
+    const page = await openSession(exchange);
+    const error = { code: 'AGENT_SIDECAR_CRASHED', message: 'gone', retriable: true };
+    page.tell('s', { type: 'error', error });
+    await page.state().retryAssistantMessage(page.ids().at(-1) ?? '');
+    expect(page.sent('agentPrompt')).toMatchObject([[{ truncateFromMessageId: 'u2' }]]);
+
+    const other = await openSession(exchange, { agentPrompt: busy });
+    expect(await other.state().sendPrompt('New')).toBe(false);
+    const told = other.state().messages.at(-1);
+    expect(told).toMatchObject({ error: { code: 'AGENT_BUSY' } });
+    await other.state().retryAssistantMessage(told?.id ?? '');
+    expect(other.sent('agentPrompt')).toHaveLength(1);
+  });
+
   it('reaches messages before those on screen', async () => {
     const page = await openSession(exchange);
     const { sessionGet } = page.script;
@@ -124,6 +139,18 @@ describe('the transcript', () => {
       { messages: { id: string }[] },
     ];
     expect(messages.map((one) => one.id)).toEqual(left);
+  });
+
+  it('stores nothing that only the page has told', async () => {
+    const page = await openSession(exchange);
+    const error = { code: 'NETWORK_ERROR', message: 'gone', retriable: true };
+    page.tell('s', { type: 'error', error });
+    // As in a session that has been on screen since it was made.
+    page.store.setState({ sessionHistory: { s: { messageStart: 0, hasMoreBefore: false } } });
+    await page.state().deleteMessage('a1');
+    expect(page.sent('sessionReplaceMessages')).toMatchObject([
+      [{ messages: ['u1', 'u2', 't2', 'a2'].map((id) => ({ id })) }],
+    ]);
   });
 
   it('keeps a message that could not be deleted, and says why', async () => {

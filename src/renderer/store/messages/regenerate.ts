@@ -131,15 +131,21 @@ export function createRegeneration({ store }: MessageSliceOptions) {
     return content || files.length > 0 ? sendAgain(found, content, files) : false;
   };
 
+  /** Asks again what was asked, in full, however much of it is on screen. */
+  async function retryPrompt(id: string, find = findEditableUserMessage): Promise<void> {
+    if (!(await mayAsk())) return;
+    const found = await find(store, id);
+    if (!found || !isFree(found)) return;
+    const { content, attachments = [] } = found.message;
+    await sendAgain(found, content, attachments);
+  }
+
   return {
     editUserMessage,
+    retryPrompt,
     async retryLastPrompt() {
-      if (!(await mayAsk())) return;
       const prompt = store.get().messages.findLast(isPrompt);
-      const found = prompt && (await findUserMessage(store, prompt.id));
-      if (!found || !isFree(found)) return;
-      const { content, attachments = [] } = found.message;
-      await sendAgain(found, content, attachments);
+      if (prompt) await retryPrompt(prompt.id, findUserMessage);
     },
   };
 }

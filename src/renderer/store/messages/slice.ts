@@ -1,6 +1,6 @@
 import { api, translator } from '#renderer/foundation';
 import { ErrorCodes, messageOf } from '#shared/errors';
-import { messageErrorFromUnknown } from '../prompts/failures.ts';
+import { isSendFailure, messageErrorFromUnknown } from '../prompts/failures.ts';
 import { withReviewState } from '../rules/workspace-changes.ts';
 import { isSettledView } from '../runtime/navigation-tokens.ts';
 import type { SessionRuntime } from '../runtime/session-runtime.ts';
@@ -27,9 +27,14 @@ function endOfExchange(messages: AppStore['messages'], position: number): number
   return next < 0 ? messages.length : next;
 }
 
+function promptOfReply(messages: AppStore['messages'], replyId: string) {
+  const position = messages.findIndex(({ id, role }) => id === replyId && role === 'assistant');
+  return messages.slice(0, Math.max(0, position)).findLast(isPrompt);
+}
+
 export function createMessageSlice(options: MessageSliceOptions): MessageActions {
   const { store, runtime } = options;
-  const { editUserMessage, retryLastPrompt } = createRegeneration(options);
+  const { editUserMessage, retryPrompt, retryLastPrompt } = createRegeneration(options);
 
   const showError = (sessionId: string, error: unknown) => {
     const { code, message } = messageErrorFromUnknown(error);
@@ -71,12 +76,18 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
       }
     },
 
-    retryAssistantMessage: (messageId) =>
-      withMessage(messageId, async ({ messages }, _, position) => {
-        if (messages[position]?.role !== 'assistant') return;
-        const prompt = messages.slice(0, position).findLast(isPrompt);
-        if (prompt) await editUserMessage(prompt.id, prompt.content, prompt.attachments);
-      }),
+    async retryAssistantMessage(messageId) {
+      if (isSendFailure({ id: messageId })) return;
+      // Some failures are told on screen only: the stored transcript does not know them.
+      const { messages, transcriptViews, activeSessionId = '' } = store.get();
+      const shown = [messages, transcriptViews[activeSessionId]?.messages ?? []];
+      const prompt = shown.map((list) => promptOfReply(list, messageId)).find(Boolean);
+      if (prompt) return retryPrompt(prompt.id);
+      await withMessage(messageId, async (state) => {
+        const earlier = promptOfReply(state.messages, messageId);
+        if (earlier) await retryPrompt(earlier.id);
+      });
+    },
 
     async prepareUserMessageEdit(messageId, signal) {
       const found = await findEditableUserMessage(store, messageId, signal);

@@ -25,3 +25,16 @@ export function assistantErrorMessage(error: AppError): TranscriptMessage {
     error,
   };
 }
+
+const UNSENT = 'unsent:';
+
+/** The same for a prompt that never reached the agent, and went back into the composer. */
+export function sendFailureMessage(error: AppError): TranscriptMessage {
+  const message = assistantErrorMessage(error);
+  return { ...message, id: UNSENT + message.id };
+}
+
+/** Whether there is nothing to ask again: what stands before it was answered. */
+export function isSendFailure({ id }: Pick<TranscriptMessage, 'id'>): boolean {
+  return id.startsWith(UNSENT);
+}

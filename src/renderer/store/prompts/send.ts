@@ -16,7 +16,7 @@ import type { AppState, StoreAccess } from '../state.ts';
 import type { PromptActions } from './actions.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
-import { assistantErrorMessage, messageErrorFromUnknown } from './failures.ts';
+import { messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
 import { copyDraft } from './queue.ts';
 
 const NO_ERROR = { error: null, errorCode: null, errorRetriable: null } as const;
@@ -61,10 +61,7 @@ export function createSendPrompt({
       return;
     }
     store.set((state) => withTurnFailed(state, sessionId, failure.code));
-    runtime.changeTranscript(sessionId, (messages) => [
-      ...messages,
-      assistantErrorMessage(failure),
-    ]);
+    runtime.changeTranscript(sessionId, (messages) => [...messages, sendFailureMessage(failure)]);
   };
 
   const startTurn = async (sessionId: string, content: string, draft: DraftText) => {
