@@ -109,7 +109,7 @@ it.each([
     quits: true,
   },
   { name: 'stays on macOS', behavior: 'quit', hasTray: true, platform: 'darwin', quits: false },
-] as const)('$name when its last window closes', ({ behavior, hasTray, platform, quits }) => {
+] as const)('$name when its last window closes', async ({ behavior, hasTray, platform, quits }) => {
   const state = createMainProcessState(false);
   state.closeBehavior = behavior;
   state.tray = hasTray ? ({} as TrayIcon) : null;
@@ -121,6 +121,7 @@ it.each([
   };
   quitWithLastWindow({ quit, onAllWindowsClosed }, state, platform);
   close();
+  await new Promise(setImmediate);
   expect(quit).toHaveBeenCalledTimes(quits ? 1 : 0);
 });
 

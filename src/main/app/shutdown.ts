@@ -1,5 +1,5 @@
 import process from 'node:process';
-import type { QuitState } from '#main/core';
+import type { MainWindowState, QuitState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application } from '#platform';
 import { messageOf } from '#shared/errors';
@@ -29,12 +29,15 @@ const AUTOMATIONS = [
 /** The end of the last window is the end of the application, except where it lives on in the tray. */
 export function quitWithLastWindow(
   application: Pick<Application, 'quit' | 'onAllWindowsClosed'>,
-  state: Pick<QuitState, 'closeBehavior' | 'tray'>,
+  state: Pick<QuitState, 'closeBehavior' | 'tray'> & Pick<MainWindowState, 'windowCreationPromise'>,
   platform: string = process.platform,
 ): void {
-  application.onAllWindowsClosed(() => {
+  application.onAllWindowsClosed(async () => {
+    // Whoever misses the window opens the next one in the same moment.
+    await Promise.resolve();
     const staysInTray = state.closeBehavior === 'tray' && state.tray !== null;
-    if (platform !== 'darwin' && !staysInTray) application.quit();
+    const staysOpen = state.windowCreationPromise !== null;
+    if (platform !== 'darwin' && !staysInTray && !staysOpen) application.quit();
   });
 }
 

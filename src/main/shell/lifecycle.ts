@@ -117,6 +117,14 @@ export function createApplicationLifecycle({
     menuCommands,
     showPluginLauncher,
     mayClose,
+    reopen() {
+      ensureWindow().catch((error) => {
+        logger.app('lifecycle', 'error', 'main window could not be opened again', {
+          data: messageOf(error),
+        });
+        application.quit();
+      });
+    },
     capture,
   });
 

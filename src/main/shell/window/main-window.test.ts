@@ -212,3 +212,20 @@ describe('a page whose process ends', () => {
     },
   );
 });
+
+describe('a window that is gone without anyone closing it', () => {
+  it.each([
+    { name: 'comes back', stood: 6000, isHidden: false, returns: true },
+    { name: 'waits in the tray when it was there', stood: 6000, isHidden: true, returns: false },
+    { name: 'stays away when it does not last', stood: 100, isHidden: false, returns: false },
+  ])('$name', async ({ stood, isHidden, returns }) => {
+    const { state } = open();
+    const window = await application.window();
+    await vi.advanceTimersByTimeAsync(stood);
+    if (isHidden) window.hide();
+    await vi.advanceTimersByTimeAsync(0);
+    window.destroy();
+    await vi.advanceTimersByTimeAsync(100);
+    expect(state.mainWindow !== null).toBe(returns);
+  });
+});

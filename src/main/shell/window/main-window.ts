@@ -46,6 +46,9 @@ export type WindowCapture = (run: {
   hold(held: boolean): void;
 }) => void;
 
+/** A window that is lost sooner than this would be lost again. */
+const LOSS_COOLDOWN_MS = 5000;
+
 export interface MainWindowOptions {
   state: MainProcessState;
   application: Pick<Application, 'locale' | 'resourcesPath'>;
@@ -65,6 +68,8 @@ export interface MainWindowOptions {
   showPluginLauncher(): Promise<void>;
   /** Whether the window may close now. When not, what becomes of it is being decided. */
   mayClose(window: ShellWindow): boolean;
+  /** The window has gone under the user's eyes, and nobody has closed it. */
+  reopen(): void;
   capture: WindowCapture | undefined;
   logger: Pick<Logger, 'app'>;
 }
@@ -77,6 +82,8 @@ interface OpenedWindow {
   closeAccepted: boolean;
   /** Its page could not be loaded. */
   hasFailed: boolean;
+  /** When its page had loaded. */
+  loadedAt: number;
   /** Whether it still is the main window, with a page. */
   isLive(): boolean;
 }
@@ -117,6 +124,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       restoredBounds: bounds,
       closeAccepted: false,
       hasFailed: false,
+      loadedAt: Number.POSITIVE_INFINITY,
       isLive: () => !opened.hasFailed && state.mainWindow === window && isOpen(window),
     };
     return opened;
@@ -179,6 +187,13 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     const placement = followPlacement({ ...options, ...opened, isRescuing });
     followWindowState({ window, state, isMac, refit: placement.refitWindowToWorkArea });
 
+    let wasVisible = false;
+    window.onShow(() => {
+      wasVisible = true;
+    });
+    window.onHide(() => {
+      wasVisible = false;
+    });
     window.onReadyToShow(() => {
       if (!isLive()) return;
       window.show();
@@ -197,10 +212,13 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       rescue.dispose();
       menuCommands.releaseMenuRenderer(window);
       if (state.mainWindow !== window) return;
+      const hasStood = Date.now() - opened.loadedAt > LOSS_COOLDOWN_MS;
+      const isMissed = hasStood && wasVisible && !opened.closeAccepted && !state.quitting;
       state.mainWindow = null;
       options.browserHost.setWindow(null);
       options.pluginViews.setWindow(null);
       if (!isMac) state.pluginLauncherWindow?.close();
+      if (isMissed) options.reopen();
     });
   }
 
@@ -232,6 +250,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       window.destroy();
       throw error;
     }
+    opened.loadedAt = Date.now();
     const { devTools } = window.page;
     if (renderer.developmentAddress && env.WEXA_DESKTOP_DEVTOOLS === '1') devTools.open();
     return window;
