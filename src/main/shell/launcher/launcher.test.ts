@@ -83,7 +83,8 @@ describe('the global shortcuts', () => {
     apply({ openPluginLauncher: 'Mod+Shift+L', toggleWindow: null });
     expect(shell.shortcuts.registered).toEqual([]);
     expect(lifecycle.hostGlobalShortcutBindings()).toEqual(['Mod+Shift+L']);
-    expect(logged.at(-1)?.message).toBe('plugin launcher shortcut unavailable');
+    lifecycle.applyApplicationMenuSettings({ keybindings: { openPluginLauncher: 'Mod+Shift+L' } });
+    expect(logged.map(({ message }) => message)).toEqual(['plugin launcher shortcut unavailable']);
     shell.shortcuts.taken.clear();
     apply({ openPluginLauncher: 'Mod+Shift+L', toggleWindow: null });
     expect(shell.shortcuts.registered).toEqual(['Control+Shift+L']);

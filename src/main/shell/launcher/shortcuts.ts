@@ -29,6 +29,8 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
   const { state, shortcuts, application, platform, logger } = options;
   /** Also bindings that the system refused: the user means them for us all the same. */
   const hostGlobalBindings = new Map<string, string>();
+  /** What the system refused last. It is tried again with every change, and told once. */
+  const refused = new Map<string, string>();
 
   /** The binding in force, which no plugin may take from now on; null when switched off. */
   function claim(
@@ -56,8 +58,11 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
     if (!accelerator) return;
     if (shortcuts.register(accelerator, pressed)) {
       state[field] = accelerator;
+      refused.delete(field);
       return;
     }
+    if (refused.get(field) === accelerator) return;
+    refused.set(field, accelerator);
     const data = { accelerator, platform };
     if (field === 'toggleWindowAccelerator') {
       logger.app('diagnostics', 'warn', 'window toggle shortcut unavailable', { data });
