@@ -2,6 +2,7 @@ import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { AppMenuCommand } from '#shared/app';
 import { messageOf } from '#shared/errors';
+import type { TextKey } from '#shared/texts';
 import { focusSoon, toggleSidebar, useWindowState } from './window-state.ts';
 
 export function showError(error: unknown): void {
@@ -19,7 +20,12 @@ function openSearch(): void {
   focusSoon('.sidebar-search input');
 }
 
-const COMMANDS: Partial<Record<AppMenuCommand, () => unknown>> = {
+/** For a page that is still to be built. */
+const saysLater = (name: TextKey) => () => {
+  throw new Error(`${translator.t(name)}: not available yet`);
+};
+
+const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   async newTask() {
     await useAppStore.getState().newSession();
     // The list shows the new task, not what was searched for before.
@@ -30,6 +36,8 @@ const COMMANDS: Partial<Record<AppMenuCommand, () => unknown>> = {
   openSearch,
   openCommandPalette: openSearch,
   toggleSidebar,
+  openSettings: saysLater('nav.settings'),
+  openHelp: saysLater('menu.help'),
   openLogs: () => api.openLogs(),
   async checkForUpdates() {
     const { status } = await api.updatesCheck();
@@ -41,7 +49,7 @@ const COMMANDS: Partial<Record<AppMenuCommand, () => unknown>> = {
 /** What menus and shortcuts ask of the window. Failures become toasts. */
 export async function runMenuCommand(command: AppMenuCommand): Promise<void> {
   try {
-    await COMMANDS[command]?.();
+    await COMMANDS[command]();
   } catch (error) {
     showError(error);
   }

@@ -18,6 +18,7 @@ const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
   navigateForward: () => store().navForward(),
   newTask: () => runMenuCommand('newTask'),
   openProject: () => runMenuCommand('openProject'),
+  openSettings: () => runMenuCommand('openSettings'),
   openSearch: () => runMenuCommand('openSearch'),
   openCommandPalette: () => runMenuCommand('openCommandPalette'),
   toggleSidebar: () => runMenuCommand('toggleSidebar'),
