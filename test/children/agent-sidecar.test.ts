@@ -49,6 +49,17 @@ describe('the agent sidecar', () => {
     expect(exited).toHaveBeenCalledOnce();
   });
 
+  it('refuses a request that the sidecar could not read, and goes on', async () => {
+    const { sidecar } = await startSidecar(
+      'function receive({ id }) { send({ id, result: { ok: true } }); }',
+    );
+    const tooLong = { content: 'x'.repeat(128 * 1024 * 1024) };
+    await expect(sidecar.call('agent.prompt', tooLong as never)).rejects.toMatchObject({
+      errorCode: 'LIMIT_EXCEEDED',
+    });
+    expect(await sidecar.call('sidecar.health')).toEqual({ ok: true });
+  });
+
   it.each([
     {
       name: 'a result',

@@ -1,5 +1,10 @@
-import { rpcErrorToWire } from '#shared/errors';
-import { type Call, type NotificationHandler, rpcTimeoutMs } from '#shared/rpc';
+import { CodedError, rpcErrorToWire } from '#shared/errors';
+import {
+  type Call,
+  MAX_NDJSON_FRAME_BYTES,
+  type NotificationHandler,
+  rpcTimeoutMs,
+} from '#shared/rpc';
 import type { SidecarMethods, SidecarNotifications } from '#shared/sidecar';
 import { type JsonRecord, record } from '#shared/values';
 import { HostProxy } from './host-proxy.ts';
@@ -48,6 +53,12 @@ export class AgentSidecar extends HostProxy {
       },
       onMessage: (message) => this.#read(message),
       onClose: () => this.closeProxy(),
+      // A line that the sidecar cannot read would end it, with the turns of all sessions.
+      admit: (_method, line) => {
+        if (Buffer.byteLength(line) <= MAX_NDJSON_FRAME_BYTES) return;
+        const message = 'The request exceeds 128 MiB. Send fewer or smaller images.';
+        throw new CodedError('LIMIT_EXCEEDED', message);
+      },
       failures: {
         closed: () => new Error('agent sidecar is unavailable'),
         exited: () => new Error('agent sidecar exited'),
