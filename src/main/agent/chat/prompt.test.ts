@@ -116,6 +116,16 @@ it('replaces the running turn and its prompt', async () => {
   });
 });
 
+it('does not begin beside a turn that host-core has forgotten in a crash', async () => {
+  const turns = createTurns();
+  turns.coordination.beginTurn('s', 'running');
+  await expect(turns.invoke('agentPrompt', prompt)).rejects.toMatchObject({
+    errorCode: 'AGENT_BUSY',
+  });
+  expect(turns.steps).not.toContain('session.beginTurn');
+  expect(turns.coordination.isTurnDispatchable('s', 'running')).toBe(true);
+});
+
 it('leaves turn and transcript alone when the new turn cannot start', async () => {
   const resolveAgentRuntimeLaunch = async () => failing('MODEL_NOT_CONFIGURED')();
   const turns = createTurns({ resolveAgentRuntimeLaunch });

@@ -128,6 +128,10 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
     }
     await plans.tellMissedEnds();
+    // A host-core that was started anew in the middle of a turn takes the session for free.
+    if (coordination.isTurnDispatchable(sessionId, coordination.activeTurns.get(sessionId))) {
+      throw new CodedError('AGENT_BUSY', 'the session already runs a turn');
+    }
     const turnId = await beginTurn(sessionId, launch, delivery?.origin.messageId);
     try {
       const { content, ...typed } = delivery
