@@ -19,7 +19,7 @@ export type AssertCurrentAccount = () => void;
 /** The back ends as they are now, or a failure that names the missing one. */
 export function createBackendAccess({ getHost, getSidecar, getAgentHostBridge }: Backends) {
   function present<Client>(client: Client | null, name: string): Client {
-    if (client === null) throw new Error(`${name} unavailable`);
+    if (client === null) throw new CodedError('HOST_UNAVAILABLE', `${name} unavailable`);
     return client;
   }
   return {
