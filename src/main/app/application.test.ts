@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createMemoryShell } from '#platform/memory';
 import { IPC } from '#shared/ipc';
 import { createApplication } from './application.ts';
+import { layFoundation } from './foundation.ts';
 import type { BootReport } from './start-up.ts';
 
 const PAGE = {
@@ -62,4 +63,18 @@ it('opens no window for someone who quits while it starts', async () => {
   await started;
   expect(application.state.mainWindow).toBeNull();
   await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+});
+
+it.each([
+  { data: undefined, userData: 'config/Wexa-Desktop Dev' },
+  { data: '.wexa-desktop-dev', userData: 'config/Wexa-Desktop Dev' },
+  { data: '.wexa-desktop', userData: 'config/Wexa-Desktop' },
+  { data: 'other', userData: 'other/shell' },
+])('locks the data folder $data in one place, however it was named', ({ data, userData }) => {
+  const shell = createMemoryShell();
+  shell.application.setFolder('home', folder);
+  shell.application.setFolder('applicationData', join(folder, 'config'));
+  const env = { WEXA_DESKTOP_DATA_DIR: data && join(folder, data) };
+  layFoundation({ shell, programs: folder, env });
+  expect(shell.application.folder('userData')).toBe(join(folder, userData));
 });

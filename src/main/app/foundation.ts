@@ -14,11 +14,16 @@ export interface ApplicationOptions {
   env: NodeJS.ProcessEnv;
 }
 
-/** The desktop's own folder for us. The lock belongs to it, so a data folder of its own has one. */
-function userDataFolder(application: Application, dataDir: string, ofOwn: boolean, dev: boolean) {
-  return ofOwn
-    ? join(dataDir, 'shell')
-    : join(application.folder('applicationData'), dev ? 'Wexa-Desktop Dev' : 'Wexa-Desktop');
+/**
+ * The desktop's own folder for us. The lock belongs to it, so there is one for each data folder,
+ * however that was named.
+ */
+function userDataFolder(application: Application, dataDir: string): string {
+  const home = application.folder('home');
+  const isUsual = (development: boolean) =>
+    dataDir === resolveDataDir({ override: undefined, development, home });
+  const usual = (isUsual(false) && 'Wexa-Desktop') || (isUsual(true) && 'Wexa-Desktop Dev');
+  return usual ? join(application.folder('applicationData'), usual) : join(dataDir, 'shell');
 }
 
 /** Who this process is, where its files lie, and where it writes what went wrong. */
@@ -28,9 +33,8 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions) {
 
   const { application } = shell;
   const isDevelopmentBuild = env.WEXA_DESKTOP_DEV === '1' || !application.isPackaged;
-  const override = env.WEXA_DESKTOP_DATA_DIR;
   const dataDir = resolveDataDir({
-    override,
+    override: env.WEXA_DESKTOP_DATA_DIR,
     development: isDevelopmentBuild,
     home: application.folder('home'),
   });
@@ -39,11 +43,7 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions) {
 
   application.setName(APP_NAME);
   if (!application.hasSwitch('user-data-dir')) {
-    const ofOwn = Boolean(override?.trim());
-    application.setFolder(
-      'userData',
-      userDataFolder(application, dataDir, ofOwn, isDevelopmentBuild),
-    );
+    application.setFolder('userData', userDataFolder(application, dataDir));
   }
   if (process.platform === 'win32') application.setUserModelId(APP_ID);
   const hasSingleInstanceLock = application.requestSingleInstanceLock();
