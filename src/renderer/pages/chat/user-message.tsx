@@ -34,6 +34,12 @@ function Revisions({ id, revisionCount = 1, activeRevision = 1 }: TranscriptMess
   );
 }
 
+/**
+ * Messages as they were rewritten and could not be sent. A message leaves the screen while it is
+ * sent anew, so its editor cannot keep them itself.
+ */
+const unsentEdits = new Map<string, TranscriptMessage>();
+
 function Editor({ message, onClose }: { message: TranscriptMessage; onClose(): void }) {
   const { t } = useTranslator();
   const [text, setText] = useState(message.content);
@@ -46,6 +52,7 @@ function Editor({ message, onClose }: { message: TranscriptMessage; onClose(): v
   }, []);
   const send = async () => {
     setBusy(true);
+    unsentEdits.set(message.id, { ...message, content: text });
     const isSent = await useAppStore.getState().editUserMessage(message.id, text);
     setBusy(false);
     if (isSent) onClose();
@@ -82,11 +89,15 @@ function Editor({ message, onClose }: { message: TranscriptMessage; onClose(): v
 
 export const UserMessage = memo(function UserMessage({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
-  const [edited, setEdited] = useState<TranscriptMessage>();
+  const [edited, setEdited] = useState(() => unsentEdits.get(message.id));
   const isRunning = useAppStore((state) => state.isRunning);
   const { id, content, attachments = [], steering, sessionMessage } = message;
   const { prepareUserMessageEdit, deleteMessage } = useAppStore.getState();
   const edit = async () => setEdited((await prepareUserMessageEdit(id)) ?? undefined);
+  const close = () => {
+    unsentEdits.delete(id);
+    setEdited(undefined);
+  };
   return (
     <article
       className={joinClassNames('message-row user', steering && 'steering')}
@@ -96,7 +107,7 @@ export const UserMessage = memo(function UserMessage({ message }: { message: Tra
       {steering && <SteerIcon size={14} className="steering-mark" />}
       {sessionMessage && <p className="message-origin">{sessionMessage.sourceTitle}</p>}
       {edited ? (
-        <Editor message={edited} onClose={() => setEdited(undefined)} />
+        <Editor message={edited} onClose={close} />
       ) : (
         <p className="user-text">{content}</p>
       )}
