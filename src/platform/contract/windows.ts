@@ -45,6 +45,8 @@ export interface ShellWindow {
   readonly id: number;
   readonly page: Page;
   readonly isDestroyed: boolean;
+  /** Destroyed, but not by the application: the user closed it, or what drew it has died. */
+  readonly isLost: boolean;
   readonly isVisible: boolean;
   readonly isFocused: boolean;
   readonly isMinimized: boolean;

@@ -55,7 +55,7 @@ class ObedientWindow implements NativeWindow {
   raise(): void {}
 }
 
-/** A window without a screen. The last two methods do what its user would. */
+/** A window without a screen. The last methods do what its user or the system would. */
 export interface MemoryWindow extends ShellWindow {
   readonly page: MemoryPage;
   readonly options: WindowOptions;
@@ -66,6 +66,8 @@ export interface MemoryWindow extends ShellWindow {
   clickClose(): boolean;
   /** Moves, resizes, minimises, focuses or leaves the window. */
   change(report: Partial<WindowReport>): void;
+  /** What draws the window dies. */
+  lose(): void;
 }
 
 class MemoryViews implements EmbeddedViews {
@@ -141,6 +143,7 @@ export class MemoryWindows implements Windows {
         return model.isDestroyed;
       },
       change: (report: Partial<WindowReport>) => native.report(report),
+      lose: () => model.closed(),
     });
     this.#all = [...this.#all, window];
     window.onClosed(() => {

@@ -33,6 +33,7 @@ export class WindowModel implements ShellWindow {
   #native: NativeWindow | undefined;
   #waiting: Array<(native: NativeWindow) => void> = [];
   #destroyed = false;
+  #lost = false;
   #visible = false;
   #focused = false;
   #state: WindowState = 'normal';
@@ -99,6 +100,9 @@ export class WindowModel implements ShellWindow {
     for (const command of this.#waiting.splice(0)) command(native);
   }
 
+  get isLost() {
+    return this.#lost;
+  }
   get isDestroyed() {
     return this.#destroyed;
   }
@@ -179,11 +183,17 @@ export class WindowModel implements ShellWindow {
   destroy(): void {
     if (this.#destroyed) return;
     this.#collaborators.end();
-    this.closed();
+    this.#end();
   }
 
-  /** The window is gone, whoever closed it. */
+  /** The window is gone from the screen. */
   closed(): void {
+    if (this.#destroyed) return;
+    this.#lost = true;
+    this.#end();
+  }
+
+  #end(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#waiting = [];

@@ -224,7 +224,7 @@ describe('a window that is gone without anyone closing it', () => {
     await vi.advanceTimersByTimeAsync(stood);
     if (isHidden) window.hide();
     await vi.advanceTimersByTimeAsync(0);
-    window.destroy();
+    window.lose();
     await vi.advanceTimersByTimeAsync(100);
     expect(state.mainWindow !== null).toBe(returns);
   });

@@ -213,12 +213,12 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       menuCommands.releaseMenuRenderer(window);
       if (state.mainWindow !== window) return;
       const hasStood = Date.now() - opened.loadedAt > LOSS_COOLDOWN_MS;
-      const isMissed = hasStood && wasVisible && !opened.closeAccepted && !state.quitting;
+      const isMissed = window.isLost && !opened.closeAccepted && wasVisible && !state.quitting;
       state.mainWindow = null;
       options.browserHost.setWindow(null);
       options.pluginViews.setWindow(null);
       if (!isMac) state.pluginLauncherWindow?.close();
-      if (isMissed) options.reopen();
+      if (isMissed && hasStood) options.reopen();
     });
   }
 
