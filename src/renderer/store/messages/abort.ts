@@ -15,8 +15,11 @@ interface StoppedTurn {
   sessionId: string;
   /** What the composer has sent for it, if it did. */
   submitted: SubmittedPrompt | undefined;
-  /** The user's last word went into the running turn, so it belongs to what the agent has done. */
-  isSteered: boolean;
+  /**
+   * The prompt may be taken back. Not when nothing ran: then it has had its answer, if only a
+   * failure. Nor when the user's last word went into the running turn, as part of what was done.
+   */
+  isOpen: boolean;
   /** The main process starts the next queued prompt at once: then the session is left to it. */
   hasSuccessor(): boolean;
 }
@@ -33,11 +36,12 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const turnId = () => store.get().agentStatuses[sessionId]?.currentTurnId;
     const stoppedId = turnId();
     const submitted = runtime.submittedComposerDrafts.get(sessionId);
-    const { messages } = store.get();
+    const { messages, runningSessions } = store.get();
+    const isSteered = messages[promptPosition(messages, submitted)]?.steering === true;
     return {
       sessionId,
       submitted,
-      isSteered: messages[promptPosition(messages, submitted)]?.steering === true,
+      isOpen: runningSessions[sessionId] === true && !isSteered,
       hasSuccessor() {
         if (!store.get().runningSessions[sessionId]) return false;
         // The end of its turn takes a submitted prompt away.
@@ -75,9 +79,9 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
 
   /** Gives the prompt back, if nothing has come of it and nobody has gone on meanwhile. */
   async function restorePrompt(turn: StoppedTurn): Promise<boolean> {
-    const { sessionId, submitted, isSteered, hasSuccessor } = turn;
+    const { sessionId, submitted, isOpen, hasSuccessor } = turn;
     const isOver = () => !isShown(sessionId) || hasSuccessor();
-    if (isSteered || isOver()) return false;
+    if (!isOpen || isOver()) return false;
     if (classifyAbortedTurn(store.get().messages, submitted).kind === 'settle') return false;
 
     const stored = await runtime.loadFullSessionMessages(sessionId).catch(() => undefined);

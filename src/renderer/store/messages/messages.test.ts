@@ -306,4 +306,13 @@ describe('stopping', () => {
     await stopped;
     expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
   });
+
+  it('takes no prompt back when nothing runs', async () => {
+    const failed = message('a3', 'assistant', { content: '', status: 'error', isError: true });
+    const page = await openSession([...exchange, message('u3', 'user'), failed]);
+    await page.state().abort();
+    expect(page.ids()).toHaveLength(7);
+    expect(page.state().composerPrefill).toBeNull();
+    expect(page.sent('sessionReplaceMessages')).toEqual([]);
+  });
 });
