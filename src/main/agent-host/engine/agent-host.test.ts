@@ -262,6 +262,20 @@ describe('a start that goes wrong', () => {
     expect(delivered).toEqual(['a']);
   });
 
+  it('takes back what was refused although the store has it', async () => {
+    const store = memoryStore();
+    const { engine, push } = setUp(store);
+    await push('now');
+    const { push: keep } = store;
+    store.push = async (record) => {
+      await keep(record);
+      throw new Error('the answer was lost');
+    };
+    await expect(push('a')).rejects.toThrow('lost');
+    engine.retry();
+    expect(await store.list()).toEqual([]);
+  });
+
   it.each(['at once', 'when the store is back'])(
     'does not deliver again what is in the transcript, which it learns %s',
     async (time) => {

@@ -74,6 +74,8 @@ export class HostedSession {
   #hold?: 'restored' | 'failed';
   /** The last end that was told. It may come before the engine has learnt the turn's id. */
   #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
+  /** Turns that were refused, though the store may have taken them when its answer got lost. */
+  readonly #refused = new Set<string>();
   #line: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -200,6 +202,12 @@ export class HostedSession {
   /** What kept the first turn from starting may have passed. */
   retry(): void {
     if (this.#hold === 'failed') this.#hold = undefined;
+    for (const id of this.#refused) {
+      this.ports.queueStore.remove(id).then(
+        () => this.#refused.delete(id),
+        () => {},
+      );
+    }
     void this.deliverNext();
   }
 
@@ -311,7 +319,7 @@ export class HostedSession {
     }
     const { text: content, ...input } = turn.input;
     const { id, sessionId, permissionMode } = turn;
-    await this.ports.queueStore.push({
+    const record = {
       id,
       sessionId,
       principal,
@@ -320,6 +328,10 @@ export class HostedSession {
       content,
       ...input,
       permissionMode,
+    };
+    await this.ports.queueStore.push(record).catch((error) => {
+      this.#refused.add(id);
+      throw error;
     });
     turn.isStored = true;
     this.#queue.push(turn);
