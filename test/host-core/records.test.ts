@@ -279,6 +279,12 @@ it('lets a folder belong to one group, and removes a project only while it rests
   expect(await host.call('project.groups.list')).toEqual({ groups: [] });
 });
 
+it('lists sessions by their ids, those that there are', async () => {
+  const [first, second] = [await newSession(), await newSession()];
+  const { sessions } = await host.call('session.list', { ids: [first.id, 'gone', second.id] });
+  expect(sessions.map(({ id }) => id).toSorted()).toEqual([first.id, second.id].toSorted());
+});
+
 it('finds words in titles and messages, newest session first, page by page', async () => {
   for (let index = 0; index < 5; index += 1) {
     const { id: sessionId } = await newSession({ title: index === 4 ? 'Quokka notes' : 'Plain' });

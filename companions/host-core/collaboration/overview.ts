@@ -103,7 +103,7 @@ export function createCollaborationOverview({
 
     'session.collaboration.list': () => ({
       sessions: sessions
-        .all()
+        .list()
         .slice(0, LISTED_SESSIONS)
         .map((session) => ({
           sessionId: session.id,

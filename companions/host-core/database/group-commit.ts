@@ -33,9 +33,11 @@ export function createGroupCommit(database: Database): GroupCommit {
   }
 
   return function together<Value>(pieces: readonly (() => Value)[]): Outcome<Value>[] {
+    const [only] = pieces;
     try {
       begin.run();
-      const outcomes = pieces.map(attempt);
+      // One that is alone takes back everything when it fails, and so needs no mark.
+      const outcomes = pieces.length === 1 && only ? [{ value: only() }] : pieces.map(attempt);
       commit.run();
       return outcomes;
     } catch (error) {

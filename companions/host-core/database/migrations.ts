@@ -228,4 +228,6 @@ export const MIGRATIONS: readonly string[] = [
   ) WITHOUT ROWID;
   `,
   'ALTER TABLE proposals ADD COLUMN execution_turn_id TEXT',
+  // It had to be written anew with every message.
+  'DROP INDEX unindexed_sessions',
 ];

@@ -16,8 +16,8 @@ export interface Indexing {
   refresh(key: number, message: TranscriptMessage): void;
   /** Forgets the keys from `from` up to, not including, `to`. */
   remove(from: number, to: number): void;
-  /** There are messages to be indexed. */
-  soon(): void;
+  /** The session has messages that are to be indexed. */
+  soon(session: number): void;
   /** Indexes all that is not yet. */
   finish(): void;
   stop(): void;
@@ -28,8 +28,7 @@ const DELAY_MS = 500;
 /** Messages that are indexed without a pause for requests. */
 const PORTION = 200;
 
-interface Backlog {
-  number: number;
+interface Progress {
   indexed: number;
   count: number;
 }
@@ -43,14 +42,21 @@ export function createIndexing({ database }: Core): Indexing {
   const remove = database.prepare<[number, number]>(
     'DELETE FROM search WHERE rowid >= ? AND rowid < ?',
   );
-  const backlog = database.prepare<[], Backlog>(`
-    SELECT number, indexed_count AS indexed, message_count AS count FROM sessions
-    WHERE indexed_count < message_count LIMIT 1`);
+  const progress = database.prepare<[number], Progress>(
+    'SELECT indexed_count AS indexed, message_count AS count FROM sessions WHERE number = ?',
+  );
   const messages = database.prepare<[number, number], { key: number; body: string }>(
     'SELECT key, body FROM messages WHERE key >= ? AND key < ?',
   );
   const advance = database.prepare<[number, number]>(
     'UPDATE sessions SET indexed_count = ? WHERE number = ?',
+  );
+  /** The sessions that may have messages to be indexed. */
+  const behind = new Set(
+    database
+      .prepare<[], number>('SELECT number FROM sessions WHERE indexed_count < message_count')
+      .pluck()
+      .all(),
   );
   let timer: NodeJS.Timeout | undefined;
 
@@ -60,24 +66,33 @@ export function createIndexing({ database }: Core): Indexing {
     if (text.trim()) put(key, text);
   };
 
-  /** False when there was nothing to do. */
-  function indexPortion(): boolean {
-    const next = backlog.get();
-    if (!next) return false;
-    const end = Math.min(next.count, next.indexed + PORTION);
-    const range = [messageKey(next.number, next.indexed), messageKey(next.number, end)] as const;
+  /** False when the session had nothing to be indexed. */
+  function indexPortion(session: number): boolean {
+    const { indexed, count } = progress.get(session) ?? { indexed: 0, count: 0 };
+    if (indexed >= count) return false;
+    const end = Math.min(count, indexed + PORTION);
+    const range = [messageKey(session, indexed), messageKey(session, end)] as const;
     remove.run(...range);
     for (const { key, body } of messages.all(...range)) add(key, JSON.parse(body));
-    advance.run(end, next.number);
+    advance.run(end, session);
     return true;
   }
   const portion = database.transaction(indexPortion);
+
+  /** Indexes a portion of the first session that has one; false when all is done. */
+  function work(): boolean {
+    for (const session of behind) {
+      if (portion(session)) return true;
+      behind.delete(session);
+    }
+    return false;
+  }
 
   const later = (delay: number) => {
     clearTimeout(timer);
     timer = setTimeout(() => {
       try {
-        if (portion()) later(0);
+        if (work()) later(0);
       } catch (error) {
         // Such as a full disk. The next message, or the next search, tries again.
         console.error(`warning: messages were not indexed: ${messageOf(error)}`);
@@ -94,9 +109,13 @@ export function createIndexing({ database }: Core): Indexing {
       add(key, message);
     },
     remove: (from, to) => remove.run(from, to),
-    soon: () => later(DELAY_MS),
+    soon(session) {
+      behind.add(session);
+      later(DELAY_MS);
+    },
     finish() {
-      while (indexPortion()) {}
+      // They stay in the list: what this transaction writes may be taken back.
+      for (const session of behind) while (indexPortion(session)) {}
     },
     stop: () => clearTimeout(timer),
   };

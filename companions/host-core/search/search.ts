@@ -54,16 +54,16 @@ export function createSearchHandlers(
   const matching = database
     .prepare<[string], number>('SELECT rowid FROM search WHERE search MATCH ? ORDER BY rowid')
     .pluck();
-  const newestFirst = database
-    .prepare<[string], number>(`
-      SELECT number FROM sessions WHERE number IN (SELECT value FROM json_each(?))
-      ORDER BY updated_at DESC, id`)
-    .pluck();
-  const body = database.prepare<[number], { body: string }>(
-    'SELECT body FROM messages WHERE key = ?',
+  const bodies = database.prepare<[string], { key: number; body: string }>(
+    'SELECT key, body FROM messages WHERE key IN (SELECT value FROM json_each(?))',
   );
 
-  function hit(session: SessionRow, { title, count, keys }: Matches, query: string) {
+  function hit(
+    session: SessionRow,
+    { title, count, keys }: Matches,
+    texts: ReadonlyMap<number, string>,
+    query: string,
+  ) {
     const { id, projectPath, updatedAt } = session;
     return {
       session: { id, title: session.title, updatedAt, ...(projectPath && { projectPath }) },
@@ -71,9 +71,9 @@ export function createSearchHandlers(
       ...(title && { metadataMatch: true }),
       messageCount: count,
       matches: keys.reverse().flatMap((key) => {
-        const row = body.get(key);
-        if (!row) return [];
-        const { id, role, createdAt, content }: TranscriptMessage = JSON.parse(row.body);
+        const body = texts.get(key);
+        if (!body) return [];
+        const { id, role, createdAt, content }: TranscriptMessage = JSON.parse(body);
         return { messageId: id, role, createdAt, snippet: snippet(content, query) };
       }),
     } satisfies SessionSearchHit;
@@ -91,14 +91,20 @@ export function createSearchHandlers(
         if (!expression) return { hits: [], nextOffset: null };
         indexing.finish();
         const found = bySession(matching.all(expression));
-        const numbers = newestFirst.all(JSON.stringify([...found.keys()]));
-        const hits = numbers.slice(offset, offset + limit).flatMap((number) => {
-          const session = sessions.byNumber(number);
-          const matches = found.get(number);
-          return session && matches ? hit(session, matches, query) : [];
+        // One more than is shown, to know whether there are more.
+        const page = sessions.page([...found.keys()], offset, limit + 1);
+        const shown = page.slice(0, limit).flatMap((session) => {
+          const matches = found.get(session.number);
+          return matches ? { session, matches } : [];
         });
-        const next = offset + limit;
-        return { hits, nextOffset: next < numbers.length ? next : null };
+        const keys = shown.flatMap(({ matches }) => matches.keys);
+        const texts = new Map(
+          bodies.all(JSON.stringify(keys)).map(({ key, body }) => [key, body] as const),
+        );
+        return {
+          hits: shown.map(({ session, matches }) => hit(session, matches, texts, query)),
+          nextOffset: page.length > limit ? offset + limit : null,
+        };
       },
     ),
 

@@ -88,7 +88,9 @@ export function createSessionHandlers(
   }: SessionDependencies,
 ): SessionHandlers {
   return {
-    'session.list': () => ({ sessions: sessions.all().map(sessionRecord) }),
+    'session.list': accept(z.object({ ids: z.array(z.string()).optional() }), ({ ids }) => ({
+      sessions: sessions.list(ids).map(sessionRecord),
+    })),
 
     'session.get': accept(
       named.extend({

@@ -37,8 +37,10 @@ export interface Sessions {
   /** Fails with "SESSION_NOT_FOUND". */
   get(id: string): SessionRow;
   byNumber(number: number): SessionRow | undefined;
-  /** Newest change first. */
-  all(): SessionRow[];
+  /** Newest change first; with ids, only those of them that there are. */
+  list(ids?: readonly string[]): SessionRow[];
+  /** A part of the sessions with these numbers, newest change first. */
+  page(numbers: readonly number[], offset: number, limit: number): SessionRow[];
   insert(
     session: SessionFields & Pick<SessionRow, 'id' | 'source' | 'createdAt' | 'updatedAt'>,
   ): SessionRow;
@@ -73,7 +75,17 @@ const SELECT = `
 export function createSessions({ database }: Core, indexing: Indexing): Sessions {
   const byId = database.prepare<[string], SessionRow>(`${SELECT} WHERE s.id = ?`);
   const byNumber = database.prepare<[number], SessionRow>(`${SELECT} WHERE s.number = ?`);
-  const all = database.prepare<[], SessionRow>(`${SELECT} ORDER BY s.updated_at DESC, s.id`);
+  const newestFirst = 'ORDER BY s.updated_at DESC, s.id';
+  const all = database.prepare<[], SessionRow>(`${SELECT} ${newestFirst}`);
+  const named = database.prepare<[string], SessionRow>(
+    `${SELECT} WHERE s.id IN (SELECT value FROM json_each(?)) ${newestFirst}`,
+  );
+  const page = database.prepare<[string, number, number], SessionRow>(
+    `${SELECT} WHERE s.number IN (
+      SELECT s.number FROM sessions s WHERE s.number IN (SELECT value FROM json_each(?))
+      ${newestFirst} LIMIT ? OFFSET ?
+    ) ${newestFirst}`,
+  );
   const insert = database.prepare(`
     INSERT INTO sessions (id, title, project, mode, permission_mode, planning_state, provider_id,
       model_id, thinking_level, source, created_at, updated_at)
@@ -106,7 +118,8 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     find,
     get,
     byNumber: (number) => byNumber.get(number),
-    all: () => all.all(),
+    page: (numbers, offset, limit) => page.all(JSON.stringify(numbers), limit, offset),
+    list: (ids) => (ids ? named.all(JSON.stringify(ids)) : all.all()),
     insert(session) {
       insert.run(session);
       const row = get(session.id);

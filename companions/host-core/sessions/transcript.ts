@@ -112,7 +112,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
       const body = JSON.stringify(stored);
       const { changes } = insert.run(key, place.number, message.id, body, Number(provisional));
       if (changes > 0) {
-        indexing.soon();
+        indexing.soon(place.number);
         return;
       }
       const earlier = find.get(place.number, message.id);
@@ -176,7 +176,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
       });
       forgetFrom.run(from, session);
       resize.run(from + messages.length, at, session);
-      indexing.soon();
+      indexing.soon(session);
     },
 
     update(session, message) {

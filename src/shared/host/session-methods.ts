@@ -20,7 +20,8 @@ import type {
 export type TurnStatus = 'completed' | 'aborted' | 'error';
 
 export interface SessionMethods {
-  'session.list': () => { sessions: SessionRecord[] };
+  /** Newest change first: all sessions, or those of the given ids that it knows. */
+  'session.list': (params?: { ids?: string[] }) => { sessions: SessionRecord[] };
   /** Answers no session for an id that it does not know. */
   'session.get': (params: SessionWindowRequest) => { session?: SessionWindow };
   'session.create': (params: {

@@ -1,10 +1,10 @@
 import type { Logger } from '#main/log';
 import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
+import type { HostClient, NotificationRecord } from '#shared/host';
 import { IPC, type TraySessionPreferences } from '#shared/ipc';
 import { normalizeProjectPath } from '#shared/projects';
-import { sessionIsArchived } from '#shared/sessions';
+import { sessionIsArchived, sessionIsPinned } from '#shared/sessions';
 import { record } from '#shared/values';
 import { createHostRefresh } from '../host-refresh.ts';
 import { buildTraySessionGroups, type TraySessionGroup } from './groups.ts';
@@ -59,6 +59,7 @@ export function createTraySessions(options: TraySessionsOptions) {
   const { getRunningSessionIds, isQuitting, logger } = options;
   /** Until the page has told what is archived, the tray shows no session. */
   let preferences: TraySessionPreferences | undefined;
+  /** The sessions that the menu may show. */
   let listed: SessionRecord[] = [];
   let groups: TraySessionGroup[] = [];
   let agentAvailable = true;
@@ -86,15 +87,27 @@ export function createTraySessions(options: TraySessionsOptions) {
     return running;
   }
 
+  /** A user has thousands of sessions, and this happens with every turn: so it asks for a few. */
+  function candidates(notifications: readonly NotificationRecord[]): string[] {
+    const pinned = Object.keys(preferences?.sessionMeta ?? {}).filter(
+      (id) => preferences && sessionIsPinned(id, preferences.sessionMeta),
+    );
+    const unread = notifications.map(({ sessionId }) => sessionId);
+    return [
+      ...new Set([...getRunningSessionIds(), ...runningOverrides.keys(), ...unread, ...pinned]),
+    ];
+  }
+
   const refresh = createHostRefresh({
     getHost: options.getHost,
     isQuitting,
-    read: (host) =>
-      Promise.all([
-        host.call('session.list'),
-        host.call('notification.list', { limit: NOTIFICATION_LIMIT }),
-      ]),
-    apply([{ sessions }, { notifications }]) {
+    async read(host) {
+      const answer = await host.call('notification.list', { limit: NOTIFICATION_LIMIT });
+      const { notifications } = answer;
+      const { sessions } = await host.call('session.list', { ids: candidates(notifications) });
+      return { sessions, notifications };
+    },
+    apply({ sessions, notifications }) {
       listed = sessions;
       const running = runningSessions();
       const known = new Set(sessions.map(({ id }) => id));
