@@ -21,11 +21,21 @@ let sent = 0;
 const next = () => message(`m${++sent}`, text);
 const append = () => host.call('session.appendMessage', { sessionId: session.id, message: next() });
 
+const insertNext = () => {
+  const stored = next();
+  insert.run(stored.id, JSON.stringify(stored));
+};
+
 await compare(`${MESSAGES} messages`, {
   'a bare loop': () => {
+    for (let index = 0; index < MESSAGES; index += 1) insertNext();
+  },
+  // No program that answers one request after the other can be faster: a disk that is written to
+  // now and then takes longer than one that is kept busy.
+  'a bare loop with an empty request in each round': async () => {
     for (let index = 0; index < MESSAGES; index += 1) {
-      const stored = next();
-      insert.run(stored.id, JSON.stringify(stored));
+      insertNext();
+      await host.call('app.health');
     }
   },
   'one request after the other': async () => {

@@ -13,13 +13,22 @@ const FIRST_SEED = Number(process.argv[3] ?? Math.floor(Math.random() * 1_000_00
 const SIDE_BY_SIDE = 2;
 
 /** So many moments a story has, more or less. */
-const MOMENTS = 420;
-const MOST_KILLS = 6;
+const MOMENTS = 260;
+/** Replies come in so many pieces that most of them count for nothing. */
+const PIECES_PER_MOMENT = 5;
+const MOST_STRIKES = 7;
 /** The application gives up on a child for a while when it dies more often. */
 const KILLS_OF_ONE_CHILD = 3;
 const LONGEST_DELAY_MS = 25;
 /** The person only looks, many times a second. */
 const LOOKS = new Set(['agentGetStatus', 'agentQueueList', 'plansPending', 'scheduledListRuns']);
+
+const VICTIMS: ProgramName[][] = [
+  ['main'],
+  ['host-core'],
+  ['agent-sidecar'],
+  ['host-core', 'agent-sidecar'],
+];
 
 /** Numbers from 0 to 1 that are the same for the same seed. */
 function createRandom(seed: number): () => number {
@@ -35,12 +44,11 @@ function createRandom(seed: number): () => number {
 function planKills(seed: number) {
   const random = createRandom(seed);
   const below = (limit: number) => Math.floor(random() * limit);
-  const programs: ProgramName[] = ['main', 'host-core', 'agent-sidecar'];
-  const count = 1 + below(MOST_KILLS);
+  const count = 1 + below(MOST_STRIKES);
   return new Map(
     Array.from({ length: count }, () => [
       below(MOMENTS),
-      { program: programs[below(programs.length)] ?? 'main', delay: below(LONGEST_DELAY_MS) },
+      { victims: VICTIMS[below(VICTIMS.length)] ?? [], delay: below(LONGEST_DELAY_MS) },
     ]),
   );
 }
@@ -55,7 +63,14 @@ async function run(program: Awaited<ReturnType<typeof createDesktopProgram>>, se
   const killed: Record<ProgramName, number> = { main: 0, 'host-core': 0, 'agent-sidecar': 0 };
   const log: string[] = [];
   let moments = 0;
+  let pieces = 0;
 
+  const strike = (name: ProgramName, kill: (name: ProgramName) => boolean) => {
+    if (name === 'main') Object.assign(killed, { 'host-core': 0, 'agent-sidecar': 0 });
+    else if (killed[name] === KILLS_OF_ONE_CHILD) return;
+    killed[name] += 1;
+    log.push(kill(name) ? name : `${name}, which was away`);
+  };
   const story = new Story({
     program,
     service,
@@ -63,15 +78,17 @@ async function run(program: Awaited<ReturnType<typeof createDesktopProgram>>, se
     projectPath,
     onMoment(moment, kill) {
       if (LOOKS.has(moment)) return;
+      if (moment === 'message_update') {
+        pieces += 1;
+        if (pieces % PIECES_PER_MOMENT > 0) return;
+      }
       moments += 1;
       const planned = kills.get(moments);
       if (!planned) return;
-      const { program: name, delay } = planned;
+      const { victims, delay } = planned;
       setTimeout(() => {
-        if (name === 'main') Object.assign(killed, { 'host-core': 0, 'agent-sidecar': 0 });
-        else if (killed[name] === KILLS_OF_ONE_CHILD) return;
-        killed[name] += 1;
-        log.push(`${name}${kill(name) ? '' : ' (away)'} ${delay} ms after ${moment} ${moments}`);
+        log.push(`${delay} ms after ${moment} ${moments}:`);
+        for (const name of victims) strike(name, kill);
       }, delay);
     },
   });
@@ -88,7 +105,7 @@ async function run(program: Awaited<ReturnType<typeof createDesktopProgram>>, se
   await service.stop();
   const seconds = ((Date.now() - started) / 1000).toFixed(0);
   console.log(`${faults.length === 0 ? 'whole ' : 'BROKEN'} seed ${seed}, ${seconds} s`);
-  for (const line of log) console.log(`    killed ${line}`);
+  console.log(`    killed ${log.join(' ')}`);
   for (const fault of faults) console.log(`  ${fault}`);
   if (faults.length === 0) folder.remove();
   else console.log(`  see ${folder.path}`);

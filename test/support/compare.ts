@@ -5,7 +5,8 @@ const median = (values: number[]) =>
 
 /**
  * Times several ways to do the same, in turns, and prints how fast each is beside the first. The
- * turns keep a busy machine from deciding the outcome.
+ * turns keep a busy machine from deciding the outcome. A way that answers a number has taken its
+ * own time, in milliseconds.
  */
 export async function compare(
   work: string,
@@ -16,8 +17,9 @@ export async function compare(
   for (let round = 0; round < rounds; round += 1) {
     for (const [name, run] of Object.entries(ways)) {
       const started = performance.now();
-      await run();
-      times.get(name)?.push(performance.now() - started);
+      const own = await run();
+      const taken = performance.now() - started;
+      times.get(name)?.push(typeof own === 'number' ? own : taken);
     }
   }
   const [baseline = Number.NaN] = [...times.values()].map(median);

@@ -42,17 +42,19 @@ function shownIn({ seen, killedAt = Number.POSITIVE_INFINITY }: Life, sessionId:
 }
 
 /** Everything in the store that a story must not leave behind. */
-export function faultsOf({ said, lives, sessionId }: Story, dataDir: string): string[] {
+export function faultsOf(story: Story, dataDir: string): string[] {
+  const { said, lives } = story;
   const faults: string[] = [];
   const database = new SqliteDatabase(join(dataDir, 'host-core.sqlite'), { readonly: true });
   const rows = <Row>(sql: string, ...values: unknown[]) =>
     database.prepare(sql).all(...values) as Row[];
 
-  const transcript = rows<{ body: string }>(
-    `SELECT body FROM messages JOIN sessions ON number = session
-     WHERE sessions.id = ? ORDER BY key`,
-    sessionId,
-  ).map(({ body }): TranscriptMessage => JSON.parse(body));
+  const transcriptOf = (sessionId: string) =>
+    rows<{ body: string }>(
+      `SELECT body FROM messages JOIN sessions ON number = session
+       WHERE sessions.id = ? ORDER BY key`,
+      sessionId,
+    ).map(({ body }): TranscriptMessage => JSON.parse(body));
 
   const expectOrder = (what: string, places: number[]) => {
     const found = places.filter((place) => place >= 0);
@@ -61,7 +63,9 @@ export function faultsOf({ said, lives, sessionId }: Story, dataDir: string): st
     }
   };
 
-  const prompts = transcript.map(({ role, content }) => (role === 'user' ? content : undefined));
+  const prompts = transcriptOf(story.sessionId).map(({ role, content }) =>
+    role === 'user' ? content : undefined,
+  );
   for (const { content, taken } of said) {
     const times = prompts.filter((prompt) => prompt === content).length;
     if (times > 1 || (taken && times === 0))
@@ -72,19 +76,25 @@ export function faultsOf({ said, lives, sessionId }: Story, dataDir: string): st
     said.map(({ content }) => prompts.indexOf(content)),
   );
 
-  const places = new Map(transcript.map(({ id }, place) => [id, place]));
-  for (const life of lives) {
-    const shown = shownIn(life, sessionId);
-    for (const { message, isCertain } of shown) {
-      const stored = transcript[places.get(message.id) ?? -1];
-      if (isCertain && !stored?.content.startsWith(message.content)) {
-        faults.push(`${JSON.stringify(message)} is stored as ${JSON.stringify(stored)}`);
+  const sessionIds = new Set(
+    lives.flatMap(({ seen }) => seen.map(({ envelope }) => envelope.sessionId)),
+  );
+  for (const sessionId of sessionIds) {
+    const transcript = transcriptOf(sessionId);
+    const places = new Map(transcript.map(({ id }, place) => [id, place]));
+    for (const life of lives) {
+      const shown = shownIn(life, sessionId);
+      for (const { message, isCertain } of shown) {
+        const stored = transcript[places.get(message.id) ?? -1];
+        if (isCertain && !stored?.content.startsWith(message.content)) {
+          faults.push(`${JSON.stringify(message)} is stored as ${JSON.stringify(stored)}`);
+        }
       }
+      expectOrder(
+        'the messages that were shown',
+        shown.map(({ message }) => places.get(message.id) ?? -1),
+      );
     }
-    expectOrder(
-      'the messages that were shown',
-      shown.map(({ message }) => places.get(message.id) ?? -1),
-    );
   }
 
   const ends = lives
