@@ -173,7 +173,9 @@ describe('the queue', () => {
   it('stands still after a restart until one of its turns is moved, and loses nothing', async () => {
     const store = memoryStore();
     const before = setUp(store);
-    for (const text of ['now', 'a', 'b', 'c']) await before.push(text, { key: text });
+    for (const text of ['now', 'b', 'c', 'a']) await before.push(text, { key: text });
+    const { id } = await before.push('a', { key: 'a' });
+    await before.engine.prioritizeTurn(USER, id);
 
     const { engine, push, end, waiting, delivered } = setUp(store);
     await Promise.all([engine.start(), engine.start()]);

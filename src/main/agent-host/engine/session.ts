@@ -115,10 +115,13 @@ export class HostedSession {
     });
   }
 
-  /** Takes up what an earlier run has left. */
+  /**
+   * Takes up what an earlier run has left, in its order. Nothing counts as moved to the front any
+   * more: who wants one sent at once can ask for it again, and so lets the queue go on.
+   */
   restore(records: QueueRecord[]): void {
     const turns = records.map((stored): AdmittedTurn => {
-      const { id, content: text, sessionMessageId, attachments, permissionMode, priority } = stored;
+      const { id, content: text, sessionMessageId, attachments, permissionMode } = stored;
       const turn: AdmittedTurn = {
         id,
         sessionId: this.id,
@@ -129,7 +132,6 @@ export class HostedSession {
           ...(attachments && { attachments }),
         },
         permissionMode: permissionMode ?? 'ask',
-        priority,
         isStored: true,
       };
       this.turns.add(id, turn);
