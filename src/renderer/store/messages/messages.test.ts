@@ -92,10 +92,14 @@ describe('asking again', () => {
     await page.state().retryAssistantMessage(page.ids().at(-1) ?? '');
     expect(page.sent('agentPrompt')).toMatchObject([[{ truncateFromMessageId: 'u2' }]]);
 
-    const other = await openSession(exchange, { agentPrompt: busy });
+    const other = await openSession(exchange, {
+      agentPrompt() {
+        throw new CodedError('MODEL_NOT_CONFIGURED', 'no model');
+      },
+    });
     expect(await other.state().sendPrompt('New')).toBe(false);
     const told = other.state().messages.at(-1);
-    expect(told).toMatchObject({ error: { code: 'AGENT_BUSY' } });
+    expect(told).toMatchObject({ error: { code: 'MODEL_NOT_CONFIGURED' } });
     await other.state().retryAssistantMessage(told?.id ?? '');
     expect(other.sent('agentPrompt')).toHaveLength(1);
   });

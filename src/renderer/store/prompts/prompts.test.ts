@@ -111,6 +111,19 @@ describe('a prompt', () => {
     expect(page.state().queuedPrompts.s).toHaveLength(1);
   });
 
+  it('waits in the queue when the next of the queue came first', async () => {
+    const page = await openPage({
+      agentPrompt: refusal('AGENT_BUSY', 'the session already runs a turn'),
+      agentQueuePush: () => entry('q', { content: 'hello' }),
+      agentQueueList: () => ({ entries: [entry('q', { content: 'hello' })] }),
+    });
+    expect(await page.state().sendPrompt('hello')).toBe(true);
+    await vi.waitFor(() => expect(page.state().queuedPrompts.s).toHaveLength(1));
+    const { messages, latestTurnResults } = page.state();
+    expect(messages).toEqual([]);
+    expect(latestTurnResults.s?.status).not.toBe('failed');
+  });
+
   it('that cannot be sent gives way to the reason', async () => {
     const page = await openPage({ agentPrompt: refusal('MODEL_NOT_CONFIGURED', 'no model') });
     expect(await page.state().sendPrompt('hello')).toBe(false);

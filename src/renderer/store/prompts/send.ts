@@ -1,5 +1,6 @@
 import { api, translator } from '#renderer/foundation';
 import { ErrorCodes, messageOf } from '#shared/errors';
+import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../composer/records.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
@@ -88,6 +89,10 @@ export function createSendPrompt({
         submittedComposerDrafts.delete(sessionId);
       }
       runtime.retractOptimisticUserMessage(sessionId, message);
+      if (record(error)?.code === ErrorCodes.AGENT_BUSY) {
+        // The session was free for a moment, and the next prompt of its queue came first.
+        return store.get().enqueuePrompt(content, draft, sessionId);
+      }
       fail(sessionId, error);
       return false;
     }
