@@ -55,11 +55,16 @@ const ask = (text: string) =>
     document.querySelector('.composer-send:not(.is-stop)').click();
   }`);
 
+/** Presses a button as soon as it is there. */
 const click = (label: string) =>
-  page.evaluate(`{
-    const buttons = [...document.querySelectorAll('button')];
-    buttons.find((button) => [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
-  }`);
+  vi.waitFor(
+    () =>
+      page.evaluate(`{
+        const buttons = [...document.querySelectorAll('button')];
+        buttons.find((button) => [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
+      }`),
+    20_000,
+  );
 
 const expectText = (selector: string, text: string) =>
   vi.waitFor(
