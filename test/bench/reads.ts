@@ -38,19 +38,13 @@ await compare('the smallest request, and the list of sessions', {
 
 const database = new SqliteDatabase(copy);
 const bare = database.prepare('SELECT rowid FROM search WHERE search MATCH ?').pluck();
-const newest = database
-  .prepare(`
-    SELECT body FROM messages WHERE key IN (
-      SELECT rowid FROM search WHERE search MATCH ? ORDER BY rowid DESC LIMIT 90)`)
-  .pluck();
 for (const query of ['w1', 'w30', 'w1234', 'w19000']) {
   const expression = `${query} *`;
   await compare(`the first page for a word in ${bare.all(expression).length} messages`, {
-    'a bare query for those that match': () => bare.all(expression),
-    'the same with as many texts as a page shows': () => [
-      bare.all(expression),
-      newest.all(expression),
-    ],
+    'a bare query for those that match, and an empty request': async () => {
+      bare.all(expression);
+      await large.call('app.health');
+    },
     'search.sessions': () => large.call('search.sessions', { query }),
   });
 }
