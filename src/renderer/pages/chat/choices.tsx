@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useMemo } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { ModeIcon } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
@@ -8,7 +8,6 @@ import {
   type DraftConfiguration,
   MODE_LABELS,
   PERMISSION_LABELS,
-  sidebarProjects,
   supportedThinkingLevels,
   useAppStore,
 } from '#renderer/store';
@@ -22,6 +21,7 @@ import {
   providerModelOptions,
 } from '#shared/models';
 import { ChevronDownIcon, FolderIcon, OpenFolderIcon, ShieldIcon } from '../icons.ts';
+import { useProjects } from '../use-projects.ts';
 import { runMenuCommand, showError } from '../window/commands.ts';
 import { focusSoon } from '../window/window-state.ts';
 
@@ -231,18 +231,9 @@ export function ModelChoice() {
 /** Where the next task works. */
 export function ProjectChoice() {
   const { t } = useTranslator();
-  const state = useAppStore(
-    useShallow(({ openProjectPaths, openProjects, workspace, projectMeta, projectSort }) => ({
-      openProjectPaths,
-      openProjects,
-      workspace,
-      projectMeta,
-      projectSort,
-    })),
-  );
-  const projects = useMemo(() => sidebarProjects(state), [state]);
+  const projects = useProjects();
+  const workspace = useAppStore((state) => state.workspace);
   const { activateProject, clearProject } = useAppStore.getState();
-  const { workspace } = state;
   return (
     <ChoiceMenu
       label={t('project.switchProject')}

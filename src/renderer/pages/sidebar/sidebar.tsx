@@ -18,7 +18,6 @@ import {
   MAX_SIDEBAR_WIDTH,
   MIN_SIDEBAR_WIDTH,
   type SessionRow,
-  sidebarProjects,
   useAppStore,
 } from '#renderer/store';
 import type { SessionSort } from '#shared/sessions';
@@ -34,6 +33,7 @@ import {
   SearchIcon,
   SortIcon,
 } from '../icons.ts';
+import { useProjects } from '../use-projects.ts';
 import { runMenuCommand, showError } from '../window/commands.ts';
 import { withShortcut } from '../window/shortcuts.ts';
 import { setSidebarWidth, toggleSidebar, useWindowState } from '../window/window-state.ts';
@@ -160,16 +160,8 @@ function SessionList({ projectPath, renaming, onRename }: SessionListProps) {
 
 function Projects(props: Omit<SessionListProps, 'projectPath'>) {
   const { t } = useTranslator();
-  const state = useAppStore(
-    useShallow(({ openProjectPaths, openProjects, workspace, projectMeta, projectSort }) => ({
-      openProjectPaths,
-      openProjects,
-      workspace,
-      projectMeta,
-      projectSort,
-    })),
-  );
-  const projects = useMemo(() => sidebarProjects(state), [state]);
+  const projects = useProjects();
+  const projectMeta = useAppStore((state) => state.projectMeta);
   const { toggleProjectCollapsed, newSession } = useAppStore.getState();
   if (projects.length === 0) {
     return (
@@ -182,7 +174,7 @@ function Projects(props: Omit<SessionListProps, 'projectPath'>) {
     );
   }
   return projects.map(({ key, path, name, pinned }) => {
-    const isCollapsed = state.projectMeta[key]?.collapsed === true;
+    const isCollapsed = projectMeta[key]?.collapsed === true;
     return (
       <div key={key} className="sidebar-session-group">
         <div className="sidebar-session-group-title" data-project={path}>
