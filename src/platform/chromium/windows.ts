@@ -6,17 +6,20 @@ import { centred } from '../support/displays.ts';
 import { Emitter } from '../support/emitter.ts';
 import type { NativeWindow } from '../support/native-window.ts';
 import { WindowModel } from '../support/window-model.ts';
-import { holdByPage } from './desktop/grip.ts';
+import { dragByPage } from './desktop/window-drag.ts';
 import type { WindowSystem } from './desktop/window-system.ts';
 import type { ChromiumPage } from './page/page.ts';
-import type { AgentOptions } from './page/scripts/agent.ts';
+import type { PageScriptOptions } from './page/scripts/page-script.ts';
 import type { ChromiumPages } from './pages.ts';
 import { ChromiumView, ViewStack } from './views.ts';
 
 const PAINT_TIME = 200;
 
 /** What is left to the page of a frame that the system does not draw. */
-function frameOf({ frame = 'system', resizable = true }: WindowOptions): AgentOptions['frame'] {
+function frameOf({
+  frame = 'system',
+  resizable = true,
+}: WindowOptions): PageScriptOptions['frame'] {
   if (frame === 'system') return 'none';
   return resizable && process.platform !== 'darwin' ? 'handle and edges' : 'handle';
 }
@@ -113,7 +116,7 @@ export class ChromiumWindows implements Windows {
     announceReady(page, () => window.readyToShow());
     page.fit(bounds);
     window.onResize(() => page.fit(window.bounds));
-    holdByPage(window, page.onWindowMessage);
+    dragByPage(window, page.onWindowMessage);
     return { window, page };
   }
 

@@ -19,6 +19,7 @@ import { builtinWindowBackground } from '#shared/settings';
 import { textsIn } from '#shared/texts';
 import type { MenuCommands } from '../menu/menu-commands.ts';
 import { createBoundsProbe } from './bounds-probe.ts';
+import { keepWithinReach } from './offscreen-recovery.ts';
 import { followPlacement, initialPlacement } from './placement.ts';
 import {
   applyPageRules,
@@ -27,7 +28,6 @@ import {
   type RendererPage,
 } from './renderer-page.ts';
 import { createRendererRecovery } from './renderer-recovery.ts';
-import { keepWithinReach } from './rescue.ts';
 import { isOpen } from './window-access.ts';
 import { handleWindowKeys } from './window-keys.ts';
 import { followWindowState } from './window-pushes.ts';
@@ -173,7 +173,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
   /** Keeps the window in its place and within reach, from its first showing to its end. */
   function followWindow(opened: OpenedWindow): void {
     const { window, isLive } = opened;
-    const rescue = keepWithinReach({
+    const recovery = keepWithinReach({
       window,
       probe: createBoundsProbe(env.WEXA_DESKTOP_BOUNDS_PROBE),
       platform,
@@ -183,8 +183,8 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         placement.moveTo(place);
       },
     });
-    const { isRescuing } = rescue;
-    const placement = followPlacement({ ...options, ...opened, isRescuing });
+    const { isRecovering } = recovery;
+    const placement = followPlacement({ ...options, ...opened, isRecovering });
     followWindowState({ window, state, isMac, refit: placement.refitWindowToWorkArea });
 
     let wasVisible = false;
@@ -198,9 +198,9 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       if (!isLive()) return;
       window.show();
       window.focus();
-      rescue.shown();
+      recovery.shown();
       const minimumWidth = workPanel.workPanelMinimumWindowWidth();
-      options.capture?.({ window, minimumWidth, hold: rescue.hold });
+      options.capture?.({ window, minimumWidth, hold: recovery.hold });
     });
     window.onClose(({ refuse }) => {
       placement.persistNormalWindowState();
@@ -209,7 +209,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     });
     window.onClosed(() => {
       placement.dispose();
-      rescue.dispose();
+      recovery.dispose();
       menuCommands.releaseMenuRenderer(window);
       if (state.mainWindow !== window) return;
       const hasStood = Date.now() - opened.loadedAt > LOSS_COOLDOWN_MS;

@@ -51,7 +51,7 @@ export interface PlacementOptions {
   platform: NodeJS.Platform;
   isLive(): boolean;
   /** Nothing is saved while the window is only being brought back into reach. */
-  isRescuing(): boolean;
+  isRecovering(): boolean;
 }
 
 /**
@@ -68,7 +68,7 @@ export function followPlacement(options: PlacementOptions) {
 
   function persistNormalWindowState(): void {
     saveLater.stop();
-    if (!isLive() || options.isRescuing()) return;
+    if (!isLive() || options.isRecovering()) return;
     const bounds = window.normalBounds;
     const display = displays.matching(bounds);
     const displayKey = displayWorkAreaKey(display);

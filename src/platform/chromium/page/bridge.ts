@@ -5,10 +5,10 @@ import type { PageOptions, RequestSender } from '../../contract/pages.ts';
 import { createCopies } from '../../support/copies.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
-import type { AgentOptions } from './scripts/agent.ts';
+import { createChunkedSender, createChunkReader } from './scripts/chunked-sender.ts';
 import type { HostMessage, PageMessage, PageNews } from './scripts/messages.ts';
-import { createPieceReader, createPieceSender } from './scripts/pieces.ts';
-import { agentSource, relaySource } from './scripts/scripts.ts';
+import type { PageScriptOptions } from './scripts/page-script.ts';
+import { pageScriptSource, relaySource } from './scripts/scripts.ts';
 
 type CallFrame = Protocol.Debugger.CallFrame;
 
@@ -21,12 +21,12 @@ const copies = createCopies();
 
 /** A document that said hello. Told apart by identity: the numbers of worlds come again. */
 interface PageDocument {
-  /** Where its agent lives. */
+  /** Where its page script lives. */
   readonly world: number;
 }
 
 /** How the page's window looks and behaves, as far as the page has a part in it. */
-export type PageAppearance = Pick<AgentOptions, 'canBeClosed' | 'title' | 'frame'>;
+export type PageAppearance = Pick<PageScriptOptions, 'canBeClosed' | 'title' | 'frame'>;
 
 export interface PageBridgeOptions {
   requests: RequestTable;
@@ -46,10 +46,10 @@ export class PageBridge {
   readonly #options: PageBridgeOptions;
   #session: ProtocolSession | undefined;
   #document: PageDocument | undefined;
-  #read = createPieceReader((text) => this.#receive(text));
+  #read = createChunkReader((text) => this.#receive(text));
   /** The world that speaks. */
   #world = 0;
-  readonly #sender = createPieceSender((piece) => this.#write(piece), setImmediate);
+  readonly #sender = createChunkedSender((piece) => this.#write(piece), setImmediate);
   #asksForKeys = false;
 
   constructor(options: PageBridgeOptions) {
@@ -66,11 +66,11 @@ export class PageBridge {
     });
     session.on('Runtime.executionContextsCleared', () => {
       // The document that goes away may have left half a message.
-      this.#read = createPieceReader((text) => this.#receive(text));
+      this.#read = createChunkReader((text) => this.#receive(text));
     });
     const { script, options, appearance } = this.#options;
     session.on('Debugger.paused', ({ callFrames }) => this.#answerQuestion(session, callFrames[0]));
-    const agent = agentSource(
+    const source = pageScriptSource(
       {
         platform: process.platform,
         arguments: options.arguments ?? [],
@@ -94,7 +94,7 @@ export class PageBridge {
       runImmediately: true,
     });
     await session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: agent,
+      source,
       worldName: WORLD,
       runImmediately: true,
     });

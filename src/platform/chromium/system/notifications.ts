@@ -3,7 +3,7 @@ import { messageOf } from '#shared/errors';
 import { Emitter } from '../../support/emitter.ts';
 import type { DesktopBus } from './bus.ts';
 import { osascript } from './osascript.ts';
-import { residentPowershell } from './resident.ts';
+import { residentPowershell } from './resident-script.ts';
 
 interface Content {
   title: string;

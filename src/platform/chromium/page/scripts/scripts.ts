@@ -1,9 +1,9 @@
 import { createCopies } from '../../../support/copies.ts';
-import { type AgentOptions, agent } from './agent.ts';
+import { makeAppLike } from './app-like-page.ts';
+import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import { createCrossing } from './crossing.ts';
-import { keepManners } from './manners.ts';
 import { KEY_IS_KEPT, KEY_PATH } from './messages.ts';
-import { createPieceReader, createPieceSender } from './pieces.ts';
+import { type PageScriptOptions, pageScript } from './page-script.ts';
 import { relay } from './relay.ts';
 import { keepTitleBar } from './title-bar.ts';
 
@@ -15,12 +15,12 @@ const sources = (functions: object) =>
     .map(([name, source]) => `${name}: ${source}`)
     .join(',\n')} }`;
 const RELAY_TOOLS = sources({ createCopies, createCrossing });
-const AGENT_TOOLS = sources({
+const PAGE_SCRIPT_TOOLS = sources({
   createCopies,
   createCrossing,
-  createPieceReader,
-  createPieceSender,
-  keepManners,
+  createChunkReader,
+  createChunkedSender,
+  makeAppLike,
   keepTitleBar,
 });
 
@@ -28,10 +28,10 @@ const AGENT_TOOLS = sources({
 export const relaySource = `(${relay})(globalThis, ${JSON.stringify(NAMES)}, ${RELAY_TOOLS});`;
 
 /** Runs in a world of its own. The bridge script finds its host in the variable `bridgeHost`. */
-export function agentSource(
-  options: Omit<AgentOptions, keyof typeof NAMES | keyof typeof KEYS>,
+export function pageScriptSource(
+  options: Omit<PageScriptOptions, keyof typeof NAMES | keyof typeof KEYS>,
   bridge: string | undefined,
 ): string {
   const host = bridge === undefined ? 'undefined' : `function (bridgeHost) {\n${bridge}\n}`;
-  return `(${agent})(globalThis, ${JSON.stringify({ ...options, ...NAMES, ...KEYS })}, ${AGENT_TOOLS}, ${host});`;
+  return `(${pageScript})(globalThis, ${JSON.stringify({ ...options, ...NAMES, ...KEYS })}, ${PAGE_SCRIPT_TOOLS}, ${host});`;
 }

@@ -1,5 +1,5 @@
 import type { ShellImage, TrayIcon } from '#platform';
-import { residentAutomation } from '../resident.ts';
+import { residentAutomation } from '../resident-script.ts';
 import { residentTray } from './resident-tray.ts';
 
 const SCRIPT = `

@@ -3,7 +3,7 @@ import { Emitter } from '../../../support/emitter.ts';
 import { decoded } from '../images.ts';
 import type { MenuNode } from '../menu-node.ts';
 import { type MenuTree, menuTree } from '../menu-tree.ts';
-import type { Resident } from '../resident.ts';
+import type { ResidentScript } from '../resident-script.ts';
 
 /** The label as Windows takes it: a mark before the key, and real ampersands doubled. */
 function marked({ label, mnemonic }: MenuNode): string {
@@ -23,7 +23,7 @@ const shown = ({ mnemonic, children, ...node }: MenuNode): Shown => ({
 
 /** A tray icon that a script of the system shows for us. */
 export function residentTray(
-  resident: Resident,
+  resident: ResidentScript,
   image: ShellImage,
   toolTipLimit = Number.POSITIVE_INFINITY,
 ): TrayIcon {

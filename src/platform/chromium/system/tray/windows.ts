@@ -1,5 +1,5 @@
 import type { ShellImage, TrayIcon } from '#platform';
-import { residentPowershell } from '../resident.ts';
+import { residentPowershell } from '../resident-script.ts';
 import { residentTray } from './resident-tray.ts';
 
 const SCRIPT = `

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { createPieceReader, createPieceSender } from './pieces.ts';
+import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 
 /** Lets everything through that is under way. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
@@ -18,8 +18,8 @@ it.each([
 ])('brings $name over whole and in order', async ({ messages }) => {
   const arrived: string[] = [];
   const sizes: number[] = [];
-  const read = createPieceReader((text) => arrived.push(...JSON.parse(text)));
-  const sender = createPieceSender(
+  const read = createChunkReader((text) => arrived.push(...JSON.parse(text)));
+  const sender = createChunkedSender(
     (piece) => {
       sizes.push(piece.length);
       // What the protocol does to a text.

@@ -15,7 +15,7 @@ const MISSING_PROBE_LIMIT = 3;
 
 const isTiny = ({ width, height }: Rectangle) => width < 500 || height < 400;
 
-export interface RescueOptions {
+export interface OffscreenRecoveryOptions {
   window: ShellWindow;
   probe: BoundsProbe | undefined;
   platform: NodeJS.Platform;
@@ -28,13 +28,19 @@ export interface RescueOptions {
  * Keeps the main window usable: one that the system has shrunk to a sliver, or pushed off the
  * screen, is put back, and stays above the others for a moment so that the user finds it.
  */
-export function keepWithinReach({ window, probe, platform, isLive, moveTo }: RescueOptions) {
-  let isRescuing = false;
+export function keepWithinReach({
+  window,
+  probe,
+  platform,
+  isLive,
+  moveTo,
+}: OffscreenRecoveryOptions) {
+  let isRecovering = false;
   /** The window is resized on purpose, for a picture of it. */
   let isHeld = false;
   let emptyAnswers = 0;
   const release = new Delay(GUARD_MS, () => {
-    isRescuing = false;
+    isRecovering = false;
   });
   const unpin = new Delay(PIN_MS, () => window.setAlwaysOnTop(false));
 
@@ -46,12 +52,12 @@ export function keepWithinReach({ window, probe, platform, isLive, moveTo }: Res
   }
 
   function ensureStableBounds(): void {
-    if (!isLive() || isRescuing || isHeld || window.isMinimized || !window.isVisible) return;
+    if (!isLive() || isRecovering || isHeld || window.isMinimized || !window.isVisible) return;
     const before = { window: window.bounds, system: probe?.read() };
     const shelved = isShelved();
     if (!shelved && !isTiny(window.bounds)) return;
 
-    isRescuing = true;
+    isRecovering = true;
     release.start();
     window.setMinimumSize({ width: WINDOW_MIN_WIDTH, height: WINDOW_MIN_HEIGHT });
     // The system lets go of a shelved window only when it comes up anew.
@@ -78,7 +84,7 @@ export function keepWithinReach({ window, probe, platform, isLive, moveTo }: Res
   window.onStateChange(ensureStableBounds);
 
   return {
-    isRescuing: () => isRescuing,
+    isRecovering: () => isRecovering,
 
     /** While true, the window may have any size. */
     hold(held: boolean): void {

@@ -17,7 +17,7 @@ export function pulled(from: Rectangle, grip: Grip, way: Point, minimum: Size): 
 }
 
 /** Lets the page of a window without a frame move and resize it. */
-export function holdByPage(window: WindowModel, onMessage: Event<WindowMessage>): void {
+export function dragByPage(window: WindowModel, onMessage: Event<WindowMessage>): void {
   let held: { grip: Grip; at: Point; from: Rectangle } | undefined;
   onMessage((message) => {
     const [kind] = message;

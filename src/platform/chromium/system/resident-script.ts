@@ -6,14 +6,14 @@ import { automationArguments } from './osascript.ts';
 import { powershellCommand } from './powershell.ts';
 
 /** A script that stays, exchanges JSON lines with us and ends when its input does. */
-export interface Resident {
+export interface ResidentScript {
   send(message: unknown): void;
   readonly onMessage: Event<Record<string, unknown>>;
   readonly onEnd: Event;
   end(): void;
 }
 
-function start(program: string, args: readonly string[]): Resident {
+function start(program: string, args: readonly string[]): ResidentScript {
   const message = new Emitter<Record<string, unknown>>();
   const ended = new Emitter();
   const child = spawn(program, args, { windowsHide: true, stdio: ['pipe', 'pipe', 'ignore'] });
@@ -45,7 +45,7 @@ function start(program: string, args: readonly string[]): Resident {
  * Windows: `script` shows things in its own message loop. It defines `Receive($message)`, may call
  * `Send @{…}`, and needs to say nothing about how it ends.
  */
-export function residentPowershell(script: string): Resident {
+export function residentPowershell(script: string): ResidentScript {
   const { program, args } = powershellCommand(`
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 function Send($message) { [Console]::Out.WriteLine((ConvertTo-Json $message -Compress)) }
@@ -71,7 +71,7 @@ if ($icon) { $icon.Dispose() }`);
  * macOS: `script` shows things in the application's run loop. It defines `receive(message)` and may
  * call `send({…})`.
  */
-export function residentAutomation(script: string): Resident {
+export function residentAutomation(script: string): ResidentScript {
   const frame = `
 ObjC.import('Cocoa');
 const input = $.NSFileHandle.fileHandleWithStandardInput;

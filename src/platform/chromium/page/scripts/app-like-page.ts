@@ -7,7 +7,7 @@ import type { PageMessage } from './messages.ts';
  * menus, shortcuts or new tabs, and a close that can be refused. The page's own listeners come
  * first; what they have dealt with is left alone. Runs in pages as source text.
  */
-export function keepManners(
+export function makeAppLike(
   window: PageWindow,
   { platform, canBeClosed }: { platform: string; canBeClosed: boolean },
   post: (message: PageMessage) => void,

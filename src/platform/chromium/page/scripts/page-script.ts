@@ -1,13 +1,13 @@
 import type { BridgeHost, KeyPress } from '../../../contract/pages.ts';
 import type { createCopies } from '../../../support/copies.ts';
+import type { makeAppLike } from './app-like-page.ts';
+import type { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import type { createCrossing } from './crossing.ts';
 import type { PageNode, PagePointerEvent, PageWindow } from './dom.ts';
-import type { keepManners } from './manners.ts';
 import type { HostMessage, PageMessage } from './messages.ts';
-import type { createPieceReader, createPieceSender } from './pieces.ts';
 import type { keepTitleBar } from './title-bar.ts';
 
-export interface AgentOptions {
+export interface PageScriptOptions {
   platform: string;
   arguments: readonly string[];
   /** The binding that carries texts to the main process. */
@@ -30,12 +30,12 @@ export interface AgentOptions {
   keyIsKept: number;
 }
 
-export interface AgentTools {
+export interface PageScriptTools {
   createCopies: typeof createCopies;
   createCrossing: typeof createCrossing;
-  createPieceReader: typeof createPieceReader;
-  createPieceSender: typeof createPieceSender;
-  keepManners: typeof keepManners;
+  createChunkReader: typeof createChunkReader;
+  createChunkedSender: typeof createChunkedSender;
+  makeAppLike: typeof makeAppLike;
   keepTitleBar: typeof keepTitleBar;
 }
 
@@ -43,17 +43,17 @@ export interface AgentTools {
  * Runs in every page, out of reach of the page's own scripts: speaks with the main process and
  * hosts the bridge script. Runs in pages as source text.
  */
-export function agent(
+export function pageScript(
   window: PageWindow & Record<string, unknown>,
-  options: AgentOptions,
-  tools: AgentTools,
+  options: PageScriptOptions,
+  tools: PageScriptTools,
   bridge: ((bridgeHost: BridgeHost) => void) | undefined,
 ): void {
   if (window.top !== window) return;
   const copies = tools.createCopies();
   const binding = window[options.binding] as (text: string) => void;
 
-  const sender = tools.createPieceSender(binding, (next) => setTimeout(next));
+  const sender = tools.createChunkedSender(binding, (next) => setTimeout(next));
   const post = (message: PageMessage) => sender.post(copies.encode(message));
 
   const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -61,7 +61,7 @@ export function agent(
   let lastRequest = 0;
   let asksForKeys = false;
 
-  window[options.receiver] = tools.createPieceReader((text) => {
+  window[options.receiver] = tools.createChunkReader((text) => {
     for (const message of copies.decode(text) as HostMessage[]) {
       if (message[0] === 'keys') {
         asksForKeys = message[1];
@@ -127,7 +127,7 @@ export function agent(
     });
     tell();
   });
-  tools.keepManners(window, options, post, keepsKey);
+  tools.makeAppLike(window, options, post, keepsKey);
   if (options.frame !== 'none') {
     tools.keepTitleBar(window, options.frame === 'handle and edges', post);
   }

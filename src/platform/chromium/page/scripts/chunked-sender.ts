@@ -1,5 +1,5 @@
 /** Sends texts in their order, many small ones together and a long one in pieces. */
-export interface PieceSender {
+export interface ChunkedSender {
   /** The text of one message, in JSON. */
   post(message: string): void;
   /** Drops what has not been sent. */
@@ -11,10 +11,10 @@ export interface PieceSender {
  * wait for the last. Long texts cost more than their length, so they are cut; and after some pieces
  * others get their turn. Runs in the main process and, as source text, in pages.
  */
-export function createPieceSender(
+export function createChunkedSender(
   write: (piece: string) => void,
   wait: (next: () => void) => void,
-): PieceSender {
+): ChunkedSender {
   const TOGETHER = 32 * 1024;
   const PIECE = 256 * 1024;
   const TURN = 2 * 1024 * 1024;
@@ -86,7 +86,7 @@ export function createPieceSender(
 }
 
 /** Puts the pieces together again. `receive` gets the text of a list of messages. */
-export function createPieceReader(receive: (messages: string) => void): (piece: string) => void {
+export function createChunkReader(receive: (messages: string) => void): (piece: string) => void {
   let parts: string[] = [];
   return (piece) => {
     parts.push(piece.slice(1));
