@@ -43,6 +43,26 @@ it('streams a reply, runs the tools it calls, and ends once', async () => {
   ).toEqual(['agent_start', 'agent_end']);
 });
 
+it('shows the model the pictures that its calls read', async () => {
+  const pictures = [{ mimeType: 'image/png', data: 'cGljdHVyZQ==' }];
+  sidecar.tools({
+    Read: (_, { supportsVision }) =>
+      supportsVision ? { ok: true, isError: false, content: 'A picture.', pictures } : 'blind',
+  });
+  const call = { name: 'Read', args: { path: 'a.png' } };
+  sidecar.model.script(callsTools(call, call), says('A cat.'));
+  await sidecar.prompt('What is on a.png?');
+  await sidecar.ended();
+  expect(roles()).toEqual(['system', 'user', 'assistant', 'tool', 'tool', 'user']);
+  const image = { image_url: { url: 'data:image/png;base64,cGljdHVyZQ==' } };
+  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toMatchObject([
+    { type: 'text' },
+    image,
+    image,
+  ]);
+  expect(JSON.stringify(sidecar.all('tool_end'))).not.toContain('cGlj');
+});
+
 it('runs harmless calls together, and the others one after the other', async () => {
   const log: string[] = [];
   let readers = 0;

@@ -8,6 +8,7 @@ import type { MutationBudget } from './mutations.ts';
 
 export interface CallsContext {
   tools: ReadonlyMap<string, AgentTool>;
+  supportsVision: boolean;
   events: AgentEvents;
   signal: AbortSignal;
   mutations: MutationBudget;
@@ -20,7 +21,7 @@ const failed = (text: string, errorCode: string | undefined): ToolOutcome => ({
 });
 
 async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOutcome> {
-  const { tools, events, signal, mutations } = context;
+  const { tools, supportsVision, events, signal, mutations } = context;
   const tool = tools.get(call.name);
   const args = record(JSON.parse(call.argumentsText)) ?? {};
   events.emit({ type: 'tool_start', toolCallId: call.id, toolName: call.name, args });
@@ -37,7 +38,8 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
       const partialResult = resultRecord(partial);
       events.emit({ type: 'tool_update', toolCallId: call.id, partialResult });
     };
-    return await orAborted(tool.run(args, { toolCallId: call.id, signal, update }), signal);
+    const asked = { toolCallId: call.id, supportsVision, signal, update };
+    return await orAborted(tool.run(args, asked), signal);
   };
 
   let outcome: ToolOutcome;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
+import type { ToolPicture } from '#shared/host';
 import { ModelFailure } from '#shared/model-requests';
 import { record } from '#shared/values';
 import type { ToolRequest } from '../context/conversation.ts';
@@ -14,6 +15,7 @@ import type { AgentSetup, AgentWork, LoopServices } from './work.ts';
 
 const MAX_CONTINUATIONS = 3;
 const CONTINUE = 'Your reply reached its longest length. Go on exactly where it broke off.';
+const PICTURES = 'The pictures that your calls read, in their order:';
 const SPEAK = 'You ended without a word. Go on with the task, or say what came of it.';
 
 /** A failure as the transcript keeps it. */
@@ -99,15 +101,20 @@ export class AgentLoop {
   }
 
   /** False when a call has ended the turn. */
-  private async runTools({ tools }: AgentSetup, calls: ToolRequest[]): Promise<boolean> {
+  private async runTools({ tools, target }: AgentSetup, calls: ToolRequest[]): Promise<boolean> {
     const { conversation, events, signal } = this.work;
     this.silentReplies = 0;
     let endsTurn = false;
-    const context = { tools, events, signal, mutations: this.mutations };
+    const { supportsVision } = target.provider;
+    const context = { tools, supportsVision, events, signal, mutations: this.mutations };
+    const pictures: ToolPicture[] = [];
     await runToolCalls(calls, context, (call, outcome) => {
       conversation.add({ role: 'tool', id: call.id, text: contextText(outcome.text) });
+      pictures.push(...(outcome.pictures ?? []));
       endsTurn ||= outcome.endsTurn ?? false;
     });
+    // Results are texts for the service, so what they show comes behind them.
+    if (pictures.length > 0) conversation.add({ role: 'user', text: PICTURES, images: pictures });
     if (!endsTurn) this.work.activity({ phase: 'preparing' });
     return !endsTurn;
   }

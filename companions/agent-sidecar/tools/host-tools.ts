@@ -1,6 +1,6 @@
 import type { PermissionMode, SessionMode } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
-import type { ToolCall, ToolDefinition } from '#shared/host';
+import type { ToolCall, ToolDefinition, ToolPicture } from '#shared/host';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { record } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
@@ -30,10 +30,11 @@ interface HostToolOptions extends HostToolServices {
 
 /** What a tool answered, whether it ran in host-core or in the desktop. */
 function outcomeOf(answer: unknown): ToolOutcome {
-  const { ok, isError, content, details, errorCode } = record(answer) ?? {};
+  const { ok, isError, content, pictures, details, errorCode } = record(answer) ?? {};
   const text = typeof content === 'string' ? content : JSON.stringify(content ?? '');
   const outcome: ToolOutcome = { text, isError: isError === true || ok === false };
   if (typeof errorCode === 'string') outcome.errorCode = errorCode;
+  if (Array.isArray(pictures)) outcome.pictures = pictures as ToolPicture[];
   const shown = details ?? (typeof content === 'string' ? undefined : content);
   if (shown !== undefined && shown !== null) outcome.details = shown;
   return outcome;
@@ -42,10 +43,10 @@ function outcomeOf(answer: unknown): ToolOutcome {
 async function execute(
   { host, output, origin }: HostToolOptions,
   call: Pick<ToolCall, 'toolName' | 'args'> & { mode?: SessionMode },
-  { toolCallId, signal, update }: ToolContext,
+  { toolCallId, supportsVision, signal, update }: ToolContext,
 ): Promise<ToolOutcome> {
   const { timeoutMs } = record(call.args) ?? {};
-  const request: ToolCall = { ...origin(), toolCallId, ...call };
+  const request: ToolCall = { ...origin(), toolCallId, supportsVision, ...call };
   if (typeof timeoutMs === 'number') request.timeoutMs = timeoutMs;
   const stopListening = output.listen(toolCallId, (details) => update({ text: '', details }));
   try {

@@ -1,10 +1,13 @@
 import * as z from 'zod';
 import { CodedError, ErrorCodes } from '#shared/errors';
+import type { ToolPicture } from '#shared/host';
 import type { JsonRecord } from '#shared/values';
 
 /** One call of a tool, as the tool sees it. */
 export interface ToolContext {
   toolCallId: string;
+  /** Whether the model that calls can look at pictures. */
+  supportsVision: boolean;
   signal: AbortSignal;
   /** Shows what there is so far. */
   update(partial: ToolOutcome): void;
@@ -13,6 +16,8 @@ export interface ToolContext {
 export interface ToolOutcome {
   /** What the model reads. */
   text: string;
+  /** What it sees. */
+  pictures?: ToolPicture[];
   isError?: boolean;
   errorCode?: string;
   /** What the transcript shows. */

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import type { PlanArtifact } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
+import { readRegularFileSync } from '../files/regular-file.ts';
 
 /** Where a project keeps the plans that its agent wrote. */
 const FOLDER = '.wexa/plans';
@@ -69,7 +70,9 @@ export function removePlan(projectPath: string, { relativePath }: PlanArtifact):
 export function requireUnchanged(projectPath: string, artifact: PlanArtifact): void {
   let content: Buffer;
   try {
-    content = readFileSync(join(projectPath, artifact.relativePath));
+    const path = join(projectPath, artifact.relativePath);
+    // More than there was is a change as well.
+    content = readRegularFileSync(path, artifact.sizeBytes + 1).bytes;
   } catch {
     throw new CodedError('PLAN_ARTIFACT_NOT_READY', `${artifact.relativePath} cannot be read`);
   }

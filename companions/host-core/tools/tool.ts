@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
-import type { ToolDefinition, ToolResultDetails } from '#shared/host';
+import type { ToolDefinition, ToolPicture, ToolResultDetails } from '#shared/host';
 import type { CommandShellOption } from '#shared/shells';
 import { type JsonRecord, record } from '#shared/values';
 import type { Place } from './files/places.ts';
@@ -26,6 +26,8 @@ export interface Caller {
   timeoutMs?: number;
   /** Id of the shell that the command is written for. */
   commandShell?: string;
+  /** Whether the model can be answered with pictures. */
+  supportsVision?: boolean;
 }
 
 export interface PreparedCall {
@@ -41,6 +43,7 @@ export type Access =
 
 export interface ToolOutput {
   content: string;
+  pictures?: ToolPicture[];
   details?: ToolResultDetails;
   /** Set when the work was done but came to a bad end, such as a command's exit code. */
   errorCode?: string;

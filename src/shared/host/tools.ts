@@ -25,6 +25,14 @@ export interface ToolCall {
   timeoutMs?: number;
   /** Id of the shell that the turn's commands are written for. */
   commandShell?: string;
+  /** Whether the model that calls can look at pictures. Only then a result holds some. */
+  supportsVision?: boolean;
+}
+
+export interface ToolPicture {
+  mimeType: string;
+  /** Base64. */
+  data: string;
 }
 
 /** What a tool call came to. A refusal or a failure is a result too, never an error. */
@@ -33,6 +41,8 @@ export interface ToolResult {
   isError: boolean;
   /** What the model reads. */
   content: string;
+  /** What the model sees beside it. The transcript keeps none of them. */
+  pictures?: ToolPicture[];
   errorCode?: string;
   /** What the transcript shows; its members depend on the tool. */
   details?: ToolResultDetails;

@@ -53,6 +53,26 @@ describe('Read', () => {
   });
 });
 
+describe('Read of a picture', () => {
+  const png = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 1, 2]);
+  const read = (bytes: Buffer, supportsVision: boolean) =>
+    toolBench({ 'shot.txt': bytes }).call('Read', { path: 'shot.txt' }, { supportsVision });
+
+  it('gives it to a model that sees', async () => {
+    expect(await read(png, true)).toMatchObject({
+      ok: true,
+      content: 'shot.txt is a picture (image/png, 11 bytes).',
+      pictures: [{ mimeType: 'image/png', data: png.toString('base64') }],
+    });
+    expect(await read(png, false)).toMatchObject({ errorCode: 'TOOL_BINARY_CONTENT' });
+  });
+
+  it('leaves out what a request has no room for', async () => {
+    const large = Buffer.concat([png, Buffer.alloc(10_000_000)]);
+    expect(await read(large, true)).toMatchObject({ errorCode: 'LIMIT_EXCEEDED' });
+  });
+});
+
 describe('Write and Edit', () => {
   it('write a new file with the folders it needs', async () => {
     const bench = toolBench();

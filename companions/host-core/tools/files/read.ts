@@ -1,8 +1,9 @@
 import * as z from 'zod';
 import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
 import type { KnownFiles } from './known-files.ts';
+import { pictureOf, pictureType } from './picture.ts';
 import { locate } from './places.ts';
-import { readTextFile } from './text-file.ts';
+import { readWholeFile, textOf } from './text-file.ts';
 
 const MAX_LINES = 2000;
 const MAX_LINE_CHARS = 2000;
@@ -37,7 +38,7 @@ export const createRead = (known: KnownFiles): Tool =>
     risk: 'low',
     describe: () =>
       [
-        'Reads a text file. Each line is shown as its number, a tab and the line itself; number and tab are no part of the file.',
+        'Reads a text file or, if you can see, a picture. Each line is shown as its number, a tab and the line itself; number and tab are no part of the file.',
         `One call shows up to ${MAX_LINES} lines. For the rest of a long file, or for a place that a search found, pass \`offset\` and \`limit\`.`,
         'Read a file before you change it. To see the entries of a folder, use List.',
       ].join('\n'),
@@ -47,14 +48,24 @@ export const createRead = (known: KnownFiles): Tool =>
       limit: wholeNumber(1, 1e9).optional().describe('How many lines to show at most.'),
     }),
 
-    async prepare({ path, offset, limit = Number.POSITIVE_INFINITY }, { session, sessionId }) {
+    async prepare({ path, offset, limit = Number.POSITIVE_INFINITY }, caller) {
+      const { session, sessionId, supportsVision } = caller;
       const place = await locate(session, path);
       const first = Math.max(0, (offset ?? 1) - 1);
       return {
         access: { kind: 'read', place },
         async run() {
-          const { bytes, text } = await readTextFile(place);
-          const lines = linesOf(text);
+          const bytes = await readWholeFile(place);
+          const about = { path: place.label, root: place.root, fileBytes: bytes.length };
+          const mimeType = supportsVision && pictureType(bytes);
+          if (mimeType) {
+            return {
+              content: `${place.label} is a picture (${mimeType}, ${bytes.length} bytes).`,
+              pictures: [pictureOf(place, mimeType, bytes)],
+              details: about,
+            };
+          }
+          const lines = linesOf(textOf(place, bytes).text);
           const { shown, cut } = page(lines.slice(first, first + limit));
           const end = first + shown.length;
           known.note(sessionId, place.path, bytes, first === 0 && end === lines.length && !cut);
@@ -70,12 +81,10 @@ export const createRead = (known: KnownFiles): Tool =>
           return {
             content: answer.join('\n'),
             details: {
-              path: place.label,
-              root: place.root,
+              ...about,
               content: shown.join('\n'),
               offset: first,
               lineCount: shown.length,
-              fileBytes: bytes.length,
               truncated: cut,
             },
           };

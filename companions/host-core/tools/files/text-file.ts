@@ -1,8 +1,8 @@
 import { Buffer, isUtf8 } from 'node:buffer';
-import { readFile, stat } from 'node:fs/promises';
 import { detect } from 'chardet';
 import iconv from 'iconv-lite';
 import { CodedError } from '#shared/errors';
+import { readRegularFile } from '../../files/regular-file.ts';
 import type { Place } from './places.ts';
 
 /** Larger files are for searches and commands; reading them whole would only fill the memory. */
@@ -54,41 +54,37 @@ function encodingOf(bytes: Buffer): Encoding | undefined {
     .find((encoding) => encode(decode(bytes, encoding), encoding).equals(bytes));
 }
 
-/** Reads a text of any common encoding; says in plain words why something else can't be read. */
-export async function readTextFile(place: Place): Promise<TextFile> {
-  const entry = await stat(place.path);
-  if (entry.isDirectory()) {
+/** Reads any file that is not too large; says in plain words why something else can't be read. */
+export async function readWholeFile(place: Place): Promise<Buffer> {
+  if (place.isFolder) {
     throw new CodedError(
       'READ_PATH_IS_DIRECTORY',
       `${place.label} is a folder. Use List to see what is in it.`,
     );
   }
-  // A pipe or a device would never end.
-  if (!entry.isFile()) {
-    throw new CodedError('UNSUPPORTED', `${place.label} is no regular file.`);
-  }
-  if (entry.size > MAX_FILE_BYTES) {
-    throw new CodedError(
-      'LIMIT_EXCEEDED',
-      `${place.label} has ${entry.size} bytes, more than can be opened at once. ` +
-        'Search it with Grep, or read a part of it with a command.',
-    );
-  }
-  const bytes = await readFile(place.path);
-  const encoding = encodingOf(bytes);
-  if (!encoding) {
-    throw new CodedError(
-      'TOOL_BINARY_CONTENT',
-      `${place.label} is no text (${bytes.length} bytes of binary content).`,
-    );
-  }
-  return { bytes, text: decode(bytes, encoding), encoding };
+  const { bytes, isWhole } = await readRegularFile(place.path, MAX_FILE_BYTES);
+  if (isWhole) return bytes;
+  throw new CodedError(
+    'LIMIT_EXCEEDED',
+    `${place.label} has over ${MAX_FILE_BYTES} bytes, more than can be opened at once. ` +
+      'Search it with Grep, or read a part of it with a command.',
+  );
 }
 
-/** `readTextFile`, or nothing where no file is. */
+/** The text that a file holds in any common encoding. */
+export function textOf({ label }: Place, bytes: Buffer): TextFile {
+  const encoding = encodingOf(bytes);
+  if (encoding) return { bytes, text: decode(bytes, encoding), encoding };
+  throw new CodedError(
+    'TOOL_BINARY_CONTENT',
+    `${label} is no text (${bytes.length} bytes of binary content).`,
+  );
+}
+
+/** The text of a file, or nothing where no file is. */
 export async function readIfThere(place: Place): Promise<TextFile | undefined> {
   try {
-    return await readTextFile(place);
+    return textOf(place, await readWholeFile(place));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;

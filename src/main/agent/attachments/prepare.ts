@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import type { MessageAttachment, PromptAttachment } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { CodedError } from '#shared/errors';
+import { MAX_INLINE_IMAGE_BYTES } from '#shared/media';
 import type { InlineImageAttachment } from '#shared/sidecar';
 import {
   displayPromptPath,
@@ -21,9 +22,6 @@ import {
   SVG_MIME_TYPE,
   UNKNOWN_MIME_TYPE,
 } from './types.ts';
-
-/** Larger images reach the model as files only. */
-export const MAX_INLINE_IMAGE_BYTES = 10_000_000;
 
 export interface PreparedAttachment {
   /** For the transcript. */
