@@ -21,6 +21,7 @@ import { createIndexing } from './search/indexing.ts';
 import { createSearchHandlers } from './search/search.ts';
 import type { StoreHandlers, TaskHandlers } from './server/handlers.ts';
 import { createCompactions } from './sessions/compactions.ts';
+import { createContextHandlers } from './sessions/context.ts';
 import { createSessionFactory } from './sessions/create.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
@@ -63,7 +64,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
   const queue = createPromptQueue(core, sessions);
   const createSession = createSessionFactory(core, { sessions, projects, settings });
   const proposals = createProposals(core);
-  const plans = createPlans(core, { sessions, proposals });
+  const plans = createPlans(core, { sessions, transcript, proposals });
   const scheduled = createScheduledTasks(core, createSession);
   const inbox = createInbox(core);
   const usage = createTokenUsageStore(core);
@@ -127,6 +128,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         queue,
         createSession,
       }),
+      ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {
         sessions,
         transcript,

@@ -1,6 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { submissionText } from '#shared/chat';
+import { record } from '#shared/values';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 
 const folder = temporaryFolder();
@@ -159,6 +161,38 @@ it('takes a plan from planning through its approval to its end', async () => {
     'running',
     'completed',
   ]);
+});
+
+it('tells the agent in the result of its submission how the user decided', async () => {
+  const { id: sessionId } = await newSession({ mode: 'plan' });
+  const identity = { sessionId, turnId: 't', toolCallId: 'submission' };
+  const { proposal } = await host.call('plans.submit', {
+    ...identity,
+    kind: 'plan',
+    title: 'Too much',
+    question: 'Go on?',
+    plan: '# Steps',
+  });
+  const store = () => {
+    const toolResult = {
+      content: [{ type: 'text', text: submissionText(proposal) }],
+      details: { proposalId: proposal.id },
+    };
+    const row = message('submission', JSON.stringify(toolResult), { role: 'tool', toolResult });
+    return host.call('session.appendMessage', { sessionId, message: row, replace: true });
+  };
+  const known = async () => {
+    const { messages } = await host.call('session.context', { sessionId });
+    return record(messages[0]?.toolResult)?.content;
+  };
+  const rejected = [{ type: 'text', text: expect.stringContaining('rejected') }];
+  await store();
+  expect(await known()).toMatchObject([{ text: expect.stringContaining('decides now') }]);
+  await host.call('plans.resolve', { ...identity, proposalId: proposal.id, action: 'reject' });
+  expect(await known()).toEqual(rejected);
+  // One that was held up on its way still says what was true when it was sent.
+  await store();
+  expect(await known()).toEqual(rejected);
 });
 
 it('carries a task to another session, and its result back', async () => {

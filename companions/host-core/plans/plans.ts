@@ -1,11 +1,19 @@
 import * as z from 'zod';
-import type { PlanningState, ProposalKind } from '#shared/chat';
+import {
+  type PlanningState,
+  type PlanProposal,
+  type ProposalKind,
+  submissionText,
+  type TranscriptMessage,
+} from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { PlanChange } from '#shared/host';
+import { record } from '#shared/values';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers, type TaskHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText, permissionMode, proposalKind } from '../server/params.ts';
 import type { SessionRow, Sessions } from '../sessions/sessions.ts';
+import type { Transcript } from '../sessions/transcript.ts';
 import { planFileName, removePlan, requireUnchanged, writePlan } from './artifact.ts';
 import type { Proposals, StoredProposal } from './proposals.ts';
 
@@ -18,6 +26,11 @@ export interface Plans {
   interruptRunning(): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
   requireNoneWaiting(session: SessionRow): void;
+  /**
+   * A message that is about to be stored, as it reads by now: the result of a call that submitted a
+   * proposal may come after the user's decision.
+   */
+  withDecision(message: TranscriptMessage): TranscriptMessage;
   handlers: StoreHandlers<
     | 'plans.enter'
     | 'plans.pending'
@@ -38,7 +51,11 @@ const kindOf = ({ mode }: SessionRow): ProposalKind | undefined =>
 
 export function createPlans(
   { database, notify }: Core,
-  { sessions, proposals }: { sessions: Sessions; proposals: Proposals },
+  {
+    sessions,
+    transcript,
+    proposals,
+  }: { sessions: Sessions; transcript: Transcript; proposals: Proposals },
 ): Plans {
   const session = (sessionId: string): SessionRow => {
     const found = sessions.find(sessionId);
@@ -74,6 +91,21 @@ export function createPlans(
     return stored;
   }
 
+  function withDecision(message: TranscriptMessage): TranscriptMessage {
+    const details = record(record(message.toolResult)?.details);
+    const proposalId = details?.proposalId;
+    const { proposal } = (typeof proposalId === 'string' && proposals.find(proposalId)) || {};
+    if (proposal?.toolCallId !== message.id || proposal.status === 'pending') return message;
+    const toolResult = { content: [{ type: 'text', text: submissionText(proposal) }], details };
+    return { ...message, content: JSON.stringify(toolResult), toolResult };
+  }
+
+  /** The agent learns of a decision from the result of its submission, if that is stored yet. */
+  function tellAgent({ number }: SessionRow, { toolCallId }: PlanProposal) {
+    const submission = transcript.message(number, toolCallId);
+    if (submission) transcript.update(number, withDecision(submission));
+  }
+
   const waiting = ({ number }: SessionRow) =>
     proposals.ofSession(number).find(({ proposal }) => proposal.status === 'pending');
   const isCarriedOut = ({ number }: SessionRow) =>
@@ -98,6 +130,7 @@ export function createPlans(
         if (execution?.state === 'running') finish(execution.id, 'interrupted');
       }
     },
+    withDecision,
     requireNoneWaiting(row) {
       if (!waiting(row)) return;
       throw new CodedError(
@@ -173,6 +206,7 @@ export function createPlans(
           } else {
             proposals.settle(proposalId, 'rejected');
           }
+          tellAgent(row, proposal);
           sessions.change(row.number, { mode: 'agent', planningState: 'inactive' });
           const resolved = changed(proposalId, { action });
           return {
@@ -189,6 +223,7 @@ export function createPlans(
         const pending = waiting(row);
         if (!pending) return { state: row.planningState };
         proposals.settle(pending.proposal.id, 'interrupted');
+        tellAgent(row, pending.proposal);
         sessions.change(row.number, { planningState: 'planning' });
         changed(pending.proposal.id);
         return { state: 'planning' };

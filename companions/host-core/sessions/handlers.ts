@@ -48,7 +48,7 @@ export interface SessionDependencies {
   revisions: Revisions;
   windows: WindowReader;
   projects: Projects;
-  plans: Pick<Plans, 'requireNoneWaiting'>;
+  plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
 }
@@ -198,7 +198,7 @@ export function createSessionHandlers(
         queuedId: optionalText,
       }),
       ({ sessionId, message, turnId, replace, queuedId }) => {
-        transcript.append(sessionId, message, { turnId, replace });
+        transcript.append(sessionId, plans.withDecision(message), { turnId, replace });
         if (queuedId) queue.remove(queuedId);
         if (message.revisionRootId) revisions.promptStored(sessions.get(sessionId), message);
         return { ok: true };

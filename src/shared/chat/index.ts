@@ -9,5 +9,6 @@ export {
 export * from './modes.ts';
 export type * from './prompts.ts';
 export type * from './records.ts';
+export { submissionText } from './submission.ts';
 export { addUsage } from './usage.ts';
 export { hasVisibleContent } from './visible.ts';
