@@ -72,6 +72,43 @@ it('shows the task behind a message of a helper, and cuts long texts when asked'
   });
 });
 
+it('answers what each agent remembers by itself', async () => {
+  const sessionId = await newSession('u1', 'a1', 'u2');
+  const tool = (id: string, text: string, details: object, fields: Partial<TranscriptMessage>) => {
+    const toolResult = { content: [{ type: 'text', text }], details };
+    const row = message(id, JSON.stringify(toolResult), { role: 'tool', toolResult, ...fields });
+    return append(sessionId, row);
+  };
+  for (const id of ['read1', 'read2', 'read3']) {
+    await tool(id, 'text', {}, { parentToolCallId: 'task1' });
+  }
+  const task = 'look';
+  await tool('task1', 'done', { delegationId: 'Scout-1' }, { toolArgs: { task } });
+  await append(sessionId, message('report', 'r', { parentToolCallId: 'task2' }));
+  const toolArgs = { task, resume: 'Scout-1' };
+  await tool('task2', 'done again', { delegationId: 'Scout-2' }, { toolArgs });
+
+  const context = async (delegationId?: string) => {
+    const { messages, compaction } = await host.call('session.context', {
+      sessionId,
+      delegationId,
+    });
+    return { ids: messages.map(({ id }) => id), through: compaction?.throughMessageId, messages };
+  };
+  expect(await context()).toMatchObject({ ids: ['u1', 'a1', 'u2', 'task1', 'task2'] });
+  const compaction = { id: 'c', throughMessageId: 'a1', summary: 'What was said' };
+  await host.call('session.appendCompaction', { sessionId, compaction });
+  const { ids, through, messages } = await context();
+  expect({ ids, through }).toEqual({ ids: ['u2', 'task1', 'task2'], through: 'a1' });
+  expect(messages[1]).toMatchObject({
+    content: '',
+    toolResult: { content: [{ type: 'text', text: 'done' }] },
+  });
+  const both = ['task1', 'read1', 'read2', 'read3', 'task2', 'report'];
+  expect((await context('Scout-2')).ids).toEqual(both);
+  expect((await context('Scout-3')).ids).toEqual([]);
+});
+
 it('runs one turn at a time, and reports its end once', async () => {
   const sessionId = await newSession();
   const turnId = await beginTurn(sessionId);

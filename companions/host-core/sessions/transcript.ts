@@ -38,8 +38,8 @@ export interface Transcript {
   update(session: number, message: TranscriptMessage): void;
 }
 
-/** Characters of stored messages that one page carries, so that every answer fits into a line. */
-const PAGE_CHARACTERS = 24 * 1024 * 1024;
+/** Characters of stored messages that one answer carries, so that it fits into a line. */
+export const PAGE_CHARACTERS = 24 * 1024 * 1024;
 
 /** The stored message with its long texts cut, and whether there were any. */
 function shortened(body: string, limit: number): { message: TranscriptMessage; cut: boolean } {

@@ -38,6 +38,7 @@ const RELAYED = [
   'tools.abort',
   'tools.list',
   'session.get',
+  'session.context',
   'session.appendMessage',
   'session.appendCompaction',
   'session.replaceMessages',

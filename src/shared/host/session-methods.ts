@@ -24,6 +24,19 @@ export interface SessionMethods {
   'session.list': (params?: { ids?: string[] }) => { sessions: SessionRecord[] };
   /** Answers no session for an id that it does not know. */
   'session.get': (params: SessionWindowRequest) => { session?: SessionWindow };
+  /**
+   * What an agent of the session remembers, from the oldest message on: for the main agent its own
+   * messages behind the latest compaction, whose record comes along. With a `delegationId` it is
+   * all that this subagent did: the row of the call that ran it, whose `toolArgs.task` is what it
+   * was asked, then the messages of that run. A delegation that took up an earlier one begins with
+   * that one's rows. No messages when nothing is known of it.
+   *
+   * Tool rows have the texts of their `toolResult.content` and neither `content` nor details.
+   */
+  'session.context': (params: { sessionId: string; delegationId?: string }) => {
+    messages: TranscriptMessage[];
+    compaction?: CompactionRecord;
+  };
   'session.create': (params: {
     title?: string;
     mode?: SessionMode;
@@ -207,6 +220,7 @@ export interface PlanMethods {
     state?: PlanningState;
     kind?: ProposalKind;
   };
+  /** The decision also stands in the result of the call that submitted it, see `submissionText`. */
   'plans.resolve': (params: {
     proposalId: string;
     sessionId: string;

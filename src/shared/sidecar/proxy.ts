@@ -16,6 +16,7 @@ type RelayedMethods = Pick<
   | 'tools.abort'
   | 'tools.list'
   | 'session.get'
+  | 'session.context'
   | 'session.appendMessage'
   | 'session.appendCompaction'
   | 'session.replaceMessages'

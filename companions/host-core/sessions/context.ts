@@ -1,0 +1,95 @@
+import * as z from 'zod';
+import type { TranscriptMessage } from '#shared/chat';
+import { record } from '#shared/values';
+import type { Core } from '../core.ts';
+import { accept, type StoreHandlers } from '../server/handlers.ts';
+import { id, optionalText } from '../server/params.ts';
+import type { Compactions } from './compactions.ts';
+import { MAX_MESSAGES, messageKey } from './keys.ts';
+import type { Sessions } from './sessions.ts';
+import { PAGE_CHARACTERS, type Transcript } from './transcript.ts';
+
+interface Row {
+  body: string;
+}
+
+/** The message without what only people see: the result once more as one text, and its details. */
+function asRemembered(message: TranscriptMessage): TranscriptMessage {
+  const texts = record(message.toolResult)?.content;
+  if (!Array.isArray(texts)) return message;
+  return { ...message, content: '', toolResult: { content: texts } };
+}
+
+/** The newest of the rows that fit into one answer, oldest first. No model reads as much. */
+function remembered(newestFirst: Iterable<Row>): TranscriptMessage[] {
+  const messages: TranscriptMessage[] = [];
+  let characters = 0;
+  for (const { body } of newestFirst) {
+    const stored: TranscriptMessage = JSON.parse(body);
+    const message = asRemembered(stored);
+    characters += body.length - (stored.content.length - message.content.length);
+    if (messages.length > 0 && characters > PAGE_CHARACTERS) break;
+    messages.push(message);
+  }
+  return messages.reverse();
+}
+
+/** Answers what the agents of a session remember, for one that has to begin anew. */
+export function createContextHandlers(
+  { database }: Core,
+  {
+    sessions,
+    transcript,
+    compactions,
+  }: { sessions: Sessions; transcript: Transcript; compactions: Compactions },
+): StoreHandlers<'session.context'> {
+  const ofMainAgent = database.prepare<[number, number], Row>(`
+    SELECT body FROM messages
+    WHERE key >= ? AND key < ? AND body ->> 'parentToolCallId' IS NULL ORDER BY key DESC`);
+  const ofCall = database.prepare<[number, number, string], Row>(`
+    SELECT body FROM messages
+    WHERE key >= ? AND key < ? AND body ->> 'parentToolCallId' = ? ORDER BY key DESC`);
+  // Few rows hold the id at all, and only those are looked into.
+  const callOf = database.prepare<{ from: number; to: number; delegationId: string }, Row>(`
+    SELECT body FROM messages
+    WHERE key >= @from AND key < @to AND instr(body, @delegationId)
+      AND body ->> '$.toolResult.details.delegationId' = @delegationId
+    ORDER BY key DESC LIMIT 1`);
+
+  /** The rows of a delegation and of those that it took up, newest first. */
+  function* ofDelegation(from: number, to: number, delegationId: string): Generator<Row> {
+    const seen = new Set<string>();
+    for (let next: unknown = delegationId; typeof next === 'string' && !seen.has(next); ) {
+      seen.add(next);
+      const call = callOf.get({ from, to, delegationId: next });
+      if (!call) return;
+      const { id, toolArgs }: TranscriptMessage = JSON.parse(call.body);
+      yield* ofCall.iterate(from, to, id);
+      yield call;
+      next = record(toolArgs)?.resume;
+    }
+  }
+
+  return {
+    'session.context': accept(
+      z.object({ sessionId: id, delegationId: optionalText }),
+      ({ sessionId, delegationId }) => {
+        const session = sessions.find(sessionId);
+        if (!session) return { messages: [] };
+        const { number } = session;
+        const end = messageKey(number, MAX_MESSAGES);
+        if (delegationId) {
+          return { messages: remembered(ofDelegation(messageKey(number, 0), end, delegationId)) };
+        }
+        const compaction = compactions.list(number).at(-1);
+        const through = compaction?.throughMessageId;
+        const covered = through ? transcript.position(number, through) : undefined;
+        const start = messageKey(number, covered === undefined ? 0 : covered + 1);
+        return {
+          messages: remembered(ofMainAgent.iterate(start, end)),
+          ...(covered !== undefined && { compaction }),
+        };
+      },
+    ),
+  };
+}
