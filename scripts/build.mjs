@@ -8,7 +8,7 @@ import { ensurePackages, projectRoot } from './prepare.mjs';
 
 /** Programs that Node.js runs, by the name of their file in dist/. */
 const PROGRAMS = {
-  'main/main': 'src/main/app/main.ts',
+  'main/main': 'src/main/composition/main.ts',
   'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
   'companions/host-core': 'companions/host-core/main.ts',
   'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',

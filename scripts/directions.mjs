@@ -22,12 +22,12 @@ const RULES = [
     why: 'The main process knows the desktop by its contract; only the entry chooses the layer.',
     from: /^src\/main\//,
     to: /^src\/(?!main\/|shared\/|platform\/contract\/|probes\/)|^companions\//,
-    unless: /^src\/main\/app\/main\.ts$/,
+    unless: /^src\/main\/composition\/main\.ts$/,
   },
   {
-    why: 'src/main/app puts the areas together; an area gets what it needs handed to it.',
-    from: /^src\/main\/(?!app\/)/,
-    to: /^src\/main\/app\//,
+    why: 'src/main/composition puts the areas together; an area gets what it needs handed to it.',
+    from: /^src\/main\/(?!composition\/)/,
+    to: /^src\/main\/composition\//,
   },
   {
     why: 'Pages know shared modules only.',

@@ -1,14 +1,16 @@
 import { assertChatAccount } from '#main/account';
-import { registerAgentIpc, registerErrandIpc } from '#main/agent';
-import { resolveSessionMessageInput } from '#main/agent-host';
-import { registerAppIpc, registerDiagnosticsIpc } from '#main/application';
+import { registerAgentIpc } from '#main/agent';
 import { type IpcRegistrar, notAvailableYet } from '#main/core';
+import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
-import { createErrands, createOneShot } from '#main/prompts';
+import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
-import { registerConfigSyncIpc, registerSettingsIpc } from '#main/settings';
+import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } from '#main/settings';
+import { registerAppIpc } from '#main/shell';
+import { resolveSessionMessageInput } from '#main/turn-queue';
+import { registerUpdateIpc } from '#main/updates';
 import { createComposer, registerWorkspaceIpc } from '#main/workspace';
 import type { RequestKey } from '#shared/ipc';
 import type { Foundation } from './foundation.ts';
@@ -46,13 +48,21 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
   lifecycle.registerIpc(registrar);
   registerAppIpc({
     ...basics,
-    updater,
     application: shell.application,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
+  });
+  registerUpdateIpc({ registrar, updater });
+  registerDiagnosticsIpc({
+    ...basics,
+    system: shell.system,
+    dataDir,
     safeOpenExternal: parts.safeOpenExternal,
+  });
+  registerInstructionIpc({
+    registrar,
+    getHost,
     globalInstructionPath: parts.instructions.globalInstructionPath,
   });
-  registerDiagnosticsIpc({ registrar, state, system: shell.system, dataDir });
   registerNotificationIpc({ ...basics, notifications: shell.notifications });
   registerSettingsIpc({
     ...network,
@@ -92,11 +102,11 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     composer,
   });
   registerProviderIpc({ ...basics, providers, modelsDevCatalog, vendorOAuth });
-  registerErrandIpc({
+  registerOneShotIpc({
     ...basics,
     assertChatAccount,
     resolveChatModel: launch.resolveChatModel,
-    errands: createErrands(createOneShot()),
+    oneShotRequests: createOneShotRequests(createOneShot()),
   });
   registerAgentIpc({
     ...basics,

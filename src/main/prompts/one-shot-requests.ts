@@ -47,7 +47,7 @@ function cleanTitle(text: string): string {
 }
 
 /** What the application asks a model for by itself, outside any conversation. */
-export function createErrands(complete: CompleteOneShot) {
+export function createOneShotRequests(complete: CompleteOneShot) {
   return {
     /** Rewrites the draft into a better prompt. */
     async enhancePromptDraft(
@@ -97,4 +97,4 @@ export function createErrands(complete: CompleteOneShot) {
   };
 }
 
-export type Errands = ReturnType<typeof createErrands>;
+export type OneShotRequests = ReturnType<typeof createOneShotRequests>;

@@ -4,7 +4,6 @@ import {
   createSidecarEquipment,
   previewWithoutBrowser,
 } from '#main/agent';
-import { createSafeOpenExternal } from '#main/application';
 import type { ChildrenState } from '#main/children';
 import { createMainProcessState, createRegistrar, createSendToRenderer } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
@@ -15,7 +14,7 @@ import { createProviderCatalogRuntime, createVendorOAuth, ModelsDevCatalog } fro
 import { createRemoteHosts } from '#main/remote';
 import { createScheduledRunner } from '#main/scheduled';
 import { listReadyPluginModels } from '#main/sessions';
-import { createApplicationLifecycle } from '#main/shell';
+import { createApplicationLifecycle, createSafeOpenExternal } from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';

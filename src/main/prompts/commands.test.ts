@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest';
-import type { Errands } from '#main/prompts';
+import type { ResolveChatModel } from '#main/agent';
 import { CodedError } from '#shared/errors';
 import type { PromptEnhanceRequest, SessionTitleSummaryRequest } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { createFakeHost } from '#test/fake-host';
-import type { ResolveChatModel } from './chat-model.ts';
-import { registerErrandIpc, withPromptEnhancementTimeout } from './errands.ts';
+import { registerOneShotIpc, withPromptEnhancementTimeout } from './commands.ts';
+import type { OneShotRequests } from './one-shot-requests.ts';
 
 function setUp(settings: AppSettings = {}) {
   const resolveChatModel = vi.fn(async (_session, _settings, overrides = {}) => {
@@ -13,13 +13,13 @@ function setUp(settings: AppSettings = {}) {
     if (id === 'broken') throw new CodedError('PROVIDER_SECRET_MISSING', 'no key');
     return { provider: { id: id === 'gone' ? 'usual' : id, modelId }, thinkingLevel, rows: [] };
   }) as unknown as ResolveChatModel & ReturnType<typeof vi.fn>;
-  const errands = {
+  const oneShotRequests = {
     enhancePromptDraft: vi.fn(async ({ id, modelId }) => `better by ${id}/${modelId}`),
     summarizeSessionTitle: vi.fn(async () => 'Title'),
-  } satisfies Errands;
+  } satisfies OneShotRequests;
   const logger = { app: vi.fn() };
   const handlers: Record<string, (request: never) => Promise<object>> = {};
-  registerErrandIpc({
+  registerOneShotIpc({
     registrar: {
       handle: (key: string, handler: never) => {
         handlers[key] = handler;
@@ -33,12 +33,12 @@ function setUp(settings: AppSettings = {}) {
       }),
     logger,
     resolveChatModel,
-    errands,
+    oneShotRequests,
   });
   const enhance = (request: PromptEnhanceRequest) => handlers.promptEnhance?.(request as never);
   const name = (request: SessionTitleSummaryRequest) =>
     handlers.sessionSummarizeTitle?.(request as never);
-  return { enhance, name, errands, logger, resolveChatModel };
+  return { enhance, name, oneShotRequests, logger, resolveChatModel };
 }
 
 it.each([
@@ -69,14 +69,14 @@ it.each([
 });
 
 it('asks with the thinking level and the template of the settings', async () => {
-  const { enhance, errands, resolveChatModel } = setUp({
+  const { enhance, oneShotRequests, resolveChatModel } = setUp({
     promptEnhancementThinkingLevel: 'omit',
     promptEnhancementCustomTemplate: true,
     promptEnhancementUserTemplate: '{{draft}}',
   });
   await enhance({ draft: ' x ', sessionId: 's' });
   expect(resolveChatModel.mock.calls[0]?.[0]).toMatchObject({ providerId: 'own' });
-  expect(errands.enhancePromptDraft).toHaveBeenCalledWith(
+  expect(oneShotRequests.enhancePromptDraft).toHaveBeenCalledWith(
     expect.anything(),
     ' x ',
     'off',
@@ -85,9 +85,9 @@ it('asks with the thinking level and the template of the settings', async () => 
 });
 
 it('names a session', async () => {
-  const { name, errands } = setUp();
+  const { name, oneShotRequests } = setUp();
   expect(await name({ sessionId: 's', userPrompt: ' p ' })).toEqual({ title: 'Title' });
-  expect(errands.summarizeSessionTitle).toHaveBeenCalledWith(
+  expect(oneShotRequests.summarizeSessionTitle).toHaveBeenCalledWith(
     { id: 'usual', modelId: 'm' },
     'p',
     undefined,

@@ -1,13 +1,13 @@
+import type { ChatModel, ResolveChatModel } from '#main/agent';
 import type { IpcRegistrar } from '#main/core';
 import type { Logger } from '#main/log';
-import type { Errands } from '#main/prompts';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { PromptEnhanceRequest, SessionTitleSummaryRequest } from '#shared/ipc';
 import { canonicalThinkingLevel, normalizeThinkingLevel } from '#shared/models';
 import { trimmed } from '#shared/values';
-import type { ChatModel, ResolveChatModel } from './chat-model.ts';
+import type { OneShotRequests } from './one-shot-requests.ts';
 
 const PROMPT_ENHANCEMENT_TIMEOUT_MS = 60_000;
 
@@ -33,21 +33,22 @@ export async function withPromptEnhancementTimeout<Result>(
   }
 }
 
-export interface ErrandIpcOptions {
+export interface OneShotIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   /** Answers a test that fails as soon as another account has signed in. */
   assertChatAccount(): Promise<() => void>;
   getHost(): HostClient | null;
   logger: Pick<Logger, 'app'>;
   resolveChatModel: ResolveChatModel;
-  errands: Errands;
+  oneShotRequests: OneShotRequests;
 }
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
 /** Registers the requests in which a model is asked one question, beside all conversations. */
-export function registerErrandIpc(options: ErrandIpcOptions): void {
-  const { registrar, assertChatAccount, getHost, logger, resolveChatModel, errands } = options;
+export function registerOneShotIpc(options: OneShotIpcOptions): void {
+  const { registrar, assertChatAccount, getHost, logger, resolveChatModel, oneShotRequests } =
+    options;
 
   const host = () => {
     const client = getHost();
@@ -97,7 +98,7 @@ export function registerErrandIpc(options: ErrandIpcOptions): void {
     assertCurrentAccount();
 
     const enhancedDraft = await withPromptEnhancementTimeout((signal) =>
-      errands.enhancePromptDraft(
+      oneShotRequests.enhancePromptDraft(
         model.provider,
         draft,
         canonicalThinkingLevel(model.thinkingLevel),
@@ -128,7 +129,7 @@ export function registerErrandIpc(options: ErrandIpcOptions): void {
       thinkingLevel: 'off',
     });
     assertCurrentAccount();
-    const title = await errands.summarizeSessionTitle(
+    const title = await oneShotRequests.summarizeSessionTitle(
       model.provider,
       userPrompt,
       trimmed(request.assistantReply),

@@ -8,17 +8,33 @@ import {
 } from '#main/core';
 import { isOpen } from '#main/shell';
 import type { SystemShell } from '#platform';
+import type { HostClient } from '#shared/host';
+import { buildBugReportUrl } from './feedback.ts';
 
 export interface DiagnosticsIpcOptions {
   registrar: IpcRegistrar;
   state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'developerMode'>;
   system: Pick<SystemShell, 'openPath'>;
   dataDir: string;
+  getHost(): HostClient | null;
+  safeOpenExternal(url: string): Promise<void>;
+  platform?: string;
+  arch?: string;
 }
 
-/** Registers the requests of those who look for a fault. */
+/** Registers the requests of those who look for a fault, or report one. */
 export function registerDiagnosticsIpc(options: DiagnosticsIpcOptions): void {
-  const { registrar, state, system, dataDir } = options;
+  const { registrar, state, system, dataDir, getHost } = options;
+  const { platform = process.platform, arch = process.arch } = options;
+
+  registrar.handle('appOpenFeedback', async () => {
+    const answer = await getHost()
+      ?.call('app.getVersion')
+      .catch(() => undefined);
+    const hostVersion = answer?.version;
+    await options.safeOpenExternal(buildBugReportUrl({ platform, arch, hostVersion }));
+    return { ok: true };
+  });
 
   registrar.handle('logOpenFolder', async () => {
     const path = join(dataDir, 'logs');

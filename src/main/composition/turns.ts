@@ -11,13 +11,6 @@ import {
   type SidecarRuntimeOptions,
 } from '#main/agent';
 import {
-  type AgentHostBridge,
-  createAgentHostBridge,
-  createSessionCollaborationService,
-  InflightCheckpointer,
-  type SessionCollaborationOptions,
-} from '#main/agent-host';
-import {
   type ApplicationFolders,
   type ChildKind,
   type ChildrenState,
@@ -28,6 +21,13 @@ import type { InvokeInternal, MainProcessState, SendToRenderer } from '#main/cor
 import type { Logger } from '#main/log';
 import { PersistenceOutbox } from '#main/outbox';
 import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
+import {
+  type AgentHostBridge,
+  createAgentHostBridge,
+  createSessionCollaborationService,
+  InflightCheckpointer,
+  type SessionCollaborationOptions,
+} from '#main/turn-queue';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/texts';
