@@ -26,7 +26,7 @@ import { createSessionFactory } from './sessions/create.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
-import { scratchFolder } from './sessions/scratch.ts';
+import { createScratchRemoval, scratchFolder } from './sessions/scratch.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
 import { createTurnHandlers } from './sessions/turns.ts';
@@ -107,7 +107,8 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       });
     },
   });
-  sessions.onRemoved(tools.forgetSession);
+  sessions.onRemoved(({ id }) => tools.forgetSession(id));
+  sessions.onRemoved(createScratchRemoval(core));
 
   return {
     handlers: {
@@ -138,9 +139,9 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
         interrupted() {
-          collaboration.interruptRunning();
-          plans.interruptRunning();
-          scheduled.interruptRuns();
+          collaboration.interruptLeft();
+          plans.interruptLeft();
+          scheduled.interruptLeft();
         },
       }),
       ...revisions.handlers,
