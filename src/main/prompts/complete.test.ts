@@ -77,7 +77,7 @@ it('tries again what may pass, and leaves out what a model refuses', async () =>
   const { asked, provider, complete, pause } = await setUp(refusal, busy, says('ok'));
   expect(await complete(provider, question('?'), 'omit')).toMatchObject({ text: 'ok' });
   expect(asked.map(({ body }) => Object.keys(body))).toEqual([
-    ['model', 'messages', 'max_tokens'],
+    ['model', 'max_tokens', 'messages'],
     ['model', 'messages'],
     ['model', 'messages'],
   ]);
@@ -88,7 +88,7 @@ it.each([
   [[says(' ')], 'EMPTY_COMPLETION', false],
   [[[401, { error: { message: 'Bad key sk-secret' } }]], 'PROVIDER_UNAUTHORIZED', false],
   [Array<Answer>(4).fill([503, {}]), 'PROVIDER_ERROR', true],
-  [Array<Answer>(4).fill([302, {}, { location: '/elsewhere' }]), 'NETWORK_ERROR', true],
+  [[[302, {}, { location: '/elsewhere' }]], 'PROVIDER_ERROR', false],
 ] as [Answer[], string, boolean][])(
   'fails after %j with %s',
   async (answers, errorCode, retriable) => {
