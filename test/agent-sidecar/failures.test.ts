@@ -48,7 +48,7 @@ it.each([
   ['a stream that makes no sense', garbled, 'STREAM_FAILED'],
   ['a stream that ends in the middle', endsEarly, 'STREAM_FAILED'],
   ['a stream that falls silent', silent, 'TIMEOUT'],
-  ['a redirect, which it does not follow', redirects, 'PROVIDER_ERROR'],
+  ['a redirect, which it does not follow', redirects, 'NETWORK_ERROR'],
 ])('tries again after %s', async (_, failure, code) => {
   sidecar.model.script(failure, says('A whole sentence.'));
   await sidecar.prompt('Speak');

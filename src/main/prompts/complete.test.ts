@@ -88,7 +88,7 @@ it.each([
   [[says(' ')], 'EMPTY_COMPLETION', false],
   [[[401, { error: { message: 'Bad key sk-secret' } }]], 'PROVIDER_UNAUTHORIZED', false],
   [Array<Answer>(4).fill([503, {}]), 'PROVIDER_ERROR', true],
-  [[[302, {}, { location: '/elsewhere' }]], 'PROVIDER_ERROR', false],
+  [Array<Answer>(4).fill([302, {}, { location: '/elsewhere' }]), 'NETWORK_ERROR', true],
 ] as [Answer[], string, boolean][])(
   'fails after %j with %s',
   async (answers, errorCode, retriable) => {
