@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { followSettingsLanguage, translator, windowBridge } from '#renderer/foundation';
 import { installScrollMarker } from '#renderer/kit';
-import { followAppearance, MainWindow, PluginLauncher } from '#renderer/pages';
+import { followAppearance, MainWindow, PluginLauncher } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
 import { messageOf } from '#shared/errors';

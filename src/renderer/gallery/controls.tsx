@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { CommandKindIcon, ModeIcon } from '#renderer/composer';
+import { COMMAND_KIND_ORDER, CommandKindIcon, ModeIcon } from '#renderer/composer';
 import {
   Badge,
   Button,
@@ -30,7 +30,6 @@ import {
   TitleBarNav,
   TooltipButton,
 } from '#renderer/kit';
-import { COMMAND_KIND_ORDER } from '#renderer/store';
 import {
   AddIcon,
   AgentIcon,

@@ -50,6 +50,7 @@ export {
   type SelectMenuProps,
   type SelectOption,
 } from './menu.tsx';
+export * from './named-icons.ts';
 export {
   OverlayVisibilityProvider,
   portalToBody,
