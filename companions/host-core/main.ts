@@ -38,7 +38,10 @@ function start() {
     commit: createGroupCommit(database),
   });
   const { notify } = server;
-  const store = createStore({ database, dataDir, notify, now: () => new Date() }, reviews);
+  // The desktop keeps the browser's profile in a folder of its own.
+  const privateFolders = [dataDir, process.env.WEXA_DESKTOP_SHELL_DIR ?? dataDir];
+  const core = { database, dataDir, notify, now: () => new Date() };
+  const store = createStore(core, reviews, privateFolders);
 
   const end = (code: number) => {
     database.close();

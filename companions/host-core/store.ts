@@ -46,8 +46,15 @@ export interface Store {
   stop(): void;
 }
 
-/** Puts the parts of the store together, and the agent's tools on top of them. */
-export function createStore(core: Core, reviewDatabase: Core['database']): Store {
+/**
+ * Puts the parts of the store together, and the agent's tools on top of them. `privateFolders` hold
+ * the application's own data, also where a project lies around them.
+ */
+export function createStore(
+  core: Core,
+  reviewDatabase: Core['database'],
+  privateFolders: readonly string[],
+): Store {
   const { dataDir, notify } = core;
 
   const settings = createSettingsStore(core);
@@ -89,6 +96,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
         scratchPath: scratchFolder(dataDir, sessionId),
         readableFolders: [join(dataDir, 'attachments')],
+        privateFolders,
         mode: session.mode,
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,
       };
@@ -128,6 +136,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         plans,
         queue,
         createSession,
+        permissionChanged: tools.takeLeaveBack,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {

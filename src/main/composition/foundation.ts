@@ -45,6 +45,8 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions) {
   if (!application.hasSwitch('user-data-dir')) {
     application.setFolder('userData', userDataFolder(application, dataDir));
   }
+  // Host-core keeps the agent out of it.
+  env.WEXA_DESKTOP_SHELL_DIR = application.folder('userData');
   if (process.platform === 'win32') application.setUserModelId(APP_ID);
   const hasSingleInstanceLock = application.requestSingleInstanceLock();
   if (!hasSingleInstanceLock) application.quit();

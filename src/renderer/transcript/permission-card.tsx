@@ -25,7 +25,7 @@ export function PermissionCard(props: { request: PendingPermission; waiting: num
   const { t, pieces } = useTranslator();
   const [isBusy, setBusy] = useState(false);
   const workspace = useAppStore((state) => state.workspace);
-  const { sessionId, requestId, toolName, argsPreview, reason, agentName } = request;
+  const { sessionId, requestId, toolName, argsPreview, reason, sessionScope, agentName } = request;
   const risk = request.risk ?? 'high';
   const seconds = useSecondsLeft(request.receivedAt);
   const decide = async (decision: PermissionDecision) => {
@@ -60,7 +60,11 @@ export function PermissionCard(props: { request: PendingPermission; waiting: num
         </h2>
         <Badge tone={TONES[risk]}>{t(`permission.risk.${risk}`)}</Badge>
       </header>
-      {reason && <p>{reason}</p>}
+      {reason && (
+        <p>
+          {reason} {sessionScope}
+        </p>
+      )}
       <div className="permission-input">
         <CallInput toolName={toolName} args={argsPreview} />
       </div>

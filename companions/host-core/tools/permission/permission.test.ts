@@ -102,7 +102,8 @@ describe('a permission request', () => {
       argsPreview: { path: 'a.txt', content: 'x' },
       risk: 'medium',
       reason: 'Changes a.txt.',
-      sessionScope: 'Covers Write for every file of the project, except in .git and .wexa.',
+      sessionScope:
+        'Allowing it for this chat covers Write for every file of the project, except in .git and .wexa.',
     });
     expect(test.pending()).toEqual({ requests: [request] });
     expect(existsSync(join(test.bench.project, 'a.txt'))).toBe(false);

@@ -54,6 +54,8 @@ export function disabledIn(mode: SessionMode, toolName: string): ErrorCode | und
     : undefined;
 }
 
+const ALLOWS = 'Allowing it for this chat covers';
+
 /** Folders whose files do more than be read, wherever they lie. */
 const STEERING: Record<string, string> = {
   '.git': 'by which Git can be made to run commands',
@@ -101,9 +103,9 @@ export function questionFor(
     if (mode === 'auto') return undefined;
     const { risk, reason, command } = access;
     if (command === undefined) {
-      return { risk, reason, grant: tool, scope: `Covers every call of ${named(toolName)}.` };
+      return { risk, reason, grant: tool, scope: `${ALLOWS} every call of ${named(toolName)}.` };
     }
-    const scope = 'Covers this command as it stands, and no other.';
+    const scope = `${ALLOWS} this command as it stands, and no other.`;
     return { risk, reason, grant: { ...tool, about: command }, scope };
   }
 
@@ -115,7 +117,7 @@ export function questionFor(
     risk,
     reason: `${does}, ${why}.`,
     grant: { ...tool, about: place.path },
-    scope: `Covers ${named(toolName)} for ${name} alone.`,
+    scope: `${ALLOWS} ${named(toolName)} for ${name} alone.`,
   });
 
   if (kind === 'read' && place.freeToRead) return undefined;
@@ -132,7 +134,7 @@ export function questionFor(
       risk,
       reason: `${does}, ${why}.`,
       grant: { kind, path: folder },
-      scope: `Covers ${kind === 'read' ? 'reading' : 'changing'} everything in ${named(folder)}.`,
+      scope: `${ALLOWS} ${kind === 'read' ? 'reading' : 'changing'} everything in ${named(folder)}.`,
     };
   }
   if (mode !== 'ask') return undefined;
@@ -140,6 +142,6 @@ export function questionFor(
     risk: 'medium',
     reason: `${does}.`,
     grant: tool,
-    scope: `Covers ${named(toolName)} for every file of the project, except in .git and .wexa.`,
+    scope: `${ALLOWS} ${named(toolName)} for every file of the project, except in .git and .wexa.`,
   };
 }
