@@ -3,9 +3,9 @@
 
 import type { TranscriptMessage } from '#shared/chat';
 import { compare } from '#test/compare';
-import { buildTranscriptEntries } from '../../src/renderer/transcript/projection/entries.ts';
-import { createTranscriptProjection } from '../../src/renderer/transcript/projection/projection.ts';
-import { reuseTranscriptEntries } from '../../src/renderer/transcript/projection/reuse.ts';
+import { buildTranscriptEntries } from '../../src/renderer/store/transcript/entries.ts';
+import { createTranscriptProjection } from '../../src/renderer/store/transcript/projection.ts';
+import { reuseTranscriptEntries } from '../../src/renderer/store/transcript/reuse.ts';
 
 const COUNT = 10_000;
 const TEXT = 'A sentence as an agent writes it, neither long nor short. '.repeat(8);

@@ -1,0 +1,28 @@
+import { api } from '#renderer/foundation';
+import { useAppStore } from '#renderer/store';
+import { rememberAppearance, rememberedAppearance, showFonts, showTheme } from '#renderer/theme';
+
+const paintWindow: Parameters<typeof showTheme>[2] = ({ theme, color }) => {
+  api.setWindowBackgroundColor(theme, color).catch(() => {});
+};
+
+/** Keeps the page in the colours and the type of the settings, now and whenever they change. */
+export function followAppearance(): () => void {
+  let endTheme = () => {};
+  const apply = () => {
+    const { settings, pluginThemes } = useAppStore.getState();
+    const shown = settings ?? rememberedAppearance();
+    endTheme();
+    endTheme = showTheme(shown, pluginThemes, paintWindow);
+    showFonts(shown);
+    if (settings) rememberAppearance(settings, pluginThemes);
+  };
+  apply();
+  const unsubscribe = useAppStore.subscribe((next, previous) => {
+    if (next.settings !== previous.settings || next.pluginThemes !== previous.pluginThemes) apply();
+  });
+  return () => {
+    unsubscribe();
+    endTheme();
+  };
+}

@@ -1,0 +1,76 @@
+import { api, windowBridge } from '#renderer/foundation';
+import { useAppStore } from '#renderer/store';
+import type { NativeMenuAction } from '#shared/app';
+import {
+  KEYBOARD_SHORTCUTS,
+  type KeyboardShortcutId,
+  keybindingDisplayParts,
+  keyboardEventMatchesBinding,
+  resolveKeybinding,
+} from '#shared/keys';
+import { runMenuCommand, showError } from './commands.ts';
+
+const store = useAppStore.getState;
+const native = (action: NativeMenuAction) => () => api.nativeMenuAction(action);
+
+const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
+  navigateBack: () => store().navBack(),
+  navigateForward: () => store().navForward(),
+  newTask: () => runMenuCommand('newTask'),
+  openProject: () => runMenuCommand('openProject'),
+  openSettings: () => runMenuCommand('openSettings'),
+  openSearch: () => runMenuCommand('openSearch'),
+  openCommandPalette: () => runMenuCommand('openCommandPalette'),
+  toggleSidebar: () => runMenuCommand('toggleSidebar'),
+  abort: () => store().abort(),
+  toggleWindow: native('toggleMainWindow'),
+  resetZoom: native('resetZoom'),
+  zoomIn: native('zoomIn'),
+  zoomOut: native('zoomOut'),
+  toggleFullScreen: native('toggleFullScreen'),
+};
+
+const platform = () => windowBridge()?.platform ?? 'linux';
+
+const bindingOf = (shortcut: (typeof KEYBOARD_SHORTCUTS)[number]) =>
+  resolveKeybinding(shortcut, store().settings?.keybindings, platform());
+
+/** A shortcut as it is written on keys, such as "Ctrl+K"; nothing when it is switched off. */
+export function shortcutLabel(id: KeyboardShortcutId): string | undefined {
+  const shortcut = KEYBOARD_SHORTCUTS.find((one) => one.id === id);
+  const parts = keybindingDisplayParts(shortcut && bindingOf(shortcut), platform());
+  return parts.join(platform() === 'darwin' ? '' : '+') || undefined;
+}
+
+/** A name with its shortcut behind it, for tooltips. */
+export function withShortcut(name: string, id: KeyboardShortcutId): string {
+  const label = shortcutLabel(id);
+  return label ? `${name} (${label})` : name;
+}
+
+const IS_COMPOSING_KEY_CODE = 229;
+
+/** Whoever writes while nothing has the keyboard means the composer: the text goes there. */
+function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+  if (isText && document.activeElement === document.body) {
+    document.querySelector<HTMLElement>('.composer-input')?.focus();
+  }
+}
+
+/** Answers the keys that work everywhere in the window, until the returned function is called. */
+export function installShortcuts(): () => void {
+  const handle = (event: KeyboardEvent) => {
+    if (event.isComposing || event.keyCode === IS_COMPOSING_KEY_CODE) return;
+    const shortcut = KEYBOARD_SHORTCUTS.find((one) =>
+      keyboardEventMatchesBinding(bindingOf(one), event, platform()),
+    );
+    const act = shortcut && ACTIONS[shortcut.id];
+    if (!shortcut) writeIntoComposer(event);
+    if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
+    event.preventDefault();
+    void (async () => act())().catch(showError);
+  };
+  window.addEventListener('keydown', handle);
+  return () => window.removeEventListener('keydown', handle);
+}
