@@ -26,7 +26,7 @@ import { createSessionFactory } from './sessions/create.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
-import { createScratchRemoval, scratchFolder } from './sessions/scratch.ts';
+import { scratchFolder } from './sessions/scratch.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
 import { createTurnHandlers } from './sessions/turns.ts';
@@ -46,15 +46,8 @@ export interface Store {
   stop(): void;
 }
 
-/**
- * Puts the parts of the store together, and the agent's tools on top of them. `privateFolders` hold
- * the application's own data, also where a project lies around them.
- */
-export function createStore(
-  core: Core,
-  reviewDatabase: Core['database'],
-  privateFolders: readonly string[],
-): Store {
+/** Puts the parts of the store together, and the agent's tools on top of them. */
+export function createStore(core: Core, reviewDatabase: Core['database']): Store {
   const { dataDir, notify } = core;
 
   const settings = createSettingsStore(core);
@@ -96,7 +89,6 @@ export function createStore(
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
         scratchPath: scratchFolder(dataDir, sessionId),
         readableFolders: [join(dataDir, 'attachments')],
-        privateFolders,
         mode: session.mode,
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,
       };
@@ -115,8 +107,7 @@ export function createStore(
       });
     },
   });
-  sessions.onRemoved(({ id }) => tools.forgetSession(id));
-  sessions.onRemoved(createScratchRemoval(core));
+  sessions.onRemoved(tools.forgetSession);
 
   return {
     handlers: {
@@ -136,7 +127,6 @@ export function createStore(
         plans,
         queue,
         createSession,
-        permissionChanged: tools.takeLeaveBack,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {
@@ -148,9 +138,9 @@ export function createStore(
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
         interrupted() {
-          collaboration.interruptLeft();
-          plans.interruptLeft();
-          scheduled.interruptLeft();
+          collaboration.interruptRunning();
+          plans.interruptRunning();
+          scheduled.interruptRuns();
         },
       }),
       ...revisions.handlers,

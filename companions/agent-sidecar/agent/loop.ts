@@ -11,7 +11,7 @@ import { ReplyMessage } from './events.ts';
 import { hearUser } from './inbox.ts';
 import { MutationBudget } from './mutations.ts';
 import { ReplyRequest } from './reply-request.ts';
-import { type AgentSetup, type AgentWork, type LoopServices, setupTokens } from './work.ts';
+import type { AgentSetup, AgentWork, LoopServices } from './work.ts';
 
 const MAX_CONTINUATIONS = 3;
 const CONTINUE = 'Your reply reached its longest length. Go on exactly where it broke off.';
@@ -75,7 +75,7 @@ export class AgentLoop {
         return true;
       }
       const calls = reply.toolCalls.map((call) => toolRequest(call, reply.cutOff));
-      this.record(setup, message, reply, calls);
+      this.record(message, reply, calls);
       if (calls.length === 0) return await this.finish(reply);
       return await this.runTools(setup, calls);
     } finally {
@@ -84,12 +84,7 @@ export class AgentLoop {
     }
   }
 
-  private record(
-    setup: AgentSetup,
-    message: ReplyMessage,
-    reply: ModelReply,
-    toolCalls: ToolRequest[],
-  ): void {
+  private record(message: ReplyMessage, reply: ModelReply, toolCalls: ToolRequest[]): void {
     const { conversation } = this.work;
     const { text, thinking, thinkingField, usage } = reply;
     conversation.add({
@@ -99,7 +94,7 @@ export class AgentLoop {
       toolCalls,
       ...(thinking ? { thinking, thinkingField } : {}),
     });
-    if (usage) conversation.count(usage, setupTokens(setup));
+    if (usage) conversation.count(usage);
     this.work.replied?.(usage);
     const silent = !text && !thinking && toolCalls.length === 0;
     message.end(silent ? 'aborted' : 'complete', { usage });

@@ -10,7 +10,6 @@ import { CodedError } from '#shared/errors';
 import type { PlanChange } from '#shared/host';
 import { record } from '#shared/values';
 import type { Core } from '../core.ts';
-import { leftRunning } from '../database/left-running.ts';
 import { accept, type StoreHandlers, type TaskHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText, permissionMode, proposalKind } from '../server/params.ts';
 import type { SessionRow, Sessions } from '../sessions/sessions.ts';
@@ -24,7 +23,7 @@ import type { Proposals, StoredProposal } from './proposals.ts';
  */
 export interface Plans {
   /** Ends the executions that a stopped program left behind. */
-  interruptLeft(): void;
+  interruptRunning(): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
   requireNoneWaiting(session: SessionRow): void;
   /**
@@ -58,8 +57,6 @@ export function createPlans(
     proposals,
   }: { sessions: Sessions; transcript: Transcript; proposals: Proposals },
 ): Plans {
-  const left = leftRunning(database, 'proposals');
-
   const session = (sessionId: string): SessionRow => {
     const found = sessions.find(sessionId);
     if (found) return found;
@@ -128,10 +125,9 @@ export function createPlans(
   }
 
   return {
-    interruptLeft() {
-      for (const id of left) {
-        const { execution } = proposals.find(id) ?? {};
-        if (execution) finish(execution.id, 'interrupted');
+    interruptRunning() {
+      for (const { execution } of proposals.open()) {
+        if (execution?.state === 'running') finish(execution.id, 'interrupted');
       }
     },
     withDecision,

@@ -51,8 +51,6 @@ export interface SessionDependencies {
   plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
-  /** Told when a session gets another permission mode. */
-  permissionChanged(sessionId: string): void;
 }
 
 const named = z.object({ id });
@@ -87,7 +85,6 @@ export function createSessionHandlers(
     plans,
     queue,
     createSession,
-    permissionChanged,
   }: SessionDependencies,
 ): SessionHandlers {
   return {
@@ -168,9 +165,7 @@ export function createSessionHandlers(
         mode !== session.mode && { mode, planningState: planningStateOf(mode) };
       if (planning) plans.requireNoneWaiting(session);
       sessions.change(session.number, { ...changes, ...planning });
-      const changed = sessions.get(id);
-      if (changed.permissionMode !== session.permissionMode) permissionChanged(id);
-      return { session: sessionRecord(changed) };
+      return { session: sessionRecord(sessions.get(id)) };
     }),
 
     'session.getScratchPath': accept(inSession, ({ sessionId }) => ({

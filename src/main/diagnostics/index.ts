@@ -1,3 +1,2 @@
-/** What helps to find a fault: crash dumps, logs, developer tools, reports. */
-export { registerDiagnosticsIpc } from './commands.ts';
+/** What is left of processes that crashed. */
 export { reportPreviousCrashDumps, startCrashReporter } from './crash-dumps.ts';

@@ -119,9 +119,8 @@ export class ChromiumSession implements BrowserSession {
     return this.#filter?.(url) ?? true;
   }
 
-  /** Nothing when no handler decides. */
-  allowsDownload(url: string): boolean | undefined {
-    return this.#mayDownload?.(url);
+  allowsDownload(url: string): boolean {
+    return this.#mayDownload?.(url) ?? true;
   }
 
   /** A document is about to load: its permissions are settled before it can ask. */

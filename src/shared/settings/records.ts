@@ -54,8 +54,7 @@ export interface AppSettings {
   /** The image model in use, and all that are on offer. */
   imageGeneration?: ImageGenerationBinding | null;
   imageGenerationModels?: ImageGenerationBinding[];
-  /** Null in a write that takes them away; never stored so. */
-  speech?: SpeechSettings | null;
+  speech?: SpeechSettings;
   /** The microphone; null for the system's own choice. */
   voice?: { deviceId?: string | null };
 }

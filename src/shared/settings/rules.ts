@@ -115,10 +115,9 @@ function replaceMember(
   settings[name] = checked.value;
 }
 
-/** An absent member would be left as it is, so null takes the stored settings away. */
 const validateSpeech = (value: unknown) => ({
   ok: true as const,
-  value: validateSpeechSettings(value) ?? null,
+  value: validateSpeechSettings(value),
 });
 
 /**

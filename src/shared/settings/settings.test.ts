@@ -116,7 +116,7 @@ it.each<(settings: object) => object>([validateSettingsWrite, validatePageSettin
     expect(validate(settings)).toBe(settings);
     expect(settings).toEqual({
       networkProxy: { mode: 'direct' },
-      speech: null,
+      speech: undefined,
       theme: 'dark',
     });
   },

@@ -1,4 +1,5 @@
-import type { AppState, NavEntry } from '../state.ts';
+import type { AppState } from '../state.ts';
+import type { NavEntry } from './actions.ts';
 
 const MAX_NAV_ENTRIES = 50;
 

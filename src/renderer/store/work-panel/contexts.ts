@@ -1,4 +1,5 @@
-import type { AppState, WorkPanelContext, WorkPanelTab } from '../state.ts';
+import type { AppState } from '../state.ts';
+import type { WorkPanelContext, WorkPanelTab } from './actions.ts';
 import { isWorkPanelTab } from './tabs.ts';
 
 type Tabs = Pick<WorkPanelContext, 'tabs' | 'activeTabId'>;

@@ -1,3 +1,0 @@
-export { followAppearance } from './appearance.ts';
-export { ChatWindow, MainWindow } from './main-window.tsx';
-export { PluginLauncher } from './plugin-launcher.tsx';

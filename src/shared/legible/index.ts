@@ -1,1 +1,0 @@
-export { legible, legibleName } from './legible.ts';
