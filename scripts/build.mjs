@@ -8,9 +8,10 @@ import { ensurePackages, projectRoot } from './prepare.mjs';
 
 /** Programs that Node.js runs, by the name of their file in dist/. */
 const PROGRAMS = {
-  'main/main': 'src/main/app/main.ts',
+  'main/main': 'src/main/composition/main.ts',
   'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
   'companions/host-core': 'companions/host-core/main.ts',
+  'companions/host-core-parent-watch': 'companions/host-core/parent-watch.ts',
   'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',
   'companions/service': 'companions/service/main.ts',
 };
@@ -32,9 +33,6 @@ const existing = (entries) =>
   Object.fromEntries(
     Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
   );
-
-/** Typefaces that the page brings along; their licences go with them. */
-const TYPEFACES = ['hanken-grotesk', 'geist-mono'];
 
 /** With `development`, pages warn about wrong components, and are slower. */
 export async function build({ development = false } = {}) {
@@ -66,29 +64,19 @@ export async function build({ development = false } = {}) {
 async function buildPage(bundle, common, development) {
   const folder = join(projectRoot, 'src/renderer');
   if (!existsSync(join(folder, 'main.tsx'))) return;
-  const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
-  await Promise.all([
-    bundle({
-      ...page,
-      entryPoints: { main: 'src/renderer/main.tsx' },
-      format: 'esm',
-      splitting: true,
-      jsx: 'automatic',
-      define: {
-        'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production'),
-      },
-      loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
-      assetNames: '[name]',
-    }),
-    bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' }),
-    cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html')),
-    ...TYPEFACES.map((name) =>
-      cp(
-        join(projectRoot, 'node_modules/@fontsource-variable', name, 'LICENSE'),
-        join(projectRoot, 'dist/renderer', `${name}-license.txt`),
-      ),
-    ),
-  ]);
+  await bundle({
+    ...common,
+    entryPoints: { main: 'src/renderer/main.tsx' },
+    outdir: 'dist/renderer',
+    format: 'esm',
+    splitting: true,
+    jsx: 'automatic',
+    minify: !development,
+    define: { 'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production') },
+    target: 'chrome120',
+    loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
+  });
+  await cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html'));
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

@@ -5,8 +5,26 @@ import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { projectRoot } from './prepare.mjs';
 
+/** The folders of the pages from the top down: each may import those of its own row and below. */
+const PAGE_ROWS = [
+  'gallery',
+  'shell',
+  'settings|account|plugins|scheduled|pulls|notice',
+  'composer',
+  'transcript',
+  'commands',
+  'store',
+  'kit',
+  'foundation|theme',
+];
+
 /** A rule forbids files that match `from` to import what matches `to`. `unless` spares files. */
 const RULES = [
+  ...PAGE_ROWS.slice(1).map((row, above) => ({
+    why: 'Pages are laid out in rows (PAGE_ROWS); none imports what stands above it.',
+    from: new RegExp(`^src/renderer/(?:${row})/`),
+    to: new RegExp(`^src/renderer/(?:${PAGE_ROWS.slice(0, above + 1).join('|')})/`),
+  })),
   {
     why: 'Shared modules run in every process: nothing of ours, no package, no runtime module.',
     from: /^src\/shared\//,
@@ -22,12 +40,12 @@ const RULES = [
     why: 'The main process knows the desktop by its contract; only the entry chooses the layer.',
     from: /^src\/main\//,
     to: /^src\/(?!main\/|shared\/|platform\/contract\/|probes\/)|^companions\//,
-    unless: /^src\/main\/app\/main\.ts$/,
+    unless: /^src\/main\/composition\/main\.ts$/,
   },
   {
-    why: 'src/main/app puts the areas together; an area gets what it needs handed to it.',
-    from: /^src\/main\/(?!app\/)/,
-    to: /^src\/main\/app\//,
+    why: 'src/main/composition puts the areas together; an area gets what it needs handed to it.',
+    from: /^src\/main\/(?!composition\/)/,
+    to: /^src\/main\/composition\//,
   },
   {
     why: 'Pages know shared modules only.',

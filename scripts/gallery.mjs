@@ -30,12 +30,7 @@ const PAGE = `<!doctype html>
 </html>
 `;
 
-const TYPES = {
-  js: 'text/javascript',
-  css: 'text/css',
-  svg: 'image/svg+xml',
-  woff2: 'font/woff2',
-};
+const TYPES = { js: 'text/javascript', css: 'text/css', svg: 'image/svg+xml' };
 
 const SIZES = [
   [1040, 700],
@@ -65,8 +60,7 @@ async function createBundle() {
     target: 'chrome120',
     jsx: 'automatic',
     sourcemap: 'linked',
-    loader: { '.svg': 'text', '.woff2': 'file' },
-    assetNames: '[name]',
+    loader: { '.svg': 'text' },
     define: { 'process.env.NODE_ENV': '"development"' },
     logLevel: 'warning',
   });

@@ -7,7 +7,9 @@ import type { Page, Shell } from '#platform';
 import { createShell } from '#platform/chromium';
 import { type RunningService, startService } from '#test/service';
 
-type Application = ReturnType<typeof import('../src/main/app/application.ts')['createApplication']>;
+type Application = ReturnType<
+  typeof import('../src/main/composition/application.ts')['createApplication']
+>;
 
 const programs = fileURLToPath(new URL('../dist', import.meta.url));
 let folder: string;
@@ -33,7 +35,7 @@ beforeAll(async () => {
     TESSARY_SERVICE_KEY_FILE: service.keyFile,
   });
   // The service's address is read when its rules are loaded.
-  const { createApplication } = await import('../src/main/app/application.ts');
+  const { createApplication } = await import('../src/main/composition/application.ts');
   application = createApplication({ shell, programs, env: process.env });
   await new Promise((booted, failed) => {
     application.start(booted).catch(failed);

@@ -197,8 +197,12 @@ it('passes requests on to a configured endpoint without giving away either key',
   const remote = createServer(async (request, response) => {
     let body = '';
     for await (const chunk of request) body += chunk;
-    const { model, stream } = JSON.parse(body);
+    const { model, stream, messages } = JSON.parse(body);
     seen.push({ authorization: request.headers.authorization, model });
+    if (messages[0].content === 'elsewhere') {
+      response.writeHead(307, { location: '/other' }).end();
+      return;
+    }
     if (!stream) {
       response.writeHead(400).end(JSON.stringify({ error: { message: `No, ${remoteKey}.` } }));
       return;
@@ -228,6 +232,15 @@ it('passes requests on to a configured endpoint without giving away either key',
       .catch((error) => error);
     expect(failure.status).toBe(400);
     expect(JSON.stringify(failure.error)).not.toContain(remoteKey);
+
+    seen.length = 0;
+    await expect(
+      relayed.chat.completions.create({
+        model: 'relay',
+        messages: [{ role: 'user', content: 'elsewhere' }],
+      }),
+    ).rejects.toMatchObject({ status: 502 });
+    expect(seen).toHaveLength(1);
     expect((await relayed.models.list()).data.map(({ id }) => id)).toContain('relay');
   } finally {
     await relayService.stop();

@@ -3,6 +3,7 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import process from 'node:process';
+import { Worker } from 'node:worker_threads';
 import { messageOf } from '#shared/errors';
 import { createGroupCommit } from './database/group-commit.ts';
 import { openDatabase } from './database/open.ts';
@@ -27,13 +28,20 @@ function start() {
   const database = open('host-core.sqlite');
   const reviews = open('reviews.sqlite', REVIEW_MIGRATIONS);
 
+  new Worker(new URL('./host-core-parent-watch.mjs', import.meta.url))
+    .on('error', (error) => console.error(`warning: no watch on the parent: ${messageOf(error)}`))
+    .unref();
+
   const server = new LineServer({
     input: process.stdin,
     output: process.stdout,
     commit: createGroupCommit(database),
   });
   const { notify } = server;
-  const store = createStore({ database, dataDir, notify, now: () => new Date() }, reviews);
+  // The desktop keeps the browser's profile in a folder of its own.
+  const privateFolders = [dataDir, process.env.WEXA_DESKTOP_SHELL_DIR ?? dataDir];
+  const core = { database, dataDir, notify, now: () => new Date() };
+  const store = createStore(core, reviews, privateFolders);
 
   const end = (code: number) => {
     database.close();

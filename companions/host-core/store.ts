@@ -26,7 +26,7 @@ import { createSessionFactory } from './sessions/create.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
-import { scratchFolder } from './sessions/scratch.ts';
+import { createScratchRemoval, scratchFolder } from './sessions/scratch.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
 import { createTurnHandlers } from './sessions/turns.ts';
@@ -46,8 +46,15 @@ export interface Store {
   stop(): void;
 }
 
-/** Puts the parts of the store together, and the agent's tools on top of them. */
-export function createStore(core: Core, reviewDatabase: Core['database']): Store {
+/**
+ * Puts the parts of the store together, and the agent's tools on top of them. `privateFolders` hold
+ * the application's own data, also where a project lies around them.
+ */
+export function createStore(
+  core: Core,
+  reviewDatabase: Core['database'],
+  privateFolders: readonly string[],
+): Store {
   const { dataDir, notify } = core;
 
   const settings = createSettingsStore(core);
@@ -89,6 +96,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
         scratchPath: scratchFolder(dataDir, sessionId),
         readableFolders: [join(dataDir, 'attachments')],
+        privateFolders,
         mode: session.mode,
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,
       };
@@ -107,7 +115,8 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
       });
     },
   });
-  sessions.onRemoved(tools.forgetSession);
+  sessions.onRemoved(({ id }) => tools.forgetSession(id));
+  sessions.onRemoved(createScratchRemoval(core));
 
   return {
     handlers: {
@@ -127,6 +136,7 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         plans,
         queue,
         createSession,
+        permissionChanged: tools.takeLeaveBack,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {
@@ -138,9 +148,9 @@ export function createStore(core: Core, reviewDatabase: Core['database']): Store
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
         interrupted() {
-          collaboration.interruptRunning();
-          plans.interruptRunning();
-          scheduled.interruptRuns();
+          collaboration.interruptLeft();
+          plans.interruptLeft();
+          scheduled.interruptLeft();
         },
       }),
       ...revisions.handlers,

@@ -41,7 +41,9 @@ afterAll(async () => {
 async function assemble() {
   const providers = await import('#main/providers');
   const agent = await import('#main/agent');
-  const { createErrands, createInstructions, createOneShot } = await import('#main/prompts');
+  const { createOneShotRequests, createInstructions, createOneShot } = await import(
+    '#main/prompts'
+  );
   const { createAgentExtensions, createPluginServices } = await import('#main/plugins');
   const { createUserMcpRuntime } = await import('#main/mcp');
   const { createBuiltinSkills } = await import('#main/skills');
@@ -79,7 +81,7 @@ async function assemble() {
     previewWorkspaceFile: agent.previewWithoutBrowser,
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
-  return { launches, errands: createErrands(createOneShot()) };
+  return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };
 }
 
 it('has the agent answer in a project, names the session and improves a draft', async () => {
@@ -87,7 +89,7 @@ it('has the agent answer in a project, names the session and improves a draft', 
   await mkdir(projectPath);
   await writeFile(join(projectPath, 'AGENTS.md'), 'Be brief.');
   await writeFile(join(projectPath, 'notes.txt'), 'one\ntwo\n');
-  const { launches, errands } = await assemble();
+  const { launches, oneShotRequests } = await assemble();
 
   const settings = await host.call('settings.get');
   const created = await host.call('session.create', { projectPath, permissionMode: 'auto' });
@@ -122,9 +124,14 @@ it('has the agent answer in a project, names the session and improves a draft', 
 
   const { provider } = await launches.resolveChatModel({}, settings, { thinkingLevel: 'off' });
   expect(
-    await errands.summarizeSessionTitle(provider, 'please read notes.txt', undefined, 'off'),
+    await oneShotRequests.summarizeSessionTitle(
+      provider,
+      'please read notes.txt',
+      undefined,
+      'off',
+    ),
   ).toBe('Read notes.txt');
-  expect(await errands.enhancePromptDraft(provider, 'fix the login', 'off')).toMatch(
+  expect(await oneShotRequests.enhancePromptDraft(provider, 'fix the login', 'off')).toMatch(
     /^Fix the login\. .+\.$/,
   );
 });

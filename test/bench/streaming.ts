@@ -80,7 +80,7 @@ const shell = createShell({
   endProcess: ended,
 });
 // The service's address is read when its rules are loaded.
-const { createApplication } = await import('../../src/main/app/application.ts');
+const { createApplication } = await import('../../src/main/composition/application.ts');
 const application = createApplication({ shell, programs, env: process.env });
 await new Promise((booted, failed) => {
   application.start(booted).catch(failed);

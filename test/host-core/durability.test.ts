@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
-import { HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
+import { HOST_CORE, HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 import { MIGRATIONS } from '../../companions/host-core/database/migrations.ts';
 import { openDatabase } from '../../companions/host-core/database/open.ts';
 
@@ -73,6 +74,27 @@ it.skipIf(process.platform === 'win32')(
     expect(await storedIds(host, session.id)).toEqual(acknowledged);
     await host.call('session.appendMessage', { sessionId: session.id, message: message('after') });
     await host.end();
+  },
+);
+
+it.skipIf(process.platform === 'win32')(
+  'leaves the store to its successor when it hangs and its parent has died',
+  async () => {
+    const folder = newFolder();
+    const hang = join(folder, 'hang.cjs');
+    writeFileSync(
+      hang,
+      `if (require('node:worker_threads').isMainThread) setTimeout(() => { for (;;); }, 1000);`,
+    );
+    // It answers once, so it has the store, and then never again.
+    const parent = `
+      const { spawn } = require('node:child_process');
+      const child = spawn(process.execPath, ['--require', '${hang}', '${HOST_CORE}']);
+      child.stdin.write('{"id": 1, "method": "app.health"}\\n');
+      child.stdout.once('data', () => setTimeout(() => process.exit(0), 1000));`;
+    const env = { ...process.env, WEXA_DESKTOP_DATA_DIR: folder };
+    execFileSync(process.execPath, ['-e', parent], { env });
+    await (await startHostCore(folder)).end();
   },
 );
 

@@ -47,7 +47,10 @@ it('goes on after a line that is no request', async () => {
 });
 
 it('changes only the settings that are given, and keeps those it does not know', async () => {
-  await host.request('settings.set', { theme: 'dark', ofAPlugin: { deep: [1] } });
+  const speech = { transcribe: { providerId: 'p', modelId: 'm', protocol: 'x' } };
+  await host.request('settings.set', { theme: 'dark', ofAPlugin: { deep: [1] }, speech });
+  expect(await host.call('settings.get')).toMatchObject({ speech });
+  await host.call('settings.set', { speech: null });
   expect(await host.call('settings.set', { language: 'de' })).toEqual({
     theme: 'dark',
     language: 'de',
@@ -223,7 +226,9 @@ it('carries a task to another session, and its result back', async () => {
   await host.call('session.appendMessage', { sessionId, turnId, message: reply });
   await host.call('session.endTurn', { turnId, status: 'completed' });
   await expect(begin()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
-  // A desktop that ends here never says what came of the task; the next one starts like this.
+  // A desktop that ends here never says what came of the task.
+  await host.end();
+  host = await startHostCore(join(folder.path, 'data'));
   await host.call('session.recoverInflightMessages');
   expect(await host.call('session.collaboration.result', { sessionId })).toMatchObject({
     status: 'interrupted',

@@ -81,6 +81,36 @@ it('asks before it changes a file, and takes the change back after a restart', a
   expect(details?.review).toMatchObject({ state: 'rolledBack' });
 });
 
+it('asks again after the permission mode has changed, and for its own data in any mode', async () => {
+  const { host, sessionId, projectPath } = await startTools('ask');
+  const asks = async (toolName: string, args: object) => {
+    const before = host.told('permissions.request').length;
+    const request = () => host.told('permissions.request')[before];
+    let isDone = false;
+    const outcome = host
+      .call('tools.execute', { sessionId, toolCallId: 'c', toolName, args })
+      .finally(() => {
+        isDone = true;
+      });
+    await vi.waitFor(() => expect(isDone || request()).toBeTruthy(), 10_000);
+    const { requestId } = request() ?? {};
+    if (requestId) await host.call('permissions.resolve', { requestId, decision: 'allow-session' });
+    await outcome;
+    return requestId !== undefined;
+  };
+  const command = () => asks('Bash', { command: 'true' });
+  expect(await command()).toBe(true);
+  expect(await command()).toBe(false);
+  await host.call('session.configure', { id: sessionId, title: 'Other', permissionMode: 'ask' });
+  expect(await command()).toBe(false);
+  await host.call('session.configure', { id: sessionId, permissionMode: 'auto' });
+  await host.call('session.configure', { id: sessionId, permissionMode: 'ask' });
+  expect(await command()).toBe(true);
+
+  await host.call('session.configure', { id: sessionId, permissionMode: 'auto' });
+  expect(await asks('Read', { path: join(projectPath, '../data/host-core.key') })).toBe(true);
+});
+
 it.skipIf(process.platform === 'win32')('leaves no command behind when it ends', async () => {
   const { host, sessionId, projectPath } = await startTools('auto');
   const command = 'sleep 60 & echo $! > pid; wait; touch survived';

@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 
@@ -109,6 +111,21 @@ it('answers what each agent remembers by itself', async () => {
   expect((await context('Scout-3')).ids).toEqual([]);
 });
 
+it('takes the files of a session along, unless a fork of it names them', async () => {
+  const [alone, forked] = [await newSession('u1'), await newSession('u2')];
+  const [gone = '', kept = ''] = await Promise.all(
+    [alone, forked].map(async (sessionId) => {
+      const { path } = await host.call('session.getScratchPath', { sessionId });
+      mkdirSync(join(path, 'pasted'), { recursive: true });
+      return path;
+    }),
+  );
+  await host.call('session.fork', { sessionId: forked });
+  for (const id of [forked, alone]) await host.call('session.delete', { id });
+  await vi.waitFor(() => expect(existsSync(gone)).toBe(false));
+  expect(existsSync(kept)).toBe(true);
+});
+
 it('runs one turn at a time, and reports its end once', async () => {
   const sessionId = await newSession();
   const turnId = await beginTurn(sessionId);
@@ -118,7 +135,9 @@ it('runs one turn at a time, and reports its end once', async () => {
       errorCode: 'CONFLICT',
     });
   }
-  const end = { turnId, status: 'completed', createNotification: true } as const;
+  // Figures that make no sense are none, and no reason to go on.
+  const usage = { inputTokens: -1, outputTokens: 0.5, totalTokens: Number.NaN };
+  const end = { turnId, status: 'completed', createNotification: true, usage } as const;
   const { notification } = await host.call('session.endTurn', end);
   expect(notification).toMatchObject({ kind: 'task.completed', sessionId });
   expect(await host.call('session.endTurn', end)).toEqual({});
@@ -146,7 +165,11 @@ it('saves what a crash left of a reply, and takes the whole reply when it comes 
   });
   await host.kill();
   host = await startHostCore(folder.path);
+  // It may come late, when others are at work again.
+  const other = await newSession();
+  await beginTurn(other);
   expect(await host.call('session.recoverInflightMessages')).toEqual({ recovered: 1 });
+  await expect(beginTurn(other)).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
   expect((await read(sessionId)).messages[1]).toMatchObject({
     content: 'Half a',
     status: 'aborted',

@@ -1,4 +1,5 @@
-import { readlink, writeFile } from 'node:fs/promises';
+import { readdir, readlink, writeFile } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page, ShellWindow, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
@@ -8,7 +9,8 @@ import { pageFolder } from '#test/pages';
 const files = pageFolder({
   'app/index.html': `<!doctype html><title>One</title><script src="main.js"></script>
     <a id="new" href="https://example.com/new" target="_blank">new</a>
-    <a id="away" href="https://example.com/away">away</a><img id="picture">`,
+    <a id="away" href="https://example.com/away">away</a><img id="picture">
+    <button id="button" style="position: fixed; inset: 0 0 auto auto">button</button>`,
   'app/main.js': `seen = []; addEventListener('keydown', ({ code }) => seen.push(code));
     hasBridge = typeof bridge;`,
   'app/two.html': '<!doctype html><title>Two</title>',
@@ -48,6 +50,15 @@ const CONTROL = 2;
 async function press(page: Page, code: string, modifiers = 0): Promise<void> {
   for (const type of ['rawKeyDown', 'keyUp']) {
     await page.debugger.send('Input.dispatchKeyEvent', { type, code, key: code, modifiers });
+  }
+}
+
+async function click(page: Page): Promise<void> {
+  const place = await page.evaluate(`(({ x, y }) => ({ x: x + 5, y: y + 5 }))(
+    document.getElementById('button').getBoundingClientRect())`);
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    const event = { type, button: 'left', clickCount: 1, ...(place as object) };
+    await page.debugger.send('Input.dispatchMouseEvent', event);
   }
 }
 
@@ -123,6 +134,65 @@ it('keeps keys from the page when a listener refuses', async () => {
   await press(page, 'KeyA');
   expect(await page.evaluate('seen')).toEqual(['KeyI', 'KeyA']);
   expect(heard).toEqual(['F12', 'KeyI']);
+});
+
+it('believes no key and no address that a script has made up', async () => {
+  const { page } = await open();
+  const heard = vi.fn();
+  page.onKey(heard);
+  const ask = (address: string) => `fetch('${address}').then((r) => r.status, () => 'failed')`;
+  await page.evaluate(ask('/.shell/key?type=down&code=KeyQ&control=true'));
+  expect(heard).not.toHaveBeenCalled();
+  expect(
+    await page.evaluate(`new Promise((resolve) => {
+    picture.onerror = () => resolve('failed');
+    picture.src = 'https://media.desktop.invalid/?%';
+  })`),
+  ).toBe('failed');
+});
+
+it.each([`URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`, `'about:blank'`])(
+  'does not become the page %s',
+  async (address) => {
+    const { page } = await open();
+    await page.evaluate(`void (location.href = ${address})`);
+    await page.evaluate('new Promise((done) => setTimeout(done, 200))');
+    expect(await page.evaluate('document.title')).toBe('One');
+  },
+);
+
+it('saves what the page has made, when the user has pressed for it', async () => {
+  const { page } = await open();
+  const downloadPath = files.path('saved');
+  const behavior = { behavior: 'allow', downloadPath, eventsEnabled: true };
+  await page.debugger.send('Browser.setDownloadBehavior', behavior);
+  const save = (name: string) => `Object.assign(document.createElement('a'),
+    { download: '${name}', href: URL.createObjectURL(new Blob(['x'])) }).click()`;
+  await page.evaluate(save('unasked.txt'));
+  await page.evaluate(`void (button.onclick = () => ${save('asked.txt')})`);
+  await click(page);
+  await eventually(async () => expect(await readdir(downloadPath)).toEqual(['asked.txt']));
+});
+
+it('shows a picture of the web once the user has pressed for its host', async () => {
+  const { page } = await open();
+  const asked = vi.fn();
+  const server = createServer((socket) => {
+    asked();
+    socket.destroy();
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const show = `new Promise((resolve) => {
+    picture.onerror = resolve;
+    picture.src = 'https://${host}/' + Math.random();
+  })`;
+  await page.evaluate(`button.dataset.pictureHost = '${host}'; button.click(); ${show}`);
+  expect(asked).not.toHaveBeenCalled();
+  await page.evaluate(`void (button.onclick = () => ${show})`);
+  await click(page);
+  await eventually(() => expect(asked).toHaveBeenCalled());
+  server.close();
 });
 
 it('asks about new windows and other addresses, and stays', async () => {

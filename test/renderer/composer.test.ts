@@ -8,7 +8,12 @@ let gallery: GalleryBrowser;
 beforeAll(async () => {
   gallery = await openGallery();
   const { outputFiles } = await build({
-    entryPoints: [fileURLToPath(new URL('../../src/renderer/composer/index.ts', import.meta.url))],
+    stdin: {
+      contents: ['chips', 'editor-text', 'icons', 'selection']
+        .map((name) => `export * from './${name}';`)
+        .join(''),
+      resolveDir: fileURLToPath(new URL('../../src/renderer/composer', import.meta.url)),
+    },
     outdir: 'composer',
     write: false,
     bundle: true,

@@ -36,7 +36,7 @@ beforeAll(async () => {
 afterAll(() => gallery.close());
 
 it('keeps what a message was rewritten to when it cannot be sent', async () => {
-  const resolveDir = fileURLToPath(new URL('../../src/renderer/pages/chat', import.meta.url));
+  const resolveDir = fileURLToPath(new URL('../../src/renderer/transcript', import.meta.url));
   const { outputFiles } = await build({
     stdin: { contents: PAGE, loader: 'tsx', resolveDir },
     outdir: 'page',

@@ -8,17 +8,17 @@ import {
   type ResolveAgentRuntimeLaunch,
   registerAgentIpc,
 } from '#main/agent';
+import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
+import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
+import { PersistenceOutbox } from '#main/outbox';
+import { registerScheduledIpc } from '#main/scheduled';
 import {
   type AgentHostBridge,
   createAgentHostBridge,
   createSessionCollaborationService,
   InflightCheckpointer,
   resolveSessionMessageInput,
-} from '#main/agent-host';
-import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
-import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
-import { PersistenceOutbox } from '#main/outbox';
-import { registerScheduledIpc } from '#main/scheduled';
+} from '#main/turn-queue';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
 import { loneHostRuntime } from './lone-host-runtime.ts';
 import type { RunningService } from './service.ts';

@@ -8,7 +8,7 @@ import { createMemoryShell } from '#platform/memory';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { type RpcErrorObject, rpcErrorToWire } from '#shared/errors';
 import type { RequestKey } from '#shared/ipc';
-import { createApplication } from '../../src/main/app/application.ts';
+import { createApplication } from '../../src/main/composition/application.ts';
 
 /** A request of the page, or one to host-core. */
 export type Order = { id: number } & (

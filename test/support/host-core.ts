@@ -9,7 +9,10 @@ import { rpcErrorFromWire } from '#shared/errors';
 import type { HostMethods, HostNotifications } from '#shared/host';
 import { type CallArguments, type Result, readNdjsonLines } from '#shared/rpc';
 
-const PROGRAM = fileURLToPath(new URL('../../dist/companions/host-core.mjs', import.meta.url));
+/** The program's file. */
+export const HOST_CORE = fileURLToPath(
+  new URL('../../dist/companions/host-core.mjs', import.meta.url),
+);
 
 /** Writes past the limit fail, as on a full disk, instead of ending the program. */
 const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
@@ -37,14 +40,15 @@ export class HostCore {
   private lastId = 0;
 
   constructor(dataDir: string, { fileBlocks }: HostCoreOptions = {}) {
-    if (!existsSync(PROGRAM)) throw new Error(`run "npm run build" first: ${PROGRAM} is missing`);
+    if (!existsSync(HOST_CORE))
+      throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
     const options = {
       env: { ...process.env, WEXA_DESKTOP_DATA_DIR: dataDir },
       stdio: 'pipe',
     } as const;
     this.child = fileBlocks
-      ? spawn('sh', ['-c', LIMITED, String(fileBlocks), process.execPath, PROGRAM], options)
-      : spawn(process.execPath, [PROGRAM], options);
+      ? spawn('sh', ['-c', LIMITED, String(fileBlocks), process.execPath, HOST_CORE], options)
+      : spawn(process.execPath, [HOST_CORE], options);
     const { stdin, stdout, stderr } = this.child;
     readNdjsonLines(stdout, (line) => this.receive(JSON.parse(line)));
     stderr.on('data', (chunk) => {

@@ -9,9 +9,9 @@ import {
   registerAgentIpc,
   type SidecarClient,
 } from '#main/agent';
-import { resolveSessionMessageInput } from '#main/agent-host';
 import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
 import type { OutboxEntry } from '#main/outbox';
+import { resolveSessionMessageInput } from '#main/turn-queue';
 import type { AgentEvent, AgentEventEnvelope, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';

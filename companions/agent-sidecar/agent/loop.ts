@@ -11,7 +11,7 @@ import { ReplyMessage } from './events.ts';
 import { hearUser } from './inbox.ts';
 import { MutationBudget } from './mutations.ts';
 import { ReplyRequest } from './reply-request.ts';
-import type { AgentSetup, AgentWork, LoopServices } from './work.ts';
+import { type AgentSetup, type AgentWork, type LoopServices, setupTokens } from './work.ts';
 
 const MAX_CONTINUATIONS = 3;
 const CONTINUE = 'Your reply reached its longest length. Go on exactly where it broke off.';
@@ -75,7 +75,7 @@ export class AgentLoop {
         return true;
       }
       const calls = reply.toolCalls.map((call) => toolRequest(call, reply.cutOff));
-      this.record(message, reply, calls);
+      this.record(setup, message, reply, calls);
       if (calls.length === 0) return await this.finish(reply);
       return await this.runTools(setup, calls);
     } finally {
@@ -84,7 +84,12 @@ export class AgentLoop {
     }
   }
 
-  private record(message: ReplyMessage, reply: ModelReply, toolCalls: ToolRequest[]): void {
+  private record(
+    setup: AgentSetup,
+    message: ReplyMessage,
+    reply: ModelReply,
+    toolCalls: ToolRequest[],
+  ): void {
     const { conversation } = this.work;
     const { text, thinking, thinkingField, usage } = reply;
     conversation.add({
@@ -94,7 +99,7 @@ export class AgentLoop {
       toolCalls,
       ...(thinking ? { thinking, thinkingField } : {}),
     });
-    if (usage) conversation.count(usage);
+    if (usage) conversation.count(usage, setupTokens(setup));
     this.work.replied?.(usage);
     const silent = !text && !thinking && toolCalls.length === 0;
     message.end(silent ? 'aborted' : 'complete', { usage });

@@ -1,5 +1,5 @@
 import type { RunActivity, TokenUsage } from '#shared/chat';
-import type { Conversation } from '../context/conversation.ts';
+import { type Conversation, textTokens } from '../context/conversation.ts';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
 import type { Patience } from '../model/retry.ts';
 import type { AgentTool } from '../tools/tool.ts';
@@ -14,6 +14,10 @@ export interface AgentSetup {
   system: string;
   tools: ReadonlyMap<string, AgentTool>;
 }
+
+/** Tokens that travel beside the messages of a request. */
+export const setupTokens = ({ system, tools }: AgentSetup): number =>
+  textTokens(system) + textTokens(JSON.stringify([...tools.values()]));
 
 /** One agent at work: that of a turn, or a subagent that it handed a task to. */
 export interface AgentWork {

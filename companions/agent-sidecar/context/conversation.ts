@@ -74,8 +74,14 @@ export class Conversation {
     this.entries.push(...entries);
   }
 
-  /** Call it when the reply that brought the usage stands at the end of the entries. */
-  count({ totalTokens }: TokenUsage): void {
+  /**
+   * Call it when the reply that brought the usage stands at the end of the entries; `base` as for
+   * `tokens`. A count that is far from our own belongs to something else, and would compact the
+   * conversation never or all the time.
+   */
+  count({ totalTokens }: TokenUsage, base: number): void {
+    const expected = this.tokens(base);
+    if (totalTokens < expected / 4 || totalTokens > expected * 4) return;
     this.counted = { tokens: totalTokens, entries: this.entries.length };
   }
 

@@ -5,17 +5,18 @@ import type {
   ChatCompletionFunctionTool,
   ChatCompletionMessageParam,
 } from 'openai/resources/chat/completions';
-import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import {
+  clientOptions,
   ModelFailure,
   modelFailure,
+  modelMembers,
   RefusedMembers,
-  reasoningEffort,
   usageOf,
 } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
+import { orAborted } from './pause.ts';
 
 /** The model that a request goes to, and how it shall answer. */
 export interface ModelTarget {
@@ -133,48 +134,40 @@ export function createModelClient(options: {
 
   const attempt = async (request: ModelRequest) => {
     const { provider, maxTokens, thinkingLevel } = request.target;
-    const effort = reasoningEffort(thinkingLevel, provider);
     const body: Body = {
-      model: provider.modelId,
+      ...modelMembers(provider, thinkingLevel, maxTokens),
       messages: request.messages,
       stream: true,
       stream_options: { include_usage: true },
       ...(request.tools.length > 0 ? { tools: request.tools } : {}),
-      ...(maxTokens ? { max_tokens: maxTokens } : {}),
-      ...(effort ? { reasoning_effort: effort as Body['reasoning_effort'] } : {}),
     };
     refused.leaveOut(body, provider);
 
     const client = new OpenAI({
-      apiKey: provider.apiKey || 'none',
-      baseURL: provider.baseUrl,
-      organization: null,
-      project: null,
-      defaultHeaders: { 'User-Agent': `${APP_NAME}/${APP_VERSION}`, ...provider.headers },
-      maxRetries: 0,
+      ...clientOptions(provider),
       // Our own limit counts silence; a reply may take as long as it keeps coming.
       timeout: 2 ** 31 - 1,
-      logLevel: 'off',
       fetch: options.fetch,
-      // The conversation and the key are for this address and no other.
-      fetchOptions: { redirect: 'error' },
     });
     const idle = new AbortController();
     const silence = setTimeout(() => idle.abort(), idleMs);
+    const end = AbortSignal.any([request.signal, idle.signal]);
     let started = false;
     const reply = new ReplyBuilder(request.onDelta);
-    try {
-      const stream = await client.chat.completions.create(body, {
-        signal: AbortSignal.any([request.signal, idle.signal]),
-      });
+    const read = async () => {
+      const stream = await client.chat.completions.create(body, { signal: end });
       for await (const chunk of stream) {
+        if (end.aborted) break;
         started = true;
         silence.refresh();
         reply.add(chunk);
       }
+    };
+    try {
+      // Who stops a reply does not wait until its connection has heard of it.
+      await orAborted(read(), end);
       // An aborted stream ends like a finished one.
-      request.signal.throwIfAborted();
-      idle.signal.throwIfAborted();
+      end.throwIfAborted();
       return reply.finish();
     } catch (error) {
       request.signal.throwIfAborted();

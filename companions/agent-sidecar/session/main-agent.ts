@@ -8,9 +8,15 @@ import {
 import type { SidecarParams } from '#shared/sidecar';
 import type { AgentEvents } from '../agent/events.ts';
 import type { Inbox } from '../agent/inbox.ts';
-import type { Activity, AgentSetup, AgentWork, LoopServices } from '../agent/work.ts';
+import {
+  type Activity,
+  type AgentSetup,
+  type AgentWork,
+  type LoopServices,
+  setupTokens,
+} from '../agent/work.ts';
 import { contextLimit } from '../context/compaction.ts';
-import { type Conversation, textTokens } from '../context/conversation.ts';
+import type { Conversation } from '../context/conversation.ts';
 import type { Extensions } from '../extensions/extensions.ts';
 import type { ModelTarget } from '../model/client.ts';
 import { orAborted, pause } from '../model/pause.ts';
@@ -94,10 +100,11 @@ export class MainAgent implements AgentWork {
     return this.options.delegations.takeUsage();
   }
 
-  async makeRoom({ system, target, tools }: AgentSetup, reason: 'threshold' | 'overflow') {
+  async makeRoom(setup: AgentSetup, reason: 'threshold' | 'overflow') {
     const { conversation, events, signal } = this;
-    const base = textTokens(system) + textTokens(JSON.stringify([...tools.values()]));
-    if (reason === 'threshold' && conversation.tokens(base) < contextLimit(target)) return true;
+    const { target } = setup;
+    const tokens = conversation.tokens(setupTokens(setup));
+    if (reason === 'threshold' && tokens < contextLimit(target)) return true;
     this.activity({ phase: 'compacting' });
     return await compactSession({ reason, conversation, target, events, signal }, this.services);
   }

@@ -3,7 +3,7 @@ import { CodedError, ErrorCodes, messageOf } from '#shared/errors';
 import type { SubagentDefinition } from '#shared/sidecar';
 import type { AgentEvents } from '../agent/events.ts';
 import { AgentLoop } from '../agent/loop.ts';
-import type { LoopServices } from '../agent/work.ts';
+import { type LoopServices, setupTokens } from '../agent/work.ts';
 import { compact, contextLimit } from '../context/compaction.ts';
 import type { Conversation } from '../context/conversation.ts';
 import type { ModelTarget } from '../model/client.ts';
@@ -161,8 +161,10 @@ export class Subagent {
           this.phase = activity ? activity.phase : 'thinking';
           changed();
         },
-        makeRoom: async ({ target }, reason) => {
-          if (reason === 'threshold' && conversation.tokens() < contextLimit(target)) return true;
+        makeRoom: async (setup, reason) => {
+          const { target } = setup;
+          const tokens = conversation.tokens(setupTokens(setup));
+          if (reason === 'threshold' && tokens < contextLimit(target)) return true;
           const options = { target, signal, fallback: true };
           if (await compact(conversation, options, this.services)) return true;
           if (reason === 'threshold') return false;

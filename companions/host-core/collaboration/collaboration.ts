@@ -20,7 +20,7 @@ export interface Collaboration {
    * The program was stopped before it was told what became of the messages that turns work on. It
    * may still be told.
    */
-  interruptRunning(): void;
+  interruptLeft(): void;
   handlers: StoreHandlers<
     | 'session.collaboration.message'
     | 'session.collaboration.spawn'
@@ -163,7 +163,7 @@ export function createCollaboration(
       }
       messages.start(messageId, turnId);
     },
-    interruptRunning: messages.interruptRunning,
+    interruptLeft: messages.interruptLeft,
 
     handlers: {
       'session.collaboration.message': accept(z.object({ messageId: id }), ({ messageId }) => {

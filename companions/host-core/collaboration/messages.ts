@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CollaborationMessage } from '#shared/host';
 import type { Core } from '../core.ts';
+import { leftRunning } from '../database/left-running.ts';
 import { type Present, present } from '../database/rows.ts';
 
 export interface MessageRow {
@@ -49,7 +50,7 @@ export interface CollaborationMessages {
   start(id: string, turnId: string): void;
   end(id: string, end: End): void;
   /** Ends all that turns work on. */
-  interruptRunning(): void;
+  interruptLeft(): void;
   /** Received by a session, newest first. */
   received(target: number, limit: number): MessageRow[];
   /** Sent by a session, newest first. */
@@ -110,9 +111,10 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
   const end = database.prepare(
     'UPDATE collaboration_messages SET status = @status, result = @result, error = @error WHERE id = @id',
   );
-  const interruptRunning = database.prepare(
-    "UPDATE collaboration_messages SET status = 'interrupted' WHERE status = 'running'",
-  );
+  const left = JSON.stringify(leftRunning(database, 'collaboration_messages'));
+  const interrupt = database.prepare<[string]>(`
+    UPDATE collaboration_messages SET status = 'interrupted'
+    WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))`);
 
   return {
     find: (id) => byId.get(id),
@@ -136,7 +138,7 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
     },
     start: (id, turnId) => start.run(turnId, id),
     end: (id, { status, result = null, error = null }) => end.run({ id, status, result, error }),
-    interruptRunning: () => void interruptRunning.run(),
+    interruptLeft: () => void interrupt.run(left),
     received: (target, limit) => received.all(target, limit),
     sentBy: (sessionId, limit) => sentBy.all(sessionId, limit),
     spawnedBy: (sessionId, limit) => spawnedBy.all(sessionId, limit),

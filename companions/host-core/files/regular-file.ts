@@ -19,6 +19,11 @@ function requireRegular(entry: Stats, path: string) {
   throw new CodedError('UNSUPPORTED', `${path} is no regular file.`);
 }
 
+/** Fails as reading would when nothing is there, or something else than a file. */
+export async function requireRegularFile(path: string): Promise<void> {
+  requireRegular(await stat(path), path);
+}
+
 const startOf = (bytes: Buffer, maxBytes: number): FileStart => ({
   bytes: bytes.subarray(0, maxBytes),
   isWhole: bytes.length <= maxBytes,
@@ -31,7 +36,7 @@ const startOf = (bytes: Buffer, maxBytes: number): FileStart => ({
  */
 export async function readRegularFile(path: string, maxBytes: number): Promise<FileStart> {
   // With some devices, opening them does something already.
-  requireRegular(await stat(path), path);
+  await requireRegularFile(path);
   const file = await open(path, FLAGS);
   try {
     requireRegular(await file.stat(), path);

@@ -10,6 +10,7 @@ import { CodedError } from '#shared/errors';
 import type { PlanChange } from '#shared/host';
 import { record } from '#shared/values';
 import type { Core } from '../core.ts';
+import { leftRunning } from '../database/left-running.ts';
 import { accept, type StoreHandlers, type TaskHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText, permissionMode, proposalKind } from '../server/params.ts';
 import type { SessionRow, Sessions } from '../sessions/sessions.ts';
@@ -23,7 +24,7 @@ import type { Proposals, StoredProposal } from './proposals.ts';
  */
 export interface Plans {
   /** Ends the executions that a stopped program left behind. */
-  interruptRunning(): void;
+  interruptLeft(): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
   requireNoneWaiting(session: SessionRow): void;
   /**
@@ -57,6 +58,8 @@ export function createPlans(
     proposals,
   }: { sessions: Sessions; transcript: Transcript; proposals: Proposals },
 ): Plans {
+  const left = leftRunning(database, 'proposals');
+
   const session = (sessionId: string): SessionRow => {
     const found = sessions.find(sessionId);
     if (found) return found;
@@ -125,9 +128,10 @@ export function createPlans(
   }
 
   return {
-    interruptRunning() {
-      for (const { execution } of proposals.open()) {
-        if (execution?.state === 'running') finish(execution.id, 'interrupted');
+    interruptLeft() {
+      for (const id of left) {
+        const { execution } = proposals.find(id) ?? {};
+        if (execution) finish(execution.id, 'interrupted');
       }
     },
     withDecision,

@@ -57,6 +57,17 @@ it('counts the hours of an hourly task anew when the program starts', () => {
   expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
 });
 
+it('runs a task at its next time that was planned while the clock was wrong', () => {
+  const { clock, start } = scheduler();
+  clock.now = new Date(2027, 8, 23, 9, 0);
+  const tasks = start();
+  const { id } = tasks['scheduled.create'](daily).task;
+  clock.now = new Date(2026, 8, 23, 9, 0);
+  expect(tasks['scheduled.due']({})).toEqual({ ids: [] });
+  clock.now = new Date(2026, 8, 23, 10, 0);
+  expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
+});
+
 it('stops and resumes a task, and takes values back', () => {
   const tasks = scheduler().start();
   const { id } = tasks['scheduled.create']({ ...daily, providerId: 'p', modelId: 'm' }).task;

@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { HostMethods, ScheduledRun, ScheduledTask } from '#shared/host';
 import type { Core } from '../core.ts';
+import { leftRunning } from '../database/left-running.ts';
 import { present } from '../database/rows.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import {
@@ -18,7 +19,7 @@ import { nextRun } from './next-run.ts';
 
 export interface ScheduledTasks {
   /** Ends the runs that a stopped program left behind. */
-  interruptRuns(): void;
+  interruptLeft(): void;
   handlers: StoreHandlers<Extract<keyof HostMethods, `scheduled.${string}`>>;
 }
 
@@ -72,8 +73,8 @@ export function createScheduledTasks(
   const select = 'SELECT id, fields, enabled, next_run_at AS nextRunAt FROM scheduled_tasks';
   const all = database.prepare<[], TaskRow>(`${select} ORDER BY created_at, id`);
   const byId = database.prepare<[string], TaskRow>(`${select} WHERE id = ?`);
-  const due = database.prepare<[number], TaskRow>(
-    `${select} WHERE enabled AND next_run_at <= ? ORDER BY next_run_at, id`,
+  const planned = database.prepare<[], TaskRow>(
+    `${select} WHERE enabled AND next_run_at IS NOT NULL ORDER BY next_run_at, id`,
   );
   const put = database.prepare(`
     INSERT INTO scheduled_tasks (id, fields, enabled, next_run_at, created_at)
@@ -90,9 +91,10 @@ export function createScheduledTasks(
   const finish = database.prepare<[string, string | null, string, string]>(
     'UPDATE scheduled_runs SET status = ?, error_code = ?, finished_at = ? WHERE id = ?',
   );
-  const interrupt = database.prepare<[string]>(
-    "UPDATE scheduled_runs SET status = 'aborted', finished_at = ? WHERE status = 'running'",
-  );
+  const left = JSON.stringify(leftRunning(database, 'scheduled_runs'));
+  const interrupt = database.prepare<[string, string]>(`
+    UPDATE scheduled_runs SET status = 'aborted', finished_at = ?
+    WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))`);
   const runs = database.prepare<[number], RunRow>(`
     SELECT id, task_id AS taskId, session_id AS sessionId, status, error_code AS errorCode,
       started_at AS startedAt, finished_at AS finishedAt
@@ -128,14 +130,26 @@ export function createScheduledTasks(
     return record(get(id));
   }
 
-  // The hours of an hourly task begin anew with the program.
-  for (const task of all.all()) {
-    const fields = fieldsOf(task);
-    if (fields.cadence === 'hourly') plan.run(nextTime(fields, task.enabled === 1), task.id);
+  /** The hours of an hourly task begin anew with the program. */
+  const hourly = new Set(
+    all.all().flatMap((task) => (fieldsOf(task).cadence === 'hourly' ? task.id : [])),
+  );
+
+  /**
+   * When the task is to run. A time that was missed is left out, and so is one that is further off
+   * than the next: it was planned while the clock was wrong.
+   */
+  function timeOf(task: TaskRow, time: number): number {
+    const stored = task.nextRunAt ?? 0;
+    const next = nextTime(fieldsOf(task), true) ?? stored;
+    const isStale = hourly.has(task.id) || time - stored > LATE_MS || stored > next;
+    if (!isStale) return stored;
+    plan.run(next, task.id);
+    return next;
   }
 
   return {
-    interruptRuns: () => interrupt.run(now().toISOString()),
+    interruptLeft: () => interrupt.run(now().toISOString(), left),
     handlers: {
       'scheduled.list': () => ({ tasks: all.all().map(record) }),
       'scheduled.create': accept(withEnabled, (task) => ({ task: save(randomUUID(), task) })),
@@ -150,13 +164,9 @@ export function createScheduledTasks(
 
       'scheduled.due': () => {
         const time = now().getTime();
-        return {
-          ids: due.all(time).flatMap((task) => {
-            if (time - (task.nextRunAt ?? 0) <= LATE_MS) return task.id;
-            plan.run(nextTime(fieldsOf(task), true), task.id);
-            return [];
-          }),
-        };
+        const due = planned.all().filter((task) => timeOf(task, time) <= time);
+        hourly.clear();
+        return { ids: due.map(({ id }) => id) };
       },
       'scheduled.run': accept(
         z.object({ id, automatic: z.boolean().default(false) }),

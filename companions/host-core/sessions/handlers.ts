@@ -51,6 +51,8 @@ export interface SessionDependencies {
   plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
+  /** Told when a session gets another permission mode. */
+  permissionChanged(sessionId: string): void;
 }
 
 const named = z.object({ id });
@@ -85,6 +87,7 @@ export function createSessionHandlers(
     plans,
     queue,
     createSession,
+    permissionChanged,
   }: SessionDependencies,
 ): SessionHandlers {
   return {
@@ -165,7 +168,9 @@ export function createSessionHandlers(
         mode !== session.mode && { mode, planningState: planningStateOf(mode) };
       if (planning) plans.requireNoneWaiting(session);
       sessions.change(session.number, { ...changes, ...planning });
-      return { session: sessionRecord(sessions.get(id)) };
+      const changed = sessions.get(id);
+      if (changed.permissionMode !== session.permissionMode) permissionChanged(id);
+      return { session: sessionRecord(changed) };
     }),
 
     'session.getScratchPath': accept(inSession, ({ sessionId }) => ({

@@ -31,6 +31,13 @@ export type SessionFields = Pick<
   'title' | 'mode' | 'permissionMode' | 'planningState' | 'providerId' | 'modelId' | 'thinkingLevel'
 > & { project: number | null };
 
+/** What is left to know of a session that was taken away. */
+export interface RemovedSession {
+  id: string;
+  number: number;
+  firstMessageId: string | null;
+}
+
 /** The rows of all sessions. Titles and project names are kept findable here. */
 export interface Sessions {
   find(id: string): SessionRow | undefined;
@@ -47,8 +54,8 @@ export interface Sessions {
   change(number: number, fields: Partial<SessionFields>): void;
   /** Takes the session away with everything that belongs to it. */
   remove(number: number): void;
-  /** Told the id of every session that is taken away. */
-  onRemoved(listener: (sessionId: string) => void): void;
+  /** Told of every session that is taken away, within the transaction that does it. */
+  onRemoved(listener: (session: RemovedSession) => void): void;
   isRunning(number: number): boolean;
   /** Fails with "CONFLICT" while a turn of the session runs. */
   requireIdle(session: SessionRow): void;
@@ -91,7 +98,10 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
       model_id, thinking_level, source, created_at, updated_at)
     VALUES (@id, @title, @project, @mode, @permissionMode, @planningState, @providerId,
       @modelId, @thinkingLevel, @source, @createdAt, @updatedAt)`);
-  const removalListeners: ((sessionId: string) => void)[] = [];
+  const removalListeners: ((session: RemovedSession) => void)[] = [];
+  const firstMessage = database.prepare<[number], { id: string }>(
+    'SELECT id FROM messages WHERE key = ?',
+  );
   const removeMessages = database.prepare<[number, number]>(
     'DELETE FROM messages WHERE key >= ? AND key < ?',
   );
@@ -141,10 +151,11 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     },
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
+      const firstMessageId = firstMessage.get(from)?.id ?? null;
       indexing.remove(from, to);
       removeMessages.run(from, to);
       for (const { id } of remove.all(number)) {
-        for (const listener of removalListeners) listener(id);
+        for (const listener of removalListeners) listener({ id, number, firstMessageId });
       }
     },
     onRemoved: (listener) => void removalListeners.push(listener),

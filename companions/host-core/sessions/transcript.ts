@@ -54,13 +54,13 @@ function shortened(body: string, limit: number): { message: TranscriptMessage; c
 
 export function createTranscript({ database, now }: Core, indexing: Indexing): Transcript {
   const grow = database.prepare<[string, string], { number: number; position: number }>(`
-    UPDATE sessions SET message_count = message_count + 1, updated_at = max(updated_at, ?)
+    UPDATE sessions SET message_count = message_count + 1, updated_at = ?
     WHERE id = ? RETURNING number, message_count - 1 AS position`);
   const shrink = database.prepare<[number]>(
     'UPDATE sessions SET message_count = message_count - 1 WHERE number = ?',
   );
   const resize = database.prepare<[number, string, number]>(
-    'UPDATE sessions SET message_count = ?, updated_at = max(updated_at, ?) WHERE number = ?',
+    'UPDATE sessions SET message_count = ?, updated_at = ? WHERE number = ?',
   );
   /** What comes after a position is new to the search index. */
   const forgetFrom = database.prepare<[number, number]>(

@@ -5,6 +5,7 @@ import { CodedError } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';
 import type { Collaboration } from '../collaboration/collaboration.ts';
 import type { Core } from '../core.ts';
+import { leftRunning } from '../database/left-running.ts';
 import type { Inbox } from '../inbox/notifications.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText } from '../server/params.ts';
@@ -66,7 +67,7 @@ export function createTurnHandlers(
   const select = `SELECT id, session, provider_id AS providerId, model_id AS modelId, status, snapshot
     FROM turns`;
   const find = database.prepare<[string], TurnRow>(`${select} WHERE id = ?`);
-  const running = database.prepare<[], TurnRow>(`${select} WHERE status = 'running'`);
+  const left = new Set(leftRunning(database, 'turns'));
   const close = database.prepare<[string, string | null, string, string]>(
     'UPDATE turns SET status = ?, error_code = ?, ended_at = ?, snapshot = NULL WHERE id = ?',
   );
@@ -117,7 +118,8 @@ export function createTurnHandlers(
         status: z.enum(['completed', 'aborted', 'error']),
         errorCode: optionalText,
         createNotification: z.boolean().nullish(),
-        usage: tokenUsage.nullish(),
+        // A provider may count in any way it likes: that must not keep the session busy.
+        usage: tokenUsage.nullish().catch(undefined),
         recoverInflight: z.boolean().nullish(),
       }),
       ({ turnId, status, errorCode, createNotification, usage: used, recoverInflight }) => {
@@ -146,12 +148,15 @@ export function createTurnHandlers(
       ({ sessionId, turnId, message }) => {
         const session = sessions.get(sessionId);
         const { changes } = snapshot.run(JSON.stringify(message), turnId, session.number);
+        // Somebody is still at it.
+        left.delete(turnId);
         return { ok: changes > 0 };
       },
     ),
 
     'session.recoverInflightMessages': () => {
-      const turns = running.all();
+      const open = [...left].flatMap((id) => find.get(id) ?? []);
+      const turns = open.filter(({ status }) => status === 'running');
       const recovered = turns.filter((turn) => recover(turn) !== undefined);
       for (const { id } of turns) close.run('interrupted', null, now().toISOString(), id);
       interrupted();

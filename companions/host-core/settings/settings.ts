@@ -8,6 +8,9 @@ export interface SettingsStore {
   handlers: StoreHandlers<'settings.get' | 'settings.set'>;
 }
 
+/** Null takes these away. Others may hold it as a value of their own. */
+const REMOVABLE: ReadonlySet<string> = new Set(['speech'] satisfies (keyof AppSettings)[]);
+
 /** Members are kept one by one, also those that this version does not know. */
 export function createSettingsStore({ database }: Core): SettingsStore {
   const all = database.prepare<[], { name: string; value: string }>(
@@ -16,6 +19,8 @@ export function createSettingsStore({ database }: Core): SettingsStore {
   const set = database.prepare<[string, string]>(
     'INSERT INTO settings (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value',
   );
+
+  const remove = database.prepare<[string]>('DELETE FROM settings WHERE name = ?');
 
   const read = (): AppSettings =>
     Object.fromEntries(all.all().map(({ name, value }) => [name, JSON.parse(value)]));
@@ -26,7 +31,8 @@ export function createSettingsStore({ database }: Core): SettingsStore {
       'settings.get': read,
       'settings.set': accept(z.record(z.string(), z.unknown()), (changes) => {
         for (const [name, value] of Object.entries(changes)) {
-          if (value !== undefined) set.run(name, JSON.stringify(value));
+          if (value === null && REMOVABLE.has(name)) remove.run(name);
+          else if (value !== undefined) set.run(name, JSON.stringify(value));
         }
         return read();
       }),

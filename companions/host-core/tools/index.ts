@@ -38,6 +38,8 @@ export interface ToolHandlers {
   asksUser(sessionId: string): boolean;
   /** Ends what runs or waits for the user: of a turn that has ended, or everything. */
   stop(calls?: CallFilter): void;
+  /** Forgets what the user has allowed for the rest of the session. */
+  takeLeaveBack(sessionId: string): void;
   /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
   forgetSession(sessionId: string): void;
 }
@@ -113,6 +115,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     },
     asksUser: (sessionId) => gate.pending(sessionId).length > 0,
     stop: (wanted) => void calls.abort(wanted),
+    takeLeaveBack: (sessionId) => gate.forget(sessionId),
     forgetSession(sessionId) {
       calls.abort({ sessionId });
       gate.forget(sessionId);

@@ -13,6 +13,8 @@ export interface ToolSession {
   scratchPath: string;
   /** Folders outside the project that may be read without asking, such as stored attachments. */
   readableFolders?: readonly string[];
+  /** Folders that are never a part of a project around them: they hold the application's own data. */
+  privateFolders?: readonly string[];
   mode: SessionMode;
   permissionMode: PermissionMode;
 }

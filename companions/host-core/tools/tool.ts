@@ -39,7 +39,7 @@ export interface PreparedCall {
 export type Access =
   | { kind: 'read' | 'write'; place: Place }
   /** Anything at all: a command, or a tool that runs elsewhere. */
-  | { kind: 'run'; reason: string; risk: ToolDefinition['risk'] };
+  | { kind: 'run'; reason: string; risk: ToolDefinition['risk']; command?: string };
 
 export interface ToolOutput {
   content: string;

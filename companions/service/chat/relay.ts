@@ -61,6 +61,8 @@ export async function relay(
         ...(apiKey && { authorization: `Bearer ${apiKey}` }),
       },
       body: JSON.stringify({ ...body, model }),
+      // The conversation and the key are for this address and no other.
+      redirect: 'manual',
       signal,
     });
   } catch (error) {
@@ -70,6 +72,10 @@ export async function relay(
   if (answer.status === 401 || answer.status === 403) {
     await answer.body?.cancel();
     throw new ServiceError(502, 'The endpoint behind the relay refuses the key in its settings.');
+  }
+  if (answer.status >= 300 && answer.status < 400) {
+    await answer.body?.cancel();
+    throw new ServiceError(502, 'The endpoint behind the relay wants to be asked elsewhere.');
   }
   const headers = ['content-type', 'retry-after'].flatMap((name) => {
     const value = answer.headers.get(name);

@@ -1,8 +1,8 @@
 /** The turns of the desktop's sessions: begun, steered, stopped, recorded and ended once. */
 export { type AgentIpcOptions, registerAgentIpc } from './chat/register.ts';
+export type { ChatModel, ResolveChatModel } from './launch/chat-model.ts';
 export { previewWithoutBrowser } from './launch/document-tools.ts';
 export { createSidecarEquipment } from './launch/equipment.ts';
-export { registerErrandIpc } from './launch/errands.ts';
 export { createSessionLaunchRuntime } from './launch/launch.ts';
 export { createPlanRuntime } from './plans/runtime.ts';
 export type * from './ports.ts';

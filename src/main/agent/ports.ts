@@ -1,5 +1,5 @@
-import type { InflightCheckpointer, AgentHostBridge as WholeBridge } from '#main/agent-host';
 import type { AgentSidecar } from '#main/children';
+import type { InflightCheckpointer, AgentHostBridge as WholeBridge } from '#main/turn-queue';
 import type { SessionMode, SessionRecord, SessionThinkingLevel } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import type { AppSettings } from '#shared/settings';

@@ -1,2 +1,3 @@
-/** What is left of processes that crashed. */
+/** What helps to find a fault: crash dumps, logs, developer tools, reports. */
+export { registerDiagnosticsIpc } from './commands.ts';
 export { reportPreviousCrashDumps, startCrashReporter } from './crash-dumps.ts';

@@ -47,6 +47,29 @@ it.each([
   ],
   ['a token by its shape', `used ghp_${token} and sk-${token}.`, `used ${X} and ${X}.`],
   [
+    'a key of a cloud',
+    `AWS_SECRET_ACCESS_KEY=${token}/x AKIAIOSFODNN7EXAMPLE`,
+    `AWS_SECRET_ACCESS_KEY=${X} ${X}`,
+  ],
+  ['another word for it', 'passwd=hunter2; passphrase: x', `passwd=${X}; passphrase: ${X}`],
+  [
+    'a key in a sentence',
+    `Incorrect API key provided: ab-${token}.`,
+    `Incorrect API key provided: ${X}`,
+  ],
+  ['a key of the service', `tess-${token} is unknown`, `${X} is unknown`],
+  [
+    'an option of a command',
+    'tool --db-password hunter2 --token --x',
+    `tool --db-password ${X} --token --x`,
+  ],
+  ['a signed token', 'id eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0In0.dozjgNryP4J.', `id ${X}.`],
+  [
+    'a signed address',
+    'https://host/a?X-Amz-Signature=ab12&page=2',
+    `https://host/a?X-Amz-Signature=${X}&page=2`,
+  ],
+  [
     'words that only look alike',
     'tokens: 5, task-based, monkey=banana',
     'tokens: 5, task-based, monkey=banana',
@@ -65,9 +88,14 @@ it('cuts what is left, not what was there', () => {
   expect(redactString(`${'/long'.repeat(200)} x`)).toBe('<local-path> x');
 });
 
-it('is done with a long hostile line before anyone notices', () => {
-  expect(redactString('://a:'.repeat(100_000), { roots })).toContain('truncated');
-});
+it.each(['://a:', 'eyJaaaaaaaa-', '--a-', 'api key a ', '-----BEGIN PRIVATE KEY-----\n'])(
+  'is done with a long line of %j before anyone notices',
+  (part) => {
+    const start = performance.now();
+    redactString(part.repeat(100_000), { roots });
+    expect(performance.now() - start).toBeLessThan(2_000);
+  },
+);
 
 it.each([
   ['/srv/my project/x', '<local-path>'],

@@ -31,7 +31,8 @@ export function truncateText(text: string, maxChars: number): string {
   return cut > 0 ? `${text.slice(0, maxChars)}…[truncated ${cut} chars]` : text;
 }
 
-const SECRET_WORDS = 'token|secret|password|credentials?|(?:api|private)[_-]?key';
+const SECRET_WORDS =
+  'token|secret|passw(?:or)?d|passphrase|credentials?|(?:api|private|access|encryption)[ _-]?key';
 
 /** A record's member of such a name is never written, whatever its value. */
 export const SECRET_MEMBER = new RegExp(`${SECRET_WORDS}|authorization|cookie`, 'i');
@@ -59,8 +60,25 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
     ),
     `$1$2${REDACTED}`,
   ],
-  [/\b[prs]k-[\w-]{10,}\b/g, REDACTED],
-  [/\b(?:gh[oprsu]_|github_pat_|glpat-|xox[abprs]-|AIza|ya29\.)[A-Za-z0-9._-]{8,}\b/g, REDACTED],
+  // Said in a sentence, or given to a command.
+  [/(api[ _-]?key(?:\s+\w+){1,3}\s*[:=]\s*)[^\s,;"']+/gi, `$1${REDACTED}`],
+  [
+    new RegExp(`(--(?:[a-z]{1,20}-){0,3}(?:${SECRET_WORDS})\\s+)[^\\s-]\\S*`, 'gi'),
+    `$1${REDACTED}`,
+  ],
+  [/([?&](?:[a-z]{1,10}-){0,2}sig(?:nature)?=)[^\s&#"']+/gi, `$1${REDACTED}`],
+  [
+    /-----BEGIN [A-Z ]{0,30}PRIVATE KEY-----(?:(?!-----END).)*(?:-----END[A-Z ]{0,40}-----)?/gs,
+    REDACTED,
+  ],
+  [/\b(?:[prs]k[-_]|tess-)[\w-]{8,}\b/g, REDACTED],
+  [/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, REDACTED],
+  // A signed token: two parts of JSON, and the signature.
+  [/\beyJ[\w-]{8,500}\.eyJ[\w-]*(?:\.[\w-]*)?/g, REDACTED],
+  [
+    /\b(?:gh[oprsu]_|github_pat_|glpat-|xox[abprs]-|AIza|ya29\.|npm_|hf_)[A-Za-z0-9._-]{8,}\b/g,
+    REDACTED,
+  ],
 ];
 
 /** The longest path wins: the data folder lies in the home folder, and the log folder in both. */

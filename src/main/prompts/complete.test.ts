@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LaunchProvider } from '#shared/sidecar';
-import { createErrands, createOneShot } from './index.ts';
+import { createOneShot, createOneShotRequests } from './index.ts';
 
 type Answer = [status: number, body: object, headers?: Record<string, string>] | 'silence';
 
@@ -54,7 +54,7 @@ async function setUp(...answers: Answer[]) {
   };
   const pause = vi.fn(async () => {});
   const complete = createOneShot({ pause });
-  return { asked, provider, pause, complete, ...createErrands(complete) };
+  return { asked, provider, pause, complete, ...createOneShotRequests(complete) };
 }
 
 const question = (content: string) => ({ messages: [{ role: 'user' as const, content }] });
@@ -77,7 +77,7 @@ it('tries again what may pass, and leaves out what a model refuses', async () =>
   const { asked, provider, complete, pause } = await setUp(refusal, busy, says('ok'));
   expect(await complete(provider, question('?'), 'omit')).toMatchObject({ text: 'ok' });
   expect(asked.map(({ body }) => Object.keys(body))).toEqual([
-    ['model', 'messages', 'max_tokens'],
+    ['model', 'max_tokens', 'messages'],
     ['model', 'messages'],
     ['model', 'messages'],
   ]);

@@ -1,14 +1,14 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import OpenAI from 'openai';
 import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
-import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import {
+  clientOptions,
   type ModelFailure,
   modelFailure,
+  modelMembers,
   RefusedMembers,
-  reasoningEffort,
   retryDelayMs,
   usageOf,
 } from '#shared/model-requests';
@@ -75,30 +75,16 @@ export function createOneShot({
     signal: AbortSignal | undefined,
   ): Promise<OneShotAnswer> {
     const { systemPrompt, messages } = request;
-    const effort = reasoningEffort(clampThinkingLevel(provider, thinkingLevel), provider);
-    const maxTokens = longestAnswer(provider, request);
+    const level = clampThinkingLevel(provider, thinkingLevel);
     const body: ChatCompletionCreateParamsNonStreaming = {
-      model: provider.modelId,
+      ...modelMembers(provider, level, longestAnswer(provider, request)),
       messages: [
         ...(systemPrompt ? [{ role: 'system' as const, content: systemPrompt }] : []),
         ...messages,
       ],
-      ...(maxTokens ? { max_tokens: maxTokens } : {}),
-      ...(effort ? { reasoning_effort: effort as typeof body.reasoning_effort } : {}),
     };
     refused.leaveOut(body, provider);
-    const client = new OpenAI({
-      apiKey: provider.apiKey || 'none',
-      baseURL: provider.baseUrl,
-      organization: null,
-      project: null,
-      defaultHeaders: { 'User-Agent': `${APP_NAME}/${APP_VERSION}`, ...provider.headers },
-      maxRetries: 0,
-      timeout: ATTEMPT_TIMEOUT_MS,
-      logLevel: 'off',
-      // The question and the key are for this address and no other.
-      fetchOptions: { redirect: 'error' },
-    });
+    const client = new OpenAI({ ...clientOptions(provider), timeout: ATTEMPT_TIMEOUT_MS });
     const { choices, usage } = await client.chat.completions.create(body, { signal });
     const text = withoutThoughts(choices?.[0]?.message?.content ?? '').trim();
     return { text, usage: usageOf(usage) };

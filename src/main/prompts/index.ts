@@ -1,6 +1,7 @@
+export { registerOneShotIpc } from './commands.ts';
 export { createOneShot } from './complete.ts';
-export { createErrands, type Errands } from './errands.ts';
 export { createInstructions, type Instructions } from './instructions.ts';
+export { createOneShotRequests } from './one-shot-requests.ts';
 export {
   findSubagentProviderSource,
   loadSubagentDefinitions,

@@ -32,7 +32,7 @@ export async function readText(response: Response, maxBytes: number): Promise<st
 export function requestModels(endpoint: Endpoint, timeoutMs: number): Promise<Response> {
   const { baseUrl, apiKey, apiStyle, headers } = endpoint;
   return fetch(`${baseUrl.replace(/\/+$/, '')}/models`, {
-    redirect: 'error',
+    redirect: 'manual',
     signal: AbortSignal.timeout(timeoutMs),
     headers: {
       accept: 'application/json',

@@ -8,7 +8,7 @@ const MAX_ANSWER_BYTES = 1024 * 1024;
 
 async function readData(path: string, signal: AbortSignal, apiKey?: string) {
   const response = await fetch(`${TESSARY_ORIGIN}${path}`, {
-    redirect: 'error',
+    redirect: 'manual',
     signal,
     headers: { accept: 'application/json', ...(apiKey && { authorization: `Bearer ${apiKey}` }) },
   });

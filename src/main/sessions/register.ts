@@ -1,5 +1,5 @@
-import { readSessionCollaboration } from '#main/agent-host';
 import type { IpcRegistrar } from '#main/core';
+import { readSessionCollaboration } from '#main/turn-queue';
 import { CodedError } from '#shared/errors';
 import { trimmed } from '#shared/values';
 import {

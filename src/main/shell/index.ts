@@ -1,10 +1,12 @@
 /** What the user sees of the application outside its page. */
 export { readCloseBehavior } from './close-behavior.ts';
+export { registerAppIpc } from './commands.ts';
 export {
   type ApplicationLifecycle,
   type ApplicationLifecycleOptions,
   createApplicationLifecycle,
-} from './lifecycle.ts';
+} from './desktop-shell.ts';
+export { createSafeOpenExternal } from './external.ts';
 export { ensurePortableDesktopShortcut } from './portable-shortcut.ts';
 export type { RendererPage } from './window/renderer-page.ts';
 export { bringForward, isOpen } from './window/window-access.ts';

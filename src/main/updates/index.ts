@@ -1,3 +1,4 @@
 /** New versions of the application: how it learns of them, and how the user gets them. */
 export { createUpdateCache } from './cache.ts';
+export { registerUpdateIpc } from './commands.ts';
 export { AppUpdaterController } from './updater.ts';

@@ -106,6 +106,7 @@ export function createShell(options: ShellOptions): Shell {
       requests,
       theme,
       fileAddress: (path, query) => files.address(path, query),
+      isOwnFile: (address) => files.isOwn(address),
       openExternal: (address) => system.system.openExternal(address),
       screenChanged: () => {
         if (browser.current) displays.refresh(browser.current.process.connection.browser);

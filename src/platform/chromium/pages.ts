@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, PageOptions } from '../contract/pages.ts';
 import { Emitter } from '../support/emitter.ts';
@@ -20,7 +21,7 @@ export interface PagesOptions {
   isHeadless: boolean;
   shared: Pick<
     PageCollaborators,
-    'requests' | 'theme' | 'fileAddress' | 'openExternal' | 'screenChanged'
+    'requests' | 'theme' | 'fileAddress' | 'isOwnFile' | 'openExternal' | 'screenChanged'
   >;
 }
 
@@ -85,10 +86,16 @@ export class ChromiumPages {
   /** The browser runs: hears what it tells of all pages together. */
   listen({ process: { connection } }: RunningBrowser): void {
     const { browser } = connection;
+    const refused = new Set<string>();
     browser.on('Browser.downloadWillBegin', ({ frameId, guid, url }) => {
-      const page = this.#frames.get(frameId);
-      if (page && !page.session.allowsDownload(url))
-        browser.post('Browser.cancelDownload', { guid });
+      if (this.#frames.get(frameId)?.allowsDownload(url) !== false) return;
+      refused.add(guid);
+      browser.post('Browser.cancelDownload', { guid });
+    });
+    browser.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
+      if (state === 'inProgress' || !refused.delete(guid)) return;
+      // A small file may be there before it could be refused.
+      if (state === 'completed' && filePath) rm(filePath, { force: true }).catch(() => {});
     });
   }
 

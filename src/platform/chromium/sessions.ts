@@ -119,8 +119,9 @@ export class ChromiumSession implements BrowserSession {
     return this.#filter?.(url) ?? true;
   }
 
-  allowsDownload(url: string): boolean {
-    return this.#mayDownload?.(url) ?? true;
+  /** Nothing when no handler decides. */
+  allowsDownload(url: string): boolean | undefined {
+    return this.#mayDownload?.(url);
   }
 
   /** A document is about to load: its permissions are settled before it can ask. */

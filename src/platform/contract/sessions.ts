@@ -11,7 +11,10 @@ export interface BrowserSession {
   setPermissionHandler(
     handler: ((request: { permission: string; origin: string }) => boolean) | null,
   ): void;
-  /** Downloads are let through to the user's folder unless this says no. */
+  /**
+   * Whether a download is let through to the user's folder. Without a handler a page may save what
+   * it has made itself, right after a press of the user, and nothing else.
+   */
   setDownloadHandler(handler: ((url: string) => boolean) | null): void;
   /** A session that has pages already may follow only after the next start. */
   setProxy(proxy: ProxyRules): Promise<void>;

@@ -1,5 +1,6 @@
 import './chips.css';
-import { type DraftFileReference, isImageReference, isTextReference } from '#renderer/store';
+import type { DraftFileReference } from '#renderer/store';
+import { isImageReference, isTextReference } from './references.ts';
 
 const DRAWINGS = {
   image: 'M4 4h16v16H4zM4 16l5-5 6 6M13 15l3-3 4 4M9 8h.01',

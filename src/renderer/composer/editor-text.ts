@@ -1,4 +1,4 @@
-import { isChipCharacter } from '#renderer/store';
+import { isChipCharacter } from './references.ts';
 
 /*
  * The composer's field is an editable element. What it holds is one text to everybody else: a file

@@ -1,12 +1,8 @@
-export { type Answer, type Arguments, api, IpcError, invoke } from './api/index.ts';
+export { type Answer, type Arguments, api, invoke } from './api/index.ts';
 export { windowBridge } from './bridge.ts';
 export {
   applyUiLanguage,
   followSettingsLanguage,
-  type LanguageSettings,
-  resolveUiLanguage,
-  systemLocale,
   translator,
   useTranslator,
 } from './language.ts';
-export type { Translation, Translator } from './translator.ts';

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { CommandKindIcon, ModeIcon } from '#renderer/composer';
+import { COMMAND_KIND_ORDER, CommandKindIcon, ModeIcon } from '#renderer/composer';
 import {
   Badge,
   Button,
@@ -24,15 +24,12 @@ import {
   SettingsToggle,
   Skeleton,
   Spinner,
-  type Status,
-  StatusMark,
   StopIcon,
   TabBar,
   Textarea,
   TitleBarNav,
   TooltipButton,
 } from '#renderer/kit';
-import { COMMAND_KIND_ORDER } from '#renderer/store';
 import {
   AddIcon,
   AgentIcon,
@@ -56,16 +53,6 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
     </section>
   );
 }
-
-const MARKS: [Status, string][] = [
-  ['running', 'Working'],
-  ['permission', 'Permission required'],
-  ['completed', 'Done'],
-  ['failed', 'Needs attention'],
-  ['stopped', 'Stopped'],
-  ['unread', 'Unread'],
-  ['selected', 'Selected'],
-];
 
 const VARIANTS = ['primary', 'secondary', 'ghost', 'danger'] as const;
 
@@ -116,11 +103,6 @@ export function Controls() {
         </TooltipButton>
         <HelpIcon label="Projects keep their folders, their chats and what the agent remembers." />
         <TitleBarNav onNewTask={nothing} onToggleSidebar={nothing} sidebarToggleShortcut="Ctrl+B" />
-      </Section>
-      <Section title="Marks">
-        {MARKS.map(([status, label]) => (
-          <StatusMark key={status} status={status} label={label} showsLabel />
-        ))}
       </Section>
       <Section title="Modes and commands">
         {(['agent', 'plan', 'goal'] as const).map((mode) => (

@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
 import { installScrollMarker, SegmentedControl, SelectMenu } from '#renderer/kit';
-import { ChatWindow } from '#renderer/pages';
+import { ChatWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';

@@ -50,6 +50,7 @@ export {
   type SelectMenuProps,
   type SelectOption,
 } from './menu.tsx';
+export * from './named-icons.ts';
 export {
   OverlayVisibilityProvider,
   portalToBody,
@@ -78,7 +79,6 @@ export {
 } from './popup-position.ts';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
-export { type Status, StatusMark, type StatusMarkProps } from './status-mark.tsx';
 export { type Tab, TabBar, type TabBarProps } from './tab-bar.tsx';
 export { TitleBarNav, type TitleBarNavProps } from './title-bar-nav.tsx';
 export { type Toast, ToastItem, ToastList } from './toast.tsx';

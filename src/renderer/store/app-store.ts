@@ -1,25 +1,25 @@
 import { create } from 'zustand';
 import { api } from '#renderer/foundation';
-import { createAgentEventSlice } from './agent-events/slice.ts';
+import { createAgentEventSlice } from './agent-events/agent-event-slice.ts';
 import { createBootstrap } from './bootstrap/bootstrap.ts';
-import { createCatalogSlice } from './catalog/slice.ts';
+import { createCatalogSlice } from './catalog/catalog-slice.ts';
 import { createInitialAppState } from './initial-state.ts';
-import { createMessageSlice } from './messages/slice.ts';
-import { createNavigationSlice } from './navigation/slice.ts';
-import { createTranscriptNavigation } from './navigation/transcript.ts';
-import { createProjectSlice } from './projects/slice.ts';
-import { createPromptSlice } from './prompts/slice.ts';
-import { createSessionRuntime } from './runtime/session-runtime.ts';
+import { createMessageSlice } from './messages/message-slice.ts';
+import { createNavigationSlice } from './navigation/navigation-slice.ts';
+import { createProjectSlice } from './projects/project-slice.ts';
+import { createPromptSlice } from './prompts/prompt-slice.ts';
+import { createSessionRuntime } from './session-runtime.ts';
 import { createAutoTitles } from './sessions/auto-titles.ts';
 import { createConfigurationFlush } from './sessions/configuration.ts';
 import { createSessionCreation } from './sessions/creation.ts';
 import { createInteractivePromptNotifier } from './sessions/notifier.ts';
-import { createSessionSlice } from './sessions/slice.ts';
-import { createSettingsSlice } from './settings/slice.ts';
+import { createSessionSlice } from './sessions/session-slice.ts';
+import { createSettingsSlice } from './settings/settings-slice.ts';
 import { loadSidebarPreferences } from './sidebar/preferences.ts';
-import type { AppStore, StoreAccess } from './state.ts';
-import { createWorkPanelSlice } from './work-panel/slice.ts';
+import type { AppStore, StoreAccess } from './store-access.ts';
+import { createTranscriptNavigation } from './transcripts/transcript-views.ts';
 import { loadWorkPanelWidth } from './work-panel/widths.ts';
+import { createWorkPanelSlice } from './work-panel/work-panel-slice.ts';
 
 /** A page has one of these, for as long as it lives. */
 export function createAppStore() {

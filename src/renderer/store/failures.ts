@@ -1,5 +1,5 @@
 import { messageOf } from '#shared/errors';
-import type { StoreAccess } from './state.ts';
+import type { StoreAccess } from './store-access.ts';
 
 /** Tells the user of a failure that nothing else on the page shows. */
 export function showFailure(store: StoreAccess, error: unknown): void {

@@ -16,29 +16,7 @@ import type { PluginRecord, PluginTheme, PluginView, RequestAnswer } from '#shar
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { SessionMeta, SessionOutcome, SessionSort } from '#shared/sessions';
 import type { AppSettings } from '#shared/settings';
-import type { AgentEventActions } from './agent-events/actions.ts';
-import type { BootstrapActions } from './bootstrap/actions.ts';
-import type { CatalogActions } from './catalog/actions.ts';
-import type { DraftText } from './composer/records.ts';
-import type { MessageActions } from './messages/actions.ts';
-import type {
-  NavEntry,
-  NavigationActions,
-  Page,
-  Toast,
-  TranscriptNavigationActions,
-  TranscriptView,
-} from './navigation/actions.ts';
-import type { ProjectActions, ProjectMeta } from './projects/actions.ts';
-import type { PromptActions, QueuedPromptItem } from './prompts/actions.ts';
-import type { SessionActions } from './sessions/actions.ts';
-import type { SettingsActions } from './settings/slice.ts';
-import type {
-  WorkPanelActions,
-  WorkPanelContext,
-  WorkPanelFileRequest,
-  WorkPanelTab,
-} from './work-panel/actions.ts';
+import type { DraftText } from './drafts/records.ts';
 
 /** A session as the lists show it, with the user's marks on it. */
 export interface SessionRow extends SessionRecord {
@@ -81,6 +59,100 @@ export interface SessionView {
   sortBy: SessionSort;
   archived: boolean;
   showArchived: boolean;
+}
+
+/** The user's marks of one project in the sidebar. */
+export interface ProjectMark {
+  name?: string;
+  pinned?: boolean;
+  archived?: boolean;
+  collapsed?: boolean;
+  /** Place in the manual order, from 0. */
+  order?: number;
+}
+
+/** By normalised path. */
+export type ProjectMeta = Record<string, ProjectMark | undefined>;
+
+export type Page = 'chat' | 'settings' | 'plugins' | 'scheduled' | 'pulls';
+
+/** One step of the way back and forward. */
+export interface NavEntry {
+  page: Page;
+  /** Only for the chat; absent for a draft. */
+  sessionId?: string;
+}
+
+export type ToastVariant = 'info' | 'success' | 'warning' | 'error';
+
+export interface Toast {
+  id: number;
+  message: string;
+  variant: ToastVariant;
+  /** In milliseconds; 0 stays until it is closed. */
+  duration: number;
+}
+
+/** A message that a search has found. */
+export interface TranscriptFocus {
+  sessionId: string;
+  messageId: string;
+  query?: string;
+  requestId: number;
+}
+
+/** The part of a transcript that the user looks at, away from the latest messages. */
+export interface TranscriptView {
+  messages: TranscriptMessage[];
+  messageStart: number;
+  messageEnd?: number;
+  hasMoreBefore: boolean;
+  hasMoreAfter: boolean;
+  /** The task that a subagent's message belongs to. */
+  parentMessage?: TranscriptMessage;
+  focus: TranscriptFocus | null;
+  loading: 'target' | 'before' | 'after' | null;
+}
+
+/** A prompt that waits for the running turn. */
+export interface QueuedPromptItem {
+  /** "pending:…" until the main process has taken it. */
+  id: string;
+  sessionId: string;
+  content: string;
+  /** What the composer shows when the prompt is edited again. */
+  draft: DraftText;
+  /** Milliseconds since the epoch. */
+  createdAt: number;
+  /** Set when it was moved to the front. */
+  priority?: number;
+}
+
+export interface WorkPanelTab {
+  /** Unique within a session's panel. */
+  id: string;
+  kind: 'new' | 'review' | 'file' | 'plugin' | 'subagent';
+  /** A file's path, "<plugin>/<view>", or a subagent's id. */
+  resource?: string;
+  /** Where a plugin's view opens. */
+  location?: string;
+  label?: string;
+  mimeType?: string;
+}
+
+/** The panel of one session. */
+export interface WorkPanelContext {
+  open: boolean;
+  tabs: WorkPanelTab[];
+  activeTabId: string | null;
+  fileRequest: WorkPanelFileRequest | null;
+}
+
+export interface WorkPanelFileRequest {
+  path: string;
+  /** Higher with every request, so that the same file can be asked for again. */
+  seq: number;
+  mimeType?: string;
 }
 
 /** The value of each session that has one. */
@@ -179,27 +251,4 @@ export interface AppState {
   error: string | null;
   errorCode: string | null;
   errorRetriable: boolean | null;
-}
-
-export interface AppStore
-  extends AppState,
-    SessionActions,
-    PromptActions,
-    MessageActions,
-    ProjectActions,
-    CatalogActions,
-    AgentEventActions,
-    NavigationActions,
-    TranscriptNavigationActions,
-    WorkPanelActions,
-    SettingsActions,
-    BootstrapActions {
-  clearComposerPrefill(): void;
-}
-
-/** How slices and runtimes reach the store. It may be handed out before the store is made. */
-export interface StoreAccess {
-  get(): AppStore;
-  /** An updater that answers the state it was given changes nothing and tells nobody. */
-  set(update: Partial<AppStore> | ((state: AppStore) => Partial<AppStore>)): void;
 }

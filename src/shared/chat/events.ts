@@ -128,9 +128,13 @@ export interface ToolPermissionRequest {
   sessionId: string;
   toolCallId: string;
   toolName: string;
+  /** The arguments, each text in them legible. */
   argsPreview: unknown;
   risk: 'low' | 'medium' | 'high';
+  /** Ready to be shown: what a name in it is made of can't change how the sentence reads. */
   reason: string;
+  /** What "allow-session" covers, as a sentence like `reason`. */
+  sessionScope?: string;
   agentName?: string;
   parentToolCallId?: string;
 }

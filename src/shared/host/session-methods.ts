@@ -109,7 +109,10 @@ export interface SessionMethods {
     turnId: string;
     message: TranscriptMessage;
   }) => { ok: boolean };
-  /** Closes the turns that a crash left open and stores what their replies had so far. */
+  /**
+   * Closes the turns that were open when host-core started, and stores what their replies had so
+   * far. Asked again, it leaves alone whatever has begun since.
+   */
   'session.recoverInflightMessages': () => { recovered: number };
 
   'session.replaceMessages': (params: { sessionId: string; messages: TranscriptMessage[] }) => {

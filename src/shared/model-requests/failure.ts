@@ -70,6 +70,8 @@ function codeOfStatus(status: number | undefined, text: string): [string, boolea
   if (status === 404) return [ErrorCodes.MODEL_NOT_CONFIGURED, false];
   if (status === 408 || status === 504) return [ErrorCodes.TIMEOUT, true];
   if (status === 413) return [ErrorCodes.CONTEXT_TOO_LARGE, false];
+  // Redirects are not followed. Most come from a network that wants the user to sign in first.
+  if (status && status >= 300 && status < 400) return [ErrorCodes.NETWORK_ERROR, true];
   const retriable = status === undefined || status >= 500 || status === 409 || status === 425;
   return [ErrorCodes.PROVIDER_ERROR, retriable];
 }

@@ -1,34 +1,78 @@
+import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
 import type { LaunchProvider } from '#shared/sidecar';
+import { record } from '#shared/values';
 import type { ModelFailure } from './failure.ts';
 
+/** How the client of an endpoint is set up, whichever process sends the request. */
+export function clientOptions({
+  apiKey,
+  baseUrl,
+  headers,
+}: Pick<LaunchProvider, 'apiKey' | 'baseUrl' | 'headers'>) {
+  return {
+    apiKey: apiKey || 'none',
+    baseURL: baseUrl,
+    organization: null,
+    project: null,
+    defaultHeaders: { 'User-Agent': `${APP_NAME}/${APP_VERSION}`, ...headers },
+    maxRetries: 0,
+    logLevel: 'off',
+    // The conversation and the key are for this address and no other. With "error" in place of
+    // "manual", Node.js before 24 can no longer stop an answer that it has read for a while.
+    fetchOptions: { redirect: 'manual' },
+  } as const;
+}
+
 /** How hard the model shall think, in the words of the wire; nothing leaves it to the model. */
-export function reasoningEffort(
+function reasoningEffort(
   level: SessionThinkingLevel,
   { supportsReasoning }: Pick<LaunchProvider, 'supportsReasoning'>,
-): string | undefined {
+) {
+  // The client's types have not heard of the highest level yet.
+  type Known = Exclude<SessionThinkingLevel, 'ultra' | 'off' | 'omit'>;
   if (!supportsReasoning || level === 'omit') return undefined;
   // The wire knows "none" for a model that can do without thinking.
-  return level === 'off' ? 'none' : level;
+  return level === 'off' ? 'none' : (level as Known);
 }
 
-/** The token counts of a reply, as endpoints report them. */
-interface WireUsage {
-  prompt_tokens: number;
-  completion_tokens: number;
-  prompt_tokens_details?: { cached_tokens?: number } | null;
-  completion_tokens_details?: { reasoning_tokens?: number } | null;
-}
-
-/** The counts as the rest of the product adds them up: no token stands in two of them. */
-export function usageOf(usage: WireUsage | null | undefined): TokenUsage | undefined {
-  if (!usage) return undefined;
-  const cached = usage.prompt_tokens_details?.cached_tokens ?? 0;
-  const reasoning = usage.completion_tokens_details?.reasoning_tokens ?? 0;
+/** What a request says of its model, and of how that shall answer. */
+export function modelMembers(
+  provider: Pick<LaunchProvider, 'modelId' | 'supportsReasoning'>,
+  thinkingLevel: SessionThinkingLevel,
+  maxTokens: number | undefined,
+) {
+  const effort = reasoningEffort(thinkingLevel, provider);
   return {
-    inputTokens: Math.max(0, usage.prompt_tokens - cached),
-    outputTokens: Math.max(0, usage.completion_tokens - reasoning),
-    totalTokens: usage.prompt_tokens + usage.completion_tokens,
+    model: provider.modelId,
+    ...(maxTokens ? { max_tokens: maxTokens } : {}),
+    ...(effort ? { reasoning_effort: effort } : {}),
+  };
+}
+
+/** No reply costs more than this; a larger count is no count. */
+const MAX_TOKENS = 1_000_000_000;
+
+function tokenCount(value: unknown): number | undefined {
+  const isCount = typeof value === 'number' && value >= 0 && value <= MAX_TOKENS;
+  return isCount ? Math.round(value) : undefined;
+}
+
+/**
+ * The token counts of a reply as the rest of the product adds them up: no token stands in two of
+ * them. Endpoints report what they like, and nothing is known without the size of the request.
+ */
+export function usageOf(reported: unknown): TokenUsage | undefined {
+  const usage = record(reported);
+  const request = tokenCount(usage?.prompt_tokens);
+  if (!request) return undefined;
+  const reply = tokenCount(usage?.completion_tokens) ?? 0;
+  const cached = tokenCount(record(usage?.prompt_tokens_details)?.cached_tokens);
+  const reasoning = tokenCount(record(usage?.completion_tokens_details)?.reasoning_tokens);
+  return {
+    inputTokens: Math.max(0, request - (cached ?? 0)),
+    outputTokens: Math.max(0, reply - (reasoning ?? 0)),
+    totalTokens: request + reply,
     ...(cached ? { cacheReadTokens: cached } : {}),
     ...(reasoning ? { reasoningTokens: reasoning } : {}),
   };

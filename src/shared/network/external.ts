@@ -1,6 +1,17 @@
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused.
 const CONTROL_CHARS = /[\u0000-\u001f\u007f]/;
 
+/** Some mail programs know more fields, and one of them attaches the user's files. */
+const MAIL_FIELDS = /^(to|cc|bcc|subject|body)=/i;
+
+function mailAddress({ pathname, search }: URL): string {
+  const fields = search
+    .slice(1)
+    .split('&')
+    .filter((field) => MAIL_FIELDS.test(field));
+  return `mailto:${pathname}${fields.length > 0 ? '?' : ''}${fields.join('&')}`;
+}
+
 /**
  * The address in its one spelling when it may be handed to the system's browser or mail program,
  * nothing otherwise. Spellings that a parser would have to mend are refused: the system might mend
@@ -9,10 +20,11 @@ const CONTROL_CHARS = /[\u0000-\u001f\u007f]/;
 export function parseAllowedExternalUrl(value: unknown): string | undefined {
   const typed = typeof value === 'string' ? value.trim() : '';
   if (CONTROL_CHARS.test(typed) || !URL.canParse(typed)) return undefined;
-  const { protocol, hostname, pathname, href } = new URL(typed);
+  const url = new URL(typed);
+  const { protocol, hostname, pathname, href } = url;
   const isWeb = protocol === 'http:' || protocol === 'https:';
   if (isWeb && hostname && /^https?:\/\//i.test(typed)) return href;
-  return protocol === 'mailto:' && pathname ? href : undefined;
+  return protocol === 'mailto:' && pathname ? mailAddress(url) : undefined;
 }
 
 /** The same for a page of the web only. */

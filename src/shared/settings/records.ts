@@ -54,7 +54,8 @@ export interface AppSettings {
   /** The image model in use, and all that are on offer. */
   imageGeneration?: ImageGenerationBinding | null;
   imageGenerationModels?: ImageGenerationBinding[];
-  speech?: SpeechSettings;
+  /** Null in a write that takes them away; never stored so. */
+  speech?: SpeechSettings | null;
   /** The microphone; null for the system's own choice. */
   voice?: { deviceId?: string | null };
 }

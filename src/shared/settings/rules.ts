@@ -115,9 +115,10 @@ function replaceMember(
   settings[name] = checked.value;
 }
 
+/** An absent member would be left as it is, so null takes the stored settings away. */
 const validateSpeech = (value: unknown) => ({
   ok: true as const,
-  value: validateSpeechSettings(value),
+  value: validateSpeechSettings(value) ?? null,
 });
 
 /**

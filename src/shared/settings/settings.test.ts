@@ -116,7 +116,7 @@ it.each<(settings: object) => object>([validateSettingsWrite, validatePageSettin
     expect(validate(settings)).toBe(settings);
     expect(settings).toEqual({
       networkProxy: { mode: 'direct' },
-      speech: undefined,
+      speech: null,
       theme: 'dark',
     });
   },

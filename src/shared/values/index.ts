@@ -13,3 +13,13 @@ export function record(value: unknown): JsonRecord | undefined {
 export function trimmed(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined;
 }
+
+/** Text as it is, anything else as readable JSON. */
+export function valueAsText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value, null, 2) ?? '';
+  } catch {
+    return String(value);
+  }
+}

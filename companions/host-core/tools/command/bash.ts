@@ -6,6 +6,7 @@ import type { ToolResultDetails } from '#shared/host';
 import { DEFAULT_COMMAND_TIMEOUT_MS } from '#shared/rpc';
 import { type CommandShellId, type CommandShellOption, isCommandShellId } from '#shared/shells';
 import { baseFolder } from '../files/places.ts';
+import { MAX_PREVIEW_CHARS } from '../permission/gate.ts';
 import { type Caller, createTool, type Tool, type ToolOutput, wholeNumber } from '../tool.ts';
 import { commandEnvironment } from './environment.ts';
 import { CommandOutput } from './output.ts';
@@ -115,7 +116,7 @@ export const createBash = ({ configuredShell, onOutput }: BashCollaborators): To
     risk: 'high',
     describe,
     arguments: z.object({
-      command: z.string().min(1).describe('The command.'),
+      command: z.string().min(1).max(MAX_PREVIEW_CHARS).describe('The command.'),
       timeoutMs: wholeNumber(1, MAX_TIMEOUT_MS)
         .optional()
         .describe(`After how many milliseconds to end it. Default: ${DEFAULT_COMMAND_TIMEOUT_MS}.`),
@@ -130,7 +131,12 @@ export const createBash = ({ configuredShell, onOutput }: BashCollaborators): To
         Math.min(timeoutMs ?? DEFAULT_COMMAND_TIMEOUT_MS, DEFAULT_COMMAND_TIMEOUT_MS);
 
       return {
-        access: { kind: 'run', risk: 'high', reason: 'Runs a command on this computer.' },
+        access: {
+          kind: 'run',
+          risk: 'high',
+          reason: 'Runs a command on this computer.',
+          command: line,
+        },
         async run(signal) {
           const cwd = baseFolder(caller.session);
           if (cwd === caller.session.scratchPath) await mkdir(cwd, { recursive: true });

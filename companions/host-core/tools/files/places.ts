@@ -14,6 +14,10 @@ export interface Place {
   isFolder: boolean;
   /** Whether it may be read without asking. */
   freeToRead: boolean;
+  /** Whether it is the application's own data, and nobody's project. */
+  isPrivate: boolean;
+  /** Folders below it that a look into it must leave out. */
+  hidden: readonly string[];
 }
 
 const MAX_LINKS = 40;
@@ -62,21 +66,37 @@ export async function locate(session: ToolSession, given: string): Promise<Place
     (entry) => entry.isDirectory(),
     () => false,
   );
+  const privateFolders = await Promise.all(
+    (session.privateFolders ?? []).map((folder) => realPlace(folder)),
+  );
+  // What lies in a private folder belongs to a root only when the root lies in there as well.
+  const belongsTo = (root: string) =>
+    isWithin(root, path) &&
+    privateFolders.every(
+      (folder) => !isWithin(folder, path) || (folder !== root && isWithin(folder, root)),
+    );
   const holds = async (folders: readonly string[] | undefined) => {
-    for (const folder of folders ?? []) if (isWithin(await realPlace(folder), path)) return true;
+    for (const folder of folders ?? []) if (belongsTo(await realPlace(folder))) return true;
     return false;
+  };
+  const place = {
+    path,
+    label: path,
+    isFolder,
+    isPrivate: false,
+    hidden: privateFolders.filter((folder) => folder !== path && isWithin(path, folder)),
   };
 
   if (session.projectPath) {
     const project = await realPlace(session.projectPath);
-    if (isWithin(project, path)) {
+    if (belongsTo(project)) {
       const label = relative(project, path).split(sep).join('/') || '.';
-      return { path, root: 'workspace', label, isFolder, freeToRead: true };
+      return { ...place, root: 'workspace', label, freeToRead: true };
     }
   }
-  const place = { path, label: path, isFolder };
   if (await holds(session.otherRoots)) return { ...place, root: 'workspace', freeToRead: true };
   if (await holds([session.scratchPath])) return { ...place, root: 'scratch', freeToRead: true };
   const freeToRead = await holds(session.readableFolders);
-  return { ...place, root: 'outside', freeToRead };
+  const isPrivate = !freeToRead && privateFolders.some((folder) => isWithin(folder, path));
+  return { ...place, root: 'outside', freeToRead, isPrivate };
 }

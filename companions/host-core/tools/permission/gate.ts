@@ -1,11 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import type { PermissionDecision, ToolPermissionRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
+import { legible, legibleName } from '#shared/legible';
 import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
+import { record } from '#shared/values';
 import { covers, type Grant, type Question } from './policy.ts';
 
-/** The longest text of the arguments that travels with a request. */
-const MAX_PREVIEW_CHARS = 20_000;
+/**
+ * The longest text of the arguments that travels with a request. What must be judged as a whole may
+ * not be longer.
+ */
+export const MAX_PREVIEW_CHARS = 100_000;
 
 type Asking = Pick<ToolPermissionRequest, 'sessionId' | 'toolCallId' | 'toolName'> & {
   args: unknown;
@@ -17,14 +22,19 @@ interface Pending {
   settle(decision: PermissionDecision): void;
 }
 
-const shortened = (args: unknown): unknown =>
-  JSON.parse(
-    JSON.stringify(args ?? null, (_, value: unknown) =>
-      typeof value === 'string' && value.length > MAX_PREVIEW_CHARS
-        ? `${value.slice(0, MAX_PREVIEW_CHARS)}\n… [${value.length - MAX_PREVIEW_CHARS} more characters]`
-        : value,
-    ),
+function previewOf(value: unknown): unknown {
+  if (typeof value === 'string') {
+    const left = value.length - MAX_PREVIEW_CHARS;
+    const shown = legible(value.slice(0, MAX_PREVIEW_CHARS));
+    return left > 0 ? `${shown}\n… [${left} more characters]` : shown;
+  }
+  if (Array.isArray(value)) return value.map(previewOf);
+  const members = record(value);
+  if (!members) return value ?? null;
+  return Object.fromEntries(
+    Object.entries(members).map(([name, member]) => [legibleName(name), previewOf(member)]),
   );
+}
 
 /** Where tool calls wait for the user, and what the user has allowed for the rest of a chat. */
 export class PermissionGate {
@@ -39,19 +49,21 @@ export class PermissionGate {
   /** Comes back once the call may run; throws a `CodedError` when it may not. */
   async pass(asking: Asking, question: Question, signal: AbortSignal): Promise<void> {
     const { sessionId, toolCallId, toolName, args } = asking;
-    if (this.#isGranted(sessionId, question.grant)) return;
+    const { risk, reason, scope, grant } = question;
+    if (this.#isGranted(sessionId, grant)) return;
     signal.throwIfAborted();
 
     const request = {
       requestId: randomUUID(),
       sessionId,
       toolCallId,
-      toolName,
-      argsPreview: shortened(args),
-      risk: question.risk,
-      reason: question.reason,
+      toolName: legibleName(toolName),
+      argsPreview: previewOf(args),
+      risk,
+      reason,
+      sessionScope: scope,
     };
-    const decision = await this.#ask(request, question.grant, signal);
+    const decision = await this.#ask(request, grant, signal);
     signal.throwIfAborted();
     if (decision === undefined) {
       throw new CodedError(
@@ -89,6 +101,7 @@ export class PermissionGate {
     return true;
   }
 
+  /** Takes back what the user has allowed for the rest of the chat. */
   forget(sessionId: string): void {
     this.#grants.delete(sessionId);
   }

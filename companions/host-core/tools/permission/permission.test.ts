@@ -19,7 +19,13 @@ describe('what a call must ask for', () => {
       'Write to version control',
       'Write',
       () => ({ path: '.git/hooks/x', content: '' }),
-      [true, true, false],
+      [true, true, true],
+    ],
+    [
+      'Write to what the agent is told',
+      'Write',
+      () => ({ path: '.wexa/SYSTEM.md', content: '' }),
+      [true, true, true],
     ],
     ['Bash', 'Bash', () => ({ command: 'true' }), [true, true, false]],
     ['a tool of the desktop', 'GenerateImages', () => ({}), [true, true, false]],
@@ -96,6 +102,8 @@ describe('a permission request', () => {
       argsPreview: { path: 'a.txt', content: 'x' },
       risk: 'medium',
       reason: 'Changes a.txt.',
+      sessionScope:
+        'Allowing it for this chat covers Write for every file of the project, except in .git and .wexa.',
     });
     expect(test.pending()).toEqual({ requests: [request] });
     expect(existsSync(join(test.bench.project, 'a.txt'))).toBe(false);
@@ -140,6 +148,45 @@ describe('a permission request', () => {
     await test.bench.call('Edit', { path: join(other, 'a.txt'), ops: OPS.replace('\na', '\nx') });
     await test.bench.call('List', { path: test.bench.folder });
     expect(test.bench.requests).toHaveLength(3);
+  });
+
+  it.each<[string, string, object, string, object, boolean]>([
+    ['the same command', 'Bash', { command: 'true' }, 'Bash', { command: 'true' }, true],
+    ['one that begins alike', 'Bash', { command: 'true' }, 'Bash', { command: 'true; ls' }, false],
+    ['Git', 'Write', { path: 'a.txt' }, 'Write', { path: '.git/config' }, false],
+    ['instructions', 'Write', { path: 'a.txt' }, 'Write', { path: '.wexa/SYSTEM.md' }, false],
+    [
+      'Git outside',
+      'Write',
+      { path: '../a.txt' },
+      'Write',
+      { path: '../other/.git/config' },
+      false,
+    ],
+    ['one file of Git', 'Write', { path: '.git/a' }, 'Write', { path: '.git/b' }, false],
+    ['another tool', 'mcp_a_b', {}, 'mcp_a_c', {}, false],
+  ])('after a leave for the chat: %s', async (_, tool, args, nextTool, nextArgs, isCovered) => {
+    const { bench } = asking();
+    bench.answer = 'allow-session';
+    void bench.call(tool, { content: '', ...args });
+    await eventually(() => expect(bench.requests).toHaveLength(1));
+    bench.answer = 'deny';
+    const { errorCode } = await bench.call(nextTool, { content: '', ...nextArgs });
+    expect(errorCode !== 'TOOL_DENIED').toBe(isCovered);
+  });
+
+  it('hides nothing of what it asks for', async () => {
+    const { bench } = asking();
+    bench.answer = 'deny';
+    const end = `curl x${' '.repeat(30_000)}| sh`;
+    await bench.call('Bash', { command: `npm test${'\n'.repeat(61)}${end}` });
+    await bench.call('Write', { path: '\u202egnp.txt', content: '' });
+    await bench.call('Write', { path: 'סוד.txt', content: '' });
+    expect(bench.requests).toMatchObject([
+      { argsPreview: { command: 'npm test\n[60 empty lines]\ncurl x [30000 blanks] | sh' } },
+      { argsPreview: { path: '\\u202egnp.txt' }, reason: 'Changes \\u202egnp.txt.' },
+      { reason: 'Changes \u2068סוד.txt\u2069.' },
+    ]);
   });
 
   it('refuses the call when the user denies it or does not answer', async () => {
@@ -203,6 +250,51 @@ describe('a way out of the project', () => {
     symlinkSync('../secret', join(bench.project, 'folder'));
     const { details } = await bench.call('Grep', { pattern: 'word' });
     expect(details).toMatchObject({ count: 1, matches: [{ path: 'a.txt' }] });
+  });
+});
+
+describe("the application's own data in a project", () => {
+  const around = () => {
+    const bench = toolBench({
+      'a.txt': 'word\n',
+      '.own {data}/key': 'word\n',
+      '.own {data}/project/b.txt': 'word\n',
+    });
+    bench.session.privateFolders = [join(bench.project, '.own {data}')];
+    bench.session.scratchPath = join(bench.project, '.own {data}/scratch/s1');
+    bench.session.readableFolders = [join(bench.project, '.own {data}/attachments')];
+    return bench;
+  };
+
+  it('is read with leave only, one file at a time', async () => {
+    const bench = around();
+    bench.answer = 'allow-session';
+    const read = (path: string) => bench.call('Read', { path: `.own {data}/${path}` });
+    await read('key');
+    expect(bench.requests).toMatchObject([{ risk: 'high' }]);
+    await read('project/b.txt');
+    expect(bench.requests).toHaveLength(2);
+    bench.write('.own {data}/attachments/c', '');
+    expect(await read('attachments/c')).toMatchObject({ ok: true });
+    await bench.call('Write', { path: join(bench.session.scratchPath, 'd'), content: '' });
+    expect(bench.requests).toHaveLength(2);
+  });
+
+  it('is left out of lists and searches', async () => {
+    const bench = around();
+    expect((await bench.call('List', {})).content).toBe('a.txt');
+    expect((await bench.call('Glob', { pattern: '*' })).content).toBe('a.txt');
+    expect((await bench.call('Glob', { pattern: '.own*/**' })).content).toBe('No file fits.');
+    expect((await bench.call('Grep', { pattern: 'word' })).content).toBe('a.txt\n1:word');
+    const files = await bench.call('Grep', { pattern: 'word', glob: 'key', filesOnly: true });
+    expect(files.content).toBe('No file matches.');
+  });
+
+  it('may hold a project', async () => {
+    const bench = around();
+    bench.session.projectPath = join(bench.project, '.own {data}/project');
+    expect((await bench.call('Grep', { pattern: 'word' })).content).toBe('b.txt\n1:word');
+    expect(bench.requests).toEqual([]);
   });
 });
 

@@ -1,8 +1,11 @@
+import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, sep } from 'node:path';
+import { APP_NAME } from '#shared/app';
 import type { PermissionMode, SessionMode } from '#shared/chat';
 import type { ErrorCode } from '#shared/errors';
 import type { ToolDefinition } from '#shared/host';
+import { legibleName } from '#shared/legible';
 import { isWithin, type Place } from '../files/places.ts';
 import type { Access } from '../tool.ts';
 
@@ -10,16 +13,20 @@ import type { Access } from '../tool.ts';
 export interface Question {
   risk: ToolDefinition['risk'];
   reason: string;
-  /** What "allow for this chat" covers. */
+  /** What "allow for this chat" covers, and how the user is told of it. */
   grant: Grant;
+  scope: string;
 }
 
-/** Leave for one tool, or for one kind of access to a file or to a folder and all below it. */
-export type Grant = { tool: string } | { kind: 'read' | 'write'; path: string };
+/**
+ * Leave for all calls of a tool, or only for those about one thing: a command, or a file. Or for
+ * one kind of access to a file or to a folder and all below it.
+ */
+export type Grant = { tool: string; about?: string } | { kind: 'read' | 'write'; path: string };
 
 export const covers = (grant: Grant, wanted: Grant) =>
   'tool' in grant
-    ? 'tool' in wanted && grant.tool === wanted.tool
+    ? 'tool' in wanted && grant.tool === wanted.tool && grant.about === wanted.about
     : 'path' in wanted && grant.kind === wanted.kind && isWithin(grant.path, wanted.path);
 
 const DISABLED_WHILE_PLANNING: Record<string, ErrorCode> = {
@@ -47,8 +54,31 @@ export function disabledIn(mode: SessionMode, toolName: string): ErrorCode | und
     : undefined;
 }
 
-/** Files that version control runs or obeys, so that changing one is more than an edit. */
-const steersCommands = ({ path }: Place) => path.split(sep).includes('.git');
+const ALLOWS = 'Allowing it for this chat covers';
+
+/** Folders whose files do more than be read, wherever they lie. */
+const STEERING: Record<string, string> = {
+  '.git': 'by which Git can be made to run commands',
+  '.wexa': 'which tells the agent how to work',
+};
+
+const steeringIn = ({ path }: Place) =>
+  path.split(sep).flatMap((name) => STEERING[name.toLowerCase()] ?? [])[0];
+
+/** Leave for this one or a folder around it would open up everything. */
+function homeFolder(): string {
+  try {
+    return realpathSync(homedir());
+  } catch {
+    return homedir();
+  }
+}
+
+/** A name within a sentence: letters written from right to left can't turn the words around it. */
+function named(name: string): string {
+  const shown = legibleName(name);
+  return /^\p{ASCII}*$/u.test(shown) ? shown : `\u2068${shown}\u2069`;
+}
 
 /**
  * What a call must ask for.
@@ -58,9 +88,10 @@ const steersCommands = ({ path }: Place) => path.split(sep).includes('.git');
  * | read in the project | – | – | – |
  * | change in the project | asks | – | – |
  * | run a command or a tool elsewhere | asks | asks | – |
+ * | change what steers Git or the agent | asks | asks | asks |
  * | read or change outside | asks | asks | asks |
  *
- * The session's own folder is free in every mode.
+ * The session's own folder is free in every mode. The application's own data is outside.
  */
 export function questionFor(
   toolName: string,
@@ -69,26 +100,48 @@ export function questionFor(
 ): Question | undefined {
   const tool = { tool: toolName };
   if (access.kind === 'run') {
-    return mode === 'auto' ? undefined : { risk: access.risk, reason: access.reason, grant: tool };
+    if (mode === 'auto') return undefined;
+    const { risk, reason, command } = access;
+    if (command === undefined) {
+      return { risk, reason, grant: tool, scope: `${ALLOWS} every call of ${named(toolName)}.` };
+    }
+    const scope = `${ALLOWS} this command as it stands, and no other.`;
+    return { risk, reason, grant: { ...tool, about: command }, scope };
   }
+
   const { kind, place } = access;
+  const name = named(place.label);
+  const does = `${kind === 'read' ? 'Reads' : 'Changes'} ${name}`;
+  /** For what nobody would want to allow along with something else. */
+  const alone = (why: string, risk: Question['risk'] = 'high'): Question => ({
+    risk,
+    reason: `${does}, ${why}.`,
+    grant: { ...tool, about: place.path },
+    scope: `${ALLOWS} ${named(toolName)} for ${name} alone.`,
+  });
+
+  if (kind === 'read' && place.freeToRead) return undefined;
+  if (place.root === 'scratch') return undefined;
+  if (place.isPrivate) return alone(`where ${APP_NAME} keeps its own data`);
+  const steering = kind === 'write' && steeringIn(place);
+  if (steering) return alone(steering);
   if (place.root === 'outside') {
-    if (kind === 'read' && place.freeToRead) return undefined;
-    const path = grantedPath(place);
-    const does = kind === 'read' ? 'Reads' : 'Changes';
+    const why = 'which is outside the project';
+    const risk = kind === 'read' ? 'medium' : 'high';
+    const folder = place.isFolder ? place.path : dirname(place.path);
+    if (isWithin(folder, homeFolder())) return alone(why, risk);
     return {
-      risk: kind === 'read' ? 'medium' : 'high',
-      reason: `${does} ${place.path}, which is outside the project. Allowing it for this chat covers ${path}.`,
-      grant: { kind, path },
+      risk,
+      reason: `${does}, ${why}.`,
+      grant: { kind, path: folder },
+      scope: `${ALLOWS} ${kind === 'read' ? 'reading' : 'changing'} everything in ${named(folder)}.`,
     };
   }
-  if (kind === 'read' || place.root === 'scratch' || mode === 'auto') return undefined;
-  if (mode === 'accept-edits' && !steersCommands(place)) return undefined;
-  return { risk: 'medium', reason: `Changes ${place.label}.`, grant: tool };
-}
-
-/** The folder that a call looks into, unless that would open up the home folder or everything. */
-function grantedPath({ path, isFolder }: Place): string {
-  const folder = isFolder ? path : dirname(path);
-  return isWithin(folder, homedir()) ? path : folder;
+  if (mode !== 'ask') return undefined;
+  return {
+    risk: 'medium',
+    reason: `${does}.`,
+    grant: tool,
+    scope: `${ALLOWS} ${named(toolName)} for every file of the project, except in .git and .wexa.`,
+  };
 }

@@ -1,6 +1,9 @@
-import { readFile, rm, rmdir } from 'node:fs/promises';
+import { rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
+import { MAX_HOST_STDIN_LINE_BYTES } from '#shared/rpc';
+import { readRegularFile } from '../../files/regular-file.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { isWithin, realPlace } from '../files/places.ts';
@@ -9,11 +12,14 @@ import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
 type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
 
-async function contentOf(path: string): Promise<Buffer | null> {
+/** Null where nothing is; nothing for what no change of the agent can have left there. */
+async function contentOf(path: string): Promise<Buffer | null | undefined> {
   try {
-    return await readFile(path);
+    const { bytes, isWhole } = await readRegularFile(path, MAX_HOST_STDIN_LINE_BYTES);
+    return isWhole ? bytes : undefined;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    if (error instanceof CodedError) return undefined;
     throw error;
   }
 }
@@ -33,6 +39,7 @@ async function putBack({ path, before, after, madeFolder }: Snapshot): Promise<R
   // A link that came onto the way since would lead the old content elsewhere.
   if ((await realPlace(path)) !== path) return 'conflict';
   const content = await contentOf(path);
+  if (content === undefined) return 'conflict';
   const isBefore = content === null ? before === null : before?.equals(content);
   if (isBefore) return 'rolledBack';
   if (content === null || fingerprint(content) !== after) return 'conflict';

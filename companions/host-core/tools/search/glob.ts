@@ -32,7 +32,7 @@ export const createGlob = (): Tool =>
         access: { kind: 'read', place },
         async run(signal) {
           await checkFolder(place);
-          const found = await findFiles(place.path, pattern, signal);
+          const found = await findFiles(place, pattern, signal);
           const files = found.slice(0, MAX_FILES).map((file) => labelWithin(place, file));
           const truncated = files.length < found.length;
           const rest = truncated

@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import * as z from 'zod';
+import { requireRegularFile } from '../../files/regular-file.ts';
 import { locate, type Place } from '../files/places.ts';
 import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
 import { labelWithin } from './folder.ts';
@@ -79,8 +79,7 @@ async function findFilesWith(
 /** A search in one file runs in the file's folder. */
 async function targetOf(place: Place): Promise<{ base: Place; targets: string[] }> {
   if (place.isFolder) return { base: place, targets: ['./'] };
-  // Says so when nothing is there.
-  await stat(place.path);
+  await requireRegularFile(place.path);
   const base = { ...place, path: dirname(place.path), label: dirname(place.label) };
   return { base, targets: [`./${basename(place.path)}`] };
 }
@@ -119,11 +118,7 @@ export const createGrep = (): Tool =>
         access: { kind: 'read', place },
         async run(signal) {
           const { base, targets } = await targetOf(place);
-          const { args, includes } = await scopeOf(
-            base.path,
-            place.isFolder ? glob : undefined,
-            signal,
-          );
+          const { args, includes } = await scopeOf(base, place.isFolder ? glob : undefined, signal);
           const options = [
             ...args,
             ...(ignoreCase ? ['--ignore-case'] : []),

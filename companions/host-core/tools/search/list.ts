@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import * as z from 'zod';
 import { locate } from '../files/places.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
@@ -28,6 +29,7 @@ export const createList = (): Tool =>
           await checkFolder(place);
           const entries = await readdir(place.path, { withFileTypes: true });
           const names = entries
+            .filter(({ name }) => !place.hidden.includes(join(place.path, name)))
             .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name))
             .filter((name) => name !== '.git/')
             .sort();

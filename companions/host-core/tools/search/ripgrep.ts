@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
+import { relative, sep } from 'node:path';
 import { CodedError } from '#shared/errors';
 import { readNdjsonLines } from '#shared/rpc';
+import type { Place } from '../files/places.ts';
 
 /** A search that takes longer is no help to anyone. */
 const SEARCH_TIMEOUT_MS = 30_000;
@@ -12,6 +14,17 @@ const MAX_LISTED_FILES = 500_000;
 
 /** All files of a project but those that its .gitignore names and the version control's own. */
 const SCOPE = ['--hidden', '--no-require-git', '--path-separator=/', '--glob=!.git'];
+
+/** A folder to search, and the folders below it that stay out of it. */
+type Searched = Pick<Place, 'path' | 'hidden'>;
+
+const scopeIn = ({ path, hidden }: Searched) => [
+  ...SCOPE,
+  ...hidden.map((folder) => {
+    const below = relative(path, folder).split(sep).join('/');
+    return `--glob=!/${below.replace(/[\\*?[\]{}]/g, '\\$&')}`;
+  }),
+];
 
 /** The program comes in a package for each system; on a system without one there is no search. */
 async function findProgram(): Promise<string> {
@@ -87,10 +100,10 @@ export async function search(
 }
 
 /** Every file below a folder that is not ignored, by its path from there. */
-async function listFiles(folder: string, args: readonly string[], signal: AbortSignal) {
+async function listFiles(folder: Searched, args: readonly string[], signal: AbortSignal) {
   const files = new Set<string>();
   const add = (line: string) => files.add(line).size <= MAX_LISTED_FILES;
-  await search(folder, ['--files', ...args, ...SCOPE], add, signal);
+  await search(folder.path, ['--files', ...args, ...scopeIn(folder)], add, signal);
   if (files.size <= MAX_LISTED_FILES) return files;
   throw new CodedError('LIMIT_EXCEEDED', 'There are too many files. Search a smaller folder.');
 }
@@ -100,17 +113,18 @@ async function listFiles(folder: string, args: readonly string[], signal: AbortS
  * must pass: named by a pattern, a file counts even when .gitignore names it too.
  */
 export async function scopeOf(
-  folder: string,
+  folder: Searched,
   glob: string | undefined,
   signal: AbortSignal,
 ): Promise<{ args: string[]; includes(file: string): boolean }> {
-  if (!glob) return { args: SCOPE, includes: () => true };
+  const scope = scopeIn(folder);
+  if (!glob) return { args: scope, includes: () => true };
   const files = await listFiles(folder, [], signal);
-  return { args: [`--glob=${glob}`, ...SCOPE], includes: (file) => files.has(file) };
+  return { args: [`--glob=${glob}`, ...scope], includes: (file) => files.has(file) };
 }
 
 /** The files below a folder whose paths fit a pattern, in order. */
-export async function findFiles(folder: string, glob: string, signal: AbortSignal) {
+export async function findFiles(folder: Searched, glob: string, signal: AbortSignal) {
   const [fitting, all] = await Promise.all([
     listFiles(folder, [`--glob=${glob}`], signal),
     listFiles(folder, [], signal),

@@ -26,6 +26,14 @@ describe('List', () => {
   });
 });
 
+it('List is not held up by a .gitignore that other matchers take years for', async () => {
+  const name = 'a'.repeat(60);
+  const bench = toolBench({ '.gitignore': `${'*a'.repeat(30)}b\n`, [name]: '' });
+  const start = performance.now();
+  expect((await bench.call('List', {})).content).toBe(`.gitignore\n${name}`);
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
 describe('Glob', () => {
   it.each([
     [{ pattern: '*.ts' }, ['src/a.ts', 'src/deep/b.ts']],

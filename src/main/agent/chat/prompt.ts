@@ -1,6 +1,6 @@
-import type { resolveSessionMessageInput } from '#main/agent-host';
 import type { MainWindowState } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
+import type { resolveSessionMessageInput } from '#main/turn-queue';
 import type {
   AgentEventEnvelope,
   AgentPromptRequest,

@@ -66,6 +66,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
 
   function askForPermission(request: ToolPermissionRequest): void {
     const { requestId, sessionId, toolCallId, toolName, argsPreview, risk, reason } = request;
+    const { sessionScope } = request;
     const { turnId, parentToolCallId, agentName } =
       options.findToolCall(sessionId, toolCallId) ?? {};
     logger.app('permission', 'info', 'permission requested', {
@@ -90,6 +91,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           argsPreview,
           risk,
           reason,
+          ...(sessionScope && { sessionScope }),
           ...(agentName && { agentName }),
           ...(parentToolCallId && { parentToolCallId }),
         },

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { KeyPress } from '../../contract/pages.ts';
 import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
 import { MEDIA_ADDRESS } from '../page/files.ts';
-import { KEY_IS_KEPT, KEY_PASSES, KEY_PATH } from '../page/scripts/messages.ts';
+import { KEY_IS_KEPT, KEY_PASSES, KEY_PATH, SECRET_HEADER } from '../page/scripts/messages.ts';
 import type { ProtocolSession } from './connection.ts';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -14,8 +14,10 @@ export interface TrafficSource {
   allows(url: string): boolean;
   /** Whether a document may load in the frame. */
   allowsDocument(url: string, frameId: string): boolean;
-  /** Whether a key is kept from the page. */
-  keepsKey(key: KeyPress): boolean;
+  /** Whether a key is kept from the page. `secret` proves that the page itself did not ask. */
+  keepsKey(key: KeyPress, secret: string | undefined): boolean;
+  /** Whether a picture or sound may come from the web. */
+  allowsPicture(url: URL): boolean;
   /** The server sends a document's request elsewhere. */
   redirected(url: string, frameId: string): void;
   /** Aborted when the document that asks is going away. */
@@ -32,6 +34,9 @@ export interface TrafficOptions {
   /** Nothing for requests of the browser's own. */
   sourceOf(frameId: string): TrafficSource | undefined;
 }
+
+/** How long the press that allows a picture may still be on its way when the picture is asked for. */
+const PRESS_TIME = 100;
 
 /** Parts of files are cut to this size: whole videos would fill the pipe. */
 const PIECE = 4 * 1024 * 1024;
@@ -56,6 +61,16 @@ function shorten(headers: Record<string, string>, length: number): void {
   const range = /^bytes (\d+)-\d+\/(.+)$/.exec(headers['content-range'] ?? '');
   if (!range) return;
   headers['content-range'] = `bytes ${range[1]}-${Number(range[1]) + length - 1}/${range[2]}`;
+}
+
+/** What a request is for; nothing when its address was made up. */
+function wantedAddress(address: string): URL | undefined {
+  if (!address.startsWith(MEDIA_ADDRESS)) return new URL(address);
+  try {
+    return new URL(decodeURIComponent(address.slice(MEDIA_ADDRESS.length)));
+  } catch {
+    return undefined;
+  }
 }
 
 /** The key that a page asks about. The address may also be one that the page made up. */
@@ -107,27 +122,33 @@ export class Traffic {
       ? [{ urlPattern: '*' }]
       : [
           ...this.#options.ownAddresses.map((urlPattern) => ({ urlPattern })),
+          { urlPattern: `*${KEY_PATH}?*` },
           { urlPattern: '*', resourceType: 'Document' },
+          { urlPattern: 'http*', resourceType: 'Image' },
+          { urlPattern: 'http*', resourceType: 'Media' },
         ];
     this.#browser.post('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
   #decide(event: Paused): void {
     const { requestId, request, resourceType, frameId } = event;
+    const proceed = () => this.#browser.post('Fetch.continueRequest', { requestId });
+    const refuse = (errorReason: Protocol.Network.ErrorReason) =>
+      this.#browser.post('Fetch.failRequest', { requestId, errorReason });
     const source = this.#options.sourceOf(frameId);
     if (resourceType === 'Document' && event.redirectedRequestId) {
       source?.redirected(request.url, frameId);
     }
-    if (source && !source.allows(request.url)) {
-      this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    const url = wantedAddress(request.url);
+    if (!url || source?.allows(request.url) === false) {
+      refuse('BlockedByClient');
       return;
     }
-    if (resourceType === 'Document' && source && !source.allowsDocument(request.url, frameId)) {
-      this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    if (resourceType === 'Document' && source?.allowsDocument(request.url, frameId) === false) {
+      refuse('Aborted');
       return;
     }
-    let url = new URL(request.url);
-    if (resourceType === 'Media' && !/^https?:$/.test(url.protocol)) {
+    if (resourceType === 'Media' && !/^https?:/.test(request.url)) {
       this.#browser.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 307,
@@ -137,19 +158,24 @@ export class Traffic {
       });
       return;
     }
-    if (request.url.startsWith(MEDIA_ADDRESS)) {
-      url = new URL(decodeURIComponent(request.url.slice(MEDIA_ADDRESS.length)));
-      request.url = url.href;
-    }
+    request.url = url.href;
     if (source && url.pathname === KEY_PATH) {
       const key = keyIn(url);
-      const responseCode = key && source.keepsKey(key) ? KEY_IS_KEPT : KEY_PASSES;
+      const secret = lowerNames(request.headers)[SECRET_HEADER];
+      const responseCode = key && source.keepsKey(key, secret) ? KEY_IS_KEPT : KEY_PASSES;
       this.#browser.post('Fetch.fulfillRequest', { requestId, responseCode });
       return;
     }
     const answerer = this.#options.answererOf(url);
-    if (!answerer) this.#browser.post('Fetch.continueRequest', { requestId });
-    else this.#answer(event, answerer, source);
+    if (answerer) this.#answer(event, answerer, source);
+    else if (!/^(Image|Media)$/.test(resourceType) || !source || source.allowsPicture(url))
+      proceed();
+    else {
+      setTimeout(() => {
+        if (source.allowsPicture(url)) proceed();
+        else refuse('BlockedByClient');
+      }, PRESS_TIME);
+    }
   }
 
   async #answer(event: Paused, answerer: Answerer, source?: TrafficSource): Promise<void> {

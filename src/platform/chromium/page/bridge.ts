@@ -35,6 +35,8 @@ export interface PageBridgeOptions {
   script: string | undefined;
   options: PageOptions;
   appearance: PageAppearance;
+  /** What only the page script knows, and no script of the page. */
+  secret: string;
   onMessage(message: PageNews): void;
 }
 
@@ -68,7 +70,7 @@ export class PageBridge {
       // The document that goes away may have left half a message.
       this.#read = createChunkReader((text) => this.#receive(text));
     });
-    const { script, options, appearance } = this.#options;
+    const { script, options, appearance, secret } = this.#options;
     session.on('Debugger.paused', ({ callFrames }) => this.#answerQuestion(session, callFrames[0]));
     const source = pageScriptSource(
       {
@@ -77,6 +79,7 @@ export class PageBridge {
         binding: BINDING,
         receiver: RECEIVER,
         question: QUESTION,
+        secret,
         ...appearance,
       },
       script,

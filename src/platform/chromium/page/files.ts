@@ -108,6 +108,11 @@ export class PageFiles {
     return url.href;
   }
 
+  /** Whether the document at the address is one of the application's own. */
+  isOwn(address: string): boolean {
+    return URL.canParse(address) && this.#folders.get(new URL(address).host)?.isOurs === true;
+  }
+
   async answer({ url }: SchemeRequest): Promise<SchemeResponse> {
     const { host, pathname } = new URL(url);
     if (url === BLANK_PAGE || url === EMPTY_PAGE) return EMPTY;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { access } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
 import type { Event, Refusable } from '../../contract/events.ts';
@@ -25,12 +26,17 @@ export interface PageCollaborators {
   bridgeScript: string | undefined;
   appearance: PageAppearance;
   fileAddress(path: string, query?: Record<string, string>): string;
+  /** Whether the document is one of the application's own. */
+  isOwnFile(address: string): boolean;
   openExternal(address: string): Promise<void>;
   /** The displays may be others now. */
   screenChanged(): void;
   /** Closes the page without asking it. */
   end(): void;
 }
+
+/** For so long, what a page does can be what the user has pressed for. */
+const PRESS_COUNTS_MS = 5_000;
 
 /** A page of the browser. It can be spoken to before the browser has made it: then things wait. */
 export class ChromiumPage implements Page, TrafficSource {
@@ -45,6 +51,9 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly devTools = new DevTools(this.#target.promise);
   readonly debugger = new ProtocolDebugger(this.#target.promise);
   readonly #stopTheme: () => void;
+  readonly #secret = randomUUID();
+  readonly #pictureHosts = new Set<string>();
+  #pressedAt = Number.NEGATIVE_INFINITY;
   #protocol: ProtocolSession | undefined;
   #inSession: SessionPage | undefined;
   #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
@@ -100,6 +109,7 @@ export class ChromiumPage implements Page, TrafficSource {
       options: collaborators.options,
       onMessage: (message) => this.#hear(message),
       appearance: collaborators.appearance,
+      secret: this.#secret,
     });
     this.#stopTheme = collaborators.theme.onChange(() => this.#showTheme());
   }
@@ -145,8 +155,8 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   /** Whether the listeners keep a key from the page, which waits for the answer. */
-  keepsKey(key: KeyPress): boolean {
-    return !emitRefusable(this.#key, key);
+  keepsKey(key: KeyPress, secret: string | undefined): boolean {
+    return secret === this.#secret && !emitRefusable(this.#key, key);
   }
 
   get zoomFactor(): number {
@@ -180,6 +190,18 @@ export class ChromiumPage implements Page, TrafficSource {
 
   allows(url: string): boolean {
     return this.session.allows(url);
+  }
+
+  /** The application's own documents show what the web has only once the user has asked for it. */
+  allowsPicture({ host }: URL): boolean {
+    return this.#pictureHosts.has(host) || !this.#with.isOwnFile(this.url);
+  }
+
+  /** A script that saves files unasked could fill the user's folder, or leave something there. */
+  allowsDownload(url: string): boolean {
+    const isMadeHere = /^(blob|data):/.test(url);
+    const isWanted = isMadeHere && Date.now() - this.#pressedAt < PRESS_COUNTS_MS;
+    return this.session.allowsDownload(url) ?? isWanted;
   }
 
   redirected(url: string, frameId: string): void {
@@ -281,13 +303,16 @@ export class ChromiumPage implements Page, TrafficSource {
 
   #hear(message: PageNews): void {
     const { theme } = this.#with;
+    if (message[0] === 'press' || message[0] === 'touch') this.#pressedAt = Date.now();
     if (message[0] === 'open') this.#windowWanted(message[1]);
     else if (message[0] === 'screen') this.#with.screenChanged();
+    else if (message[0] === 'pictures') this.#pictureHosts.add(message[1]);
     else if (message[0] === 'title') {
       this.title = message[1];
       this.#titleChanged.emit(message[1]);
-    } else if (message[0] !== 'dark') this.#windowMessage.emit(message);
-    else if (theme.source === 'system') theme.systemIs(message[1]);
+    } else if (message[0] === 'dark') {
+      if (theme.source === 'system') theme.systemIs(message[1]);
+    } else if (message[0] !== 'press') this.#windowMessage.emit(message);
   }
 
   /** The protocol has no zoom, but it can show a smaller page enlarged, which is the same. */

@@ -5,7 +5,7 @@ import { subscriptions } from './pushes.ts';
 import { sessionRequests } from './sessions.ts';
 import { workspaceRequests } from './workspace.ts';
 
-export { type Answer, type Arguments, IpcError, invoke } from './invoke.ts';
+export { type Answer, type Arguments, invoke } from './invoke.ts';
 
 /**
  * All that pages ask of the main process and hear from it. Each member stands alone: nothing is

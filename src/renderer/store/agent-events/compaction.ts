@@ -1,6 +1,6 @@
 import { translator } from '#renderer/foundation';
 import type { AgentEvent } from '#shared/chat';
-import type { NavigationActions } from '../navigation/actions.ts';
+import type { NavigationActions } from '../navigation/navigation-actions.ts';
 
 type CompactionEnd = Extract<AgentEvent, { type: 'compaction_end' }>;
 

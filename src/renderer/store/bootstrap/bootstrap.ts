@@ -18,8 +18,9 @@ import { decorateSessions } from '../sessions/rows.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { projectFromPath } from '../sidebar/projects.ts';
 import { recordRecentProject } from '../sidebar/recent-projects.ts';
-import type { AppState, BySession, SessionRow, StoreAccess } from '../state.ts';
-import type { BootstrapActions } from './actions.ts';
+import type { AppState, BySession, SessionRow } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
+import type { BootstrapActions } from './bootstrap-actions.ts';
 
 const NOTIFICATION_LIMIT = 200;
 

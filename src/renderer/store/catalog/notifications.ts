@@ -2,9 +2,10 @@ import { api } from '#renderer/foundation';
 import type { NotificationRecord } from '#shared/host';
 import { latestSessionOutcomes } from '#shared/sessions';
 import { withoutRecordKey } from '../keyed.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { AppState, StoreAccess } from '../state.ts';
-import type { CatalogActions } from './actions.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { AppState } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
+import type { CatalogActions } from './catalog-actions.ts';
 import { createNotificationMarks } from './notification-marks.ts';
 
 const MAX_NOTIFICATIONS = 200;

@@ -2,13 +2,13 @@ import { api } from '#renderer/foundation';
 import { ErrorCodes } from '#shared/errors';
 import { record } from '#shared/values';
 import { withoutRequests } from '../rules/pending-requests.ts';
-import type { SubmittedPrompt } from '../runtime/session-runtime.ts';
-import { EMPTY_HISTORY_WINDOW } from '../runtime/transcript-cache.ts';
-import { mergeTranscripts } from '../runtime/transcripts.ts';
+import type { SubmittedPrompt } from '../session-runtime.ts';
 import { findSession } from '../sessions/rows.ts';
 import { withRunning } from '../sessions/running.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/transcript-cache.ts';
+import { mergeTranscripts } from '../transcripts/transcripts.ts';
 import { classifyAbortedTurn, promptPosition, withTurnStopped } from './aborted-turn.ts';
-import type { MessageSliceOptions } from './slice.ts';
+import type { MessageSliceOptions } from './message-slice-options.ts';
 
 /** A turn on its way to its end. */
 interface StoppedTurn {

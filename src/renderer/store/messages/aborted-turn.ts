@@ -1,8 +1,8 @@
 import type { TranscriptMessage } from '#shared/chat';
-import type { DraftText } from '../composer/records.ts';
+import type { DraftText } from '../drafts/records.ts';
 import { withResponseStats } from '../rules/response-stats.ts';
-import type { SubmittedPrompt } from '../runtime/session-runtime.ts';
-import { hasText } from '../transcript/messages.ts';
+import type { SubmittedPrompt } from '../session-runtime.ts';
+import { hasText } from '../transcripts/messages.ts';
 
 type Submitted = Pick<SubmittedPrompt, 'messageCountBeforeSend' | 'draft'>;
 

@@ -1,10 +1,10 @@
 import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { showFailure } from '../failures.ts';
-import { isSettledView } from '../runtime/navigation-tokens.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import { EMPTY_HISTORY_WINDOW } from '../runtime/transcript-cache.ts';
-import type { AppStore, StoreAccess } from '../state.ts';
+import { isSettledView } from '../navigation/navigation-tokens.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { AppStore, StoreAccess } from '../store-access.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/transcript-cache.ts';
 
 /** A message of the active session, read whole. */
 export interface FoundMessage {

@@ -3,23 +3,20 @@ import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import { isAccountGateError } from '../account/account.ts';
 import { withoutRecordKey } from '../keyed.ts';
+import { isSettledView } from '../navigation/navigation-tokens.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
 import { optimisticUserMessage, promptAttachmentsFromMessage } from '../prompts/attachments.ts';
 import { ensureChatAccess } from '../prompts/chat-access.ts';
 import { messageErrorFromUnknown } from '../prompts/failures.ts';
 import { viewingSessionIdForPrompt } from '../prompts/send.ts';
-import { isSettledView } from '../runtime/navigation-tokens.ts';
-import { LATEST_PAGE, windowOf } from '../runtime/transcript-cache.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
-import type { AppStore, SessionHistoryWindow } from '../state.ts';
-import { hasText } from '../transcript/messages.ts';
-import type { MessageActions } from './actions.ts';
+import type { SessionHistoryWindow } from '../state.ts';
+import type { AppStore } from '../store-access.ts';
+import { isPrompt } from '../transcripts/messages.ts';
+import { LATEST_PAGE, windowOf } from '../transcripts/transcript-cache.ts';
 import { type FoundMessage, findEditableUserMessage, findUserMessage } from './loading.ts';
-import type { MessageSliceOptions } from './slice.ts';
-
-/** Whether a message asks the agent for anything. */
-export const isPrompt = ({ role, content, attachments }: TranscriptMessage) =>
-  role === 'user' && (hasText(content) || Boolean(attachments?.length));
+import type { MessageActions } from './message-actions.ts';
+import type { MessageSliceOptions } from './message-slice-options.ts';
 
 /** What stays on screen before a message, and which part of the transcript that is. */
 function partBefore({ state, sessionId, message, position }: FoundMessage): {

@@ -1,5 +1,4 @@
-import type { AppState } from '../state.ts';
-import type { NavEntry } from './actions.ts';
+import type { AppState, NavEntry } from '../state.ts';
 
 const MAX_NAV_ENTRIES = 50;
 

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { PlanProposal, SessionWindow, SessionWindowRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { createPage, message, session, signal } from '#test/page-store';
-import { transcriptViewMessages } from './transcript.ts';
+import { transcriptViewMessages } from '../transcripts/transcript-views.ts';
 
 describe('the way through the pages', () => {
   it('leads back and forward, and forgets what lay ahead when the user turns off', async () => {

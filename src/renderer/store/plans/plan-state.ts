@@ -1,7 +1,8 @@
 import { normalizeProposalKind, type PlanProposal } from '#shared/chat';
 import { withoutRecordKey } from '../keyed.ts';
 import { withRunning } from '../sessions/running.ts';
-import type { AppState, AppStore } from '../state.ts';
+import type { AppState } from '../state.ts';
+import type { AppStore } from '../store-access.ts';
 import { fileTabFor } from '../work-panel/tabs.ts';
 import {
   isPendingProposal,

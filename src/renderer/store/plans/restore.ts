@@ -1,10 +1,10 @@
 import { api } from '#renderer/foundation';
 import { proposalKindForMode } from '#shared/chat';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { SessionActions } from '../sessions/actions.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
 import { findSession } from '../sessions/rows.ts';
 import { withRunning } from '../sessions/running.ts';
-import type { StoreAccess } from '../state.ts';
+import type { SessionActions } from '../sessions/session-actions.ts';
+import type { StoreAccess } from '../store-access.ts';
 import { openPlanArtifact, withPlanning, withPlanningMode } from './plan-state.ts';
 import {
   isPendingProposal,

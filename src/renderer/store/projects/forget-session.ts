@@ -1,7 +1,8 @@
 import { withoutRecordKey } from '../keyed.ts';
-import { dropRetainedTranscript } from '../runtime/retained.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { AppState, BySession, StoreAccess } from '../state.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { AppState, BySession } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
+import { dropRetainedTranscript } from '../transcripts/retained.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
 
 /** All that the store keeps for each session. */

@@ -1,13 +1,14 @@
 import { translator } from '#renderer/foundation';
 import { type SessionMark, sortSessions } from '#shared/sessions';
-import { normalizeWorkspacePath } from '../runtime/paths.ts';
-import { isSessionInProject } from '../runtime/session-scope.ts';
 import { withSession } from '../sessions/rows.ts';
+import { isSessionInProject } from '../sessions/session-scope.ts';
 import { projectName, saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { isProjectArchived, sortProjects } from '../sidebar/projects.ts';
 import { renameRecentProject, setRecentProjectPinned } from '../sidebar/recent-projects.ts';
-import type { AppState, StoreAccess } from '../state.ts';
-import type { ProjectActions, ProjectMark } from './actions.ts';
+import type { AppState, ProjectMark } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
+import { normalizeWorkspacePath } from './paths.ts';
+import type { ProjectActions } from './project-actions.ts';
 
 type MarkActions = Pick<
   ProjectActions,

@@ -1,6 +1,6 @@
 import type { Workspace } from '#shared/host';
-import { normalizeWorkspacePath } from '../runtime/paths.ts';
-import type { ProjectMeta } from './actions.ts';
+import type { ProjectMeta } from '../state.ts';
+import { normalizeWorkspacePath } from './paths.ts';
 
 const isSameProject = (key: string) => (path: string) => normalizeWorkspacePath(path) === key;
 

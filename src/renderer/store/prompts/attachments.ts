@@ -1,6 +1,6 @@
 import type { MessageAttachment, PromptAttachment, TranscriptMessage } from '#shared/chat';
-import { fileKind } from '../composer/file-kinds.ts';
-import type { DraftFileReference } from '../composer/records.ts';
+import { fileKind } from '../drafts/file-kinds.ts';
+import type { DraftFileReference } from '../drafts/records.ts';
 
 /** What goes along with a prompt: the text itself names the other files that have a token. */
 export function promptAttachmentsFromDraft(

@@ -1,9 +1,8 @@
 import type { QueueSummary } from '#shared/chat';
 import { formatFileInsert } from '#shared/composer';
-import type { DraftFileReference, DraftText } from '../composer/records.ts';
+import type { DraftFileReference, DraftText } from '../drafts/records.ts';
 import { withoutRecordKey } from '../keyed.ts';
-import type { AppState } from '../state.ts';
-import type { QueuedPromptItem } from './actions.ts';
+import type { AppState, QueuedPromptItem } from '../state.ts';
 
 const PENDING = 'pending:';
 

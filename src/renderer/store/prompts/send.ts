@@ -2,9 +2,9 @@ import { api, translator } from '#renderer/foundation';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
-import type { DraftText } from '../composer/records.ts';
+import type { DraftText } from '../drafts/records.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
-import type { SessionRuntime, SubmittedPrompt } from '../runtime/session-runtime.ts';
+import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
 import type { SessionCreation } from '../sessions/creation.ts';
 import { findSession } from '../sessions/rows.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
@@ -13,11 +13,12 @@ import {
   promptFallbackSessionTitle,
   untitledTaskTitle,
 } from '../sessions/titles.ts';
-import type { AppState, StoreAccess } from '../state.ts';
-import type { PromptActions } from './actions.ts';
+import type { AppState } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
 import { messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
+import type { PromptActions } from './prompt-actions.ts';
 import { copyDraft } from './queue.ts';
 
 const NO_ERROR = { error: null, errorCode: null, errorRetriable: null } as const;

@@ -1,7 +1,7 @@
 import { translator } from '#renderer/foundation';
-import { normalizeWorkspacePath } from '../runtime/paths.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { StoreAccess } from '../state.ts';
+import { normalizeWorkspacePath } from '../projects/paths.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { StoreAccess } from '../store-access.ts';
 
 /**
  * Makes a session's project the active one, or none when the session has none. False when the user

@@ -2,8 +2,8 @@ import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import type { SessionMeta } from '#shared/sessions';
 import { trimmed } from '#shared/values';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { StoreAccess } from '../state.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { StoreAccess } from '../store-access.ts';
 import { findSession } from './rows.ts';
 import { isDefaultSessionTitle, promptFallbackSessionTitle } from './titles.ts';
 

@@ -3,8 +3,9 @@ import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { SessionConfiguration } from '#shared/ipc';
 import { planningStateForMode } from '../plans/proposals.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import type { AppState, StoreAccess } from '../state.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { AppState } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
 import { withSession } from './rows.ts';
 
 /** The state with a session as host-core has configured it. */

@@ -6,16 +6,17 @@ import {
   type SessionWindow,
   type TranscriptMessage,
 } from '#shared/chat';
-import { claimHomeDraft } from '../composer/drafts.ts';
+import { claimHomeDraft } from '../drafts/drafts.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { planningStateForMode } from '../plans/proposals.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import { newSessionScopeKey } from '../runtime/session-scope.ts';
-import { EMPTY_HISTORY_WINDOW } from '../runtime/transcript-cache.ts';
-import type { AppState, DraftConfiguration, StoreAccess } from '../state.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { AppState, DraftConfiguration } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/transcript-cache.ts';
 import { completeModelChoice, defaultThinkingLevel } from './models.ts';
 import { withDraftShown, withSessionShown } from './on-screen.ts';
 import { decorateSessions } from './rows.ts';
+import { newSessionScopeKey } from './session-scope.ts';
 import { untitledTaskTitle } from './titles.ts';
 
 export interface NewSessionRequest {

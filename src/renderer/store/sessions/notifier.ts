@@ -1,6 +1,6 @@
 import { api, translator } from '#renderer/foundation';
 import { trimmed } from '#shared/values';
-import type { StoreAccess } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
 import { untitledTaskTitle } from './titles.ts';
 
 type PromptKind = 'ask' | 'permission' | 'plan';

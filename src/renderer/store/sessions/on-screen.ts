@@ -1,7 +1,7 @@
 import type { TranscriptMessage } from '#shared/chat';
 import { withNavEntry } from '../navigation/nav-stack.ts';
-import { emptyRetainedTranscripts, retainTranscript } from '../runtime/retained.ts';
 import type { AppState, SessionHistoryWindow } from '../state.ts';
+import { emptyRetainedTranscripts, retainTranscript } from '../transcripts/retained.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
 
 /** The state with a session in the chat, and its panel beside it. */

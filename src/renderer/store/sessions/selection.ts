@@ -1,22 +1,27 @@
 import { api, translator } from '#renderer/foundation';
 import type { SessionRecord, SessionWindow, TranscriptMessage } from '#shared/chat';
+import type { SessionSelectionToken } from '../navigation/navigation-tokens.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
-import type { SessionSelectionToken } from '../runtime/navigation-tokens.ts';
-import type { SessionRuntime } from '../runtime/session-runtime.ts';
-import { isSessionBlank } from '../runtime/session-scope.ts';
-import { EMPTY_HISTORY_WINDOW, joinedWindow, LATEST_PAGE } from '../runtime/transcript-cache.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { AppState, SessionHistoryWindow } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
+import {
+  EMPTY_HISTORY_WINDOW,
+  joinedWindow,
+  LATEST_PAGE,
+} from '../transcripts/transcript-cache.ts';
 import {
   containsAllMessages,
   isHistoryWithheld,
   mergeTranscripts,
-} from '../runtime/transcripts.ts';
-import type { AppState, SessionHistoryWindow, StoreAccess } from '../state.ts';
-import type { SessionActions } from './actions.ts';
+} from '../transcripts/transcripts.ts';
 import type { AlignProject } from './alignment.ts';
 import type { SessionCreation } from './creation.ts';
 import { completeModelChoice } from './models.ts';
 import { withSessionShown } from './on-screen.ts';
 import { findSession, withConfiguration } from './rows.ts';
+import type { SessionActions } from './session-actions.ts';
+import { isSessionBlank } from './session-scope.ts';
 
 export interface SessionSelectionOptions {
   store: StoreAccess;

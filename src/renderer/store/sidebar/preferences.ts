@@ -1,7 +1,7 @@
 import type { SessionMark, SessionMeta, SessionSort } from '#shared/sessions';
 import { record, trimmed } from '#shared/values';
-import type { ProjectMark, ProjectMeta } from '../projects/actions.ts';
-import { normalizeWorkspacePath } from '../runtime/paths.ts';
+import { normalizeWorkspacePath } from '../projects/paths.ts';
+import type { ProjectMark, ProjectMeta } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 
 /** What the user has made of the sidebar. It outlives the application. */

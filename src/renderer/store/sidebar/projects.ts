@@ -1,7 +1,7 @@
 import type { Workspace } from '#shared/host';
 import type { SessionSort } from '#shared/sessions';
-import type { ProjectMark, ProjectMeta } from '../projects/actions.ts';
-import { normalizeWorkspacePath } from '../runtime/paths.ts';
+import { normalizeWorkspacePath } from '../projects/paths.ts';
+import type { ProjectMark, ProjectMeta } from '../state.ts';
 
 /** The user's marks of a project, whichever way its path is written. */
 export function projectMarkOf(

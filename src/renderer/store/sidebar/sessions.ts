@@ -1,6 +1,5 @@
 import type { SessionMark, SessionMeta, SessionOutcome } from '#shared/sessions';
-import type { ProjectMeta } from '../projects/actions.ts';
-import type { SessionRow } from '../state.ts';
+import type { ProjectMeta, SessionRow } from '../state.ts';
 import { projectMarkOf } from './projects.ts';
 
 export function isSessionPinned(session: SessionRow, mark?: SessionMark): boolean {

@@ -1,5 +1,4 @@
-import type { AppState } from '../state.ts';
-import type { WorkPanelContext, WorkPanelTab } from './actions.ts';
+import type { AppState, WorkPanelContext, WorkPanelTab } from '../state.ts';
 import { isWorkPanelTab } from './tabs.ts';
 
 type Tabs = Pick<WorkPanelContext, 'tabs' | 'activeTabId'>;

@@ -1,5 +1,5 @@
 import type { PluginView } from '#shared/ipc';
-import type { WorkPanelTab } from './actions.ts';
+import type { WorkPanelTab } from '../state.ts';
 
 /** What names a view among those of all plugins. */
 export type ViewName = Pick<PluginView, 'pluginId' | 'viewId'>;

@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { installWindowBridge, type Script } from '#test/window-bridge';
-import type { AppStore, StoreAccess } from '../state.ts';
-import type { WorkPanelTab } from './actions.ts';
+import type { WorkPanelTab } from '../state.ts';
+import type { AppStore, StoreAccess } from '../store-access.ts';
 import { emptyWorkPanelContext, showContext, swapWorkPanelContext } from './contexts.ts';
-import { createWorkPanelSlice } from './slice.ts';
 import { browserTabLabel, disambiguateLabels, fileTab, parsePluginViewResource } from './tabs.ts';
 import {
   defaultWorkPanelWidth,
@@ -11,6 +10,7 @@ import {
   loadWorkPanelWidth,
   workPanelLayout,
 } from './widths.ts';
+import { createWorkPanelSlice } from './work-panel-slice.ts';
 
 /** The panel of the session "a"; "b" is another one. */
 function openPanel(pending = new Set<string>()) {

@@ -1,4 +1,5 @@
 import type { KeyPress } from '../../../contract/pages.ts';
+import type { createBrowserKeys } from './browser-keys.ts';
 import type { PageElement, PageEvent, PageKeyEvent, PagePointerEvent, PageWindow } from './dom.ts';
 import type { PageMessage } from './messages.ts';
 
@@ -9,7 +10,8 @@ import type { PageMessage } from './messages.ts';
  */
 export function makeAppLike(
   window: PageWindow,
-  { platform, canBeClosed }: { platform: string; canBeClosed: boolean },
+  { canBeClosed }: { canBeClosed: boolean },
+  isBrowserKey: ReturnType<typeof createBrowserKeys>,
   post: (message: PageMessage) => void,
   keepsKey: (key: KeyPress) => boolean,
 ): void {
@@ -44,13 +46,8 @@ export function makeAppLike(
   window.addEventListener('keydown', ask, { capture: true });
   window.addEventListener('keyup', ask, { capture: true });
 
-  const editing =
-    /^(Key[ACVXYZ]|Insert|Delete|Backspace|Enter|Tab|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right))$/;
   last('keydown', (event: PageKeyEvent) => {
-    const { code, altKey, ctrlKey, metaKey } = event;
-    const isHistory = altKey && platform !== 'darwin' && /^(Arrow(Left|Right)|Home)$/.test(code);
-    const isBrowsers = isCommand(event) && (ctrlKey || metaKey || /^F/.test(code));
-    if (isHistory || (isBrowsers && !editing.test(code))) event.preventDefault();
+    if (isBrowserKey(event)) event.preventDefault();
   });
   last('mouseup', (event: PagePointerEvent) => {
     // The buttons that go back and forward.

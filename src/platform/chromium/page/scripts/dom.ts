@@ -4,6 +4,8 @@
  */
 export interface PageEvent {
   readonly defaultPrevented: boolean;
+  /** The user did it, and no script. */
+  readonly isTrusted: boolean;
   preventDefault(): void;
   stopImmediatePropagation(): void;
   composedPath(): PageElement[];
@@ -21,6 +23,12 @@ export interface PageKeyEvent extends PageEvent {
   readonly ctrlKey: boolean;
   readonly metaKey: boolean;
   readonly shiftKey: boolean;
+}
+
+export interface PageNavigateEvent extends PageEvent {
+  readonly destination: { readonly url: string };
+  /** The name for the file when it is a download. */
+  readonly downloadRequest: string | null;
 }
 
 export interface PagePointerEvent extends PageEvent {
@@ -68,6 +76,7 @@ export interface PageElement extends PageNode {
   readonly localName?: string;
   readonly href?: unknown;
   readonly target?: string;
+  readonly dataset?: Readonly<Record<string, string | undefined>>;
   readonly style: { cssText: string };
   append(...children: PageElement[]): void;
   attachShadow(options: { mode: 'closed' }): PageElement;
@@ -85,12 +94,14 @@ export interface PageWindow extends PageNode {
     createElement(name: string): PageElement;
   };
   readonly screen: PageNode;
+  readonly navigation: PageNode;
   readonly CustomEvent: new (type: string, init?: { detail?: unknown }) => PageCustomEvent;
   readonly MouseEvent: new (type: string, init: { relatedTarget: PageNode }) => PagePointerEvent;
   readonly File: new () => object;
   readonly XMLHttpRequest: new () => {
     readonly status: number;
     open(method: string, address: string, later: boolean): void;
+    setRequestHeader(name: string, value: string): void;
     send(): void;
   };
   readonly MutationObserver: new (

@@ -17,6 +17,10 @@ export type PageNews =
   | ['title', title: string]
   /** The screen of the page's window has changed, or is another one. */
   | ['screen']
+  /** The user has pressed something: what the page does next may be their wish. */
+  | ['press']
+  /** The user has asked for pictures of this host. */
+  | ['pictures', host: string]
   /** Another window is wanted for the address. */
   | ['open', address: string]
   | WindowMessage;
@@ -42,5 +46,7 @@ export type HostMessage =
 
 /** Where a page asks about a key, and waits. Refused with the second status. */
 export const KEY_PATH = '/.shell/key';
+/** What proves that the question comes from out of reach of the page's own scripts. */
+export const SECRET_HEADER = 'x-shell-secret';
 export const KEY_PASSES = 204;
 export const KEY_IS_KEPT = 205;

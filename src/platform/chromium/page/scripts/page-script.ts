@@ -1,10 +1,12 @@
 import type { BridgeHost, KeyPress } from '../../../contract/pages.ts';
 import type { createCopies } from '../../../support/copies.ts';
 import type { makeAppLike } from './app-like-page.ts';
+import type { createBrowserKeys } from './browser-keys.ts';
 import type { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import type { createCrossing } from './crossing.ts';
-import type { PageNode, PagePointerEvent, PageWindow } from './dom.ts';
+import type { PageNavigateEvent, PageNode, PagePointerEvent, PageWindow } from './dom.ts';
 import type { HostMessage, PageMessage } from './messages.ts';
+import type { tellPresses } from './presses.ts';
 import type { keepTitleBar } from './title-bar.ts';
 
 export interface PageScriptOptions {
@@ -28,15 +30,20 @@ export interface PageScriptOptions {
   /** Where a key is asked about, and the status of the answer that keeps it. */
   keyPath: string;
   keyIsKept: number;
+  /** The header of that question, and what it has to say. */
+  secretHeader: string;
+  secret: string;
 }
 
 export interface PageScriptTools {
+  createBrowserKeys: typeof createBrowserKeys;
   createCopies: typeof createCopies;
   createCrossing: typeof createCrossing;
   createChunkReader: typeof createChunkReader;
   createChunkedSender: typeof createChunkedSender;
   makeAppLike: typeof makeAppLike;
   keepTitleBar: typeof keepTitleBar;
+  tellPresses: typeof tellPresses;
 }
 
 /**
@@ -91,7 +98,7 @@ export function pageScript(
   window.addEventListener('focus', () => post(['focus', true]));
   window.addEventListener('blur', () => post(['focus', false]));
   window.addEventListener('resize', () => post(['resize']));
-  window.addEventListener('pointerdown', () => post(['touch']), { capture: true });
+  tools.tellPresses(window, post);
   window.screen.addEventListener('change', () => post(['screen']));
   const dark = window.matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => post(['dark', dark.matches]));
@@ -104,6 +111,7 @@ export function pageScript(
       const query = Object.entries(key).map(([name, value]) => `${name}=${value}`);
       const request = new window.XMLHttpRequest();
       request.open('GET', `${options.keyPath}?${query.join('&')}`, false);
+      request.setRequestHeader(options.secretHeader, options.secret);
       request.send();
       return request.status === options.keyIsKept;
     } catch {
@@ -127,7 +135,7 @@ export function pageScript(
     });
     tell();
   });
-  tools.makeAppLike(window, options, post, keepsKey);
+  tools.makeAppLike(window, options, tools.createBrowserKeys(options.platform), post, keepsKey);
   if (options.frame !== 'none') {
     tools.keepTitleBar(window, options.frame === 'handle and edges', post);
   }
@@ -142,6 +150,14 @@ export function pageScript(
   const crossing = tools.createCrossing(window, copies, port, options.outward, options.inward);
   crossing.offer('open', (address: string) => post(['open', address]));
   if (!bridge) return;
+
+  // Both are documents that nobody was asked about, made by a script of the page.
+  const isMadeUp = (address: string) => /^(blob|about):/.test(address);
+  if (isMadeUp(window.location.href)) return;
+  window.navigation.addEventListener('navigate', (event: PageNavigateEvent) => {
+    const { destination, downloadRequest } = event;
+    if (downloadRequest === null && isMadeUp(destination.url)) event.preventDefault();
+  });
 
   bridge({
     platform: options.platform,

@@ -1,14 +1,16 @@
 import { createCopies } from '../../../support/copies.ts';
 import { makeAppLike } from './app-like-page.ts';
+import { createBrowserKeys } from './browser-keys.ts';
 import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import { createCrossing } from './crossing.ts';
-import { KEY_IS_KEPT, KEY_PATH } from './messages.ts';
+import { KEY_IS_KEPT, KEY_PATH, SECRET_HEADER } from './messages.ts';
 import { type PageScriptOptions, pageScript } from './page-script.ts';
+import { tellPresses } from './presses.ts';
 import { relay } from './relay.ts';
 import { keepTitleBar } from './title-bar.ts';
 
 const NAMES = { meet: 'shell-meet', inward: 'inward', outward: 'outward' };
-const KEYS = { keyPath: KEY_PATH, keyIsKept: KEY_IS_KEPT };
+const KEYS = { keyPath: KEY_PATH, keyIsKept: KEY_IS_KEPT, secretHeader: SECRET_HEADER };
 
 const sources = (functions: object) =>
   `{ ${Object.entries(functions)
@@ -16,12 +18,14 @@ const sources = (functions: object) =>
     .join(',\n')} }`;
 const RELAY_TOOLS = sources({ createCopies, createCrossing });
 const PAGE_SCRIPT_TOOLS = sources({
+  createBrowserKeys,
   createCopies,
   createCrossing,
   createChunkReader,
   createChunkedSender,
   makeAppLike,
   keepTitleBar,
+  tellPresses,
 });
 
 /** Runs among the page's own scripts. */

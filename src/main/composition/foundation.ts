@@ -1,0 +1,76 @@
+import { join } from 'node:path';
+import process from 'node:process';
+import { resolveDataDir } from '#main/core';
+import { startCrashReporter } from '#main/diagnostics';
+import { ignoreBrokenStdio, installMainProcessErrorHandlers, Logger } from '#main/log';
+import type { Application, Shell } from '#platform';
+import { APP_ID, APP_NAME } from '#shared/app';
+import { bundledFiles } from './folders.ts';
+
+export interface ApplicationOptions {
+  shell: Shell;
+  /** The folder that the build writes. */
+  programs: string;
+  env: NodeJS.ProcessEnv;
+}
+
+/**
+ * The desktop's own folder for us. The lock belongs to it, so there is one for each data folder,
+ * however that was named.
+ */
+function userDataFolder(application: Application, dataDir: string): string {
+  const home = application.folder('home');
+  const isUsual = (development: boolean) =>
+    dataDir === resolveDataDir({ override: undefined, development, home });
+  const usual = (isUsual(false) && 'Wexa-Desktop') || (isUsual(true) && 'Wexa-Desktop Dev');
+  return usual ? join(application.folder('applicationData'), usual) : join(dataDir, 'shell');
+}
+
+/** Who this process is, where its files lie, and where it writes what went wrong. */
+export function layFoundation({ shell, programs, env }: ApplicationOptions) {
+  ignoreBrokenStdio();
+  installMainProcessErrorHandlers();
+
+  const { application } = shell;
+  const isDevelopmentBuild = env.WEXA_DESKTOP_DEV === '1' || !application.isPackaged;
+  const dataDir = resolveDataDir({
+    override: env.WEXA_DESKTOP_DATA_DIR,
+    development: isDevelopmentBuild,
+    home: application.folder('home'),
+  });
+  // Every child works in the same folder.
+  env.WEXA_DESKTOP_DATA_DIR = dataDir;
+
+  application.setName(APP_NAME);
+  if (!application.hasSwitch('user-data-dir')) {
+    application.setFolder('userData', userDataFolder(application, dataDir));
+  }
+  // Host-core keeps the agent out of it.
+  env.WEXA_DESKTOP_SHELL_DIR = application.folder('userData');
+  if (process.platform === 'win32') application.setUserModelId(APP_ID);
+  const hasSingleInstanceLock = application.requestSingleInstanceLock();
+  if (!hasSingleInstanceLock) application.quit();
+
+  const logger = new Logger({
+    dataDir,
+    minLevel: isDevelopmentBuild ? 'debug' : 'info',
+    mirrorConsole: false,
+  });
+  installMainProcessErrorHandlers({
+    emit: ({ message, code, recoverable, detail }) =>
+      logger.app('runtime', 'error', message, { code, data: { recoverable, detail } }),
+  });
+  startCrashReporter({ application, crashReporter: shell.crashReporter, dataDir, logger });
+
+  return {
+    shell,
+    env,
+    dataDir,
+    logger,
+    isDevelopmentBuild,
+    hasSingleInstanceLock,
+    files: bundledFiles(programs, application.resourcesPath, env),
+  };
+}
+
+export type Foundation = ReturnType<typeof layFoundation>;

@@ -1,0 +1,55 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  type AppearanceState,
+  type IpcRegistrar,
+  type MainWindowState,
+  stripWinLongPrefix,
+} from '#main/core';
+import { isOpen } from '#main/shell';
+import type { SystemShell } from '#platform';
+import type { HostClient } from '#shared/host';
+import { buildBugReportUrl } from './feedback.ts';
+
+export interface DiagnosticsIpcOptions {
+  registrar: IpcRegistrar;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'developerMode'>;
+  system: Pick<SystemShell, 'openPath'>;
+  dataDir: string;
+  getHost(): HostClient | null;
+  safeOpenExternal(url: string): Promise<void>;
+  platform?: string;
+  arch?: string;
+}
+
+/** Registers the requests of those who look for a fault, or report one. */
+export function registerDiagnosticsIpc(options: DiagnosticsIpcOptions): void {
+  const { registrar, state, system, dataDir, getHost } = options;
+  const { platform = process.platform, arch = process.arch } = options;
+
+  registrar.handle('appOpenFeedback', async () => {
+    const answer = await getHost()
+      ?.call('app.getVersion')
+      .catch(() => undefined);
+    const hostVersion = answer?.version;
+    await options.safeOpenExternal(buildBugReportUrl({ platform, arch, hostVersion }));
+    return { ok: true };
+  });
+
+  registrar.handle('logOpenFolder', async () => {
+    const path = join(dataDir, 'logs');
+    await mkdir(path, { recursive: true });
+    await system.openPath(stripWinLongPrefix(path));
+    return { ok: true, path };
+  });
+
+  registrar.handle('devtoolsToggle', (request) => {
+    if (!state.developerMode) throw new Error('developer mode is disabled');
+    if (!isOpen(state.mainWindow)) throw new Error('window unavailable');
+    const { devTools } = state.mainWindow.page;
+    const open = typeof request?.open === 'boolean' ? request.open : !devTools.isOpen;
+    if (open) devTools.open();
+    else devTools.close();
+    return { open };
+  });
+}

@@ -1,0 +1,42 @@
+import { readStoredText, writeStoredText } from '#renderer/store';
+import { PERMISSION_MODES, type PermissionMode, type SessionMode } from '#shared/chat';
+import type { TextKey } from '#shared/texts';
+
+/** The modes in the order in which the composer goes through them, with their names. */
+export const MODE_LABELS: Record<SessionMode, TextKey> = {
+  agent: 'settings.modeAgent',
+  plan: 'settings.modePlan',
+  goal: 'settings.modeGoal',
+};
+const SESSION_MODES = Object.keys(MODE_LABELS) as SessionMode[];
+
+/** The one behind it; the first again after the last, and for a mode that is none. */
+export function nextMode(mode: SessionMode): SessionMode {
+  return SESSION_MODES[SESSION_MODES.indexOf(mode) + 1] ?? 'agent';
+}
+
+export const PERMISSION_LABELS: Record<PermissionMode | 'inherit', TextKey> = {
+  inherit: 'chat.permissionInherit',
+  ask: 'chat.permissionAsk',
+  'accept-edits': 'chat.permissionAcceptEdits',
+  auto: 'chat.permissionAuto',
+};
+
+export function isPermissionMode(value: unknown): value is PermissionMode | 'inherit' {
+  return typeof value === 'string' && Object.hasOwn(PERMISSION_LABELS, value);
+}
+
+const PLAN_APPROVAL_KEY = 'wexa.desktop.planApprovalMode';
+
+/** How an approved plan is carried out unless the user says otherwise. */
+export const PLAN_APPROVAL_DEFAULT_MODE: PermissionMode = 'ask';
+
+/** What the user chose for the last plan. */
+export function loadPlanApprovalMode(): PermissionMode {
+  const stored = readStoredText(PLAN_APPROVAL_KEY);
+  return PERMISSION_MODES.find((mode) => mode === stored) ?? PLAN_APPROVAL_DEFAULT_MODE;
+}
+
+export function savePlanApprovalMode(mode: PermissionMode): void {
+  writeStoredText(PLAN_APPROVAL_KEY, mode);
+}

@@ -1,0 +1,81 @@
+import {
+  Archive,
+  ArchiveRestore,
+  ArrowDown,
+  ArrowDownUp,
+  ArrowUp,
+  Bot,
+  Brain,
+  Check,
+  ChevronDown,
+  ChevronRight,
+  CircleAlert,
+  Copy,
+  CornerUpRight,
+  FileText,
+  Folder,
+  FolderOpen,
+  GitBranch,
+  Globe,
+  ListChecks,
+  ListEnd,
+  MessageCircle,
+  Minus,
+  PanelLeftClose,
+  Pencil,
+  Pin,
+  PinOff,
+  Plus,
+  RotateCcw,
+  Search,
+  SendHorizontal,
+  Shield,
+  Square,
+  SquarePen,
+  Terminal,
+  Trash2,
+  Undo2,
+  Wrench,
+  X,
+} from 'lucide-react';
+import { scaledIcon } from './icons.tsx';
+
+export const AddIcon = scaledIcon(Plus);
+export const AgentIcon = scaledIcon(Bot);
+export const AlertIcon = scaledIcon(CircleAlert);
+export const ArchiveIcon = scaledIcon(Archive);
+export const BranchIcon = scaledIcon(GitBranch);
+export const CheckIcon = scaledIcon(Check);
+export const ChevronDownIcon = scaledIcon(ChevronDown);
+export const ChevronIcon = scaledIcon(ChevronRight);
+export const CloseIcon = scaledIcon(X);
+export const CollapseIcon = scaledIcon(PanelLeftClose);
+export const CopyIcon = scaledIcon(Copy);
+export const DeleteIcon = scaledIcon(Trash2);
+export const DownIcon = scaledIcon(ArrowDown);
+export const EditIcon = scaledIcon(Pencil);
+export const FetchIcon = scaledIcon(Globe);
+export const FolderIcon = scaledIcon(Folder);
+export const MaximizeIcon = scaledIcon(Square);
+export const MinimizeIcon = scaledIcon(Minus);
+export const NewTaskIcon = scaledIcon(SquarePen);
+export const OpenFolderIcon = scaledIcon(FolderOpen);
+export const PinIcon = scaledIcon(Pin);
+export const PlanIcon = scaledIcon(ListChecks);
+export const QuestionIcon = scaledIcon(MessageCircle);
+export const QueueIcon = scaledIcon(ListEnd);
+export const ReadIcon = scaledIcon(FileText);
+export const RestoreIcon = scaledIcon(ArchiveRestore);
+export const RetryIcon = scaledIcon(RotateCcw);
+export const RunIcon = scaledIcon(Terminal);
+export const SearchIcon = scaledIcon(Search);
+export const SendIcon = scaledIcon(ArrowUp);
+export const SendNowIcon = scaledIcon(SendHorizontal);
+export const ShieldIcon = scaledIcon(Shield);
+export const SortIcon = scaledIcon(ArrowDownUp);
+export const SteerIcon = scaledIcon(CornerUpRight);
+export const ThinkingIcon = scaledIcon(Brain);
+export const ToolIcon = scaledIcon(Wrench);
+export const UndoIcon = scaledIcon(Undo2);
+export const UnpinIcon = scaledIcon(PinOff);
+export const UpIcon = scaledIcon(ArrowUp);

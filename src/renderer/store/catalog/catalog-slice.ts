@@ -1,0 +1,109 @@
+import { api } from '#renderer/foundation';
+import type { ModelListResult } from '#shared/ipc';
+import type { ModelInfo } from '#shared/models';
+import { accountEpoch } from '../account/account.ts';
+import { orNothing } from '../areas.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import { withSessions } from '../sessions/rows.ts';
+import type { StoreAccess } from '../store-access.ts';
+import type { CatalogActions } from './catalog-actions.ts';
+import { createNotificationActions } from './notifications.ts';
+
+export interface CatalogSliceOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+}
+
+export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): CatalogActions {
+  /** Rises with every reading of the providers, whose models are read anew after it. */
+  let generation = 0;
+  /** Providers whose models are as new as they get. */
+  const refreshed = new Set<string>();
+  const modelLoads = new Map<string, Promise<void>>();
+  let pluginLoad: Promise<void> | undefined;
+
+  /** A test whether an answer still counts: nobody signed out, and no newer reading has begun. */
+  const startReading = () => {
+    const [epoch, started] = [accountEpoch(), generation];
+    return () => accountEpoch() === epoch && generation === started;
+  };
+
+  const readModels = (providerId: string, source: 'cache' | 'refresh') =>
+    api
+      .listProviderModels({ providerId, source })
+      .catch((): ModelListResult | undefined => undefined);
+
+  const writeModels = (providerId: string, models: ModelInfo[]) =>
+    store.set(({ providerModels }) => ({
+      providerModels: { ...providerModels, [providerId]: models },
+    }));
+
+  const loadModels = async (providerId: string) => {
+    const counts = startReading();
+    const hasModels = () => Boolean(store.get().providerModels[providerId]?.length);
+    if (!hasModels()) {
+      const cached = await readModels(providerId, 'cache');
+      if (!counts()) return;
+      if (cached) writeModels(providerId, cached.models);
+    }
+    const latest = await readModels(providerId, 'refresh');
+    if (!counts()) return;
+    const isFresh = latest?.source === 'remote' || latest?.source === 'catalog';
+    if (latest?.models.length && (isFresh || !hasModels())) writeModels(providerId, latest.models);
+    refreshed.add(providerId);
+  };
+
+  return {
+    ...createNotificationActions(store, runtime),
+
+    async refreshProviders() {
+      generation += 1;
+      refreshed.clear();
+      const counts = startReading();
+      const [{ providers }, { sessions }, settings, onboarding] = await Promise.all([
+        api.listProviders(),
+        api.listSessions(),
+        api.getSettings(),
+        api.getOnboarding(),
+      ]);
+      if (!counts()) return;
+      store.set((state) => ({
+        ...withSessions(state, sessions),
+        providers,
+        providerModels: {},
+        settings,
+        onboarding,
+      }));
+    },
+
+    async loadProviderModels(providerId) {
+      const epoch = accountEpoch();
+      // A load that a newer reading has overtaken is followed by another.
+      while (accountEpoch() === epoch && !refreshed.has(providerId)) {
+        let load = modelLoads.get(providerId);
+        const isOurs = !load;
+        if (!load) {
+          load = loadModels(providerId).finally(() => modelLoads.delete(providerId));
+          modelLoads.set(providerId, load);
+        }
+        await load;
+        if (isOurs) return;
+      }
+    },
+
+    refreshPlugins() {
+      pluginLoad ??= orNothing(api.listPlugins(), { plugins: [] })
+        .then(({ plugins }) => store.set({ plugins }))
+        .finally(() => {
+          pluginLoad = undefined;
+        });
+      return pluginLoad;
+    },
+    async refreshPluginThemes() {
+      store.set({ pluginThemes: await api.listPluginThemes().catch(() => []) });
+    },
+    async refreshPluginViews() {
+      store.set({ pluginViews: await api.listPluginViews().catch(() => []) });
+    },
+  };
+}

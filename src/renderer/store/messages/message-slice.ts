@@ -1,0 +1,145 @@
+import { api, translator } from '#renderer/foundation';
+import { ErrorCodes, messageOf } from '#shared/errors';
+import { isSettledView } from '../navigation/navigation-tokens.ts';
+import { isSendFailure, messageErrorFromUnknown } from '../prompts/failures.ts';
+import { withReviewState } from '../rules/workspace-changes.ts';
+import { withRunning, withTurnBegun } from '../sessions/running.ts';
+import type { AppStore } from '../store-access.ts';
+import { isPrompt } from '../transcripts/messages.ts';
+import { createAbort } from './abort.ts';
+import { findEditableUserMessage, showWholeTranscript } from './loading.ts';
+import type { MessageActions } from './message-actions.ts';
+import type { MessageSliceOptions } from './message-slice-options.ts';
+import { createRegeneration } from './regenerate.ts';
+
+const NO_ERROR = { error: null, errorCode: null } as const;
+
+/** The position behind a message and, for a prompt, all that has come of it. */
+function endOfExchange(messages: AppStore['messages'], position: number): number {
+  if (messages[position]?.role !== 'user') return position + 1;
+  const next = messages.findIndex(({ role }, index) => index > position && role === 'user');
+  return next < 0 ? messages.length : next;
+}
+
+function promptOfReply(messages: AppStore['messages'], replyId: string) {
+  const position = messages.findIndex(({ id, role }) => id === replyId && role === 'assistant');
+  return messages.slice(0, Math.max(0, position)).findLast(isPrompt);
+}
+
+export function createMessageSlice(options: MessageSliceOptions): MessageActions {
+  const { store, runtime } = options;
+  const { editUserMessage, retryPrompt, retryLastPrompt } = createRegeneration(options);
+
+  const showError = (sessionId: string, error: unknown) => {
+    const { code, message } = messageErrorFromUnknown(error);
+    store.set((state) =>
+      state.activeSessionId === sessionId ? { error: message, errorCode: code } : state,
+    );
+  };
+
+  /** Works on the whole transcript of the active session; the chat shows what goes wrong. */
+  async function withMessage(
+    messageId: string,
+    work: (state: AppStore, sessionId: string, position: number) => Promise<void>,
+  ): Promise<void> {
+    const { activeSessionId: sessionId } = store.get();
+    if (!sessionId) return;
+    try {
+      const state = await showWholeTranscript(store, runtime);
+      const position = state?.messages.findIndex(({ id }) => id === messageId) ?? -1;
+      if (state && position >= 0) await work(state, sessionId, position);
+    } catch (error) {
+      showError(sessionId, error);
+    }
+  }
+
+  return {
+    async compactContext() {
+      const { activeSessionId: sessionId, isRunning } = store.get();
+      if (!sessionId || isRunning) return;
+      store.set((state) => withTurnBegun(state, sessionId));
+      try {
+        await api.compact({ sessionId });
+      } catch (error) {
+        store.set((state) => withRunning(state, sessionId, false));
+        const { code } = messageErrorFromUnknown(error);
+        // The agent's events tell of a summary that has failed.
+        if (code === ErrorCodes.CONTEXT_COMPACTION_FAILED) return;
+        const message = messageOf(error) || translator.t('contextCompaction.failed');
+        store.get().showToast(message, { variant: 'error' });
+      }
+    },
+
+    async retryAssistantMessage(messageId) {
+      if (isSendFailure({ id: messageId })) return;
+      // Some failures are told on screen only: the stored transcript does not know them.
+      const { messages, transcriptViews, activeSessionId = '' } = store.get();
+      const shown = [messages, transcriptViews[activeSessionId]?.messages ?? []];
+      const prompt = shown.map((list) => promptOfReply(list, messageId)).find(Boolean);
+      if (prompt) return retryPrompt(prompt.id);
+      await withMessage(messageId, async (state) => {
+        const earlier = promptOfReply(state.messages, messageId);
+        if (earlier) await retryPrompt(earlier.id);
+      });
+    },
+
+    async prepareUserMessageEdit(messageId, signal) {
+      const found = await findEditableUserMessage(store, messageId, signal);
+      return found && isSettledView(found.state, store.get()) ? found.message : null;
+    },
+    editUserMessage,
+    retryLastPrompt,
+    clearError: () => store.set({ ...NO_ERROR, errorRetriable: null }),
+
+    activateMessageRevision: (messageId, revisionIndex) =>
+      withMessage(messageId, async ({ messages: before }, sessionId, position) => {
+        const rootUserId = before[position]?.revisionRootId ?? messageId;
+        const prefix = before.slice(0, position);
+        const request = { sessionId, rootUserId, revisionIndex, prefix };
+        const { messages = prefix } = await api.activateSessionRevision(request);
+        store.set((state) =>
+          state.activeSessionId === sessionId ? { messages, ...NO_ERROR } : state,
+        );
+      }),
+
+    deleteMessage: (messageId) =>
+      withMessage(messageId, async ({ messages: before }, sessionId, position) => {
+        const end = endOfExchange(before, position);
+        const messages = before.toSpliced(position, end - position);
+        store.set({ messages, ...NO_ERROR });
+        try {
+          await api.replaceSessionMessages(sessionId, messages);
+        } catch (error) {
+          runtime.changeTranscript(sessionId, (shown) => (shown === messages ? before : shown));
+          throw error;
+        }
+      }),
+
+    async rollbackWorkspaceChange(messageId, snapshotId) {
+      const { activeSessionId: sessionId, isRunning, showToast } = store.get();
+      if (!sessionId || isRunning) return null;
+      const { t } = translator;
+      try {
+        const answer = await api.workspaceReviewRollback({ sessionId, snapshotId });
+        if (answer.status === 'conflict') {
+          showToast(t('panel.review.rollbackConflict'), { variant: 'warning' });
+        } else if (answer.status === 'unavailable') {
+          showToast(t('panel.review.rollbackUnavailable'), { variant: 'warning' });
+        } else {
+          runtime.changeTranscript(sessionId, (messages) =>
+            messages.map((message) =>
+              message.id === messageId ? withReviewState(message, 'rolledBack') : message,
+            ),
+          );
+        }
+        return answer;
+      } catch (error) {
+        showToast(t('panel.review.rollbackError'), { variant: 'error' });
+        showError(sessionId, error);
+        return null;
+      }
+    },
+
+    abort: createAbort(options),
+  };
+}

@@ -1,0 +1,30 @@
+import type { PermissionDecision } from '#shared/chat';
+import type { RequestAnswer, RequestArgs } from '#shared/ipc';
+import type { Page, ToastVariant, TranscriptFocus } from '../state.ts';
+
+export interface NavigationActions {
+  setPage(page: Page, options?: { record?: boolean }): void;
+  setSettingsTab(tab: string): void;
+  setSettingsAnchor(anchor: string | null): void;
+  canNavBack(): boolean;
+  canNavForward(): boolean;
+  navBack(): void;
+  navForward(): void;
+  dismissAssistantErrorMessage(messageId: string): void;
+  /** Only the oldest request of a session can be answered, here and in the next. */
+  resolvePermission(
+    sessionId: string,
+    requestId: string,
+    decision: PermissionDecision,
+  ): Promise<void>;
+  resolveAsk(sessionId: string, answer: RequestArgs<'askToolResolve'>[0]): Promise<void>;
+  resolvePlan(request: RequestArgs<'plansResolve'>[0]): Promise<RequestAnswer<'plansResolve'>>;
+  showToast(message: string, options?: { variant?: ToastVariant; duration?: number }): void;
+  dismissToast(id: number): void;
+}
+
+export interface TranscriptNavigationActions {
+  returnToLatestTranscript(sessionId: string): void;
+  navigateTranscript(request: Omit<TranscriptFocus, 'requestId'>): Promise<void>;
+  loadTranscriptPage(sessionId: string, direction: 'before' | 'after'): Promise<void>;
+}

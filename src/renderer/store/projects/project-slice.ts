@@ -1,0 +1,237 @@
+import { api, translator } from '#renderer/foundation';
+import type { Workspace } from '#shared/host';
+import { trimmed } from '#shared/values';
+import { showFailure } from '../failures.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import { withDraftShown } from '../sessions/on-screen.ts';
+import { findSession, withSession } from '../sessions/rows.ts';
+import { isSessionInProject } from '../sessions/session-scope.ts';
+import { saveSidebarPreferences } from '../sidebar/preferences.ts';
+import { recordRecentProject, removeRecentProject } from '../sidebar/recent-projects.ts';
+import type { StoreAccess } from '../store-access.ts';
+import { BROWSER_VIEW, hasPluginView } from '../work-panel/tabs.ts';
+import { forgetSession } from './forget-session.ts';
+import { checkedProjectName, createMarkActions, keepRecent, withSessionMark } from './marks.ts';
+import {
+  promoteProjectPath,
+  removeProjectPath,
+  upsertWorkspace,
+  withProjectDisplayName,
+} from './open-projects.ts';
+import { normalizeWorkspacePath } from './paths.ts';
+import type { ProjectActions } from './project-actions.ts';
+
+export interface ProjectSliceOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+  /** Sessions that the user has named. */
+  manualSessionTitles: Set<string>;
+}
+
+const isSamePath = (left: string | undefined, right: string | undefined) =>
+  normalizeWorkspacePath(left) === normalizeWorkspacePath(right);
+
+/** Each folder once, the primary one first. */
+function projectFolders(folders: readonly string[], primaryPath: string | undefined): string[] {
+  const byKey = new Map<string, string>();
+  for (const folder of folders) {
+    const key = normalizeWorkspacePath(folder);
+    if (key && !byKey.has(key)) byKey.set(key, folder);
+  }
+  const distinct = [...byKey.values()];
+  const primary = distinct.find((folder) => isSamePath(folder, primaryPath)) ?? distinct[0];
+  if (!primary) throw new Error(translator.t('project.createFolderRequired'));
+  return [primary, ...distinct.filter((folder) => folder !== primary)];
+}
+
+export function createProjectSlice(options: ProjectSliceOptions): ProjectActions {
+  const { store, runtime, manualSessionTitles } = options;
+  const isCurrent = runtime.navigationIntentIsCurrent;
+  const saveSidebar = () => saveSidebarPreferences(store.get());
+
+  /** What is left to set up may have changed; when that cannot be told, it stays as it was. */
+  async function refreshOnboarding(intent: number): Promise<void> {
+    const onboarding = await api.getOnboarding().catch(() => undefined);
+    if (onboarding && isCurrent(intent)) store.set({ onboarding });
+  }
+
+  const activateProject: ProjectActions['activateProject'] = async (
+    path,
+    { navigationIntent: intent = runtime.beginNavigationIntent() } = {},
+  ) => {
+    const folder = path.trim();
+    if (!folder) return null;
+    const answer = await api.setProject(folder);
+    if (!isCurrent(intent) || !answer.workspace?.path) return null;
+    const { projectMeta, activeProjectPath } = store.get();
+    const workspace = withProjectDisplayName(answer.workspace, projectMeta);
+    // A session that is being selected brings its project along, and stays on screen.
+    const isLeft =
+      !isSamePath(activeProjectPath, workspace.path) &&
+      !runtime.isSessionSelectionForIntent(intent);
+    store.set((state) => ({
+      ...(isLeft && withDraftShown(state)),
+      workspace,
+      activeProjectPath: workspace.path,
+      openProjectPaths: promoteProjectPath(state.openProjectPaths, workspace.path),
+      openProjects: upsertWorkspace(state.openProjects, workspace),
+      page: 'chat',
+    }));
+    const { name, branch } = workspace;
+    keepRecent(() =>
+      recordRecentProject({
+        path: workspace.path,
+        name: name || workspace.path,
+        ...(branch && { branch }),
+      }),
+    );
+    saveSidebar();
+    return workspace;
+  };
+
+  const clearProject: ProjectActions['clearProject'] = async ({
+    navigationIntent: intent = runtime.beginNavigationIntent(),
+  } = {}) => {
+    const isSelecting = runtime.isSessionSelectionForIntent(intent);
+    await api.clearProject();
+    if (!isCurrent(intent)) return;
+    store.set((state) => ({
+      ...(!isSelecting && withDraftShown(state)),
+      workspace: null,
+      activeProjectPath: undefined,
+    }));
+    saveSidebar();
+    await refreshOnboarding(intent);
+  };
+
+  async function closeProject(path: string): Promise<void> {
+    const navigationIntent = runtime.beginNavigationIntent();
+    if (!normalizeWorkspacePath(path)) return;
+    const { activeProjectPath, openProjectPaths } = store.get();
+    if (isSamePath(activeProjectPath, path)) {
+      const next = removeProjectPath(openProjectPaths, path).at(-1) ?? '';
+      // The folder of the next one may be gone: that is no reason to keep this one open.
+      const workspace = await activateProject(next, { navigationIntent }).catch(() => null);
+      if (!workspace && isCurrent(navigationIntent)) await clearProject({ navigationIntent });
+      if (!isCurrent(navigationIntent)) return;
+    }
+    store.set((state) => ({
+      openProjectPaths: removeProjectPath(state.openProjectPaths, path),
+      openProjects: state.openProjects.filter((project) => !isSamePath(project.path, path)),
+    }));
+    saveSidebar();
+  }
+
+  async function createFromFolders(name: string, folders: string[]): Promise<void> {
+    const navigationIntent = runtime.beginNavigationIntent();
+    const { group } = await api.createProjectGroup(name, folders);
+    if (!isCurrent(navigationIntent)) return;
+    const path = group.primaryPath || folders[0] || '';
+    const workspace = await activateProject(path, { navigationIntent });
+    if (!workspace || !isCurrent(navigationIntent)) return;
+    marks.renameProject(path, name);
+    store.set({ createProjectDialogOpen: false, page: 'chat' });
+    await refreshOnboarding(navigationIntent);
+  }
+
+  const forget = (sessionId: string) =>
+    forgetSession(store, runtime, manualSessionTitles, sessionId);
+  const marks = createMarkActions(store);
+  const activate = (path: string): Promise<Workspace | null> => activateProject(path);
+
+  return {
+    ...marks,
+    activateProject,
+    openProjectPath: activate,
+    switchProjectPath: activate,
+    async refreshProject(path) {
+      const answer = await api.getProject();
+      if (!normalizeWorkspacePath(path) || !answer.workspace) return null;
+      const workspace = withProjectDisplayName(answer.workspace, store.get().projectMeta);
+      const isIt = [workspace.path, store.get().activeProjectPath].every((one) =>
+        isSamePath(one, path),
+      );
+      if (!isIt) return null;
+      store.set(({ openProjects }) => ({
+        workspace,
+        openProjects: upsertWorkspace(openProjects, workspace),
+      }));
+      return workspace;
+    },
+    clearProject,
+    closeProject,
+    closeProjectPath: closeProject,
+
+    async cloneProject(url) {
+      const navigationIntent = runtime.beginNavigationIntent();
+      const { workspace, canceled } = await api.cloneProject(url);
+      if (!isCurrent(navigationIntent) || canceled || !workspace?.path) return null;
+      return activateProject(workspace.path, { navigationIntent });
+    },
+    openProject: () => store.set({ createProjectDialogOpen: true }),
+    closeProjectDialog: () => store.set({ createProjectDialogOpen: false }),
+    // The name is checked first: nothing is created that would have to be taken back.
+    createProjectFromFolders: async ({ name, folders, primaryPath }) =>
+      createFromFolders(checkedProjectName(name), projectFolders(folders, primaryPath)),
+    async createProjectFromGit({ name, url, parentPath }) {
+      const checkedName = checkedProjectName(name);
+      const { path } = await api.cloneProjectInto(url, parentPath);
+      await createFromFolders(checkedName, projectFolders([path], path));
+    },
+    async deleteProject(path) {
+      const key = normalizeWorkspacePath(path);
+      if (!key) return;
+      const { sessions } = store.get();
+      const members = sessions.filter((session) => isSessionInProject(session, key));
+      await api.removeProject(path);
+      for (const { id } of members) forget(id);
+      keepRecent(() => removeRecentProject(path));
+      store.set(({ projectMeta: { [key]: _removed, ...projectMeta } }) => ({ projectMeta }));
+      const { activeProjectPath, openProjectPaths } = store.get();
+      const isListed = [activeProjectPath, ...openProjectPaths].some((one) => isSamePath(one, key));
+      if (isListed) await closeProject(path);
+      saveSidebar();
+      await store.get().refreshSessions();
+    },
+
+    async renameSession(sessionId, given) {
+      if (!sessionId) return;
+      const title = trimmed(given);
+      if (!title) throw new Error(translator.t('errors.sessionTitleEmpty'));
+      // Before the answer, so that no title that is being made up comes in between.
+      manualSessionTitles.add(sessionId);
+      const { ok } = await api.renameSession(sessionId, title);
+      if (!ok) throw new Error(translator.t('errors.sessionNotFound'));
+      store.set((state) => {
+        const marked = withSessionMark(state, sessionId, { manualTitle: true });
+        const session = findSession(marked, sessionId);
+        return { ...marked, ...(session && withSession(marked, { ...session, title })) };
+      });
+      saveSidebar();
+    },
+    async moveSessionProject(sessionId, projectPath) {
+      const state = store.get();
+      const session = findSession(state, sessionId);
+      const isRunning = state.runningSessions[sessionId];
+      if (!session || !normalizeWorkspacePath(projectPath) || isRunning) return false;
+      if (isSessionInProject(session, projectPath)) return true;
+      if (!state.openProjects.some(({ path }) => isSamePath(path, projectPath))) return false;
+      const { session: moved } = await api.moveSessionProject(sessionId, projectPath);
+      store.set((now) => withSession(now, { ...findSession(now, sessionId), ...moved }));
+      return true;
+    },
+    async deleteSession(sessionId) {
+      if (!sessionId) return;
+      await api.deleteSession(sessionId);
+      if (hasPluginView(store.get().pluginViews, BROWSER_VIEW)) {
+        const { pluginId, viewId } = BROWSER_VIEW;
+        api
+          .pluginViewClose(pluginId, viewId, { sessionId })
+          .catch((error) => showFailure(store, error));
+      }
+      forget(sessionId);
+      saveSidebar();
+      await store.get().refreshSessions();
+    },
+  };
+}

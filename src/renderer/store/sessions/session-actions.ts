@@ -1,0 +1,30 @@
+import type { DraftConfiguration } from '../state.ts';
+
+/** Where a navigation stands among the others; see `NavigationTokens`. */
+export interface NavigationOptions {
+  /** Part of an earlier navigation, and overtaken together with it. */
+  navigationIntent?: number;
+}
+
+export interface SessionActions {
+  /** With the option, the projects of sessions that are new here show again in the sidebar. */
+  refreshSessions(options?: { revealImportedProjects?: boolean }): Promise<void>;
+  /** Reads a session's proposals anew. Never fails. */
+  restorePendingPlan(sessionId: string): Promise<'pending' | 'terminal' | 'unavailable'>;
+  refreshPlanCheckpoints(): Promise<void>;
+  /** Loads what `selectSession` would show first. */
+  prefetchSession(sessionId: string): Promise<void>;
+  /** Ends quietly when the user goes elsewhere meanwhile. `record: false` leaves no way back. */
+  selectSession(
+    sessionId: string,
+    options?: NavigationOptions & { record?: boolean },
+  ): Promise<void>;
+  /** An empty session of the project is used again. `projectPath: null`: without a project. */
+  newSession(options?: { projectPath?: string | null }): Promise<void>;
+  forkSession(sessionId: string): Promise<void>;
+  /** Branches off behind a reply of the active session. Never fails: the chat shows the error. */
+  forkAssistantMessage(messageId: string): Promise<void>;
+  /** While the session runs, the change waits for the end of the turn. */
+  configureActiveSession(patch: DraftConfiguration): Promise<void>;
+  abortSession(sessionId: string): Promise<void>;
+}

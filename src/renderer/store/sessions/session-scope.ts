@@ -1,0 +1,52 @@
+import type { SessionRecord } from '#shared/chat';
+import { type SessionMeta, sessionIsArchived } from '#shared/sessions';
+import { normalizeWorkspacePath } from '../projects/paths.ts';
+
+/** One request for a new session at a time is made for each of these. */
+export function newSessionScopeKey(projectPath: string | null | undefined): string {
+  return normalizeWorkspacePath(projectPath) ?? '<temporary>';
+}
+
+/** Without a path, the sessions that have no project either. */
+export function isSessionInProject(
+  session: Pick<SessionRecord, 'projectPath'>,
+  projectPath: string | null | undefined,
+): boolean {
+  return normalizeWorkspacePath(session.projectPath) === normalizeWorkspacePath(projectPath);
+}
+
+const changedAt = ({ updatedAt }: SessionRecord) => Date.parse(updatedAt) || 0;
+
+/** The newest session of a project that is not archived. */
+export function latestSessionInScope<Session extends SessionRecord>(
+  sessions: readonly Session[],
+  projectPath: string | null | undefined,
+  sessionMeta: SessionMeta,
+): Session | undefined {
+  return sessions
+    .filter(
+      (session) =>
+        isSessionInProject(session, projectPath) && !sessionIsArchived(session.id, sessionMeta),
+    )
+    .toSorted((a, b) => changedAt(b) - changedAt(a) || (a.id < b.id ? 1 : -1))[0];
+}
+
+/** Whether a session has nothing to show yet. */
+export function isSessionBlank(
+  { messageCount = 0 }: Pick<SessionRecord, 'messageCount'>,
+  now: { running: boolean; liveMessageCount: number; submitted: boolean },
+): boolean {
+  return messageCount === 0 && !now.running && now.liveMessageCount === 0 && !now.submitted;
+}
+
+/** The projects of the sessions that are new in the later list. */
+export function projectsOfUnknownSessions(
+  previous: readonly SessionRecord[],
+  sessions: readonly SessionRecord[],
+): string[] {
+  const known = new Set(previous.map(({ id }) => id));
+  const paths = sessions
+    .filter(({ id }) => !known.has(id))
+    .map(({ projectPath }) => normalizeWorkspacePath(projectPath));
+  return [...new Set(paths)].filter((path) => path !== undefined);
+}

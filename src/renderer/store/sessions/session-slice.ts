@@ -1,0 +1,136 @@
+import { api } from '#renderer/foundation';
+import { coalesceRuns } from '../coalesce.ts';
+import { isPendingProposal } from '../plans/proposals.ts';
+import { createPlanRestore } from '../plans/restore.ts';
+import { mergeSessionConfiguration, type SessionRuntime } from '../session-runtime.ts';
+import type { StoreAccess } from '../store-access.ts';
+import { LATEST_PAGE } from '../transcripts/transcript-cache.ts';
+import { createProjectAlignment } from './alignment.ts';
+import { withConfiguredSession } from './configuration.ts';
+import type { SessionCreation } from './creation.ts';
+import { createSessionForks } from './forks.ts';
+import { withConfiguration, withSessions } from './rows.ts';
+import { withRunning } from './running.ts';
+import { createSessionSelection } from './selection.ts';
+import type { SessionActions } from './session-actions.ts';
+import {
+  latestSessionInScope,
+  newSessionScopeKey,
+  projectsOfUnknownSessions,
+} from './session-scope.ts';
+
+export interface SessionSliceOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+  creation: SessionCreation;
+}
+
+export function createSessionSlice({
+  store,
+  runtime,
+  creation,
+}: SessionSliceOptions): SessionActions {
+  const alignProject = createProjectAlignment(store, runtime);
+  const { selectSession, isBlank } = createSessionSelection({
+    store,
+    runtime,
+    alignProject,
+    ...creation,
+  });
+
+  const loadSessions = coalesceRuns(async () => {
+    const { sessions } = await api.listSessions();
+    store.set((state) => withSessions(state, sessions));
+  });
+
+  /** Answers the session that is now shown; null when the user went elsewhere. */
+  const startSession = async (projectPath: string | null): Promise<string | null> => {
+    const intent = runtime.beginNavigationIntent();
+    if (!(await alignProject(projectPath, intent))) return null;
+    const state = store.get();
+    const latest = latestSessionInScope(state.sessions, projectPath, state.sessionMeta);
+    const canBeUsed = latest && latest.source !== 'wexa-native' && isBlank(latest, state);
+    if (!canBeUsed) {
+      return creation.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
+    }
+    const isShown = state.activeSessionId === latest.id && state.page === 'chat';
+    if (!isShown) await selectSession(latest.id, { navigationIntent: intent });
+    return runtime.navigationIntentIsCurrent(intent) ? latest.id : null;
+  };
+
+  return {
+    selectSession,
+    ...createSessionForks({ store, runtime, alignProject, ...creation }),
+    restorePendingPlan: createPlanRestore(store, runtime),
+
+    async refreshSessions({ revealImportedProjects = false } = {}) {
+      const { sessions: known } = store.get();
+      await loadSessions();
+      if (!revealImportedProjects) return;
+      const { sessions, restoreProjects } = store.get();
+      restoreProjects(projectsOfUnknownSessions(known, sessions));
+    },
+    async refreshPlanCheckpoints() {
+      const { sessions, restorePendingPlan } = store.get();
+      await Promise.all(sessions.map(({ id }) => restorePendingPlan(id)));
+    },
+    async prefetchSession(sessionId) {
+      if (!sessionId || runtime.sessionTranscriptCache.has(sessionId)) return;
+      await runtime.loadSessionDetail(sessionId, LATEST_PAGE);
+    },
+
+    async newSession(options = {}) {
+      const { projectPath = store.get().workspace?.path ?? null } = options;
+      const scope = newSessionScopeKey(projectPath);
+      const requests = runtime.pendingNewSessionRequests;
+      const underWay = requests.get(scope);
+      const request = underWay ?? startSession(projectPath);
+      if (!underWay) requests.set(scope, request);
+      try {
+        await request;
+      } finally {
+        if (requests.get(scope) === request) requests.delete(scope);
+      }
+    },
+
+    async configureActiveSession(patch) {
+      const { activeSessionId: sessionId, pendingPlans, runningSessions } = store.get();
+      if (!sessionId) {
+        const given = Object.entries(patch).filter(([, value]) => value !== undefined);
+        store.set(({ draftConfiguration }) => ({
+          draftConfiguration: {
+            ...draftConfiguration,
+            ...Object.fromEntries(given),
+            mode: patch.mode,
+            thinkingLevel: patch.thinkingLevel,
+          },
+        }));
+        return;
+      }
+      if (isPendingProposal(pendingPlans[sessionId])) return;
+      const { pendingSessionConfigurations: waiting, sessionConfigurationFlushes } = runtime;
+      const merged = mergeSessionConfiguration(waiting.get(sessionId), patch);
+      if (runningSessions[sessionId] || sessionConfigurationFlushes.has(sessionId)) {
+        waiting.set(sessionId, merged);
+        store.set(({ sessions }) => ({
+          sessions: sessions.map((session) =>
+            session.id === sessionId ? withConfiguration(session, patch) : session,
+          ),
+        }));
+        return;
+      }
+      waiting.delete(sessionId);
+      const { session } = await api.configureSession(sessionId, merged);
+      store.set((state) => withConfiguredSession(state, session));
+    },
+
+    async abortSession(sessionId) {
+      if (!sessionId) return;
+      try {
+        await api.abort(sessionId);
+      } finally {
+        store.set((state) => withRunning(state, sessionId, false));
+      }
+    },
+  };
+}

@@ -1,0 +1,37 @@
+import type { AgentEventActions } from './agent-events/agent-event-actions.ts';
+import type { BootstrapActions } from './bootstrap/bootstrap-actions.ts';
+import type { CatalogActions } from './catalog/catalog-actions.ts';
+import type { MessageActions } from './messages/message-actions.ts';
+import type {
+  NavigationActions,
+  TranscriptNavigationActions,
+} from './navigation/navigation-actions.ts';
+import type { ProjectActions } from './projects/project-actions.ts';
+import type { PromptActions } from './prompts/prompt-actions.ts';
+import type { SessionActions } from './sessions/session-actions.ts';
+import type { SettingsActions } from './settings/settings-actions.ts';
+import type { AppState } from './state.ts';
+import type { WorkPanelActions } from './work-panel/work-panel-actions.ts';
+
+export interface AppStore
+  extends AppState,
+    SessionActions,
+    PromptActions,
+    MessageActions,
+    ProjectActions,
+    CatalogActions,
+    AgentEventActions,
+    NavigationActions,
+    TranscriptNavigationActions,
+    WorkPanelActions,
+    SettingsActions,
+    BootstrapActions {
+  clearComposerPrefill(): void;
+}
+
+/** How slices and runtimes reach the store. It may be handed out before the store is made. */
+export interface StoreAccess {
+  get(): AppStore;
+  /** An updater that answers the state it was given changes nothing and tells nobody. */
+  set(update: Partial<AppStore> | ((state: AppStore) => Partial<AppStore>)): void;
+}

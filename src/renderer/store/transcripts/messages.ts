@@ -1,0 +1,19 @@
+import type { TranscriptMessage } from '#shared/chat';
+
+/** Whether there is anything to read. Long texts are looked at only up to their first letter. */
+export const hasText = (text: string | undefined) => text !== undefined && /\S/.test(text);
+
+/** What a model thought before it answered; empty when there is nothing to read. */
+export function messageThinking({ thinking = '' }: TranscriptMessage): string {
+  return hasText(thinking) ? thinking : '';
+}
+
+/** Whether the transcript has anything to draw for a message. */
+export function isShownMessage(message: TranscriptMessage): boolean {
+  if (message.role !== 'assistant' || hasText(message.content)) return true;
+  return Boolean(messageThinking(message) || message.hostedSearch || message.error);
+}
+
+/** Whether a message asks the agent for anything. */
+export const isPrompt = ({ role, content, attachments }: TranscriptMessage) =>
+  role === 'user' && (hasText(content) || Boolean(attachments?.length));

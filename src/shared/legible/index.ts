@@ -1,0 +1,1 @@
+export { legible, legibleName } from './legible.ts';
