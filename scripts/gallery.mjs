@@ -38,7 +38,7 @@ const SIZES = [
   [1920, 1200],
 ];
 const SCREENS = ['home', 'turn', 'long', 'permission', 'plan'];
-const SHEETS = ['controls', 'palettes'];
+const SHEETS = ['controls', 'code', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {
   menu: '#menu-trigger',
@@ -57,6 +57,7 @@ async function createBundle() {
     write: false,
     bundle: true,
     format: 'esm',
+    splitting: true,
     target: 'chrome120',
     jsx: 'automatic',
     sourcemap: 'linked',

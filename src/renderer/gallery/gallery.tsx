@@ -6,6 +6,7 @@ import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';
 import { PALETTE_IDS } from '#shared/settings';
+import { CodeSamples } from './code.tsx';
 import { Controls } from './controls.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
@@ -19,6 +20,7 @@ function SampleWindow({ view }: { view: string }) {
 
 const SHEETS: Record<string, ComponentType> = {
   controls: Controls,
+  code: CodeSamples,
   overlays: Overlays,
   palettes: Palettes,
 };

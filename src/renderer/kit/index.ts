@@ -19,12 +19,25 @@ export {
   type SettingsToggleProps,
 } from './choices.tsx';
 export {
+  CodeBlock,
+  type CodeBlockProps,
+  CodeSheet,
+  type CodeSheetProps,
+  DiffSheet,
+  type DiffSheetProps,
+  HighlightedCode,
+  languageOfFile,
+  resolveHighlightLanguage,
+} from './code/index.ts';
+export { useColorScheme } from './color-scheme.ts';
+export {
   ContextMenu,
   type ContextMenuItem,
   type ContextMenuState,
   selectedTextIn,
   useContextMenu,
 } from './context-menu.tsx';
+export { useCopyFeedback } from './copy-feedback.ts';
 export { CrashBoundary } from './crash-boundary.tsx';
 export { Dialog, DialogActions, type DialogProps } from './dialog.tsx';
 export { assignRef, joinClassNames } from './elements.ts';

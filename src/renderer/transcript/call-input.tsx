@@ -1,6 +1,8 @@
 import './call-input.css';
+import { useMemo } from 'react';
+import { DiffSheet, languageOfFile } from '#renderer/kit';
 import { record, valueAsText } from '#shared/values';
-import { Diff, editHunks } from './diff.tsx';
+import { editHunks } from './edit-hunks.ts';
 import { toolKind } from './projection/tool-names.ts';
 import { toolSummaryArgValue } from './projection/tool-summaries.ts';
 
@@ -13,10 +15,11 @@ export interface CallInputProps {
 
 /** All that a tool is given, so that one can judge a call before it runs. */
 export function CallInput({ toolName, args }: CallInputProps) {
+  const { ops, ...others } = record(args) ?? {};
+  const isEdit = toolKind(toolName) === 'edit';
+  const hunks = useMemo(() => (isEdit ? editHunks(ops) : undefined), [isEdit, ops]);
   const command = toolKind(toolName) === 'run' && toolSummaryArgValue(toolName, args);
   if (command) return <pre className="tool-row-content">{command}</pre>;
-  const { ops, ...others } = record(args) ?? {};
-  const hunks = toolKind(toolName) === 'edit' ? editHunks(ops) : undefined;
   const fields = (
     <dl className="call-fields">
       {Object.entries(hunks || ops === undefined ? others : { ...others, ops }).map(
@@ -36,7 +39,7 @@ export function CallInput({ toolName, args }: CallInputProps) {
   return (
     <div>
       {fields}
-      <Diff hunks={hunks} />
+      <DiffSheet hunks={hunks} language={languageOfFile(valueAsText(others.path))} />
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { lexer, type Token, type Tokens } from 'marked';
 import { memo, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { CheckIcon, CopyIcon, TooltipButton } from '#renderer/kit';
+import { CheckIcon, CodeBlock, CopyIcon, TooltipButton } from '#renderer/kit';
 
 /*
  * Text of the agent as elements. What is no Markdown that is known here, such as HTML, shows as the
@@ -92,18 +92,6 @@ export function CopyButton({ text, label }: { text: string; label?: string }) {
   );
 }
 
-export function CodeBlock({ text, language }: { text: string; language?: string | undefined }) {
-  return (
-    <figure className="code-block">
-      <figcaption>
-        {language}
-        <CopyButton text={text} />
-      </figcaption>
-      <pre>{text}</pre>
-    </figure>
-  );
-}
-
 function List({ ordered, start, items }: Tokens.List) {
   const rows = items.map((item, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a list only grows at its end
@@ -159,7 +147,7 @@ function block(token: Token): ReactNode {
     case 'checkbox':
       return <Inline tokens={[token]} />;
     case 'code':
-      return <CodeBlock text={token.text} language={token.lang?.split(/\s/)[0]} />;
+      return <CodeBlock code={token.text} lang={token.lang?.split(/\s/)[0] ?? ''} />;
     case 'list':
       return <List {...(token as Tokens.List)} />;
     case 'table':

@@ -4,11 +4,13 @@ import { useTranslator } from '#renderer/foundation';
 import {
   AgentIcon,
   AlertIcon,
+  DiffSheet,
   EditIcon,
   FetchIcon,
   FolderIcon,
   type Icon,
   joinClassNames,
+  languageOfFile,
   ReadIcon,
   RunIcon,
   SearchIcon,
@@ -21,7 +23,6 @@ import type { ToolResultDetails } from '#shared/host';
 import type { TextKey } from '#shared/texts';
 import { record, valueAsText } from '#shared/values';
 import { CallInput } from './call-input.tsx';
-import { Diff } from './diff.tsx';
 import { Markdown } from './markdown.tsx';
 import type { DelegateGroup } from './projection/delegates.ts';
 import { formatDurationSeconds } from './projection/durations.ts';
@@ -107,7 +108,9 @@ function Chips({ message }: { message: TranscriptMessage }): ReactNode {
 function Details({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
   const change = workspaceChangeOf(message);
-  if (change && change.hunks.length > 0) return <Diff hunks={change.hunks} />;
+  if (change && change.hunks.length > 0) {
+    return <DiffSheet hunks={change.hunks} language={languageOfFile(change.path)} />;
+  }
   const { toolName, toolArgs } = message;
   const output = outputOf(message).trim();
   const isRunning = message.toolStatus === 'running';

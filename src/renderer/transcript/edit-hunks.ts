@@ -1,26 +1,4 @@
-import './diff.css';
 import { type DiffHunk, type EditBlock, parseEditBlocks } from '#shared/host';
-
-const MARKS = { add: '+', del: '−', context: ' ' } as const;
-
-/** Lines that come and go, with those around them. */
-export function Diff({ hunks }: { hunks: readonly DiffHunk[] }) {
-  return (
-    <div className="diff">
-      {hunks.map(({ header, lines }) => (
-        <div key={header}>
-          {lines.map(({ type, text }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a change stay as they are
-            <div key={index} className={`diff-line ${type}`}>
-              <span aria-hidden="true">{MARKS[type]}</span>
-              {text}
-            </div>
-          ))}
-        </div>
-      ))}
-    </div>
-  );
-}
 
 /** A block as the lines that it changes, between those that it only names to find the place. */
 function hunkOf({ search, replace }: EditBlock, index: number): DiffHunk {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { editHunks } from './diff.tsx';
+import { editHunks } from './edit-hunks.ts';
 
 const block = (search: string, replace: string) =>
   `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE`;

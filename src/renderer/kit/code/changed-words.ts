@@ -1,0 +1,82 @@
+import { diffArrays } from 'diff';
+
+/** A part of a line, by its characters: from `start` up to, not including, `end`. */
+export interface WordRange {
+  start: number;
+  end: number;
+}
+
+interface LinePair {
+  deleted: number;
+  added: number;
+  marks: { deleted: WordRange[]; added: WordRange[] };
+}
+
+/** Where more of two lines differs than this, they are two lines, not one that was changed. */
+const MOST_CHANGED = 0.6;
+/** Lines and numbers of lines beyond which nobody compares word by word. */
+const LONGEST_LINE = 1000;
+const MOST_COMPARISONS = 400;
+
+const wordsOf = (line: string) => line.match(/[\p{L}\p{N}_$]+|\s+|./gu) ?? [];
+
+/** What differs between two lines, word by word; nothing when they have too little in common. */
+export function changedWords(deleted: string, added: string) {
+  if (Math.max(deleted.length, added.length) > LONGEST_LINE) return undefined;
+  const marks: LinePair['marks'] = { deleted: [], added: [] };
+  let [old, now, changed] = [0, 0, 0];
+  for (const part of diffArrays(wordsOf(deleted), wordsOf(added))) {
+    const text = part.value.join('');
+    const mark = (ranges: WordRange[], start: number) => {
+      changed += text.trim().length;
+      if (text.trim()) ranges.push({ start, end: start + text.length });
+    };
+    if (part.removed) mark(marks.deleted, old);
+    else if (part.added) mark(marks.added, now);
+    if (!part.added) old += text.length;
+    if (!part.removed) now += text.length;
+  }
+  marks.deleted = joined(marks.deleted, deleted);
+  marks.added = joined(marks.added, added);
+  const share = changed / Math.max(1, deleted.trim().length + added.trim().length);
+  return share > MOST_CHANGED ? undefined : { marks, share };
+}
+
+/** Joins parts of which one can as well stand directly after the other: "f(|)|)|" is "f()|)|". */
+function joined(ranges: readonly WordRange[], line: string): WordRange[] {
+  const result: WordRange[] = [];
+  for (const range of ranges) {
+    const last = result.at(-1);
+    const between = last && line.slice(last.end, range.start);
+    if (last && between && line.slice(last.end, range.end).endsWith(between)) {
+      last.end += range.end - range.start;
+    } else result.push({ ...range });
+  }
+  return result;
+}
+
+/** Finds, in their order, the deleted lines that live on in added ones. */
+export function pairChangedLines(deleted: readonly string[], added: readonly string[]): LinePair[] {
+  if (deleted.length * added.length > MOST_COMPARISONS) return [];
+  // best[i][j]: how much the lines from i and j on can have in common, and by which pairs.
+  const none = { common: 0, pairs: [] as LinePair[] };
+  let below = added.map(() => none).concat(none);
+  for (let old = deleted.length - 1; old >= 0; old -= 1) {
+    const row = [none];
+    for (let now = added.length - 1; now >= 0; now -= 1) {
+      const skipped = [below[now], row[0]].reduce((best = none, other = none) =>
+        other.common > best.common ? other : best,
+      );
+      const found = changedWords(deleted[old] ?? '', added[now] ?? '');
+      const rest = below[now + 1] ?? none;
+      const common = found ? rest.common + 1 - found.share : 0;
+      row.unshift(
+        found && common > (skipped?.common ?? 0)
+          ? { common, pairs: [{ deleted: old, added: now, marks: found.marks }, ...rest.pairs] }
+          : (skipped ?? none),
+      );
+    }
+    below = row;
+  }
+  return below[0]?.pairs ?? [];
+}

@@ -1,0 +1,97 @@
+import { createJavaScriptRegexEngine } from '@shikijs/engine-javascript';
+import {
+  codeToTokensBase,
+  createShikiPrimitiveAsync,
+  getLastGrammarState,
+  type LanguageRegistration,
+} from '@shikijs/primitive';
+import oneDarkPro from '@shikijs/themes/one-dark-pro';
+import oneLight from '@shikijs/themes/one-light';
+import type { CodeToken } from './highlighter.ts';
+
+/** The colours of both themes, by the token of ours that stands in for each. */
+const COLORS: Record<string, string> = {
+  text: '#383a42 #abb2bf #000000 #ffffff #696c77 #f44747',
+  comment: '#a0a1a7 #7f848e #5c6370',
+  name: '#e45649 #e06c75 #be5046',
+  string: '#50a14f #98c379',
+  number: '#986801 #d19a66',
+  type: '#c18401 #e5c07b',
+  function: '#4078f2 #61afef',
+  keyword: '#a626a4 #c678dd',
+  escape: '#0184bc #ca1243 #56b6c2',
+};
+const colorReplacements = Object.fromEntries(
+  Object.entries(COLORS).flatMap(([name, colors]) =>
+    colors.split(' ').map((color) => [color, `var(--ds-code-${name})`]),
+  ),
+);
+
+/** Longer lines are no code that anybody reads: a bundle, data. */
+const LONGEST_LINE = 2000;
+/** Where a line takes longer, the rest of it stays plain. The first line of all may need a while. */
+const LONGEST_MS = 1500;
+
+/** How long preparing a grammar may hold up the page at a time; in all, it can take a second. */
+const SLICE_MS = 8;
+/** Browsers compile a pattern for good when they need it the second time. */
+const SAMPLES = ['const text = "a"; // b', '  return b;'];
+
+export type GrammarLoader = () => Promise<{ default: LanguageRegistration[] }>;
+
+/** Every pattern of the grammars, once. */
+function patternsIn(grammars: unknown, found = new Set<string>()): Set<string> {
+  if (typeof grammars !== 'object' || grammars === null) return found;
+  for (const [key, value] of Object.entries(grammars)) {
+    if (typeof value !== 'string') patternsIn(value, found);
+    else if (/^(?:match|begin|end|while)$/.test(key)) found.add(value);
+  }
+  return found;
+}
+
+export type LineState = ReturnType<typeof getLastGrammarState> | undefined;
+
+/** The grammar engine, in a module of its own: the page loads it with the first code it shows. */
+export async function createHighlightEngine() {
+  const engine = createJavaScriptRegexEngine({ forgiving: true });
+  const primitive = await createShikiPrimitiveAsync({
+    themes: [oneLight, oneDarkPro],
+    langs: [],
+    engine,
+  });
+
+  /** The engine keeps the patterns that it has translated; the first line would wait for all. */
+  async function translatePatterns(grammars: unknown) {
+    let pause = performance.now() + SLICE_MS;
+    for (const pattern of patternsIn(grammars)) {
+      const scanner = engine.createScanner([pattern]);
+      for (const sample of SAMPLES) scanner.findNextMatchSync(sample, 0, 0);
+      if (performance.now() < pause) continue;
+      await new Promise((resume) => setTimeout(resume));
+      pause = performance.now() + SLICE_MS;
+    }
+  }
+
+  return {
+    async loadLanguage(load: GrammarLoader) {
+      const { default: grammars } = await load();
+      await translatePatterns(grammars);
+      await primitive.loadLanguage(grammars);
+    },
+    /** The tokens of one line that begins in the state that the line before it has left. */
+    tokenizeLine(text: string, lang: string, theme: string, before: LineState) {
+      const lines = codeToTokensBase(primitive, text, {
+        lang,
+        theme,
+        colorReplacements,
+        tokenizeMaxLineLength: LONGEST_LINE,
+        tokenizeTimeLimit: LONGEST_MS,
+        ...(before && { grammarState: before }),
+      });
+      const tokens: CodeToken[] = lines[0] ?? [];
+      return { tokens, state: getLastGrammarState(primitive, lines) };
+    },
+  };
+}
+
+export type HighlightEngine = Awaited<ReturnType<typeof createHighlightEngine>>;

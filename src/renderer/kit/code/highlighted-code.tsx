@@ -1,0 +1,104 @@
+import {
+  type CSSProperties,
+  Fragment,
+  memo,
+  useEffect,
+  useReducer,
+  useRef,
+  useSyncExternalStore,
+} from 'react';
+import { useColorScheme } from '../color-scheme.ts';
+import {
+  type CodeToken,
+  type HighlightResult,
+  highlighterLanguageVersion,
+  loadHighlightLanguage,
+  subscribeHighlighterLanguages,
+  tokenizeIncrementally,
+} from './highlighter.ts';
+import { resolveHighlightLanguage } from './languages.ts';
+
+const HIGHLIGHT_THEMES = { light: 'one-light', dark: 'one-dark-pro' } as const;
+
+/** How long highlighting may hold up the page before it goes on in the next turn. */
+const SLICE_MS = 12;
+
+let deadline: number | undefined;
+
+/** One deadline for all that is highlighted in one turn, however many blocks of code appear. */
+function deadlineOfTurn(): number {
+  if (deadline === undefined) {
+    deadline = performance.now() + SLICE_MS;
+    setTimeout(() => {
+      deadline = undefined;
+    });
+  }
+  return deadline;
+}
+
+/**
+ * The tokens of each line, as far as there are any: none before the language is loaded, and in a
+ * long text those of the first lines until the rest has had its turn.
+ */
+export function useHighlightedTokens(code: string, language: string): CodeToken[][] | undefined {
+  const id = resolveHighlightLanguage(language);
+  const theme = HIGHLIGHT_THEMES[useColorScheme()];
+  useSyncExternalStore(subscribeHighlighterLanguages, highlighterLanguageVersion);
+  useEffect(() => {
+    if (id) void loadHighlightLanguage(id);
+  }, [id]);
+
+  const held = useRef<HighlightResult>(undefined);
+  const result = id
+    ? tokenizeIncrementally(held.current, code, id, theme, deadlineOfTurn())
+    : undefined;
+  held.current = result;
+
+  const [, goOn] = useReducer((turn: number) => turn + 1, 0);
+  useEffect(() => {
+    if (!result || result.isComplete) return;
+    const timer = setTimeout(goOn);
+    return () => clearTimeout(timer);
+  }, [result]);
+  return result?.tokens;
+}
+
+function tokenStyle({ color, fontStyle = 0 }: CodeToken): CSSProperties | undefined {
+  if (!color && fontStyle <= 0) return undefined;
+  return {
+    color,
+    fontStyle: fontStyle & 1 ? 'italic' : undefined,
+    fontWeight: fontStyle & 2 ? 'bold' : undefined,
+    textDecoration: fontStyle & 4 ? 'underline' : undefined,
+  };
+}
+
+export const HighlightedLine = memo(function HighlightedLine(props: {
+  tokens: readonly CodeToken[];
+}) {
+  return props.tokens.map((token, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
+    <span key={index} style={tokenStyle(token)}>
+      {token.content}
+    </span>
+  ));
+});
+
+/** Code within any element that keeps its line breaks. */
+export function HighlightedCode({ code, lang }: { code: string; lang: string }) {
+  const tokens = useHighlightedTokens(code, lang);
+  if (!tokens) return code;
+  const plain = code.split('\n').slice(tokens.length);
+  return (
+    <>
+      {tokens.map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the code
+        <Fragment key={index}>
+          {index > 0 && '\n'}
+          <HighlightedLine tokens={line} />
+        </Fragment>
+      ))}
+      {plain.length > 0 && `\n${plain.join('\n')}`}
+    </>
+  );
+}
