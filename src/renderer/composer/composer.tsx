@@ -3,7 +3,14 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { withShortcut } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import { SendIcon, StopIcon, TooltipButton } from '#renderer/kit';
-import { draftKey, getDraft, saveDraft, useAppStore, usePlatformModelSync } from '#renderer/store';
+import {
+  draftKey,
+  getDraft,
+  isSessionRunning,
+  saveDraft,
+  useAppStore,
+  usePlatformModelSync,
+} from '#renderer/store';
 import { ModeChoice, ModelChoice, PermissionChoice } from './choices.tsx';
 
 /** What comes back to a composer stands before what was written meanwhile. */
@@ -65,7 +72,7 @@ export interface ComposerProps {
 export function Composer({ isHome = false, isBlocked = false, onSend, children }: ComposerProps) {
   const { t } = useTranslator();
   const activeSessionId = useAppStore((state) => state.activeSessionId);
-  const isRunning = useAppStore((state) => state.isRunning);
+  const isRunning = useAppStore((state) => isSessionRunning(state, activeSessionId));
   const enterSends = useAppStore((state) => state.settings?.enterToSend !== false);
   const key = draftKey(activeSessionId);
   const [text, setText] = useDraftText(key);

@@ -141,7 +141,6 @@ const QUESTION = [
 const running = (messages: TranscriptMessage[]): Partial<AppState> => ({
   activeSessionId: 'times',
   messages,
-  isRunning: true,
   runningSessions: { times: true },
 });
 

@@ -4,7 +4,7 @@ import { focusSoon } from '#renderer/commands';
 import { Composer, PlanBar, ProjectChoice, QuestionCard, Queue } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, HomeMascot, Notice, TooltipButton } from '#renderer/kit';
-import { draftKey, useAppStore } from '#renderer/store';
+import { draftKey, isSessionRunning, useAppStore } from '#renderer/store';
 import { Thread } from '#renderer/transcript';
 
 /** What went wrong with the conversation as a whole. */
@@ -80,11 +80,11 @@ function Conversation({ sessionId }: { sessionId: string }) {
 export function Chat() {
   const sessionId = useAppStore((state) => state.activeSessionId);
   const isEmpty = useAppStore(
-    ({ messages, isRunning, selectingSessionId, activeSessionId, sessionHistory }) =>
-      messages.length === 0 &&
-      !isRunning &&
-      (!selectingSessionId || selectingSessionId !== activeSessionId) &&
-      !sessionHistory[activeSessionId ?? '']?.hasMoreBefore,
+    (state) =>
+      state.messages.length === 0 &&
+      !isSessionRunning(state) &&
+      (!state.selectingSessionId || state.selectingSessionId !== sessionId) &&
+      !state.sessionHistory[sessionId ?? '']?.hasMoreBefore,
   );
   if (!sessionId || isEmpty) return <Home key={draftKey(sessionId)} />;
   return <Conversation key={sessionId} sessionId={sessionId} />;

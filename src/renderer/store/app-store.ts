@@ -30,15 +30,18 @@ export function createAppStore() {
     get: () => useAppStore.getState(),
     set: (update) => useAppStore.setState(update),
   };
-  const runtime = createSessionRuntime({ store, getSession: api.getSession });
-  const transcripts = createTranscriptNavigation(store);
+  const runtime = createSessionRuntime({
+    store: { get: store.get, set: (update) => useAppStore.setState(update) },
+    getSession: api.getSession,
+  });
+  const transcriptNavigation = createTranscriptNavigation(store);
   const autoTitles = createAutoTitles(store, runtime, preferences.sessionMeta);
   const flushPendingSessionConfiguration = createConfigurationFlush(store, runtime);
   const creation = createSessionCreation(store, runtime);
 
   const useAppStore = create<AppStore>()(() => ({
     ...createInitialAppState(preferences, loadWorkPanelWidth()),
-    ...transcripts.actions,
+    ...transcriptNavigation.actions,
     ...createSessionSlice({ store, runtime, creation }),
     ...createPromptSlice({ store, runtime, ...creation }),
     ...createMessageSlice({ store, runtime, flushPendingSessionConfiguration }),
@@ -53,15 +56,12 @@ export function createAppStore() {
     }),
     ...createNavigationSlice({ store, runtime }),
     ...createSettingsSlice(store),
-    ...createBootstrap(store),
+    ...createBootstrap({ store, transcripts: runtime.transcripts }),
     ...createWorkPanelSlice({ store, ...runtime }),
     clearComposerPrefill: () => store.set({ composerPrefill: null }),
   }));
 
-  useAppStore.subscribe((next, previous) => {
-    transcripts.reconcile(next, previous);
-    runtime.syncTranscriptProjection(next, previous);
-  });
+  useAppStore.subscribe(transcriptNavigation.reconcile);
 
   return {
     /**

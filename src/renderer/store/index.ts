@@ -9,6 +9,7 @@ export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queu
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';
 export * from './rules/workspace-changes.ts';
+export { isSessionRunning } from './sessions/running.ts';
 export * from './sidebar/projects.ts';
 export * from './sidebar/sessions.ts';
 export * from './sidebar/sizes.ts';

@@ -1,4 +1,5 @@
 import { withProjectDisplayName } from './projects/open-projects.ts';
+import { EMPTY_SESSION_STATE } from './session-state.ts';
 import type { SidebarPreferences } from './sidebar/preferences.ts';
 import { projectFromPath } from './sidebar/projects.ts';
 import type { AppState } from './state.ts';
@@ -11,6 +12,7 @@ export function createInitialAppState(
   const { sessionMeta, projectMeta, projectSort, sessionView, openProjectPaths } = preferences;
   const collapsed = Object.keys(projectMeta).filter((path) => projectMeta[path]?.collapsed);
   return {
+    ...EMPTY_SESSION_STATE,
     ready: false,
     healthOk: false,
     version: null,
@@ -37,24 +39,8 @@ export function createInitialAppState(
     projectSort,
 
     messages: [],
-    sessionHistory: {},
     retainedSessionIds: [],
-    retainedTranscripts: {},
-    transcriptViews: {},
     dismissedAssistantErrorMessages: {},
-    sessionCompactions: {},
-
-    isRunning: false,
-    runningSessions: {},
-    agentStatuses: {},
-    latestTurnResults: {},
-    sessionOutcomes: {},
-    pendingPermissions: {},
-    pendingAsks: {},
-    queuedPrompts: {},
-    planningStates: {},
-    pendingPlans: {},
-    planCheckpoints: {},
 
     providers: [],
     providerModels: {},
@@ -76,7 +62,6 @@ export function createInitialAppState(
     workPanelTabs: [],
     activeWorkPanelTabId: null,
     workPanelFileRequest: null,
-    workPanelContexts: {},
     workPanelWidth,
 
     composerPrefill: null,

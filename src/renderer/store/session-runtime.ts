@@ -1,12 +1,13 @@
 import type { SessionConfiguration } from '#shared/ipc';
 import type { DraftText } from './drafts/records.ts';
 import { createNavigationTokens, type NavigationTokens } from './navigation/navigation-tokens.ts';
-import {
-  createTranscriptCache,
-  type TranscriptCache,
-  type TranscriptCacheOptions,
-} from './transcripts/transcript-cache.ts';
+import { SessionMap, SessionMaps } from './session-maps.ts';
 import type { ToolStart } from './transcripts/transcript-events.ts';
+import {
+  createTranscripts,
+  type Transcripts,
+  type TranscriptsOptions,
+} from './transcripts/transcripts.ts';
 
 const MAX_TOOL_STARTS = 512;
 
@@ -24,16 +25,19 @@ export interface SubmittedPrompt {
  * What the slices share beside the store's state. Nothing in here draws anything anew; it lives as
  * long as the page.
  */
-export interface SessionRuntime extends TranscriptCache, NavigationTokens {
+export interface SessionRuntime extends NavigationTokens {
+  readonly transcripts: Transcripts;
+  /** What is kept in maps of these is forgotten with its session. */
+  readonly sessionMaps: SessionMaps;
   /**
    * Requests for a new session, by `newSessionScopeKey`. Each answers the session that it has shown,
    * or null when the user went elsewhere meanwhile.
    */
   readonly pendingNewSessionRequests: Map<string, Promise<string | null>>;
-  readonly submittedComposerDrafts: Map<string, SubmittedPrompt>;
+  readonly submittedComposerDrafts: SessionMap<SubmittedPrompt>;
   /** Changes that wait for the end of a turn, and those on their way. */
-  readonly pendingSessionConfigurations: Map<string, SessionConfiguration>;
-  readonly sessionConfigurationFlushes: Map<string, Promise<void>>;
+  readonly pendingSessionConfigurations: SessionMap<SessionConfiguration>;
+  readonly sessionConfigurationFlushes: SessionMap<Promise<void>>;
   recordToolStart(toolCallId: string, start: ToolStart): void;
   getToolStart(toolCallId: string): ToolStart | undefined;
   removeToolStart(toolCallId: string): void;
@@ -42,18 +46,22 @@ export interface SessionRuntime extends TranscriptCache, NavigationTokens {
   planSyncGeneration(sessionId: string): number;
 }
 
-export function createSessionRuntime(options: TranscriptCacheOptions): SessionRuntime {
+export function createSessionRuntime(
+  options: Omit<TranscriptsOptions, 'sessionMaps'>,
+): SessionRuntime {
   const toolStarts = new Map<string, ToolStart>();
-  const planSyncGenerations = new Map<string, number>();
+  const sessionMaps = new SessionMaps();
+  const planSyncGenerations = new SessionMap<number>(sessionMaps);
   const planSyncGeneration = (sessionId: string) => planSyncGenerations.get(sessionId) ?? 0;
 
   return {
-    ...createTranscriptCache(options),
     ...createNavigationTokens(),
+    transcripts: createTranscripts({ ...options, sessionMaps }),
+    sessionMaps,
     pendingNewSessionRequests: new Map(),
-    submittedComposerDrafts: new Map(),
-    pendingSessionConfigurations: new Map(),
-    sessionConfigurationFlushes: new Map(),
+    submittedComposerDrafts: new SessionMap(sessionMaps),
+    pendingSessionConfigurations: new SessionMap(sessionMaps),
+    sessionConfigurationFlushes: new SessionMap(sessionMaps),
     recordToolStart(toolCallId, start) {
       const [oldest] = toolStarts.keys();
       if (toolStarts.size >= MAX_TOOL_STARTS && oldest !== undefined) toolStarts.delete(oldest);

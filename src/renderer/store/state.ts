@@ -158,11 +158,42 @@ export interface WorkPanelFileRequest {
 /** The value of each session that has one. */
 export type BySession<Value> = Record<string, Value>;
 
+/** What is kept for single sessions. All of it is forgotten with its session. */
+interface SessionValues {
+  /** The user's marks. */
+  sessionMeta: SessionMeta[string];
+  /** Which part of the transcript is known. */
+  sessionHistory: SessionHistoryWindow;
+  /** Transcripts that stay drawn, as they were when they were last on screen. */
+  retainedTranscripts: TranscriptMessage[];
+  /** Where the user has left the latest messages. */
+  transcriptViews: TranscriptView;
+  sessionCompactions: CompactionMark[];
+
+  /** See `isSessionRunning`. */
+  runningSessions: boolean;
+  agentStatuses: AgentStatus;
+  latestTurnResults: LatestTurnResult;
+  /** Results that the user has not seen. */
+  sessionOutcomes: SessionOutcome;
+  pendingPermissions: PendingPermission[];
+  pendingAsks: AskToolRequest[];
+  queuedPrompts: QueuedPromptItem[];
+  planningStates: PlanningState;
+  /** The proposal that waits for the user's decision. */
+  pendingPlans: PlanProposal;
+  /** The latest proposal, decided or not. */
+  planCheckpoints: PlanProposal;
+  workPanelContexts: WorkPanelContext;
+}
+
+export type SessionState = { [Key in keyof SessionValues]: BySession<SessionValues[Key]> };
+
 /**
  * All that the page shows. Values are never changed in place: what is unchanged stays the same
  * object, and views rely on that to skip work.
  */
-export interface AppState {
+export interface AppState extends SessionState {
   /** The first reads have settled, well or not. */
   ready: boolean;
   healthOk: boolean;
@@ -171,7 +202,6 @@ export interface AppState {
   onboarding: Onboarding | null;
 
   sessions: SessionRow[];
-  sessionMeta: SessionMeta;
   sessionView: SessionView;
   /** Absent while the chat shows a draft. */
   activeSessionId?: string;
@@ -193,30 +223,9 @@ export interface AppState {
 
   /** The transcript of the active session. */
   messages: TranscriptMessage[];
-  sessionHistory: BySession<SessionHistoryWindow>;
   /** The sessions shown last, newest first, whose transcripts stay drawn. */
   retainedSessionIds: string[];
-  retainedTranscripts: BySession<TranscriptMessage[]>;
-  /** Where the user has left the latest messages of a session. */
-  transcriptViews: BySession<TranscriptView>;
   dismissedAssistantErrorMessages: Record<string, true>;
-  sessionCompactions: BySession<CompactionMark[]>;
-
-  /** Whether the active session runs. */
-  isRunning: boolean;
-  runningSessions: BySession<boolean>;
-  agentStatuses: BySession<AgentStatus>;
-  latestTurnResults: BySession<LatestTurnResult>;
-  /** Results that the user has not seen. */
-  sessionOutcomes: BySession<SessionOutcome>;
-  pendingPermissions: BySession<PendingPermission[]>;
-  pendingAsks: BySession<AskToolRequest[]>;
-  queuedPrompts: BySession<QueuedPromptItem[]>;
-  planningStates: BySession<PlanningState>;
-  /** The proposals that wait for the user's decision. */
-  pendingPlans: BySession<PlanProposal>;
-  /** Each session's latest proposal, decided or not. */
-  planCheckpoints: BySession<PlanProposal>;
 
   providers: ProviderRow[];
   /** By provider. */
@@ -241,7 +250,6 @@ export interface AppState {
   workPanelTabs: WorkPanelTab[];
   activeWorkPanelTabId: string | null;
   workPanelFileRequest: WorkPanelFileRequest | null;
-  workPanelContexts: BySession<WorkPanelContext>;
   /** In pixels, the same for all sessions. */
   workPanelWidth: number;
 

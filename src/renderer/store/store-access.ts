@@ -29,9 +29,20 @@ export interface AppStore
   clearComposerPrefill(): void;
 }
 
+/** What `Transcripts` alone writes: the session on screen, and the transcripts. */
+type TranscriptState = Pick<
+  AppState,
+  'activeSessionId' | 'messages' | 'sessionHistory' | 'retainedSessionIds' | 'retainedTranscripts'
+>;
+
+/** What everybody may change of the store. */
+export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
+  [Key in keyof TranscriptState]?: never;
+};
+
 /** How slices and runtimes reach the store. It may be handed out before the store is made. */
 export interface StoreAccess {
   get(): AppStore;
   /** An updater that answers the state it was given changes nothing and tells nobody. */
-  set(update: Partial<AppStore> | ((state: AppStore) => Partial<AppStore>)): void;
+  set(update: StateChange | ((state: AppStore) => StateChange | AppStore)): void;
 }

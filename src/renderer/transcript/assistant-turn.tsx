@@ -29,6 +29,7 @@ import { CopyButton, Markdown } from './markdown.tsx';
 import { formatDurationSeconds } from './projection/durations.ts';
 import type { ActivityItem, ActivityPart, AssistantTurn } from './projection/entries.ts';
 import { turnMessages, turnOutputTokens, turnText } from './projection/turns.ts';
+import { useIsRunning } from './session.ts';
 import { DiffCounts, ToolRow } from './tool-row.tsx';
 
 const ThinkingRow = memo(function ThinkingRow({ message }: { message: TranscriptMessage }) {
@@ -127,7 +128,7 @@ const Activity = memo(function Activity({ part, isOver }: { part: ActivityPart; 
 const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
   const { t, find } = useTranslator();
   const isDismissed = useAppStore((state) => state.dismissedAssistantErrorMessages[message.id]);
-  const isRunning = useAppStore((state) => state.isRunning);
+  const isRunning = useIsRunning();
   const { retryAssistantMessage, dismissAssistantErrorMessage } = useAppStore.getState();
   const { id, content, error } = message;
   return (
@@ -164,7 +165,7 @@ const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
 /** All that was done to one file, oldest first. */
 function ChangedFile({ path, changes }: { path: string; changes: readonly WorkspaceChange[] }) {
   const { t } = useTranslator();
-  const isRunning = useAppStore((state) => state.isRunning);
+  const isRunning = useIsRunning();
   const active = changes.filter(({ change }) => change.state === 'active');
   const { additions, deletions } = summarizeWorkspaceChanges(active);
   const rollBack = async () => {
@@ -223,7 +224,7 @@ function ChangedFiles({ changes }: { changes: readonly WorkspaceChange[] }) {
 
 function TurnFooter({ turn }: { turn: AssistantTurn }) {
   const { t, language } = useTranslator();
-  const isBusy = useAppStore((state) => state.isRunning);
+  const isBusy = useIsRunning();
   const last = turnMessages(turn).at(-1);
   const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
   if (!last?.content.trim()) return null;

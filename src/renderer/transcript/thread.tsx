@@ -2,7 +2,12 @@ import './thread.css';
 import { Fragment, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, DownIcon, Skeleton } from '#renderer/kit';
-import { type TranscriptView, transcriptViewMessages, useAppStore } from '#renderer/store';
+import {
+  isSessionRunning,
+  type TranscriptView,
+  transcriptViewMessages,
+  useAppStore,
+} from '#renderer/store';
 import type { CompactionMark } from '#shared/chat';
 import { formatTokenCount } from '#shared/models';
 import { AssistantTurnRow } from './assistant-turn.tsx';
@@ -10,6 +15,7 @@ import { PermissionCard } from './permission-card.tsx';
 import type { AssistantTurn, TranscriptEntry } from './projection/entries.ts';
 import { createTranscriptProjection } from './projection/projection.ts';
 import { RunStatus } from './run-status.tsx';
+import { TranscriptSession } from './session.ts';
 import { useFollow } from './use-follow.ts';
 import { UserMessage } from './user-message.tsx';
 
@@ -88,7 +94,7 @@ export function Thread({ sessionId, sentCount }: ThreadProps) {
   const { isAway, scrollToEnd } = useFollow(area, first && keyOf(first));
   useFocusedMessage(view);
 
-  const isRunning = useAppStore((state) => state.isRunning);
+  const isRunning = useAppStore((state) => isSessionRunning(state, sessionId));
   const isLoading = useAppStore((state) => state.selectingSessionId === sessionId);
   const requests = useAppStore((state) => state.pendingPermissions[sessionId]);
   const hasQuestion = useAppStore((state) => Boolean(state.pendingAsks[sessionId]));
@@ -111,55 +117,57 @@ export function Thread({ sessionId, sentCount }: ThreadProps) {
   }, [sentCount]);
 
   return (
-    <div className="thread-area">
-      <div ref={area} className="thread-scroll">
-        <div className="thread" role="log" aria-live="off" aria-label={t('nav.conversation')}>
-          {hasMoreBefore && (
-            <Button
-              variant="ghost"
-              size="sm"
-              className="thread-page"
-              busy={view?.loading === 'before'}
-              onClick={() => loadTranscriptPage(sessionId, 'before')}
-            >
-              {t('chat.showEarlierMessages')}
-            </Button>
-          )}
-          {entries.length === 0 && isLoading && <Skeleton lines={5} />}
-          {entries.map((entry) => (
-            <Fragment key={keyOf(entry)}>
-              <Entry entry={entry} isRunning={isLastRunning && entry === last} />
-            </Fragment>
-          ))}
-          {isLastRunning && isQuiet && !request && !hasQuestion && (
-            <RunStatus sessionId={sessionId} />
-          )}
-          {request && (
-            <PermissionCard
-              key={request.requestId}
-              request={request}
-              waiting={(requests?.length ?? 1) - 1}
-            />
-          )}
-          {hasMoreAfter && (
-            <Button
-              variant="ghost"
-              size="sm"
-              className="thread-page"
-              busy={view?.loading === 'after'}
-              onClick={() => loadTranscriptPage(sessionId, 'after')}
-            >
-              {t('chat.loadLaterMessages')}
-            </Button>
-          )}
+    <TranscriptSession value={sessionId}>
+      <div className="thread-area">
+        <div ref={area} className="thread-scroll">
+          <div className="thread" role="log" aria-live="off" aria-label={t('nav.conversation')}>
+            {hasMoreBefore && (
+              <Button
+                variant="ghost"
+                size="sm"
+                className="thread-page"
+                busy={view?.loading === 'before'}
+                onClick={() => loadTranscriptPage(sessionId, 'before')}
+              >
+                {t('chat.showEarlierMessages')}
+              </Button>
+            )}
+            {entries.length === 0 && isLoading && <Skeleton lines={5} />}
+            {entries.map((entry) => (
+              <Fragment key={keyOf(entry)}>
+                <Entry entry={entry} isRunning={isLastRunning && entry === last} />
+              </Fragment>
+            ))}
+            {isLastRunning && isQuiet && !request && !hasQuestion && (
+              <RunStatus sessionId={sessionId} />
+            )}
+            {request && (
+              <PermissionCard
+                key={request.requestId}
+                request={request}
+                waiting={(requests?.length ?? 1) - 1}
+              />
+            )}
+            {hasMoreAfter && (
+              <Button
+                variant="ghost"
+                size="sm"
+                className="thread-page"
+                busy={view?.loading === 'after'}
+                onClick={() => loadTranscriptPage(sessionId, 'after')}
+              >
+                {t('chat.loadLaterMessages')}
+              </Button>
+            )}
+          </div>
         </div>
+        {(isAway || view?.focus) && (
+          <Button size="sm" className="jump-to-latest" onClick={showLatest}>
+            <DownIcon size={14} />
+            {t(request ? 'permission.title' : 'chat.scrollToBottom')}
+          </Button>
+        )}
       </div>
-      {(isAway || view?.focus) && (
-        <Button size="sm" className="jump-to-latest" onClick={showLatest}>
-          <DownIcon size={14} />
-          {t(request ? 'permission.title' : 'chat.scrollToBottom')}
-        </Button>
-      )}
-    </div>
+    </TranscriptSession>
   );
 }

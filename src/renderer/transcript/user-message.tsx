@@ -15,10 +15,11 @@ import {
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { CopyButton } from './markdown.tsx';
+import { useIsRunning } from './session.ts';
 
 function Revisions({ id, revisionCount = 1, activeRevision = 1 }: TranscriptMessage) {
   const { t } = useTranslator();
-  const isRunning = useAppStore((state) => state.isRunning);
+  const isRunning = useIsRunning();
   const show = (index: number) => useAppStore.getState().activateMessageRevision(id, index);
   if (revisionCount < 2) return null;
   return (
@@ -100,7 +101,7 @@ function Editor({ message, onClose }: { message: TranscriptMessage; onClose(): v
 export const UserMessage = memo(function UserMessage({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
   const [edited, setEdited] = useState(() => unsentEdits.get(message.id));
-  const isRunning = useAppStore((state) => state.isRunning);
+  const isRunning = useIsRunning();
   const { id, content, attachments = [], steering, sessionMessage } = message;
   const { prepareUserMessageEdit, deleteMessage } = useAppStore.getState();
   const edit = async () => setEdited((await prepareUserMessageEdit(id)) ?? undefined);

@@ -13,8 +13,8 @@ import type { NotifyInteractivePrompt } from '../sessions/notifier.ts';
 import { withRunning, withTurnBegun } from '../sessions/running.ts';
 import type { BySession } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
+import { replaceOptimisticMessage } from '../transcripts/message-lists.ts';
 import { applyTranscriptEvent, toolStartOf } from '../transcripts/transcript-events.ts';
-import { replaceOptimisticMessage } from '../transcripts/transcripts.ts';
 import { endTranscript } from '../transcripts/turn-end.ts';
 import type { AgentEventActions } from './agent-event-actions.ts';
 import { announceCompaction } from './compaction.ts';
@@ -50,7 +50,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
   const { store, runtime, notifyInteractivePrompt } = options;
 
   const applyToTranscript = (sessionId: string, envelopes: readonly AgentEventEnvelope[]) =>
-    runtime.changeTranscript(sessionId, (messages) =>
+    runtime.transcripts.change(sessionId, (messages) =>
       envelopes.reduce((transcript, envelope) => {
         const { event } = envelope;
         const start = 'toolCallId' in event ? runtime.getToolStart(event.toolCallId) : undefined;
@@ -127,7 +127,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
           errorRetriable: null,
         }),
       }));
-      runtime.changeTranscript(sessionId, (messages) => endTranscript(messages, event.error));
+      runtime.transcripts.change(sessionId, (messages) => endTranscript(messages, event.error));
       flushConfiguration(sessionId);
     },
     status({ sessionId }, { status }) {
@@ -139,7 +139,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
     message_start: applyOne,
     message_end: applyOne,
     user_message_persisted({ sessionId }, { optimisticMessageId, message }) {
-      runtime.changeTranscript(sessionId, (messages) =>
+      runtime.transcripts.change(sessionId, (messages) =>
         replaceOptimisticMessage(messages, optimisticMessageId, message),
       );
     },

@@ -3,6 +3,7 @@ import { ErrorCodes } from '#shared/errors';
 import { withoutRecordKey } from '../keyed.ts';
 import { withRunning } from '../sessions/running.ts';
 import type { AppState, BySession, LatestTurnResult } from '../state.ts';
+import type { StateChange } from '../store-access.ts';
 
 type EndEvent = Extract<AgentEvent, { type: 'agent_end' | 'error' }>;
 
@@ -28,7 +29,7 @@ export function withTurnEnded(
   state: AppState,
   envelope: AgentEventEnvelope,
   event: EndEvent,
-): Partial<AppState> {
+): StateChange {
   const { sessionId } = envelope;
   const result = latestResult(envelope, event, state.latestTurnResults[sessionId]);
   return {

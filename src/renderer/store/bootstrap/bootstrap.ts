@@ -13,13 +13,14 @@ import {
   upsertWorkspace,
   withProjectDisplayName,
 } from '../projects/open-projects.ts';
-import { withDraftShown } from '../sessions/on-screen.ts';
+import { showDraft } from '../sessions/on-screen.ts';
 import { decorateSessions } from '../sessions/rows.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { projectFromPath } from '../sidebar/projects.ts';
 import { recordRecentProject } from '../sidebar/recent-projects.ts';
 import type { AppState, BySession, SessionRow } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
+import type { Transcripts } from '../transcripts/transcripts.ts';
 import type { BootstrapActions } from './bootstrap-actions.ts';
 
 const NOTIFICATION_LIMIT = 200;
@@ -117,7 +118,12 @@ function projects(
   };
 }
 
-export function createBootstrap(store: StoreAccess): BootstrapActions {
+export interface BootstrapOptions {
+  store: StoreAccess;
+  transcripts: Transcripts;
+}
+
+export function createBootstrap({ store, transcripts }: BootstrapOptions): BootstrapActions {
   let latestRun = 0;
 
   const rememberProjects = () => {
@@ -141,8 +147,7 @@ export function createBootstrap(store: StoreAccess): BootstrapActions {
       await store.get().selectSession(first.sessionId);
       return;
     }
-    store.set((state) => ({
-      ...withDraftShown(state),
+    showDraft(transcripts, (state) => ({
       ...withNavEntry(state, { page: 'chat' }),
       draftConfiguration: null,
     }));

@@ -4,9 +4,9 @@ import { record } from '#shared/values';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SubmittedPrompt } from '../session-runtime.ts';
 import { findSession } from '../sessions/rows.ts';
-import { withRunning } from '../sessions/running.ts';
-import { EMPTY_HISTORY_WINDOW } from '../transcripts/transcript-cache.ts';
-import { mergeTranscripts } from '../transcripts/transcripts.ts';
+import { isSessionRunning, withRunning } from '../sessions/running.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
+import { mergeTranscripts } from '../transcripts/message-lists.ts';
 import { classifyAbortedTurn, promptPosition, withTurnStopped } from './aborted-turn.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
 
@@ -30,20 +30,21 @@ interface StoppedTurn {
  */
 export function createAbort(options: MessageSliceOptions): () => Promise<void> {
   const { store, runtime, flushPendingSessionConfiguration } = options;
+  const { transcripts } = runtime;
   const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
 
   function observe(sessionId: string): StoppedTurn {
     const turnId = () => store.get().agentStatuses[sessionId]?.currentTurnId;
     const stoppedId = turnId();
     const submitted = runtime.submittedComposerDrafts.get(sessionId);
-    const { messages, runningSessions } = store.get();
+    const { messages } = store.get();
     const isSteered = messages[promptPosition(messages, submitted)]?.steering === true;
     return {
       sessionId,
       submitted,
-      isOpen: runningSessions[sessionId] === true && !isSteered,
+      isOpen: isSessionRunning(store.get(), sessionId) && !isSteered,
       hasSuccessor() {
-        if (!store.get().runningSessions[sessionId]) return false;
+        if (!isSessionRunning(store.get(), sessionId)) return false;
         // The end of its turn takes a submitted prompt away.
         return submitted
           ? runtime.submittedComposerDrafts.get(sessionId) !== submitted
@@ -84,7 +85,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     if (!isOpen || isOver()) return false;
     if (classifyAbortedTurn(store.get().messages, submitted).kind === 'settle') return false;
 
-    const stored = await runtime.loadFullSessionMessages(sessionId).catch(() => undefined);
+    const stored = await transcripts.loadFullSessionMessages(sessionId).catch(() => undefined);
     if (!stored || isOver()) return false;
     const { messages: shown } = store.get();
     const whole = mergeTranscripts(stored, shown);
@@ -100,10 +101,8 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const isShortened = messages.length < whole.length;
     if (isShortened && !(await storeWithoutPrompt(sessionId, messages))) return false;
     if (isOver()) return false;
-    store.set((state) => ({
+    transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, (state) => ({
       ...withRunning(state, sessionId, false),
-      messages,
-      sessionHistory: { ...state.sessionHistory, [sessionId]: EMPTY_HISTORY_WINDOW },
       composerPrefill: { ...draft, sessionId },
     }));
     return true;
@@ -123,7 +122,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const isRestored = await restorePrompt(turn);
     if (!isRestored && !hasSuccessor()) {
       store.set((state) => withRunning(state, sessionId, false));
-      runtime.changeTranscript(sessionId, (messages) => withTurnStopped(messages, stoppedAt));
+      transcripts.change(sessionId, (messages) => withTurnStopped(messages, stoppedAt));
     }
     if (runtime.submittedComposerDrafts.get(sessionId) === submitted) {
       runtime.submittedComposerDrafts.delete(sessionId);
@@ -137,7 +136,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     runtime.submittedComposerDrafts.delete(sessionId);
     const { session } = await api.getSession(sessionId);
     store.set((state) => withRunning(state, sessionId, false));
-    if (session) runtime.changeTranscript(sessionId, () => session.messages);
+    if (session) transcripts.change(sessionId, () => session.messages);
   }
 
   /** By session: to press the button twice stops once. */

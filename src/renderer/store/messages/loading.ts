@@ -3,8 +3,9 @@ import type { TranscriptMessage } from '#shared/chat';
 import { showFailure } from '../failures.ts';
 import { isSettledView } from '../navigation/navigation-tokens.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
+import { isSessionRunning } from '../sessions/running.ts';
 import type { AppStore, StoreAccess } from '../store-access.ts';
-import { EMPTY_HISTORY_WINDOW } from '../transcripts/transcript-cache.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 
 /** A message of the active session, read whole. */
 export interface FoundMessage {
@@ -29,8 +30,8 @@ export async function findUserMessage(
   signal?: AbortSignal,
 ): Promise<FoundMessage | null> {
   const state = store.get();
-  const { activeSessionId: sessionId, messages, isRunning, selectingSessionId } = state;
-  if (signal?.aborted || !sessionId || isRunning || selectingSessionId) return null;
+  const { activeSessionId: sessionId, messages, selectingSessionId } = state;
+  if (signal?.aborted || !sessionId || isSessionRunning(state) || selectingSessionId) return null;
   const position = messages.findIndex(({ id }) => id === messageId);
   const shown = messages[position];
   if (shown && !isPartial(state)) {
@@ -66,16 +67,13 @@ export async function findEditableUserMessage(
  */
 export async function showWholeTranscript(
   store: StoreAccess,
-  runtime: SessionRuntime,
+  { transcripts }: SessionRuntime,
 ): Promise<AppStore | null> {
   const before = store.get();
   const { activeSessionId: sessionId } = before;
-  if (!sessionId || before.isRunning) return null;
-  const messages = await runtime.loadFullSessionMessages(sessionId, false);
+  if (!sessionId || isSessionRunning(before)) return null;
+  const messages = await transcripts.loadFullSessionMessages(sessionId);
   if (!messages || !isSettledView(before, store.get())) return null;
-  store.set(({ sessionHistory }) => ({
-    messages,
-    sessionHistory: { ...sessionHistory, [sessionId]: EMPTY_HISTORY_WINDOW },
-  }));
+  transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW);
   return store.get();
 }

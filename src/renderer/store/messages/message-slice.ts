@@ -3,7 +3,7 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { isSettledView } from '../navigation/navigation-tokens.ts';
 import { isSendFailure, messageErrorFromUnknown } from '../prompts/failures.ts';
 import { withReviewState } from '../rules/workspace-changes.ts';
-import { withRunning, withTurnBegun } from '../sessions/running.ts';
+import { isSessionRunning, withRunning, withTurnBegun } from '../sessions/running.ts';
 import type { AppStore } from '../store-access.ts';
 import { isPrompt } from '../transcripts/messages.ts';
 import { createAbort } from './abort.ts';
@@ -13,6 +13,10 @@ import type { MessageSliceOptions } from './message-slice-options.ts';
 import { createRegeneration } from './regenerate.ts';
 
 const NO_ERROR = { error: null, errorCode: null } as const;
+
+/** The error of the chat is that of the session in it. */
+const withoutErrorOf = (sessionId: string) => (state: AppStore) =>
+  state.activeSessionId === sessionId ? NO_ERROR : {};
 
 /** The position behind a message and, for a prompt, all that has come of it. */
 function endOfExchange(messages: AppStore['messages'], position: number): number {
@@ -28,6 +32,7 @@ function promptOfReply(messages: AppStore['messages'], replyId: string) {
 
 export function createMessageSlice(options: MessageSliceOptions): MessageActions {
   const { store, runtime } = options;
+  const { transcripts } = runtime;
   const { editUserMessage, retryPrompt, retryLastPrompt } = createRegeneration(options);
 
   const showError = (sessionId: string, error: unknown) => {
@@ -55,8 +60,8 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
 
   return {
     async compactContext() {
-      const { activeSessionId: sessionId, isRunning } = store.get();
-      if (!sessionId || isRunning) return;
+      const { activeSessionId: sessionId } = store.get();
+      if (!sessionId || isSessionRunning(store.get())) return;
       store.set((state) => withTurnBegun(state, sessionId));
       try {
         await api.compact({ sessionId });
@@ -97,27 +102,25 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
         const prefix = before.slice(0, position);
         const request = { sessionId, rootUserId, revisionIndex, prefix };
         const { messages = prefix } = await api.activateSessionRevision(request);
-        store.set((state) =>
-          state.activeSessionId === sessionId ? { messages, ...NO_ERROR } : state,
-        );
+        transcripts.replace(sessionId, messages, undefined, withoutErrorOf(sessionId));
       }),
 
     deleteMessage: (messageId) =>
       withMessage(messageId, async ({ messages: before }, sessionId, position) => {
         const end = endOfExchange(before, position);
         const messages = before.toSpliced(position, end - position);
-        store.set({ messages, ...NO_ERROR });
+        transcripts.replace(sessionId, messages, undefined, withoutErrorOf(sessionId));
         try {
           await api.replaceSessionMessages(sessionId, messages);
         } catch (error) {
-          runtime.changeTranscript(sessionId, (shown) => (shown === messages ? before : shown));
+          transcripts.change(sessionId, (shown) => (shown === messages ? before : shown));
           throw error;
         }
       }),
 
     async rollbackWorkspaceChange(messageId, snapshotId) {
-      const { activeSessionId: sessionId, isRunning, showToast } = store.get();
-      if (!sessionId || isRunning) return null;
+      const { activeSessionId: sessionId, showToast } = store.get();
+      if (!sessionId || isSessionRunning(store.get())) return null;
       const { t } = translator;
       try {
         const answer = await api.workspaceReviewRollback({ sessionId, snapshotId });
@@ -126,10 +129,8 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
         } else if (answer.status === 'unavailable') {
           showToast(t('panel.review.rollbackUnavailable'), { variant: 'warning' });
         } else {
-          runtime.changeTranscript(sessionId, (messages) =>
-            messages.map((message) =>
-              message.id === messageId ? withReviewState(message, 'rolledBack') : message,
-            ),
+          transcripts.changeMessage(sessionId, messageId, (message) =>
+            withReviewState(message, 'rolledBack'),
           );
         }
         return answer;

@@ -3,6 +3,7 @@ import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { createPage, message, session, signal } from '#test/page-store';
 import type { Script } from '#test/window-bridge';
+import { isSessionRunning } from '../sessions/running.ts';
 
 const busy = () => {
   throw new CodedError('AGENT_BUSY', 'The agent is at work');
@@ -39,7 +40,7 @@ describe('asking again', () => {
       truncateFromMessageId: 'u2',
       attachments: [{ path: 'a.ts', name: 'a.ts', kind: 'file' }],
     });
-    expect(page.state()).toMatchObject({ isRunning: true, runningSessions: { s: true } });
+    expect(page.state()).toMatchObject({ runningSessions: { s: true } });
   });
 
   it('sends a prompt whole that is shown cut', async () => {
@@ -66,7 +67,7 @@ describe('asking again', () => {
     await page.state().retryLastPrompt();
     expect(page.ids()).toEqual(['u1', 'a1', 'u2', 't2', 'a2']);
     expect(page.state()).toMatchObject({
-      isRunning: false,
+      runningSessions: { s: false },
       error: 'Choose a model',
       errorCode: 'MODEL_NOT_CONFIGURED',
       latestTurnResults: { s: { status: 'failed' } },
@@ -224,7 +225,7 @@ describe('stopping', () => {
     expect(page.ids()).toHaveLength(exchange.length);
     expect(page.sent('sessionReplaceMessages')).toMatchObject([[{ messages: { length: 5 } }]]);
     expect(page.state()).toMatchObject({
-      isRunning: false,
+      runningSessions: { s: false },
       composerPrefill: { sessionId: 's', ...page.draft },
     });
   });
@@ -239,7 +240,7 @@ describe('stopping', () => {
     await page.state().abort();
     expect(page.state().messages.at(-1)).toMatchObject(again);
     expect(page.sent('sessionReplaceMessages')).toEqual([]);
-    expect(page.state()).toMatchObject({ isRunning: false, composerPrefill: null });
+    expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
   });
 
   it('keeps what the agent has begun, and lets nothing in it go on', async () => {
@@ -252,7 +253,7 @@ describe('stopping', () => {
       { status: 'aborted', responseOutputTokens: 2 },
       { status: 'aborted', toolStatus: 'error' },
     ]);
-    expect(page.state()).toMatchObject({ isRunning: false, composerPrefill: null });
+    expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
   });
 
   it('leaves the session to the queued prompt that starts then', async () => {
@@ -268,7 +269,7 @@ describe('stopping', () => {
     await page.state().abort();
     expect(page.ids().at(-1)).toBe('next');
     expect(page.sent('sessionReplaceMessages')).toEqual([]);
-    expect(page.state()).toMatchObject({ isRunning: true, composerPrefill: null });
+    expect(page.state()).toMatchObject({ runningSessions: { s: true }, composerPrefill: null });
   });
 
   it('also gives way to one that only the main process knows of', async () => {
@@ -294,7 +295,7 @@ describe('stopping', () => {
     const { told, tell } = signal<{ turnId: string }>();
     page.script.agentPrompt = () => told;
     const sent = page.state().sendPrompt('Never mind');
-    await vi.waitFor(() => expect(page.state().isRunning).toBe(true));
+    await vi.waitFor(() => expect(isSessionRunning(page.state())).toBe(true));
     const stopped = page.state().abort();
     tell({ turnId: 't' });
     await stopped;

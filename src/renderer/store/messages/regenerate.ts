@@ -12,8 +12,8 @@ import { viewingSessionIdForPrompt } from '../prompts/send.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
 import type { SessionHistoryWindow } from '../state.ts';
 import type { AppStore } from '../store-access.ts';
+import { LATEST_PAGE, windowOf } from '../transcripts/history-window.ts';
 import { isPrompt } from '../transcripts/messages.ts';
-import { LATEST_PAGE, windowOf } from '../transcripts/transcript-cache.ts';
 import { type FoundMessage, findEditableUserMessage, findUserMessage } from './loading.ts';
 import type { MessageActions } from './message-actions.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
@@ -46,19 +46,13 @@ function partBefore({ state, sessionId, message, position }: FoundMessage): {
  * Asks again from an earlier prompt on. The main process cuts the transcript there, and keeps what
  * it cuts as an earlier version of the prompt.
  */
-export function createRegeneration({ store }: MessageSliceOptions) {
+export function createRegeneration({ store, runtime: { transcripts } }: MessageSliceOptions) {
   /** Puts the stored transcript back on screen, whatever has become of it. */
   async function showStored(sessionId: string): Promise<void> {
-    const { messages: before } = store.get();
+    const before = transcripts.known(sessionId);
     const { session } = await api.getSession(sessionId, LATEST_PAGE);
-    store.set((state) => {
-      if (!session || state.activeSessionId !== sessionId || state.messages !== before) {
-        return state;
-      }
-      const { messages } = session;
-      const window = windowOf(session, true);
-      return { messages, sessionHistory: { ...state.sessionHistory, [sessionId]: window } };
-    });
+    if (!session || transcripts.known(sessionId) !== before) return;
+    transcripts.replace(sessionId, session.messages, windowOf(session, true));
   }
 
   async function sendAgain(
@@ -72,10 +66,8 @@ export function createRegeneration({ store }: MessageSliceOptions) {
       ...(attachments.length > 0 && { attachments }),
     };
     const { kept, window } = partBefore(found);
-    store.set((state) => ({
+    transcripts.replace(sessionId, [...kept, prompt], window, (state) => ({
       ...withTurnBegun(state, sessionId),
-      messages: [...kept, prompt],
-      sessionHistory: { ...state.sessionHistory, [sessionId]: window },
       transcriptViews: withoutRecordKey(state.transcriptViews, sessionId),
       error: null,
       errorCode: null,

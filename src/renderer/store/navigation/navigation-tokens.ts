@@ -1,3 +1,4 @@
+import { isSessionRunning } from '../sessions/running.ts';
 import type { AppState } from '../state.ts';
 
 /** Compared by identity. */
@@ -55,7 +56,7 @@ export function isSettledView(before: AppState, now: AppState): boolean {
   return (
     now.activeSessionId === before.activeSessionId &&
     now.messages === before.messages &&
-    !now.isRunning &&
+    !isSessionRunning(now) &&
     !now.selectingSessionId
   );
 }

@@ -2,7 +2,7 @@ import { normalizeProposalKind, type PlanProposal } from '#shared/chat';
 import { withoutRecordKey } from '../keyed.ts';
 import { withRunning } from '../sessions/running.ts';
 import type { AppState } from '../state.ts';
-import type { AppStore } from '../store-access.ts';
+import type { AppStore, StateChange } from '../store-access.ts';
 import { fileTabFor } from '../work-panel/tabs.ts';
 import {
   isPendingProposal,
@@ -48,11 +48,7 @@ export function withPlanningMode(
 }
 
 /** The state after host-core has told a change: mode and running marks follow it. */
-export function withPlanChange(
-  state: AppState,
-  sessionId: string,
-  change: PlanStep,
-): Partial<AppState> {
+export function withPlanChange(state: AppState, sessionId: string, change: PlanStep): StateChange {
   const earlier = state.planCheckpoints[sessionId];
   const proposal = mergePlanChange(earlier, change);
   const isActive = isPlanExecutionActive(proposal);

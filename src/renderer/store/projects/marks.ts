@@ -6,7 +6,7 @@ import { projectName, saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { isProjectArchived, sortProjects } from '../sidebar/projects.ts';
 import { renameRecentProject, setRecentProjectPinned } from '../sidebar/recent-projects.ts';
 import type { AppState, ProjectMark } from '../state.ts';
-import type { StoreAccess } from '../store-access.ts';
+import type { StateChange, StoreAccess } from '../store-access.ts';
 import { normalizeWorkspacePath } from './paths.ts';
 import type { ProjectActions } from './project-actions.ts';
 
@@ -70,7 +70,7 @@ export function withSessionMark(
 
 /** What the user makes of the sidebar. Every change is stored at once. */
 export function createMarkActions(store: StoreAccess): MarkActions {
-  const change = (update: (state: AppState) => Partial<AppState>) => {
+  const change = (update: (state: AppState) => StateChange) => {
     store.set(update);
     saveSidebarPreferences(store.get());
   };

@@ -2,13 +2,14 @@ import { api, translator } from '#renderer/foundation';
 import type { Workspace } from '#shared/host';
 import { trimmed } from '#shared/values';
 import { showFailure } from '../failures.ts';
+import type { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import { withDraftShown } from '../sessions/on-screen.ts';
+import { showDraft } from '../sessions/on-screen.ts';
 import { findSession, withSession } from '../sessions/rows.ts';
 import { isSessionInProject } from '../sessions/session-scope.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { recordRecentProject, removeRecentProject } from '../sidebar/recent-projects.ts';
-import type { StoreAccess } from '../store-access.ts';
+import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
 import { BROWSER_VIEW, hasPluginView } from '../work-panel/tabs.ts';
 import { forgetSession } from './forget-session.ts';
 import { checkedProjectName, createMarkActions, keepRecent, withSessionMark } from './marks.ts';
@@ -25,7 +26,7 @@ export interface ProjectSliceOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
   /** Sessions that the user has named. */
-  manualSessionTitles: Set<string>;
+  manualSessionTitles: SessionMap<true>;
 }
 
 const isSamePath = (left: string | undefined, right: string | undefined) =>
@@ -69,14 +70,15 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     const isLeft =
       !isSamePath(activeProjectPath, workspace.path) &&
       !runtime.isSessionSelectionForIntent(intent);
-    store.set((state) => ({
-      ...(isLeft && withDraftShown(state)),
+    const withProject = (state: AppStore): StateChange => ({
       workspace,
       activeProjectPath: workspace.path,
       openProjectPaths: promoteProjectPath(state.openProjectPaths, workspace.path),
       openProjects: upsertWorkspace(state.openProjects, workspace),
       page: 'chat',
-    }));
+    });
+    if (isLeft) showDraft(runtime.transcripts, withProject);
+    else store.set(withProject);
     const { name, branch } = workspace;
     keepRecent(() =>
       recordRecentProject({
@@ -95,11 +97,9 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     const isSelecting = runtime.isSessionSelectionForIntent(intent);
     await api.clearProject();
     if (!isCurrent(intent)) return;
-    store.set((state) => ({
-      ...(!isSelecting && withDraftShown(state)),
-      workspace: null,
-      activeProjectPath: undefined,
-    }));
+    const withoutProject = () => ({ workspace: null, activeProjectPath: undefined });
+    if (isSelecting) store.set(withoutProject);
+    else showDraft(runtime.transcripts, withoutProject);
     saveSidebar();
     await refreshOnboarding(intent);
   };
@@ -134,8 +134,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     await refreshOnboarding(navigationIntent);
   }
 
-  const forget = (sessionId: string) =>
-    forgetSession(store, runtime, manualSessionTitles, sessionId);
+  const forget = (sessionId: string) => forgetSession(runtime, sessionId);
   const marks = createMarkActions(store);
   const activate = (path: string): Promise<Workspace | null> => activateProject(path);
 
@@ -199,7 +198,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       const title = trimmed(given);
       if (!title) throw new Error(translator.t('errors.sessionTitleEmpty'));
       // Before the answer, so that no title that is being made up comes in between.
-      manualSessionTitles.add(sessionId);
+      manualSessionTitles.set(sessionId, true);
       const { ok } = await api.renameSession(sessionId, title);
       if (!ok) throw new Error(translator.t('errors.sessionNotFound'));
       store.set((state) => {

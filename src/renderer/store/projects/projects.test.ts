@@ -213,7 +213,7 @@ describe('sessions', () => {
     });
     const mentions = Object.entries(state).filter(([, value]) => Object.hasOwn(Object(value), 's'));
     expect(mentions).toEqual([]);
-    expect(state).toMatchObject({ messages: [], isRunning: false, workPanelOpen: false });
+    expect(state).toMatchObject({ messages: [], workPanelOpen: false });
   });
 
   it('go with their project', async () => {

@@ -89,14 +89,14 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
       }
       const prompt = optimisticUserMessage(crypto.randomUUID(), content, draft.fileReferences);
       const message = { ...prompt, steering: true as const };
-      runtime.insertOptimisticUserMessage(sessionId, message);
+      runtime.transcripts.insertOptimisticUserMessage(sessionId, message);
       try {
         const attachments = promptAttachmentsFromDraft(draft.fileReferences);
         const { id: messageId } = message;
         await api.steer({ sessionId, expectedTurnId, content, messageId, attachments });
         return true;
       } catch (error) {
-        runtime.retractOptimisticUserMessage(sessionId, message);
+        runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
         if (!isAccountGateError(error)) {
           const isOver = codeOf(error) === ErrorCodes.TURN_NOT_FOUND;
           showError(isOver ? translator.t('chat.steeringUnavailable') : messageOf(error));

@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { PlanProposal, QueueSummary } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
 import { ACCOUNT_CHAT_REQUIRED_EVENT, announceAccountSignedOut } from '../account/account.ts';
+import { isSessionRunning } from '../sessions/running.ts';
 import { moved, prioritized } from './queue.ts';
 
 const refusal =
@@ -35,14 +36,12 @@ describe('a prompt', () => {
     await page.state().configureActiveSession({ mode: 'plan', thinkingLevel: 'high' });
     expect(await page.state().sendPrompt('  Fix\n the   build ')).toBe(true);
 
-    const { activeSessionId, messages, isRunning, draftConfiguration, navStack } = page.state();
+    const { activeSessionId, messages, draftConfiguration, navStack } = page.state();
     expect(page.sent('sessionCreate')).toMatchObject([
       [{ mode: 'plan', thinkingLevel: 'high', providerId: 'p', modelId: 'm' }],
     ]);
-    expect({ isRunning, draftConfiguration }).toEqual({
-      isRunning: true,
-      draftConfiguration: null,
-    });
+    expect(isSessionRunning(page.state())).toBe(true);
+    expect(draftConfiguration).toBeNull();
     expect(navStack.at(-1)).toEqual({ page: 'chat', sessionId: activeSessionId });
     expect(messages).toMatchObject([{ role: 'user', content: '  Fix\n the   build ' }]);
     expect(page.sent('agentPrompt')).toMatchObject([
@@ -127,11 +126,11 @@ describe('a prompt', () => {
   it('that cannot be sent gives way to the reason', async () => {
     const page = await openPage({ agentPrompt: refusal('MODEL_NOT_CONFIGURED', 'no model') });
     expect(await page.state().sendPrompt('hello')).toBe(false);
-    const { messages, isRunning, latestTurnResults, sessionOutcomes } = page.state();
+    const { messages, latestTurnResults, sessionOutcomes } = page.state();
     expect(messages).toMatchObject([
       { role: 'assistant', status: 'error', error: { message: 'no model' } },
     ]);
-    expect(isRunning).toBe(false);
+    expect(isSessionRunning(page.state())).toBe(false);
     expect(latestTurnResults.s).toMatchObject({
       status: 'failed',
       errorCode: 'MODEL_NOT_CONFIGURED',
@@ -172,7 +171,8 @@ describe('the account', () => {
   it('that the main process refuses is told by its dialog alone', async () => {
     const page = await openPage({ agentPrompt: refusal('subscription_required') });
     expect(await page.state().sendPrompt('hello')).toBe(false);
-    expect(page.state()).toMatchObject({ messages: [], toasts: [], error: null, isRunning: false });
+    expect(page.state()).toMatchObject({ messages: [], toasts: [], error: null });
+    expect(isSessionRunning(page.state())).toBe(false);
     expect(page.chatRequired).toHaveBeenCalledOnce();
   });
 

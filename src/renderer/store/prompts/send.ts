@@ -63,19 +63,19 @@ export function createSendPrompt({
       return;
     }
     store.set((state) => withTurnFailed(state, sessionId, failure.code));
-    runtime.changeTranscript(sessionId, (messages) => [...messages, sendFailureMessage(failure)]);
+    runtime.transcripts.change(sessionId, (messages) => [...messages, sendFailureMessage(failure)]);
   };
 
   const startTurn = async (sessionId: string, content: string, draft: DraftText) => {
     const state = store.get();
     const submitted: SubmittedPrompt = {
-      messageCountBeforeSend: runtime.knownTranscript(sessionId, state)?.length ?? 0,
+      messageCountBeforeSend: runtime.transcripts.known(sessionId)?.length ?? 0,
       draft: copyDraft(draft),
     };
     submittedComposerDrafts.set(sessionId, submitted);
     store.set((now) => ({ ...withTurnBegun(now, sessionId), ...NO_ERROR }));
     const message = optimisticUserMessage(crypto.randomUUID(), content, draft.fileReferences);
-    runtime.insertOptimisticUserMessage(sessionId, message);
+    runtime.transcripts.insertOptimisticUserMessage(sessionId, message);
     nameByPrompt(sessionId, content).catch(() => {});
     try {
       await api.prompt({
@@ -89,7 +89,7 @@ export function createSendPrompt({
       if (submittedComposerDrafts.get(sessionId) === submitted) {
         submittedComposerDrafts.delete(sessionId);
       }
-      runtime.retractOptimisticUserMessage(sessionId, message);
+      runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
       if (record(error)?.code === ErrorCodes.AGENT_BUSY) {
         // The session was free for a moment, and the next prompt of its queue came first.
         return store.get().enqueuePrompt(content, draft, sessionId);

@@ -2,6 +2,7 @@ import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import type { SessionMeta } from '#shared/sessions';
 import { trimmed } from '#shared/values';
+import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { findSession } from './rows.ts';
@@ -9,7 +10,7 @@ import { isDefaultSessionTitle, promptFallbackSessionTitle } from './titles.ts';
 
 export interface AutoTitles {
   /** Sessions that the user has named. They keep their names. */
-  manualSessionTitles: Set<string>;
+  manualSessionTitles: SessionMap<true>;
   /** Names a session after its first exchange, once. Never fails. */
   triggerAutoTitleSummarization(sessionId: string): Promise<void>;
 }
@@ -19,9 +20,11 @@ export function createAutoTitles(
   runtime: SessionRuntime,
   storedMeta: SessionMeta,
 ): AutoTitles {
-  const named = Object.keys(storedMeta).filter((id) => storedMeta[id]?.manualTitle);
-  const manualSessionTitles = new Set(named);
-  const requested = new Set<string>();
+  const manualSessionTitles = new SessionMap<true>(runtime.sessionMaps);
+  for (const [id, mark] of Object.entries(storedMeta)) {
+    if (mark?.manualTitle) manualSessionTitles.set(id, true);
+  }
+  const requested = new SessionMap<true>(runtime.sessionMaps);
 
   /** The prompt that a name is to be made of; nothing when the session has a name of its own. */
   const firstPrompt = (sessionId: string, messages: readonly TranscriptMessage[]) => {
@@ -38,10 +41,10 @@ export function createAutoTitles(
     manualSessionTitles,
     async triggerAutoTitleSummarization(sessionId) {
       if (manualSessionTitles.has(sessionId) || requested.has(sessionId)) return;
-      const messages = runtime.knownTranscript(sessionId, store.get()) ?? [];
+      const messages = runtime.transcripts.known(sessionId) ?? [];
       const userPrompt = firstPrompt(sessionId, messages);
       if (!userPrompt) return;
-      requested.add(sessionId);
+      requested.set(sessionId, true);
       const reply = messages.find(({ role, content }) => role === 'assistant' && trimmed(content));
       try {
         const answer = await api.summarizeSessionTitle({

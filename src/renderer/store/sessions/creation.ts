@@ -11,10 +11,10 @@ import { withoutRecordKey } from '../keyed.ts';
 import { planningStateForMode } from '../plans/proposals.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState, DraftConfiguration } from '../state.ts';
-import type { StoreAccess } from '../store-access.ts';
-import { EMPTY_HISTORY_WINDOW } from '../transcripts/transcript-cache.ts';
+import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import { completeModelChoice, defaultThinkingLevel } from './models.ts';
-import { withDraftShown, withSessionShown } from './on-screen.ts';
+import { aroundSession, showDraft } from './on-screen.ts';
 import { decorateSessions } from './rows.ts';
 import { newSessionScopeKey } from './session-scope.ts';
 import { untitledTaskTitle } from './titles.ts';
@@ -51,22 +51,26 @@ export function createSessionCreation(
   const install = (
     session: SessionRecord,
     messages: TranscriptMessage[],
-    { activate, ...more }: { activate: boolean } & Partial<AppState>,
+    { activate, ...more }: { activate: boolean } & StateChange,
   ) => {
     const { id } = session;
-    const window = EMPTY_HISTORY_WINDOW;
-    runtime.cacheSessionTranscript(id, messages, window);
-    store.set((state) => ({
+    const { transcripts } = runtime;
+    const listed = (state: AppStore): StateChange => ({
       sessions: [
         ...decorateSessions([session], state.sessionMeta),
         ...state.sessions.filter((other) => other.id !== id),
       ],
       planningStates: { ...state.planningStates, [id]: planningStateForMode(session.mode) },
-      ...(activate
-        ? withSessionShown(state, id, messages, window, { record: true })
-        : { sessionHistory: { ...state.sessionHistory, [id]: window } }),
       ...more,
-    }));
+    });
+    transcripts.replace(id, messages, EMPTY_HISTORY_WINDOW);
+    if (!activate) store.set(listed);
+    else {
+      transcripts.show(id, (state) => ({
+        ...aroundSession(state, id, { record: true }),
+        ...listed(state),
+      }));
+    }
   };
 
   const rememberSessionCompactions: SessionCreation['rememberSessionCompactions'] = (
@@ -100,7 +104,7 @@ export function createSessionCreation(
     const { draftConfiguration: draft = state.draftConfiguration } = request;
     const model = completeModelChoice(draft ?? {}, state);
     const previousSessionId = state.activeSessionId;
-    if (isCurrent() && !isEmptyDraft(state)) store.set(withDraftShown);
+    if (isCurrent() && !isEmptyDraft(state)) showDraft(runtime.transcripts);
 
     let session: SessionRecord;
     try {

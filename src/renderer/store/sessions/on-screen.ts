@@ -1,39 +1,31 @@
-import type { TranscriptMessage } from '#shared/chat';
 import { withNavEntry } from '../navigation/nav-stack.ts';
-import type { AppState, SessionHistoryWindow } from '../state.ts';
-import { emptyRetainedTranscripts, retainTranscript } from '../transcripts/retained.ts';
+import type { AppStore, StateChange } from '../store-access.ts';
+import type { Transcripts } from '../transcripts/transcripts.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
 
-/** The state with a session in the chat, and its panel beside it. */
-export function withSessionShown(
-  state: AppState,
+/** What stands around a session's transcript when it is shown. */
+export function aroundSession(
+  state: AppStore,
   sessionId: string,
-  messages: TranscriptMessage[],
-  window: SessionHistoryWindow,
   { record }: { record: boolean },
-): Partial<AppState> {
+): StateChange {
   return {
     ...swapWorkPanelContext(state, sessionId),
-    ...retainTranscript(state, sessionId, messages),
     ...(record && withNavEntry(state, { page: 'chat', sessionId })),
-    activeSessionId: sessionId,
     selectingSessionId: undefined,
-    messages,
-    sessionHistory: { ...state.sessionHistory, [sessionId]: window },
     page: 'chat',
-    isRunning: state.runningSessions[sessionId] ?? false,
   };
 }
 
-/** The state with an empty draft in the chat. */
-export function withDraftShown(state: AppState): Partial<AppState> {
-  return {
+/** Shows an empty draft in the chat, and changes in the same moment what belongs to it. */
+export function showDraft(
+  transcripts: Transcripts,
+  alongside?: (state: AppStore) => StateChange,
+): void {
+  transcripts.clearScreen((state) => ({
     ...swapWorkPanelContext(state),
-    ...emptyRetainedTranscripts(),
-    activeSessionId: undefined,
     selectingSessionId: undefined,
-    messages: [],
     page: 'chat',
-    isRunning: false,
-  };
+    ...alongside?.(state),
+  }));
 }

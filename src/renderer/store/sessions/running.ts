@@ -1,23 +1,27 @@
 import { withoutRecordKey, withRecordKey } from '../keyed.ts';
 import type { AppState } from '../state.ts';
 
-/** Says of a session whether it runs, and of the chat when it shows that session. */
+/** Whether a session runs: the one on screen, unless another is named. */
+export function isSessionRunning(
+  { runningSessions, activeSessionId }: Pick<AppState, 'runningSessions' | 'activeSessionId'>,
+  sessionId = activeSessionId,
+): boolean {
+  return sessionId !== undefined && runningSessions[sessionId] === true;
+}
+
 export function withRunning(
-  { runningSessions, activeSessionId, isRunning }: AppState,
+  { runningSessions }: Pick<AppState, 'runningSessions'>,
   sessionId: string,
   running: boolean,
-): Pick<AppState, 'runningSessions' | 'isRunning'> {
-  return {
-    runningSessions: withRecordKey(runningSessions, sessionId, running),
-    isRunning: activeSessionId === sessionId ? running : isRunning,
-  };
+): Pick<AppState, 'runningSessions'> {
+  return { runningSessions: withRecordKey(runningSessions, sessionId, running) };
 }
 
 /** A turn begins: how the last one ended is of no interest any more. */
 export function withTurnBegun(
   state: AppState,
   sessionId: string,
-): Pick<AppState, 'runningSessions' | 'isRunning' | 'latestTurnResults' | 'sessionOutcomes'> {
+): Pick<AppState, 'runningSessions' | 'latestTurnResults' | 'sessionOutcomes'> {
   return {
     ...withRunning(state, sessionId, true),
     latestTurnResults: withoutRecordKey(state.latestTurnResults, sessionId),
@@ -30,7 +34,7 @@ export function withTurnFailed(
   state: AppState,
   sessionId: string,
   errorCode: string,
-): Pick<AppState, 'runningSessions' | 'isRunning' | 'latestTurnResults' | 'sessionOutcomes'> {
+): Pick<AppState, 'runningSessions' | 'latestTurnResults' | 'sessionOutcomes'> {
   const finishedAt = Date.now();
   return {
     ...withRunning(state, sessionId, false),

@@ -3,23 +3,16 @@ import type { SessionRecord, SessionWindow, TranscriptMessage } from '#shared/ch
 import type { SessionSelectionToken } from '../navigation/navigation-tokens.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import type { AppState, SessionHistoryWindow } from '../state.ts';
+import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
-import {
-  EMPTY_HISTORY_WINDOW,
-  joinedWindow,
-  LATEST_PAGE,
-} from '../transcripts/transcript-cache.ts';
-import {
-  containsAllMessages,
-  isHistoryWithheld,
-  mergeTranscripts,
-} from '../transcripts/transcripts.ts';
+import { LATEST_PAGE } from '../transcripts/history-window.ts';
+import { isHistoryWithheld } from '../transcripts/message-lists.ts';
 import type { AlignProject } from './alignment.ts';
 import type { SessionCreation } from './creation.ts';
 import { completeModelChoice } from './models.ts';
-import { withSessionShown } from './on-screen.ts';
+import { aroundSession } from './on-screen.ts';
 import { findSession, withConfiguration } from './rows.ts';
+import { isSessionRunning } from './running.ts';
 import type { SessionActions } from './session-actions.ts';
 import { isSessionBlank } from './session-scope.ts';
 
@@ -32,16 +25,12 @@ export interface SessionSelectionOptions {
 
 export function createSessionSelection(options: SessionSelectionOptions) {
   const { store, runtime, alignProject } = options;
-
-  const windowKnown = (sessionId: string) =>
-    runtime.sessionHistoryCache.get(sessionId) ?? EMPTY_HISTORY_WINDOW;
-
-  const isRunning = (sessionId: string) => store.get().runningSessions[sessionId] === true;
+  const { transcripts } = runtime;
 
   const isBlank = (session: SessionRecord, state: AppState) =>
     isSessionBlank(session, {
-      running: state.runningSessions[session.id] === true,
-      liveMessageCount: runtime.knownTranscript(session.id, state)?.length ?? 0,
+      running: isSessionRunning(state, session.id),
+      liveMessageCount: transcripts.known(session.id)?.length ?? 0,
       submitted: runtime.submittedComposerDrafts.has(session.id),
     });
 
@@ -75,27 +64,18 @@ export function createSessionSelection(options: SessionSelectionOptions) {
   const createWay = (selection: SessionSelectionToken, record: boolean) => {
     const { id: sessionId, intent } = selection;
     const isCurrent = () => runtime.navigationIntentIsCurrent(intent);
-    const wasRunning = isRunning(sessionId);
 
-    const show = (messages: TranscriptMessage[], window: SessionHistoryWindow, isFinal: boolean) =>
-      store.set((state) => ({
-        ...withSessionShown(state, sessionId, messages, window, { record }),
-        selectingSessionId: isFinal ? undefined : sessionId,
+    const showKnown = () =>
+      transcripts.show(sessionId, (state) => ({
+        ...aroundSession(state, sessionId, { record }),
+        selectingSessionId: sessionId,
       }));
-
-    const showKnown = (messages: TranscriptMessage[]) =>
-      show(messages, windowKnown(sessionId), false);
 
     /** What is known of a session can be looked at while the rest is on its way. */
     const showAtOnce = (session: SessionRecord) => {
       const state = store.get();
       if (state.activeSessionId === sessionId) return;
-      const known = runtime.knownTranscript(sessionId, state);
-      if (known) showKnown(known);
-      else if (isBlank(session, state)) {
-        runtime.cacheSessionTranscript(sessionId, [], EMPTY_HISTORY_WINDOW);
-        showKnown([]);
-      }
+      if (transcripts.known(sessionId) || isBlank(session, state)) showKnown();
     };
 
     /** A session that the list does not hold yet, or no longer. */
@@ -105,7 +85,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
       return session;
     };
 
-    const load = async () => (await runtime.loadSessionDetail(sessionId, LATEST_PAGE)).session;
+    const load = async () => (await transcripts.loadSessionDetail(sessionId, LATEST_PAGE)).session;
 
     /** Nothing when the user went elsewhere, or when the history cannot be had. */
     const readHistory = async (
@@ -115,29 +95,12 @@ export function createSessionSelection(options: SessionSelectionOptions) {
       if (isCurrent() && page && isHistoryWithheld(page)) page = await load();
       if (!isCurrent()) return undefined;
       if (!page || !isHistoryWithheld(page)) return { page: page ?? undefined };
-      const known = runtime.knownTranscript(sessionId, store.get());
-      if (known?.length) showKnown(known);
+      if (transcripts.known(sessionId)?.length) showKnown();
       else {
         const text = translator.t('chat.sessionTranscriptEmpty');
         store.get().showToast(text, { variant: 'error' });
       }
       return undefined;
-    };
-
-    const showHistory = (page: SessionWindow | undefined): TranscriptMessage[] => {
-      const isLive =
-        wasRunning || isRunning(sessionId) || runtime.liveSessionTranscripts.has(sessionId);
-      const live = isLive ? runtime.knownTranscript(sessionId, store.get()) : undefined;
-      const loaded = page?.messages ?? [];
-      const messages = live ? mergeTranscripts(loaded, live) : loaded;
-      const window = page ? joinedWindow(page, messages, true) : EMPTY_HISTORY_WINDOW;
-      if (page) runtime.cacheSessionTranscript(sessionId, messages, window);
-      show(messages, window, true);
-      runtime.clearSessionSelection(selection);
-      if (!isRunning(sessionId) && containsAllMessages(loaded, live)) {
-        runtime.liveSessionTranscripts.delete(sessionId);
-      }
-      return messages;
     };
 
     return async () => {
@@ -153,12 +116,14 @@ export function createSessionSelection(options: SessionSelectionOptions) {
       );
       if (!isAligned) return;
       // Events have gone on in the meantime.
-      const known = runtime.sessionTranscriptCache.get(sessionId);
-      if (known && isCurrent()) showKnown(known);
+      if (transcripts.known(sessionId) && isCurrent()) showKnown();
 
       const history = await readHistory(loading);
       if (!history) return;
-      const messages = showHistory(history.page);
+      const messages = transcripts.showPage(sessionId, history.page, (state) =>
+        aroundSession(state, sessionId, { record }),
+      );
+      runtime.clearSessionSelection(selection);
       options.rememberSessionCompactions(sessionId, history.page ?? {});
       void store.get().restorePendingPlan(sessionId);
       await fillModel(sessionId, messages);
@@ -171,11 +136,6 @@ export function createSessionSelection(options: SessionSelectionOptions) {
   ) => {
     const intent = navigationIntent ?? runtime.beginNavigationIntent();
     const selection = runtime.beginSessionSelection(sessionId, intent);
-    const { activeSessionId, messages, sessionHistory } = store.get();
-    if (isRunning(sessionId)) runtime.liveSessionTranscripts.add(sessionId);
-    if (activeSessionId) {
-      runtime.cacheSessionTranscript(activeSessionId, messages, sessionHistory[activeSessionId]);
-    }
     const walk = createWay(selection, record);
     store.set({ selectingSessionId: sessionId, page: 'chat' });
     const acknowledged = store.get().acknowledgeSessionOutcome(sessionId);

@@ -4,7 +4,7 @@ import { isPendingProposal } from '../plans/proposals.ts';
 import { createPlanRestore } from '../plans/restore.ts';
 import { mergeSessionConfiguration, type SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
-import { LATEST_PAGE } from '../transcripts/transcript-cache.ts';
+import { LATEST_PAGE } from '../transcripts/history-window.ts';
 import { createProjectAlignment } from './alignment.ts';
 import { withConfiguredSession } from './configuration.ts';
 import type { SessionCreation } from './creation.ts';
@@ -75,8 +75,8 @@ export function createSessionSlice({
       await Promise.all(sessions.map(({ id }) => restorePendingPlan(id)));
     },
     async prefetchSession(sessionId) {
-      if (!sessionId || runtime.sessionTranscriptCache.has(sessionId)) return;
-      await runtime.loadSessionDetail(sessionId, LATEST_PAGE);
+      if (!sessionId || runtime.transcripts.known(sessionId)) return;
+      await runtime.transcripts.loadSessionDetail(sessionId, LATEST_PAGE);
     },
 
     async newSession(options = {}) {

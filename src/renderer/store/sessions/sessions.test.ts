@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { SessionWindow } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
+import { isSessionRunning } from './running.ts';
 
 /** A page with three sessions, which have a message each. */
 async function openPage(...[script]: Parameters<typeof createPage>) {
@@ -78,7 +79,7 @@ describe('selecting a session', () => {
     await page.state().selectSession('b');
     await page.state().selectSession('a');
     expect(page.ids()).toEqual(['a1', 'live']);
-    expect(page.state().isRunning).toBe(true);
+    expect(isSessionRunning(page.state())).toBe(true);
   });
 
   it('knows where a transcript begins of which only the end is read anew', async () => {

@@ -17,12 +17,10 @@ const sameEntries = (left: Record<string, unknown>, right: Record<string, unknow
 
 /** Keeps the transcript as the one that was shown last. */
 export function retainTranscript(
-  state: Retained,
-  sessionId: string | undefined,
+  { retainedSessionIds, retainedTranscripts }: Retained,
+  sessionId: string,
   messages: TranscriptMessage[],
 ): Retained {
-  if (!sessionId) return state;
-  const { retainedSessionIds, retainedTranscripts } = state;
   const ids = [sessionId, ...retainedSessionIds.filter((id) => id !== sessionId)].slice(
     0,
     MAX_RETAINED_TRANSCRIPTS,
@@ -51,19 +49,6 @@ export function refreshRetainedTranscript(
     retainedTranscripts: retainedSessionIds.includes(sessionId)
       ? withRecordKey(retainedTranscripts, sessionId, messages)
       : retainedTranscripts,
-  };
-}
-
-export function dropRetainedTranscript<State extends Retained>(
-  state: State,
-  sessionId: string,
-): State | Retained {
-  const { retainedSessionIds, retainedTranscripts } = state;
-  if (!retainedSessionIds.includes(sessionId) && !retainedTranscripts[sessionId]) return state;
-  const { [sessionId]: _dropped, ...transcripts } = retainedTranscripts;
-  return {
-    retainedSessionIds: retainedSessionIds.filter((id) => id !== sessionId),
-    retainedTranscripts: transcripts,
   };
 }
 

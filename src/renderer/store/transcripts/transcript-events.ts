@@ -1,6 +1,6 @@
 import { type AgentEventEnvelope, applyMessageUpdate, type TranscriptMessage } from '#shared/chat';
 import { valueAsText } from '#shared/values';
-import { applyMessageEnd, upsertMessage } from './transcripts.ts';
+import { applyMessageEnd, upsertMessage } from './message-lists.ts';
 
 /** What a tool call's end does not tell again. */
 export interface ToolStart {

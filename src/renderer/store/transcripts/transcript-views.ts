@@ -3,10 +3,11 @@ import type { SessionWindow, TranscriptMessage } from '#shared/chat';
 import { showFailure } from '../failures.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import type { TranscriptNavigationActions } from '../navigation/navigation-actions.ts';
+import { isSessionRunning } from '../sessions/running.ts';
 import type { AppState, TranscriptView } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
-import { EMPTY_HISTORY_WINDOW, LATEST_PAGE } from './transcript-cache.ts';
-import { dedupeMessages, mergeTranscripts } from './transcripts.ts';
+import { EMPTY_HISTORY_WINDOW, LATEST_PAGE } from './history-window.ts';
+import { dedupeMessages, mergeTranscripts } from './message-lists.ts';
 
 /** A page of what lies around a message that was searched for. */
 const FOCUSED_PAGE = { ...LATEST_PAGE, messageLimit: 60 };
@@ -76,7 +77,7 @@ function stillFits(
   const hasBegun = next.runningSessions[sessionId] && !previous.runningSessions[sessionId];
   if (hasBegun && (view.focus || view.loading === 'target')) return false;
   const isIdleOnScreen = [next, previous].every(
-    (state) => state.activeSessionId === sessionId && !state.isRunning,
+    (state) => state.activeSessionId === sessionId && !isSessionRunning(state),
   );
   return !(
     isIdleOnScreen &&

@@ -1,145 +1,281 @@
-import type { AgentEvent, SessionWindow, TranscriptMessage } from '#shared/chat';
+import type { SessionWindow, SessionWindowRequest, TranscriptMessage } from '#shared/chat';
+import { readFullSessionHistory } from '#shared/sessions';
+import { withRecordKey } from '../keyed.ts';
+import { keepKnown } from '../same-data.ts';
+import { SessionMap, type SessionMaps } from '../session-maps.ts';
+import { withoutSession } from '../session-state.ts';
+import { isSessionRunning } from '../sessions/running.ts';
+import type { AppState, SessionHistoryWindow } from '../state.ts';
+import type { AppStore, StateChange } from '../store-access.ts';
+import { EMPTY_HISTORY_WINDOW, joinedWindow } from './history-window.ts';
+import {
+  containsAllMessages,
+  dedupeMessages,
+  isHistoryWithheld,
+  mergeTranscripts,
+  removeMessage,
+  upsertMessage,
+} from './message-lists.ts';
+import {
+  emptyRetainedTranscripts,
+  refreshRetainedTranscript,
+  retainTranscript,
+} from './retained.ts';
+
+const TRANSCRIPT_CACHE_LIMIT = 20;
+
+type PageOptions = Omit<SessionWindowRequest, 'id'>;
+
+export interface SessionDetail {
+  session?: SessionWindow | null;
+}
+
+/** What else changes in the same moment, so that no screen shows one without the other. */
+type Alongside = (state: AppStore) => StateChange;
+type ChangeMessages = (messages: TranscriptMessage[]) => TranscriptMessage[];
 
 /**
- * Transcripts are never changed in place. Each function here answers the very list it was given
- * when nothing changes, and keeps the objects of the messages that it does not touch: views skip
- * their work by that.
+ * The transcripts that the page knows, on screen and off it. Nobody else writes them, nor which one
+ * is on screen; everybody may read the state.
  */
-type Transcript = TranscriptMessage[];
+export interface Transcripts {
+  /** The transcript as far as the page knows it. */
+  known(sessionId: string): TranscriptMessage[] | undefined;
+  /** Puts one in the place of what was known. Without a window, it covers what that covered. */
+  replace(
+    sessionId: string,
+    messages: TranscriptMessage[],
+    window?: SessionHistoryWindow,
+    alongside?: Alongside,
+  ): void;
+  /**
+   * Changes one by what the agent or the user does. One that the page does not know is left for its
+   * next read.
+   */
+  change(sessionId: string, change: ChangeMessages): void;
+  /** Changes one message, also where the user has left the latest ones to read it. */
+  changeMessage(
+    sessionId: string,
+    messageId: string,
+    change: (message: TranscriptMessage) => TranscriptMessage,
+  ): void;
+  insertOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
+  /** Takes out that very object: a copy that was stored meanwhile stays. */
+  retractOptimisticUserMessage(sessionId: string, message: TranscriptMessage): void;
 
-/** Lists that are known to hold every id once, so that a long transcript is not looked through
- * again for each piece of a reply. */
-const singular = new WeakSet<Transcript>();
+  /** Puts what is known of a session on screen. */
+  show(sessionId: string, alongside?: Alongside): void;
+  /** The same with a page that was just read. Answers what is shown then. */
+  showPage(
+    sessionId: string,
+    page: SessionWindow | undefined,
+    alongside?: Alongside,
+  ): TranscriptMessage[];
+  /** Leaves the screen to a draft. */
+  clearScreen(alongside?: Alongside): void;
+  /** Forgets all that is kept of a session. One that is on screen leaves it to a draft. */
+  forget(sessionId: string, alongside?: Alongside): void;
 
-function known(messages: Transcript): Transcript {
-  singular.add(messages);
-  return messages;
+  /** Reads a page. The newest page is read once at a time, and is known from then on. */
+  loadSessionDetail(sessionId: string, options?: PageOptions): Promise<SessionDetail>;
+  /** Reads all of a transcript, and leaves it to the caller; nothing for an unknown session. */
+  loadFullSessionMessages(sessionId: string): Promise<TranscriptMessage[] | undefined>;
 }
 
-/** One message an id: in the place of the first, as the last one has it. */
-export function dedupeMessages(messages: Transcript): Transcript {
-  if (singular.has(messages)) return messages;
-  const byId = new Map(messages.map((message) => [message.id, message]));
-  return known(byId.size === messages.length ? messages : [...byId.values()]);
+export interface TranscriptsOptions {
+  store: {
+    get(): AppStore;
+    set(update: (state: AppStore) => Partial<AppState>): void;
+  };
+  sessionMaps: SessionMaps;
+  getSession(sessionId: string, options?: PageOptions): Promise<SessionDetail>;
 }
 
-/** Where a message is. What changes is nearly always near the end. */
-const positionOf = (messages: Transcript, id: string) =>
-  messages.findLastIndex((message) => message.id === id);
-
-export function upsertMessage(messages: Transcript, message: TranscriptMessage): Transcript {
-  const list = dedupeMessages(messages);
-  const position = positionOf(list, message.id);
-  if (position < 0) return known([...list, message]);
-  return list[position] === message ? list : known(list.with(position, message));
+interface Known {
+  messages: TranscriptMessage[];
+  window: SessionHistoryWindow;
 }
 
-export function removeMessage(messages: Transcript, messageId: string): Transcript {
-  const list = dedupeMessages(messages);
-  const position = positionOf(list, messageId);
-  return position < 0 ? list : known(list.toSpliced(position, 1));
-}
+export function createTranscripts(options: TranscriptsOptions): Transcripts {
+  const { store, sessionMaps, getSession } = options;
+  /** The latest last. What is on screen counts as the state has it. */
+  const cache = new SessionMap<Known>(sessionMaps);
+  /** Sessions of which the page may know messages that are not stored yet. */
+  const live = new SessionMap<true>(sessionMaps);
+  const loads = new SessionMap<Promise<SessionDetail>>(sessionMaps);
 
-/** Puts the stored prompt in the place of the one that was shown at once. */
-export function replaceOptimisticMessage(
-  messages: Transcript,
-  optimisticMessageId: string,
-  persisted: TranscriptMessage,
-): Transcript {
-  const position = messages.findIndex(
-    ({ id, role }) => id === optimisticMessageId && role === 'user',
-  );
-  if (position < 0 || persisted.role !== 'user') return messages;
-  return messages[position] === persisted
-    ? messages
-    : upsertMessage(messages.with(position, persisted), persisted);
-}
+  const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
+  const isLive = (sessionId: string) =>
+    live.has(sessionId) || isSessionRunning(store.get(), sessionId);
 
-const saysNothing = ({ content, thinking }: TranscriptMessage) =>
-  !content?.trim() && !thinking?.trim();
+  const known = (sessionId: string) =>
+    isShown(sessionId)
+      ? store.get().messages
+      : (cache.get(sessionId)?.messages ?? store.get().retainedTranscripts[sessionId]);
 
-/** A reply that ended before it said anything leaves no trace, unless it tells why. */
-export function applyMessageEnd(
-  messages: Transcript,
-  event: Extract<AgentEvent, { type: 'message_end' }>,
-): Transcript {
-  const { message, replacesMessageId: replaced } = event;
-  const isReplaced =
-    replaced !== undefined &&
-    replaced !== message.id &&
-    messages.some(({ id, role }) => id === replaced && role === 'assistant');
-  const list = isReplaced ? removeMessage(messages, replaced) : messages;
-  const isWithdrawn =
-    (message.status === 'error' || message.status === 'aborted') &&
-    saysNothing(message) &&
-    !message.error;
-  return isWithdrawn ? removeMessage(list, message.id) : upsertMessage(list, message);
-}
+  const windowKnown = (sessionId: string) =>
+    (isShown(sessionId) ? undefined : cache.get(sessionId)?.window) ??
+    store.get().sessionHistory[sessionId] ??
+    EMPTY_HISTORY_WINDOW;
 
-/** Whether the agent is still at it. */
-export function isLiveMessage({ status, toolStatus }: TranscriptMessage): boolean {
-  return status === 'streaming' || toolStatus === 'running';
-}
-
-/** The messages of `list` in groups: those before the first shared one, and those behind each. */
-function groupBehindShared(list: Transcript, isShared: (id: string) => boolean) {
-  const before: Transcript = [];
-  const behind = new Map<string, Transcript>();
-  let group = before;
-  for (const message of list) {
-    if (isShared(message.id)) {
-      group = [];
-      behind.set(message.id, group);
-    } else {
-      group.push(message);
+  const keep = (sessionId: string, transcript: Known) => {
+    cache.delete(sessionId);
+    cache.set(sessionId, transcript);
+    for (const oldest of cache.keys()) {
+      if (cache.size <= TRANSCRIPT_CACHE_LIMIT) break;
+      cache.delete(oldest);
+      live.delete(oldest);
     }
-  }
-  return { before, behind, last: group };
-}
+  };
 
-/**
- * Joins a page that was read with what events have told: stored messages count as stored, unless
- * the agent is still at them, and messages that are not stored yet keep their place among them.
- */
-export function mergeTranscripts(loaded: Transcript, live: Transcript): Transcript {
-  const page = dedupeMessages(loaded);
-  const told = dedupeMessages(live);
-  if (told.length === 0) return page;
-  if (page.length === 0) return told;
+  const keepShown = () => {
+    const { activeSessionId, messages } = store.get();
+    if (activeSessionId) {
+      keep(activeSessionId, { messages, window: windowKnown(activeSessionId) });
+    }
+  };
 
-  const pageIds = new Set(page.map(({ id }) => id));
-  const toldById = new Map(told.map((message) => [message.id, message]));
-  const { before, behind, last } = groupBehindShared(told, (id) => pageIds.has(id));
-  if (behind.size === 0) return known([...page, ...told]);
+  const write = (sessionId: string, { messages, window }: Known, alongside?: Alongside) => {
+    keep(sessionId, { messages, window });
+    store.set((state) => {
+      if (state.activeSessionId !== sessionId) return alongside?.(state) ?? state;
+      return {
+        ...alongside?.(state),
+        messages,
+        sessionHistory: withRecordKey(state.sessionHistory, sessionId, window),
+        ...refreshRetainedTranscript(state, sessionId, messages),
+      };
+    });
+  };
 
-  const pageBegins = page[0]?.createdAt;
-  const isOlder = ({ createdAt }: TranscriptMessage) =>
-    Boolean(pageBegins) && createdAt < (pageBegins ?? '');
-  const merged = [...before, ...last.filter(isOlder)];
-  for (const message of page) {
-    const other = toldById.get(message.id);
-    merged.push(other && isLiveMessage(other) ? other : message);
-    const followers = behind.get(message.id) ?? [];
-    if (followers !== last) merged.push(...followers);
-  }
-  merged.push(...last.filter((message) => !isOlder(message)));
+  const change: Transcripts['change'] = (sessionId, changeMessages) => {
+    const before = known(sessionId);
+    const messages = before && changeMessages(before);
+    if (!messages || messages === before) return;
+    live.set(sessionId, true);
+    write(sessionId, { messages, window: windowKnown(sessionId) });
+  };
 
-  const isPage =
-    merged.length === page.length && merged.every((message, index) => message === page[index]);
-  return isPage ? page : known(merged);
-}
+  const show = (sessionId: string, { messages, window }: Known, alongside?: Alongside) => {
+    keepShown();
+    keep(sessionId, { messages, window });
+    if (isSessionRunning(store.get(), sessionId)) live.set(sessionId, true);
+    store.set((state) => ({
+      ...alongside?.(state),
+      ...retainTranscript(state, sessionId, messages),
+      activeSessionId: sessionId,
+      messages,
+      sessionHistory: withRecordKey(state.sessionHistory, sessionId, window),
+    }));
+  };
 
-/** Whether a page that was read holds all that events have told. */
-export function containsAllMessages(loaded: Transcript, live: Transcript | undefined): boolean {
-  if (!live?.length) return true;
-  const ids = new Set(loaded.map(({ id }) => id));
-  return live.every(({ id }) => ids.has(id));
-}
+  /** Answers the page with the objects of the messages that are known. */
+  const learn = (sessionId: string, page: SessionWindow, contentLimited: boolean) => {
+    const before = known(sessionId);
+    const loaded = keepKnown(page.messages ?? [], before);
+    const messages = before && isLive(sessionId) ? mergeTranscripts(loaded, before) : loaded;
+    // What is on screen changes when its reader shows the page.
+    if (!isShown(sessionId) && (messages.length > 0 || !isHistoryWithheld(page))) {
+      keep(sessionId, { messages, window: joinedWindow(page, messages, contentLimited) });
+    }
+    return { ...page, messages: loaded };
+  };
 
-/** The session has messages, and none was answered. */
-export function isHistoryWithheld({
-  messages,
-  messageCount = 0,
-}: Partial<Pick<SessionWindow, 'messages' | 'messageCount'>>): boolean {
-  return !messages?.length && messageCount > 0;
+  return {
+    known,
+    replace(sessionId, messages, window = windowKnown(sessionId), alongside) {
+      write(sessionId, { messages: dedupeMessages(messages), window }, alongside);
+      // It is what host-core has, too, until a turn goes on from it.
+      if (isSessionRunning(store.get(), sessionId)) live.set(sessionId, true);
+      else live.delete(sessionId);
+    },
+    change,
+    changeMessage(sessionId, messageId, changeOne) {
+      const withChange: ChangeMessages = (messages) => {
+        const position = messages.findIndex(({ id }) => id === messageId);
+        const message = messages[position];
+        return message ? messages.with(position, changeOne(message)) : messages;
+      };
+      change(sessionId, withChange);
+      store.set((state) => {
+        const { [sessionId]: view, ...others } = state.transcriptViews;
+        if (!view) return state;
+        const messages = withChange(view.messages);
+        // A page that is on its way to the view belongs to what it was.
+        const changed = { ...view, messages, loading: null };
+        return messages === view.messages
+          ? state
+          : { transcriptViews: { ...others, [sessionId]: changed } };
+      });
+    },
+    insertOptimisticUserMessage(sessionId, message) {
+      change(sessionId, (messages) => upsertMessage(messages, message));
+    },
+    retractOptimisticUserMessage(sessionId, message) {
+      change(sessionId, (messages) =>
+        messages.includes(message) ? removeMessage(messages, message.id) : messages,
+      );
+    },
+
+    show(sessionId, alongside) {
+      const messages = known(sessionId) ?? [];
+      show(sessionId, { messages, window: windowKnown(sessionId) }, alongside);
+    },
+    showPage(sessionId, page, alongside) {
+      const told = isLive(sessionId) ? known(sessionId) : undefined;
+      const loaded = page?.messages ?? [];
+      const messages = told ? mergeTranscripts(loaded, told) : loaded;
+      const window = page ? joinedWindow(page, messages, true) : EMPTY_HISTORY_WINDOW;
+      show(sessionId, { messages, window }, alongside);
+      if (!isSessionRunning(store.get(), sessionId) && containsAllMessages(loaded, told)) {
+        live.delete(sessionId);
+      }
+      return messages;
+    },
+    clearScreen(alongside) {
+      keepShown();
+      store.set((state) => ({
+        ...alongside?.(state),
+        ...emptyRetainedTranscripts(),
+        activeSessionId: undefined,
+        messages: [],
+      }));
+    },
+    forget(sessionId, alongside) {
+      sessionMaps.forget(sessionId);
+      store.set((state) => {
+        const changed = alongside?.(state);
+        return {
+          ...changed,
+          ...withoutSession({ ...state, ...changed }, sessionId),
+          retainedSessionIds: state.retainedSessionIds.filter((id) => id !== sessionId),
+          ...(state.activeSessionId === sessionId && { activeSessionId: undefined, messages: [] }),
+        };
+      });
+    },
+
+    loadSessionDetail(sessionId, request = {}) {
+      const isLatest = request.messageBefore === undefined && request.messageAround === undefined;
+      if (!isLatest) return getSession(sessionId, request);
+      const underWay = loads.get(sessionId);
+      if (underWay) return underWay;
+      const load = getSession(sessionId, request)
+        .then((detail) => {
+          const { session } = detail;
+          const contentLimited = request.contentLimit !== undefined;
+          return session
+            ? { ...detail, session: learn(sessionId, session, contentLimited) }
+            : detail;
+        })
+        .finally(() => {
+          if (loads.get(sessionId) === load) loads.delete(sessionId);
+        });
+      loads.set(sessionId, load);
+      return load;
+    },
+    async loadFullSessionMessages(sessionId) {
+      const history = await readFullSessionHistory(sessionId, getSession);
+      return history && keepKnown(history.messages, known(sessionId));
+    },
+  };
 }

@@ -1,7 +1,7 @@
 import { api } from '#renderer/foundation';
 import { showFailure } from '../failures.ts';
 import type { WorkPanelContext, WorkPanelTab } from '../state.ts';
-import type { AppStore, StoreAccess } from '../store-access.ts';
+import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
 import {
   activateTab,
   closeTab,
@@ -55,7 +55,7 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
     sessionId: string,
     isShown: boolean,
     change: ChangeContext,
-  ): Partial<AppStore> => {
+  ): StateChange | AppStore => {
     const stored = state.workPanelContexts[sessionId] ?? emptyWorkPanelContext;
     const before = isShown ? visibleWorkPanelContext(state) : keepKnownTabs(stored);
     const after = change(before);

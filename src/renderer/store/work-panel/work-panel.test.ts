@@ -36,6 +36,10 @@ function openPanel(pending = new Set<string>()) {
     ...panel,
     store,
     showToast,
+    /** As when a session comes on screen. */
+    show(sessionId: string) {
+      state = { ...state, ...swapWorkPanelContext(state, sessionId), activeSessionId: sessionId };
+    },
     /** "x [y] z": the tabs by their ids, the selected one in brackets. */
     tabs: () =>
       state.workPanelTabs
@@ -103,7 +107,7 @@ describe('a panel', () => {
     expect(panel.tabs()).toBe('[mine]');
 
     // The session is being selected: its panel shows only once it is there.
-    panel.store.set((state) => ({ ...swapWorkPanelContext(state, 'b'), activeSessionId: 'b' }));
+    panel.show('b');
     expect(panel.tabs()).toBe('[theirs]');
     panel.openWorkPanelTabForSession('b', tab('late'));
     expect(panel.tabs()).toBe('[theirs]');

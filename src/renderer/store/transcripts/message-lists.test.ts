@@ -6,7 +6,7 @@ import {
   mergeTranscripts,
   replaceOptimisticMessage,
   upsertMessage,
-} from './transcripts.ts';
+} from './message-lists.ts';
 
 const message = (id: string, more: Partial<TranscriptMessage> = {}): TranscriptMessage => ({
   id,

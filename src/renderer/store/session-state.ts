@@ -1,0 +1,30 @@
+import { withoutRecordKey } from './keyed.ts';
+import type { BySession, SessionState } from './state.ts';
+
+/** Nothing is kept for any session yet. */
+export const EMPTY_SESSION_STATE: SessionState = {
+  sessionMeta: {},
+  sessionHistory: {},
+  retainedTranscripts: {},
+  transcriptViews: {},
+  sessionCompactions: {},
+  runningSessions: {},
+  agentStatuses: {},
+  latestTurnResults: {},
+  sessionOutcomes: {},
+  pendingPermissions: {},
+  pendingAsks: {},
+  queuedPrompts: {},
+  planningStates: {},
+  pendingPlans: {},
+  planCheckpoints: {},
+  workPanelContexts: {},
+};
+
+/** The same state as if there had never been that session. */
+export function withoutSession(state: SessionState, sessionId: string): SessionState {
+  const keys = Object.keys(EMPTY_SESSION_STATE) as (keyof SessionState)[];
+  return Object.fromEntries(
+    keys.map((key) => [key, withoutRecordKey(state[key] as BySession<unknown>, sessionId)]),
+  ) as unknown as SessionState;
+}
