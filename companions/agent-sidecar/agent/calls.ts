@@ -84,6 +84,7 @@ export async function runToolCalls(
   context: CallsContext,
   done: (call: ToolRequest, outcome: ToolOutcome) => void,
 ): Promise<void> {
+  context.mutations.beginReply();
   for (const batch of batches(calls, context.tools)) {
     const outcomes = await Promise.all(
       batch.map(async (call) => {
@@ -95,7 +96,7 @@ export async function runToolCalls(
     context.signal.throwIfAborted();
     const path = context.mutations.exhausted;
     if (path !== undefined) {
-      const text = `Changing ${path} failed three times in a row`;
+      const text = `The same change of ${path} failed three times`;
       throw new CodedError(ErrorCodes.MUTATION_RETRY_BUDGET_EXHAUSTED, text);
     }
     if (outcomes.some(({ endsTurn }) => endsTurn)) return;

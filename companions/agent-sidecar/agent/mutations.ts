@@ -14,17 +14,35 @@ const REFUSALS = new Set<string | undefined>([
   ErrorCodes.TOOL_ABORTED,
 ]);
 
-/** Counts how often changes of the same file failed in a row, so that a turn does not go round in circles. */
+/**
+ * Counts the replies in which the same change of a file has failed, so that a turn does not go
+ * round in circles. Whoever reads the file in between may try again.
+ */
 export class MutationBudget {
-  private readonly failures = new Map<string, number>();
-  /** The path whose changes failed too often. */
+  /** By path: in how many replies each change has failed. */
+  private readonly failures = new Map<string, Map<string, number>>();
+  private readonly failedInReply = new Set<string>();
+  /** The path of a change that failed too often. */
   exhausted: string | undefined;
+
+  beginReply(): void {
+    this.failedInReply.clear();
+  }
 
   record(toolName: string, args: JsonRecord, { isError, errorCode }: ToolOutcome): void {
     const path = trimmed(args.path) ?? trimmed(args.file_path);
-    if (!path || !FILE_TOOLS.has(toolName) || REFUSALS.has(errorCode)) return;
-    const count = isError ? (this.failures.get(path) ?? 0) + 1 : 0;
-    this.failures.set(path, count);
+    if (!path) return;
+    if (!isError) {
+      if (toolName === 'Read' || FILE_TOOLS.has(toolName)) this.failures.delete(path);
+      return;
+    }
+    const change = JSON.stringify([toolName, args]);
+    const isKnown = this.failedInReply.has(change);
+    if (!FILE_TOOLS.has(toolName) || REFUSALS.has(errorCode) || isKnown) return;
+    this.failedInReply.add(change);
+    const counts = this.failures.get(path) ?? new Map<string, number>();
+    const count = (counts.get(change) ?? 0) + 1;
+    this.failures.set(path, counts.set(change, count));
     if (count >= MAX_FAILURES) this.exhausted = path;
   }
 }
