@@ -17,7 +17,7 @@ beforeEach(async () => {
   sidecar.tools({ Read: () => 'x', Edit: () => 'y' });
   sidecar.host['plans.enter'] = ({ kind }) => ({ state: 'planning', kind });
   sidecar.host['plans.submit'] = (params) => ({
-    proposal: { ...params, id: 'proposal', version: 1, artifact },
+    proposal: { ...params, id: 'proposal', status: 'pending', version: 1, artifact },
     state: 'awaiting_approval',
   });
 });
@@ -32,7 +32,8 @@ it('plans on its own account, submits, and leaves the word to the user', async (
     callsTools({ name: 'SubmitPlan', args: plan }),
     says('Never said'),
   );
-  await sidecar.prompt('Build a door', project);
+  const desktopTools = ['BrowserPreview', 'GenerateImages'];
+  await sidecar.prompt('Build a door', { ...project, desktopTools });
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
 
   expect(toolNames(0)).toEqual(expect.arrayContaining(['Edit', 'EnterPlan', 'GenerateImages']));
@@ -52,6 +53,20 @@ it('plans on its own account, submits, and leaves the word to the user', async (
     { state: 'awaiting_approval', proposalId: 'proposal', title: 'A door', artifact, version: 1 },
   ]);
   expect(sidecar.model.calls).toHaveLength(3);
+});
+
+it('tells the model what became of its plan', async () => {
+  sidecar.model.script(callsTools({ name: 'SubmitPlan', args: plan }), says('As you like.'));
+  await sidecar.prompt('Build a door', { ...project, mode: 'plan' });
+  await sidecar.ended();
+  const [{ toolCallId } = {}] = sidecar.all('tool_start');
+  const proposal = { sessionId: 's', toolCallId, status: 'rejected', artifact };
+  const params = { method: 'plans.changed', params: { sessionId: 's', proposal } };
+  sidecar.write(JSON.stringify({ jsonrpc: '2.0', method: 'host.notification', params }));
+  await sidecar.prompt('That is too much', project);
+  await sidecar.ended();
+  const result = sidecar.model.calls[1]?.body.messages.find(({ role }) => role === 'tool');
+  expect(result?.content).toContain('The user has rejected it.');
 });
 
 it('tells the model why a plan was not taken, and lets it go on', async () => {

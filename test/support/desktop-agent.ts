@@ -79,6 +79,7 @@ function serviceLaunch(state: ChildrenState, dataDir: string, service: RunningSe
           supportsVision: true,
           supportedThinkingLevels: ['off'],
         },
+        desktopTools: [],
         pluginTools: [],
         pluginSkills: [],
         trustedExtensions: [],

@@ -70,7 +70,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
   const write = (line: string) => void child.stdin.write(`${line}\n`);
   const desktop = (): Host => ({
     'tools.list': () => ({ tools: [] }),
-    'session.get': () => ({ session: undefined }),
+    'session.context': () => ({ messages: [] }),
     'session.appendCompaction': ({ compaction }) => ({ compaction }),
     'tools.abort': () => ({ aborted: 1 }),
   });
@@ -159,6 +159,7 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
         supportsVision: true,
         supportedThinkingLevels: ['off'],
       },
+      desktopTools: [],
       pluginTools: [],
       pluginSkills: [],
       trustedExtensions: [],

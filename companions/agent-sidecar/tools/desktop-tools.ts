@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import type { LaunchSkill } from '#shared/sidecar';
+import type { SidecarParams } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 import { schemaOf } from './tool.ts';
 
@@ -15,14 +15,13 @@ export interface DesktopTool {
 
 const directory = z.string().describe('Folder of the plugin, relative to the project.');
 
-const skillTool: DesktopTool = {
-  name: 'Skill',
-  description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',
-  parameters: schemaOf({ id: z.string().describe('Id from the list of skills.') }),
-  sideBySide: true,
-};
-
 const TOOLS: DesktopTool[] = [
+  {
+    name: 'Skill',
+    description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',
+    parameters: schemaOf({ id: z.string().describe('Id from the list of skills.') }),
+    sideBySide: true,
+  },
   {
     name: 'BrowserPreview',
     description:
@@ -100,6 +99,12 @@ const TOOLS: DesktopTool[] = [
   },
 ];
 
-export function desktopTools(skills: readonly LaunchSkill[]): DesktopTool[] {
-  return skills.length > 0 ? [skillTool, ...TOOLS] : TOOLS;
+/** The tools that work in this desktop, and that there is something to do for. */
+export function desktopTools({
+  desktopTools: working,
+  pluginSkills,
+}: Pick<SidecarParams, 'desktopTools' | 'pluginSkills'>): DesktopTool[] {
+  return TOOLS.filter(({ name }) =>
+    name === 'Skill' ? working.includes(name) && pluginSkills.length > 0 : working.includes(name),
+  );
 }

@@ -115,7 +115,7 @@ export async function loadProjectTools(
   mode: SessionMode,
   signal: AbortSignal,
 ): Promise<ProjectTools> {
-  const { sessionId, pluginTools, pluginSkills } = params;
+  const { sessionId, pluginTools } = params;
   const { tools: listed } = await services.host('tools.list', { sessionId, mode }, signal);
   const planning = mode !== 'agent';
   return {
@@ -124,7 +124,7 @@ export async function loadProjectTools(
       const own = listed
         .filter(({ name }) => !planning || !CHANGES_FILES.has(name))
         .map((tool) => plainTool(tool, tool.risk === 'low', options));
-      const desktop = desktopTools(pluginSkills)
+      const desktop = desktopTools(params)
         .filter(({ whilePlanning }) => !planning || whilePlanning)
         .map((tool) => plainTool(tool, tool.sideBySide ?? false, options));
       const launched = pluginTools.flatMap((tool) => {

@@ -26,6 +26,8 @@ export interface SidecarParams {
   projectInstructions?: InstructionChain;
   projectMemory?: string;
   provider: LaunchProvider;
+  /** Names of the tools that the desktop runs itself and that work. */
+  desktopTools: string[];
   pluginTools: LaunchTool[];
   pluginSkills: LaunchSkill[];
   trustedExtensions: LaunchExtension[];

@@ -25,6 +25,12 @@ import type { UserExtensions } from './extensions.ts';
 import { withGroupInstructions } from './project.ts';
 import { createSubagentModelResolver } from './subagent-model.ts';
 
+/**
+ * The desktop's own tools that work. The others still answer "not available yet", so no agent is
+ * told of them.
+ */
+export const WORKING_DESKTOP_TOOLS = ['Skill'];
+
 export interface SidecarEquipmentOptions {
   getHost(): HostClient | null;
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'> | null;

@@ -13,6 +13,7 @@ import { trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import { createChatModelResolver } from './chat-model.ts';
 import { resolveEffectiveCommandShell } from './command-shell.ts';
+import { WORKING_DESKTOP_TOOLS } from './equipment.ts';
 import { createUserExtensions } from './extensions.ts';
 import { readProjectTexts } from './project.ts';
 import { resolveSubagentModels } from './subagent-models.ts';
@@ -143,6 +144,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
         customSystemPrompt,
         ...projectTexts,
         provider,
+        desktopTools: WORKING_DESKTOP_TOOLS,
         pluginTools,
         pluginSkills,
         trustedExtensions: plugins
