@@ -22,7 +22,7 @@ import { orAborted } from './pause.ts';
 export interface ModelTarget {
   provider: LaunchProvider;
   thinkingLevel: SessionThinkingLevel;
-  /** Longest single reply; the model's own limit when absent. */
+  /** Longest single reply; what the user has set for the model, or its own limit, when absent. */
   maxTokens?: number;
 }
 
@@ -133,9 +133,12 @@ export function createModelClient(options: {
   const refused = new RefusedMembers();
 
   const attempt = async (request: ModelRequest) => {
-    const { provider, maxTokens, thinkingLevel } = request.target;
+    const { provider, thinkingLevel } = request.target;
+    const { maxTokens, maxTokensSource } = provider.modelConfig ?? {};
+    // What is published of a model is only a guess at what it can do.
+    const longest = request.target.maxTokens ?? (maxTokensSource === 'user' && maxTokens);
     const body: Body = {
-      ...modelMembers(provider, thinkingLevel, maxTokens),
+      ...modelMembers(provider, thinkingLevel, longest || undefined),
       messages: request.messages,
       stream: true,
       stream_options: { include_usage: true },

@@ -34,7 +34,8 @@ export function modelConfigWithBinding(
 ): ModelConfig {
   if (!binding) return config;
   const published = (count: number) => (config.generic ? undefined : count);
-  const { thinkingLevels, supportsImages, supportsDocuments } = binding;
+  const { thinkingLevels, supportsImages, supportsDocuments, maxTokensSource } = binding;
+  const maxTokens = positiveTokenCount(binding.maxTokens);
   const limits = {
     contextWindow:
       effectiveContextWindow(
@@ -44,15 +45,13 @@ export function modelConfigWithBinding(
       ) ?? config.contextWindow,
     // The same rule holds for the length of a reply.
     maxTokens:
-      effectiveContextWindow(
-        published(config.maxTokens),
-        positiveTokenCount(binding.maxTokens),
-        binding.maxTokensSource,
-      ) ?? config.maxTokens,
+      effectiveContextWindow(published(config.maxTokens), maxTokens, maxTokensSource) ??
+      config.maxTokens,
   };
   return {
     ...config,
     ...limits,
+    ...(maxTokens && maxTokensSource === 'user' && { maxTokensSource }),
     ...(thinkingLevels && {
       thinkingLevels,
       reasoning: thinkingLevels.some((level) => level !== 'off'),

@@ -65,6 +65,8 @@ export interface ModelConfig {
   name: string;
   contextWindow: number;
   maxTokens: number;
+  /** The user wants no longer replies than `maxTokens`. */
+  maxTokensSource?: 'user';
   reasoning: boolean;
   thinkingLevels?: ThinkingLevel[];
   /** Kinds of input that the model takes: "text", "image", "pdf". */
