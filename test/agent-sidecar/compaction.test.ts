@@ -59,17 +59,44 @@ it('replaces the beginning by a summary before the window is full', async () => 
   ]);
 });
 
+it('keeps what the model has not answered yet', async () => {
+  const log = (name: string) => `${'- '.repeat(5_000)}${name}${' -'.repeat(5_000)}`;
+  sidecar.tools({ Read: ({ path }) => log(String(path)) });
+  const files = ['a.log', 'b.log'].map((path) => ({ name: 'Read', args: { path } }));
+  sidecar.model.script(
+    says(`A story. ${'word '.repeat(3_000)}`),
+    callsTools(...files),
+    says('They told a story.'),
+    says('Both are boring.'),
+    says('They read two logs.'),
+    says('The needle is there.'),
+  );
+  const medium = small();
+  Object.assign(medium.provider?.modelConfig ?? {}, { contextWindow: 16_000 });
+  await sidecar.prompt('Tell me a story', medium);
+  await sidecar.ended();
+  await sidecar.prompt('Read both logs', medium);
+  await sidecar.ended();
+  expect(lastMessages()?.slice(1)).toMatchObject([
+    expect.stringContaining('They told a story.'),
+    'null',
+    expect.stringContaining('a.log'),
+    expect.stringContaining('b.log'),
+  ]);
+  await sidecar.prompt(`What is in here? ${log('needle')}`, medium);
+  await sidecar.ended();
+  expect(lastMessages()?.at(-1)).toContain('needle');
+});
+
 it('makes room after an overflow and asks again, until there is none to make', async () => {
   sidecar.model.script(overflow, says('A summary.'), says('Yes.'));
-  sidecar.host['session.get'] = () => ({
-    session: {
-      messages: Array.from({ length: 20 }, (_, index) => ({
-        id: `m${index}`,
-        role: index % 2 ? 'assistant' : 'user',
-        content: `Part ${index} ${'of the story '.repeat(50)}`,
-        status: 'complete',
-      })),
-    },
+  sidecar.host['session.context'] = () => ({
+    messages: Array.from({ length: 20 }, (_, index) => ({
+      id: `m${index}`,
+      role: index % 2 ? 'assistant' : 'user',
+      content: `Part ${index} ${'of the story '.repeat(50)}`,
+      status: 'complete',
+    })),
   });
   await sidecar.prompt('Go on');
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });

@@ -13,6 +13,8 @@ const DEFAULT_REPLY = 8_192;
 /** How much of the room the newest entries may take beside a summary, and without one. */
 const SHARE_BESIDE_SUMMARY = 0.2;
 const SHARE_WITHOUT_SUMMARY = 0.5;
+/** The same for what the model has not answered yet. */
+const SHARE_UNANSWERED = 0.8;
 /** Room that is kept for a reply, however long the model could make it. */
 const LONGEST_RESERVE = 20_000;
 /** Longest piece of one result or of one argument list that the summary is made from. */
@@ -39,6 +41,15 @@ export function cutPoint(entries: readonly ContextEntry[], tokens: number): numb
     if (entry.role !== 'tool') cut = index;
   }
   return cut;
+}
+
+/**
+ * Where that begins which the model has not answered yet: messages of the user, or the results of
+ * its last calls, which stay with their reply.
+ */
+export function unansweredFrom(entries: readonly ContextEntry[]): number {
+  const last = entries.findLastIndex(({ role }) => role === 'assistant');
+  return entries[last + 1]?.role === 'tool' ? last : last + 1;
 }
 
 const shortened = (text: string, limit = MAX_PIECE_CHARS) =>
@@ -111,12 +122,18 @@ async function summarize(
   }
 }
 
-/** What the user asked last, when it is about to leave the context. */
-function openRequest(gone: readonly ContextEntry[], kept: readonly ContextEntry[]): string {
+/** What the user asked last, when it is about to leave the context. It may take a quarter of `room`. */
+function openRequest(
+  gone: readonly ContextEntry[],
+  kept: readonly ContextEntry[],
+  room: number,
+): string {
   if (kept.some(({ role, id }) => role === 'user' && id)) return '';
   const request = gone.findLast(({ role, id }) => role === 'user' && id);
   if (!request) return '';
-  return `\n\n## The user's latest message, word for word\n${shortened(request.text, MAX_REQUEST_CHARS)}`;
+  const text = shortened(request.text, Math.max(MAX_REQUEST_CHARS, room));
+  const wholly = text === request.text ? ', word for word' : ', without its middle';
+  return `\n\n## The user's latest message${wholly}\n${text}`;
 }
 
 export interface CompactionOptions {
@@ -137,7 +154,10 @@ export async function compact(
 ): Promise<CompactionRecord | undefined> {
   const { entries } = conversation;
   const room = Math.min(contextLimit(target), conversation.tokens());
-  let cut = cutPoint(entries, room * SHARE_BESIDE_SUMMARY);
+  const unanswered = unansweredFrom(entries);
+  const newest = entries.slice(unanswered).reduce((sum, entry) => sum + entryTokens(entry), 0);
+  const limit = newest <= room * SHARE_UNANSWERED ? unanswered : entries.length;
+  let cut = Math.min(limit, cutPoint(entries, room * SHARE_BESIDE_SUMMARY));
   if (cut === 0) return undefined;
 
   const generation = (conversation.summary?.generation ?? 0) + 1;
@@ -152,15 +172,15 @@ export async function compact(
   } catch (error) {
     signal.throwIfAborted();
     if (!fallback) throw error;
-    const newest = entries.findLastIndex(({ role }) => role !== 'tool');
-    cut = Math.min(newest, cutPoint(entries, room * SHARE_WITHOUT_SUMMARY));
+    const last = entries.findLastIndex(({ role }) => role !== 'tool');
+    cut = Math.min(limit, last, cutPoint(entries, room * SHARE_WITHOUT_SUMMARY));
     if (cut <= 0) throw error;
     record.details = { generation, strategy: 'summary', fallback: 'retained_tail' };
     summary = conversation.summary?.text ?? 'Nothing is known of the earlier messages.';
   }
   const gone = entries.slice(0, cut);
   record.throughMessageId = gone.findLast(({ id }) => id)?.id;
-  record.summary = summary + openRequest(gone, entries.slice(cut));
+  record.summary = summary + openRequest(gone, entries.slice(cut), room);
   conversation.compact(cut, { text: record.summary, generation });
   return record;
 }
