@@ -1,7 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import process from 'node:process';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, record } from '#shared/values';
 import { createModelClient } from './model/client.ts';
 import { createNetwork } from './model/network.ts';
 import { createPatience } from './model/retry.ts';
@@ -31,13 +31,13 @@ const connection = new Connection({
   input: process.stdin,
   output: process.stdout,
   answer(method, params) {
-    const handler = Object.hasOwn(service, method) && service[method as keyof typeof service];
+    const handler = Object.hasOwn(handlers, method) && handlers[method as keyof typeof handlers];
     if (handler) return (handler as (params: JsonRecord) => unknown)(params);
     const error = new CodedError(ErrorCodes.METHOD_NOT_FOUND, `Unknown method: ${method}`);
     throw Object.assign(error, { code: -32601 });
   },
   notified(method, { method: event, params }) {
-    if (method === 'host.notification') output.notified(event, params);
+    if (method === 'host.notification') hostNotified(event, record(params) ?? {});
   },
   closed(reason) {
     if (reason) process.stderr.write(`${reason}\n`);
@@ -45,16 +45,15 @@ const connection = new Connection({
   },
 });
 
-const output = new ToolOutput();
 const patience = createPatience({
   haste: Number(AGENT_SIDECAR_HASTE) || undefined,
   idleMs: Number(AGENT_SIDECAR_IDLE_MS) || undefined,
 });
 const network = createNetwork();
-const service = createService({
+const { handlers, hostNotified } = createService({
   connection,
   network,
-  output,
+  output: new ToolOutput(),
   host: createHostCall(connection),
   model: createModelClient({ fetch: network.fetch, idleMs: patience.idleMs }),
   patience,

@@ -1,6 +1,8 @@
 import { APP_VERSION } from '#shared/app';
 import { CodedError, ErrorCodes } from '#shared/errors';
+import type { PlanChange } from '#shared/host';
 import type { SidecarMethods } from '#shared/sidecar';
+import type { JsonRecord } from '#shared/values';
 import type { Network } from './model/network.ts';
 import { AgentSession } from './session/session.ts';
 import type { Turn, TurnServices } from './session/turn.ts';
@@ -18,8 +20,14 @@ export interface ServiceOptions extends TurnServices {
   network: Pick<Network, 'configure'>;
 }
 
-/** Answers the requests of the main process. */
-export function createService({ network, ...services }: ServiceOptions): SidecarHandlers {
+export interface Service {
+  /** Answer the requests of the main process. */
+  handlers: SidecarHandlers;
+  /** Takes what host-core tells everybody; most of it is for others. */
+  hostNotified(event: unknown, params: JsonRecord): void;
+}
+
+export function createService({ network, ...services }: ServiceOptions): Service {
   /** The one used last stands last. */
   const sessions = new Map<string, AgentSession>();
 
@@ -38,7 +46,7 @@ export function createService({ network, ...services }: ServiceOptions): Sidecar
     throw new CodedError(ErrorCodes.TURN_NOT_FOUND, 'The target turn has ended');
   };
 
-  return {
+  const handlers: SidecarHandlers = {
     'sidecar.configure'({ networkProxy, systemProxies }) {
       network.configure(networkProxy, systemProxies);
       return { ok: true };
@@ -100,6 +108,16 @@ export function createService({ network, ...services }: ServiceOptions): Sidecar
     'native.session.search': () => ({ hits: [] }),
     'native.session.fork': ({ id }) => {
       throw new CodedError(ErrorCodes.SESSION_NOT_FOUND, `There is no session ${id}`);
+    },
+  };
+
+  return {
+    handlers,
+    hostNotified(event, params) {
+      if (event === 'tools.output') services.output.notified(params);
+      if (event !== 'plans.changed') return;
+      const { sessionId, proposal } = params as unknown as PlanChange;
+      if (proposal) sessions.get(sessionId)?.proposalChanged(proposal);
     },
   };
 }

@@ -21,7 +21,7 @@ const abort = () => sidecar.call('agent.abort', { sessionId: 's' });
 /** Everything that a turn may be busy with when the user has had enough. */
 const phases: Record<string, () => Promise<unknown>> = {
   async 'reading the transcript'() {
-    sidecar.host['session.get'] = never;
+    sidecar.host['session.context'] = never;
     await sidecar.prompt('Go');
   },
   async 'waiting for the model'() {
@@ -89,7 +89,7 @@ describe('an abort ends the turn at once', () => {
     const { status } = await sidecar.call('agent.getStatus', { sessionId: 's' });
     expect(status).toMatchObject({ isRunning: false });
 
-    sidecar.host['session.get'] = () => ({});
+    sidecar.host['session.context'] = () => ({ messages: [] });
     sidecar.model.script(says('Yes?'));
     await sidecar.prompt('Another thing');
     expect(await sidecar.ended()).toEqual({ type: 'agent_end' });

@@ -41,6 +41,7 @@ it('ends a reply that has run for long when the user stops it', async () => {
   const { answer, hungUp } = endlessReply();
   sidecar.model.script(answer);
   await sidecar.prompt('Go');
+  await sidecar.next('message_update');
   await wait(500);
   expect(await sidecar.call('agent.abort', { sessionId: 's' })).toEqual({ aborted: true });
   expect(await sidecar.ended()).toMatchObject({ error: { code: 'TURN_ABORTED' } });
@@ -51,6 +52,7 @@ it('hears the user in the middle of a reply that has run for long', async () => 
   const { answer, hungUp } = endlessReply();
   sidecar.model.script(answer, says('In short: yes.'));
   await sidecar.prompt('Explain');
+  await sidecar.next('message_update');
   await wait(500);
   await sidecar.call('agent.steer', {
     sessionId: 's',

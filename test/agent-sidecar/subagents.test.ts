@@ -158,6 +158,18 @@ it('takes up a finished delegation again, also after a restart', async () => {
   const [{ delegationId } = {}] = details();
   const resumed = task({ task: 'Open it', resume: delegationId });
 
+  // What it did is over with its turn, and read from the transcript.
+  const row = { createdAt: '2026-01-01T00:00:00Z', status: 'complete' };
+  const { args: toolArgs } = task();
+  sidecar.host['session.context'] = (params) => {
+    if (params.delegationId !== delegationId) return { messages: [] };
+    return {
+      messages: [
+        { ...row, id: 'c1', role: 'tool', content: '', toolName: 'Task', toolArgs },
+        { ...row, id: 'r', role: 'assistant', content: 'At the back.', parentToolCallId: 'c1' },
+      ],
+    };
+  };
   play([callsTools(resumed), says('Thanks.')], [says('Open.')]);
   await go();
   await sidecar.ended();
@@ -169,17 +181,6 @@ it('takes up a finished delegation again, also after a restart', async () => {
       .map(({ content }) => content);
   expect(contents()).toEqual(told);
 
-  const row = { createdAt: '2026-01-01T00:00:00Z', status: 'complete' };
-  const toolResult = { content: [], details: { delegationId } };
-  const { args: toolArgs } = task();
-  sidecar.host['session.get'] = () => ({
-    session: {
-      messages: [
-        { ...row, id: 'c1', role: 'tool', toolName: 'Task', toolArgs, toolResult },
-        { ...row, id: 'r', role: 'assistant', content: 'At the back.', parentToolCallId: 'c1' },
-      ],
-    },
-  });
   await sidecar.call('agent.disposeSession', { sessionId: 's' });
   play([callsTools(resumed), says('Thanks.')], [says('Open.')]);
   await go();

@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import type { SidecarParams } from '#shared/sidecar';
 import { callsTools, piece, says, send, thought, usage } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
@@ -167,20 +168,45 @@ it.each([
   expect(() => JSON.parse(made?.function.arguments ?? '')).not.toThrow();
 });
 
-it('gives up on a file whose changes keep failing', async () => {
-  sidecar.tools({ Edit: () => ({ ok: false, isError: true, content: 'No match' }) });
-  const edit = callsTools({ name: 'Edit', args: { path: 'a.ts' } });
-  sidecar.model.script(edit, edit, edit, says('Never said'));
-  await sidecar.prompt('Go');
-  expect(await sidecar.ended()).toMatchObject({
-    type: 'error',
-    error: { code: 'MUTATION_RETRY_BUDGET_EXHAUSTED' },
+describe('a change that fails', () => {
+  const edit = (search = 'x') => ({ name: 'Edit', args: { path: 'a.ts', search } });
+  const read = { name: 'Read', args: { path: 'a.ts' } };
+  beforeEach(() => {
+    const noMatch = () => ({ ok: false, isError: true, content: 'No match' });
+    sidecar.tools({ Edit: noMatch, Read: () => 'y' });
   });
-  expect(sidecar.all('message_end').at(-1)?.message).toMatchObject({
-    status: 'error',
-    error: { code: 'MUTATION_RETRY_BUDGET_EXHAUSTED' },
+
+  it.each([
+    ['in one reply', [callsTools(edit(), edit(), edit())]],
+    ['each time in another way', ['a', 'b', 'c'].map((search) => callsTools(edit(search)))],
+    [
+      'after the file was read again',
+      [callsTools(edit()), callsTools(edit()), callsTools(read), callsTools(edit())],
+    ],
+  ])('three times %s leaves the turn alone', async (_, replies) => {
+    sidecar.model.script(...replies, says('I give up.'));
+    await sidecar.prompt('Go');
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
   });
-  expect(sidecar.model.calls).toHaveLength(3);
+
+  it('in three replies ends the turn', async () => {
+    sidecar.model.script(
+      callsTools(edit()),
+      callsTools(edit()),
+      callsTools(edit()),
+      says('Never said'),
+    );
+    await sidecar.prompt('Go');
+    expect(await sidecar.ended()).toMatchObject({
+      type: 'error',
+      error: { code: 'MUTATION_RETRY_BUDGET_EXHAUSTED' },
+    });
+    expect(sidecar.all('message_end').at(-1)?.message).toMatchObject({
+      status: 'error',
+      error: { code: 'MUTATION_RETRY_BUDGET_EXHAUSTED' },
+    });
+    expect(sidecar.model.calls).toHaveLength(3);
+  });
 });
 
 it('shows what a command has put out while it runs', async () => {
@@ -276,27 +302,22 @@ it('tells the model when a prompt comes from another session', async () => {
 });
 
 it('reads the context again from the transcript after a restart', async () => {
-  const attachmentsDir = mkdtempSync(join(tmpdir(), 'attachments-'));
+  const attachmentsDir = mkdtempSync(join(tmpdir(), 'stored pictures-'));
   onTestFinished(() => rmSync(attachmentsDir, { recursive: true }));
   const hash = 'ab'.repeat(32);
   writeFileSync(join(attachmentsDir, hash), 'picture');
   const attachments = [{ kind: 'image', name: 'a.png', ref: `attachments/${hash}` }];
   const row = { createdAt: '2026-01-01T00:00:00Z', status: 'complete' };
   const result = { content: [{ type: 'text', text: 'two lines' }] };
-  sidecar.host['session.get'] = () => ({
-    session: {
-      messages: [
-        { ...row, id: 'u0', role: 'user', content: 'Forgotten' },
-        { ...row, id: 'a0', role: 'assistant', content: 'Forgotten' },
-        { ...row, id: 'u1', role: 'user', content: 'Count', attachments },
-        { ...row, id: 'a1', role: 'assistant', content: '' },
-        { ...row, id: 't1', role: 'tool', content: '', toolName: 'Read', toolResult: result },
-        { ...row, id: 'x', role: 'assistant', content: 'Of a subagent', parentToolCallId: 't1' },
-        { ...row, id: 'a2', role: 'assistant', content: 'Two.' },
-        { ...row, id: 'user-1', role: 'user', content: 'And now?' },
-      ],
-      compaction: { id: 'c', throughMessageId: 'a0', summary: 'They greeted.' },
-    },
+  sidecar.host['session.context'] = () => ({
+    messages: [
+      { ...row, id: 'u1', role: 'user', content: 'Count', attachments },
+      { ...row, id: 'a1', role: 'assistant', content: '' },
+      { ...row, id: 't1', role: 'tool', content: '', toolName: 'Read', toolResult: result },
+      { ...row, id: 'a2', role: 'assistant', content: 'Two.' },
+      { ...row, id: 'user-1', role: 'user', content: 'And now?' },
+    ],
+    compaction: { id: 'c', throughMessageId: 'a0', summary: 'They greeted.' },
   });
   sidecar.model.script(says('Two still.'));
   await sidecar.prompt('And now?', { attachmentsDir });
@@ -306,7 +327,7 @@ it('reads the context again from the transcript after a restart', async () => {
     { role: 'user', content: expect.stringContaining('They greeted.') },
     {
       content: [
-        { type: 'text', text: `Count\n@attachments/${hash}` },
+        { type: 'text', text: `Count\n@"${attachmentsDir}/${hash}"` },
         { image_url: { url: 'data:image/png;base64,cGljdHVyZQ==' } },
       ],
     },
@@ -315,4 +336,48 @@ it('reads the context again from the transcript after a restart', async () => {
     { role: 'assistant', content: 'Two.' },
     { role: 'user', content: 'And now?' },
   ]);
+});
+
+it('shows pictures to the models that can see, whichever was asked first', async () => {
+  const attachmentsDir = mkdtempSync(join(tmpdir(), 'stored-'));
+  onTestFinished(() => rmSync(attachmentsDir, { recursive: true }));
+  const hash = 'cd'.repeat(32);
+  writeFileSync(join(attachmentsDir, hash), 'picture');
+  const attachments = [{ kind: 'image', name: 'a.png', ref: `attachments/${hash}` }];
+  const row = { id: 'user-1', role: 'user', content: 'Look', status: 'complete', attachments };
+  const seeing = { attachmentsDir };
+  const blind = {
+    attachmentsDir,
+    provider: { ...sidecar.launch().provider, supportsVision: false },
+  };
+  const ask = async (launch: Partial<SidecarParams>) => {
+    sidecar.model.script(says('Yes.'));
+    await sidecar.prompt('Look', launch);
+    await sidecar.ended();
+    return JSON.stringify(sidecar.model.calls.at(-1)?.body).includes('cGljdHVyZQ==');
+  };
+  expect(await ask(blind)).toBe(false);
+  sidecar.host['session.context'] = () => ({ messages: [row] });
+  expect(await ask(seeing)).toBe(true);
+  expect(await ask(blind)).toBe(false);
+});
+
+it('asks for no longer replies than the user wants', async () => {
+  const { provider } = sidecar.launch();
+  const modelConfig = {
+    id: 'm',
+    name: 'M',
+    contextWindow: 9_000,
+    maxTokens: 700,
+    reasoning: false,
+    input: [],
+  };
+  for (const source of [{}, { maxTokensSource: 'user' as const }]) {
+    sidecar.model.script(says('Yes.'));
+    await sidecar.prompt('Go', {
+      provider: { ...provider, modelConfig: { ...modelConfig, ...source } },
+    });
+    await sidecar.ended();
+  }
+  expect(sidecar.model.calls.map(({ body }) => body.max_tokens)).toEqual([undefined, 700]);
 });

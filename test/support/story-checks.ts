@@ -86,7 +86,9 @@ export function faultsOf(story: Story, dataDir: string): string[] {
       const shown = shownIn(life, sessionId);
       for (const { message, isCertain } of shown) {
         const stored = transcript[places.get(message.id) ?? -1];
-        if (isCertain && !stored?.content.startsWith(message.content)) {
+        // What was shown of a plan ends with a question that the user may have answered since.
+        const [certain = ''] = message.content.split(' The user decides now.');
+        if (isCertain && !stored?.content.startsWith(certain)) {
           faults.push(`${JSON.stringify(message)} is stored as ${JSON.stringify(stored)}`);
         }
       }

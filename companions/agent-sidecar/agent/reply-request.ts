@@ -59,7 +59,7 @@ export class ReplyRequest {
     work.activity({ phase: 'waiting-model' });
     return this.services.model.reply({
       target,
-      messages: work.conversation.messages(system),
+      messages: work.conversation.messages(system, target.provider.supportsVision),
       tools: [...tools.values()].map(({ name, description, parameters }) => ({
         type: 'function',
         function: { name, description, parameters },

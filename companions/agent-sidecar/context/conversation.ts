@@ -101,15 +101,24 @@ export class Conversation {
     this.counted = undefined;
   }
 
-  /** As the service wants it: every call followed by its result, and no result without a call. */
-  messages(system: string): ChatCompletionMessageParam[] {
+  /** Puts another text in the place of a result; nothing happens once that has left the context. */
+  changeResult(id: string, text: string): void {
+    const result = this.entries.findLast((entry) => entry.role === 'tool' && entry.id === id);
+    if (result) result.text = text;
+  }
+
+  /**
+   * As the service wants it: every call followed by its result, and no result without a call. A
+   * model that cannot see refuses pictures, so it gets none.
+   */
+  messages(system: string, supportsVision: boolean): ChatCompletionMessageParam[] {
     const messages: ChatCompletionMessageParam[] = [{ role: 'system', content: system }];
     if (this.summary) messages.push({ role: 'user', content: summaryMessage(this.summary.text) });
     const results = new Map(
       this.entries.flatMap((entry) => (entry.role === 'tool' ? [[entry.id, entry.text]] : [])),
     );
     const turnStart = this.entries.findLastIndex(({ role }) => role === 'user');
-    const seen = this.seenImages();
+    const seen = supportsVision ? this.seenImages() : new Set<ContextImage>();
     for (const [index, entry] of this.entries.entries()) {
       if (entry.role === 'user') {
         messages.push(

@@ -1,21 +1,22 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CompactionRecord, MessageAttachment, TranscriptMessage } from '#shared/chat';
+import type { TranscriptMessage } from '#shared/chat';
+import { composeFallbackPromptPaths } from '#shared/composer';
+import { MAX_INLINE_IMAGE_BYTES } from '#shared/media';
 import { record } from '#shared/values';
 import { promptText } from '../prompts/origin.ts';
-import type { ContextEntry, ContextImage, ContextSummary } from './conversation.ts';
+import type { ContextEntry, ContextImage } from './conversation.ts';
 import { contextText } from './results.ts';
-
-export interface TranscriptOptions {
-  /** Folder of stored images; without one the model is shown none. */
-  attachmentsDir?: string;
-  /** The row that the model is about to be asked: it and what follows are left out. */
-  before?: string;
-}
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
 /** How many images of older prompts the model sees again; the newest go first. */
 const MAX_IMAGES = 8;
+
+/** The file behind an attachment's reference, as the agent's tools find it. */
+function pathOf(ref: string, attachmentsDir: string): string {
+  const [, stored] = STORED_IMAGE.exec(ref) ?? [];
+  return stored ? join(attachmentsDir, stored) : ref;
+}
 
 /** The text of a tool row as the model read it when the tool ran. */
 function resultText({ toolResult, content }: TranscriptMessage): string {
@@ -27,59 +28,50 @@ function resultText({ toolResult, content }: TranscriptMessage): string {
     .join('\n');
 }
 
-/** The newest images of the rows, by their references. Those that are gone are left out. */
-async function storedImages(
+/** The newest images of the user's messages, by the ids of their rows. Those that are gone are left out. */
+export async function storedImages(
   rows: readonly TranscriptMessage[],
-  folder: string,
-): Promise<Map<string, ContextImage>> {
+  attachmentsDir: string,
+): Promise<Map<string, ContextImage[]>> {
   const stored = rows
     .toReversed()
-    .flatMap(({ attachments = [] }) => attachments)
-    .filter(({ kind, ref }) => kind === 'image' && STORED_IMAGE.test(ref));
-  const images = new Map<string, ContextImage>();
-  await Promise.all(
-    stored.slice(0, MAX_IMAGES).map(async ({ ref, mimeType = 'image/png' }) => {
-      const path = join(folder, STORED_IMAGE.exec(ref)?.[1] ?? '');
-      const data = await readFile(path, 'base64').catch(() => undefined);
-      if (data) images.set(ref, { mimeType, data });
+    .flatMap(({ id, attachments = [] }) => attachments.map((attachment) => ({ id, ...attachment })))
+    .filter(({ kind, ref, size = 0 }) => {
+      return kind === 'image' && STORED_IMAGE.test(ref) && size <= MAX_INLINE_IMAGE_BYTES;
+    });
+  const read = await Promise.all(
+    stored.slice(0, MAX_IMAGES).map(async ({ id, ref, mimeType = 'image/png' }) => {
+      const data = await readFile(pathOf(ref, attachmentsDir), 'base64').catch(() => undefined);
+      return data ? [{ id, image: { mimeType, data } }] : [];
     }),
   );
+  const images = new Map<string, ContextImage[]>();
+  for (const { id, image } of read.flat()) images.set(id, [image, ...(images.get(id) ?? [])]);
   return images;
 }
 
 function userEntry(
   { id, content, sessionMessage, attachments = [] }: TranscriptMessage,
-  images: ReadonlyMap<string, ContextImage>,
+  attachmentsDir: string,
+  images: ContextImage[] | undefined,
 ): ContextEntry {
-  const named = attachments.map(({ ref }: MessageAttachment) => `@${ref}`);
-  return {
-    role: 'user',
-    id,
-    text: [promptText(content, sessionMessage), ...named].filter(Boolean).join('\n'),
-    images: attachments.flatMap(({ ref }) => images.get(ref) ?? []),
-  };
+  const files = attachments.map(({ ref }) => ({ path: pathOf(ref, attachmentsDir) }));
+  const text = composeFallbackPromptPaths(promptText(content, sessionMessage), files);
+  return { role: 'user', id, text, images };
 }
 
-/** The context after the latest compaction, rebuilt from the rows that host-core keeps. */
+/** What an agent remembers, rebuilt from the rows that host-core keeps of it. */
 export async function contextFromTranscript(
   rows: readonly TranscriptMessage[],
-  compaction: CompactionRecord | undefined,
-  { attachmentsDir, before }: TranscriptOptions = {},
-): Promise<{ entries: ContextEntry[]; summary?: ContextSummary }> {
-  const end = rows.findIndex(({ id }) => id === before);
-  const known = end < 0 ? rows : rows.slice(0, end);
-  const covered = known.findIndex(({ id }) => id === compaction?.throughMessageId);
-  const open = known.slice(covered + 1);
-  const images = attachmentsDir
-    ? await storedImages(open, attachmentsDir)
-    : new Map<string, ContextImage>();
-
+  attachmentsDir: string,
+): Promise<ContextEntry[]> {
+  const images = await storedImages(rows, attachmentsDir);
   const entries: ContextEntry[] = [];
   let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
-  for (const row of open) {
+  for (const row of rows) {
     if (row.role === 'user') {
       caller = undefined;
-      entries.push(userEntry(row, images));
+      entries.push(userEntry(row, attachmentsDir, images.get(row.id)));
     } else if (row.role === 'assistant') {
       if (row.status === 'error') continue;
       caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [] };
@@ -94,9 +86,5 @@ export async function contextFromTranscript(
       entries.push({ role: 'tool', id: row.id, text: contextText(resultText(row)) });
     }
   }
-  const summary =
-    compaction?.summary && covered >= 0
-      ? { text: compaction.summary, generation: compaction.details?.generation ?? 1 }
-      : undefined;
-  return { entries, ...(summary ? { summary } : {}) };
+  return entries;
 }

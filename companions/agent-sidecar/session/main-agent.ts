@@ -23,7 +23,7 @@ import { orAborted, pause } from '../model/pause.ts';
 import { systemPrompt } from '../prompts/system.ts';
 import type { Delegations } from '../subagents/delegations.ts';
 import { createSubagentStarter } from '../subagents/start.ts';
-import type { Subagent } from '../subagents/subagent.ts';
+import type { Delegation } from '../subagents/subagent.ts';
 import { reports, taskTools } from '../subagents/task-tools.ts';
 import { type HostToolServices, loadProjectTools, type ProjectTools } from '../tools/host-tools.ts';
 import { enterPlanning, enterPlanTool, submitTool } from '../tools/planning-tools.ts';
@@ -186,7 +186,7 @@ export class MainAgent implements AgentWork {
   }
 
   /** Waits for the subagents, but no longer than until the user writes or wants the turn to stop. */
-  private async wait(subagents: readonly Subagent[], timeoutMs = Number.POSITIVE_INFINITY) {
+  private async wait(subagents: readonly Delegation[], timeoutMs = Number.POSITIVE_INFINITY) {
     const running = subagents.filter((subagent) => subagent.running);
     if (running.length === 0) return;
     const done = new AbortController();

@@ -1,9 +1,14 @@
-import type { AgentStatus, PermissionMode } from '#shared/chat';
+import {
+  type AgentStatus,
+  type PermissionMode,
+  type PlanProposal,
+  submissionText,
+} from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { AgentPromptParams, ApprovedPlanParams, SidecarParams } from '#shared/sidecar';
 import { AgentEvents } from '../agent/events.ts';
 import { type ContextEntry, Conversation } from '../context/conversation.ts';
-import { contextFromTranscript } from '../context/transcript.ts';
+import { contextFromTranscript, storedImages } from '../context/transcript.ts';
 import { Extensions } from '../extensions/extensions.ts';
 import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
@@ -19,6 +24,8 @@ export class AgentSession {
   turn?: Turn;
   private readonly delegations: Delegations;
   private conversation?: Conversation;
+  /** Whether the last model could see. One that cannot is sent no pictures, so they lack here. */
+  private sees = true;
   private compaction?: { abort: AbortController; since: number; finished: Promise<unknown> };
 
   constructor(
@@ -58,6 +65,11 @@ export class AgentSession {
       { role: 'user', text: approvedPrompt(kind, plan) },
       targetPermissionMode,
     );
+  }
+
+  /** The user has decided on a proposal, which the result of its submission left open. */
+  proposalChanged(proposal: PlanProposal): void {
+    this.conversation?.changeResult(proposal.toolCallId, submissionText(proposal));
   }
 
   /** Replaces the older part of the context by a summary, because the user wants it. */
@@ -128,21 +140,37 @@ export class AgentSession {
     });
   }
 
-  /** The context as it is known here, or as the stored transcript gives it. */
+  /**
+   * The context as it is known here, or as the stored transcript gives it. `before` is the row that
+   * the model is about to be asked.
+   */
   private async load(
     { attachmentsDir, provider }: SidecarParams,
     signal: AbortSignal,
     before?: string,
   ): Promise<Conversation> {
+    const { supportsVision } = provider;
     if (!this.conversation) {
-      const { session } = await this.services.host('session.get', { id: this.id }, signal);
-      const { entries, summary } = await contextFromTranscript(
-        (session?.messages ?? []).filter(({ parentToolCallId }) => !parentToolCallId),
-        session?.compaction,
-        { attachmentsDir: provider.supportsVision ? attachmentsDir : undefined, before },
+      const { messages, compaction } = await this.stored(signal);
+      const end = messages.findIndex(({ id }) => id === before);
+      const known = end < 0 ? messages : messages.slice(0, end);
+      const { summary: text, details } = compaction ?? {};
+      this.conversation = new Conversation(
+        await contextFromTranscript(known, attachmentsDir),
+        text ? { text, generation: details?.generation ?? 1 } : undefined,
       );
-      this.conversation = new Conversation(entries, summary);
+    } else if (supportsVision && !this.sees) {
+      const images = await storedImages((await this.stored(signal)).messages, attachmentsDir);
+      for (const entry of this.conversation.entries) {
+        if (entry.role !== 'user' || !entry.id || entry.images?.length) continue;
+        entry.images = images.get(entry.id);
+      }
     }
+    this.sees = supportsVision;
     return this.conversation;
+  }
+
+  private stored(signal: AbortSignal) {
+    return this.services.host('session.context', { sessionId: this.id }, signal);
   }
 }

@@ -3,28 +3,34 @@ import { addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { LoopServices } from '../agent/work.ts';
 import type { Conversation } from '../context/conversation.ts';
-import { Subagent, type SubagentOptions } from './subagent.ts';
+import { type Delegation, Subagent, type SubagentOptions } from './subagent.ts';
 
 const MAX_RUNNING = 10;
 
-/** The tasks that a session's agent has handed out: those of the running turn, and older ones to take up again. */
+/**
+ * The tasks that a session's agent has handed out. Those of the running turn are here as a whole; of
+ * older ones only the report is, since the transcript has all that they did.
+ */
 export class Delegations {
-  private readonly all = new Map<string, Subagent>();
+  private readonly older = new Map<string, Delegation>();
+  private readonly present = new Map<string, Subagent>();
+  /** What those of earlier turns have cost since it was last asked. */
+  private olderUsage?: TokenUsage;
 
   constructor(private readonly services: LoopServices) {}
 
   get running(): Subagent[] {
-    return [...this.all.values()].filter(({ running }) => running);
+    return [...this.present.values()].filter(({ running }) => running);
   }
 
   /** Finished ones whose report the model has not read. */
   get unread(): Subagent[] {
-    return [...this.all.values()].filter(({ running, reported }) => !running && !reported);
+    return [...this.present.values()].filter(({ running, reported }) => !running && !reported);
   }
 
   /** In the order in which they began. */
-  list(): Subagent[] {
-    return [...this.all.values()];
+  list(): Delegation[] {
+    return [...this.older.values(), ...this.present.values()];
   }
 
   start(options: Omit<SubagentOptions, 'id'>): Subagent {
@@ -36,44 +42,52 @@ export class Delegations {
     }
     const id = this.newId(options.definition.name);
     const subagent = new Subagent({ ...options, id }, this.services);
-    this.all.set(id, subagent);
+    this.present.set(id, subagent);
     return subagent;
   }
 
   /** The ones named, or those that `otherwise` names. */
-  find(ids: readonly string[] | undefined, otherwise: () => Subagent[]): Subagent[] {
+  find(ids: readonly string[] | undefined, otherwise: () => Delegation[]): Delegation[] {
     if (!ids?.length) return otherwise();
     return ids.map((id) => {
-      const subagent = this.all.get(id);
-      if (subagent) return subagent;
+      const delegation = this.present.get(id) ?? this.older.get(id);
+      if (delegation) return delegation;
       throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}".`);
     });
   }
 
+  /** Nothing for one of an earlier turn. */
   conversationOf(id: string): Conversation | undefined {
-    return this.all.get(id)?.conversation;
+    return this.present.get(id)?.conversation;
   }
 
   /** Ends what still runs. The next turn does not hear of it unless it asks. */
   async endTurn(): Promise<void> {
     for (const subagent of this.running) subagent.stop();
-    for (const subagent of this.all.values()) {
+    for (const subagent of this.present.values()) {
       await subagent.finished;
-      subagent.reported = true;
+      const { id, record, lastToolName, report, finished } = subagent;
+      const stop = () => undefined;
+      const over = { running: false, reported: true, finished, stop };
+      this.older.set(id, { id, record, lastToolName, report, ...over });
     }
+    this.olderUsage = this.takeUsage();
+    this.present.clear();
   }
 
   takeUsage(): TokenUsage | undefined {
-    return [...this.all.values()].reduce<TokenUsage | undefined>(
+    const { olderUsage } = this;
+    this.olderUsage = undefined;
+    return [...this.present.values()].reduce<TokenUsage | undefined>(
       (sum, subagent) => addUsage(sum, subagent.takeUsage()),
-      undefined,
+      olderUsage,
     );
   }
 
   private newId(name: string): string {
     for (;;) {
       const id = `${name}-${randomBytes(2).toString('hex')}`;
-      if (!this.all.has(id)) return id;
+      if (!this.present.has(id) && !this.older.has(id)) return id;
     }
   }
 }

@@ -97,9 +97,14 @@ export function createSubagentStarter(
   const conversationOf = async (id: string): Promise<Conversation> => {
     const known = delegations.conversationOf(id);
     if (known) return new Conversation([...known.entries], known.summary);
-    const { session } = await host('session.get', { id: params.sessionId }, signal);
-    const entries = await entriesOfDelegation(session?.messages ?? [], id);
-    if (entries) return new Conversation(entries);
+    const { sessionId, attachmentsDir } = params;
+    const { messages } = await host('session.context', { sessionId, delegationId: id }, signal);
+    // The row of the call that ran it tells what it was asked.
+    const rows = messages.map((row): TranscriptMessage => {
+      if (row.parentToolCallId) return row;
+      return { ...row, role: 'user', content: String(record(row.toolArgs)?.task ?? '') };
+    });
+    if (rows.length > 0) return new Conversation(await contextFromTranscript(rows, attachmentsDir));
     throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}" to take up again.`);
   };
 
@@ -120,18 +125,4 @@ export function createSubagentStarter(
       changed,
     });
   };
-}
-
-/** The context of a delegation, rebuilt from the rows that its calls left in the transcript. */
-async function entriesOfDelegation(rows: readonly TranscriptMessage[], id: string) {
-  const call = rows.find(
-    ({ toolResult }) => record(record(toolResult)?.details)?.delegationId === id,
-  );
-  if (!call) return undefined;
-  const { task, resume } = record(call.toolArgs) ?? {};
-  const earlier: Awaited<ReturnType<typeof contextFromTranscript>>['entries'] =
-    typeof resume === 'string' ? ((await entriesOfDelegation(rows, resume)) ?? []) : [];
-  const own = rows.filter(({ parentToolCallId }) => parentToolCallId === call.id);
-  const { entries } = await contextFromTranscript(own, undefined);
-  return [...earlier, { role: 'user' as const, text: String(task ?? '') }, ...entries];
 }

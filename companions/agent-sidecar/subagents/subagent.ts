@@ -24,6 +24,21 @@ export interface DelegationRecord {
   turns: number;
 }
 
+/** A delegated task as the agent that handed it out deals with it. */
+export interface Delegation {
+  id: string;
+  running: boolean;
+  record: DelegationRecord;
+  lastToolName?: string;
+  /** Its last words, or why there are none. */
+  report: string;
+  /** Whether the parent's model has read the report. */
+  reported: boolean;
+  finished: Promise<void>;
+  /** Ends it on request, at once. */
+  stop(): void;
+}
+
 export interface SubagentOptions {
   id: string;
   definition: SubagentDefinition;
@@ -42,12 +57,11 @@ export interface SubagentOptions {
 }
 
 /** One agent at work on a task that another one handed to it. */
-export class Subagent {
+export class Subagent implements Delegation {
   readonly finished: Promise<void>;
   /** What it is busy with, for the status of its parent. */
   phase: string | undefined = 'waiting-model';
   lastToolName: string | undefined;
-  /** Whether the parent's model has read the report. */
   reported = false;
   private readonly startedAt = Date.now();
   private completedAt?: number;
@@ -100,7 +114,6 @@ export class Subagent {
     };
   }
 
-  /** Its last words, or why there are none. */
   get report(): string {
     const last = this.conversation.entries.findLast(
       (entry) => entry.role === 'assistant' && entry.text.trim(),
@@ -120,7 +133,6 @@ export class Subagent {
     return usage;
   }
 
-  /** Ends it on request, at once. */
   stop(): void {
     this.stopping.abort();
   }

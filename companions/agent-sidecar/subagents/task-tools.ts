@@ -2,7 +2,7 @@ import * as z from 'zod';
 import type { SubagentDefinition } from '#shared/sidecar';
 import { type AgentTool, defineTool, type ToolOutcome } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';
-import type { Subagent } from './subagent.ts';
+import type { Delegation, Subagent } from './subagent.ts';
 
 export interface TaskRequest {
   definition: SubagentDefinition;
@@ -24,7 +24,7 @@ export interface TaskToolOptions {
    * Waits until one of them has finished (or all, when asked), and is cut short when the user
    * writes or wants the turn to stop.
    */
-  wait(subagents: readonly Subagent[], timeoutMs?: number): Promise<void>;
+  wait(subagents: readonly Delegation[], timeoutMs?: number): Promise<void>;
 }
 
 const ids = z
@@ -32,17 +32,17 @@ const ids = z
   .optional()
   .describe('Delegation ids; all that are running when left out.');
 
-const elapsed = ({ startedAt, completedAt = Date.now() }: Subagent['record']) =>
+const elapsed = ({ startedAt, completedAt = Date.now() }: Delegation['record']) =>
   `${Math.round((completedAt - startedAt) / 1000)} s`;
 
-function line(subagent: Subagent): string {
+function line(subagent: Delegation): string {
   const { record, lastToolName } = subagent;
   const busy = subagent.running && lastToolName ? `, last used ${lastToolName}` : '';
   return `${record.delegationId}: ${record.status} after ${elapsed(record)}, ${record.turns} turns${busy}`;
 }
 
 /** What the model reads of delegations: the reports of the finished ones, the state of the rest. */
-export function reports(subagents: readonly Subagent[]): string {
+export function reports(subagents: readonly Delegation[]): string {
   if (subagents.length === 0) return 'There is none.';
   return subagents
     .map((subagent) => {
@@ -53,10 +53,10 @@ export function reports(subagents: readonly Subagent[]): string {
     .join('\n\n');
 }
 
-const shown = (subagents: readonly Subagent[]) => subagents.map(({ record }) => record);
+const shown = (subagents: readonly Delegation[]) => subagents.map(({ record }) => record);
 
 /** What a call shows of its delegation, from its first moment on. */
-function outcome(subagent: Subagent, text: string): ToolOutcome {
+function outcome(subagent: Delegation, text: string): ToolOutcome {
   const { status } = subagent.record;
   const isError = status === 'failed' || status === 'timed_out';
   return { text, details: subagent.record, ...(isError ? { isError } : {}) };

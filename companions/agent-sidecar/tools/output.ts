@@ -10,10 +10,7 @@ export class ToolOutput {
     return () => this.listeners.delete(toolCallId);
   }
 
-  /** Takes the notifications of host-core, and leaves those that are about something else. */
-  notified(method: unknown, params: unknown): void {
-    if (method !== 'tools.output') return;
-    const { toolCallId, details } = record(params) ?? {};
+  notified({ toolCallId, details }: JsonRecord): void {
     const shown = record(details);
     if (shown) this.listeners.get(toolCallId)?.(shown);
   }

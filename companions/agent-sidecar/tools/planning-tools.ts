@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import type { ProposalKind } from '#shared/chat';
+import { type ProposalKind, submissionText } from '#shared/chat';
 import { ErrorCodes, stableCode } from '#shared/errors';
 import type { AgentEvents } from '../agent/events.ts';
 import type { HostCall } from '../protocol/host.ts';
@@ -105,7 +105,7 @@ export function submitTool({ host, events }: PlanningOptions, kind: ProposalKind
         version,
       });
       return {
-        text: `Submitted as ${artifact.relativePath}. The user decides now.`,
+        text: submissionText(proposal),
         details: { proposalId, kind, title, path: artifact.relativePath, version },
         endsTurn: true,
       };
