@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { AgentSidecar, HostProcess } from '#main/children';
+import { createMainEvents } from '#main/core';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { type RunningService, startService } from '#test/service';
 
@@ -74,6 +75,7 @@ async function assemble() {
   agent.createSidecarEquipment({
     ...common,
     getAgentHostBridge: () => null,
+    events: createMainEvents(),
     sendToRenderer: () => {},
     vendorOAuth: providers.createVendorOAuth(),
     extensions: launches,

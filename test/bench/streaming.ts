@@ -88,7 +88,7 @@ await new Promise((booted, failed) => {
 const page = application.state.mainWindow?.page;
 if (!page) throw new Error('there is no window');
 const { session } = await application.invokeInternal('sessionCreate', {});
-application.sendToRenderer('sessionsChanged', { reason: 'bench', selectSessionId: session.id });
+application.events.sessions.emit({ reason: 'bench', selectSessionId: session.id });
 
 console.log(`${UPDATES_PER_SECOND} updates a second for ${SECONDS} s, from the agent to the page:`);
 for (let round = 0; round < ROUNDS; round += 1) {

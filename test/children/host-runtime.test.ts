@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type ChildrenState, createHostRuntime, type HostRuntimeOptions } from '#main/children';
+import { createMainEvents, type SendToRenderer, tellPage } from '#main/core';
 import { loneHostRuntime } from '#test/lone-host-runtime';
 import { scriptedChild } from '#test/scripted-child';
 
@@ -7,6 +8,9 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
   vi.stubEnv('WEXA_DESKTOP_HOST_BIN', await scriptedChild(script));
   const state: ChildrenState = { host: null, sidecar: null };
   const pushes: unknown[] = [];
+  const sendToRenderer: SendToRenderer = (key, payload) => pushes.push([key, payload]);
+  const events = createMainEvents();
+  tellPage(events, sendToRenderer);
   const calls = {
     emitAgentEvent: vi.fn(),
     interruptApprovedPlans: vi.fn(),
@@ -16,7 +20,8 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
   const runtime = createHostRuntime({
     ...loneHostRuntime(state),
     plugins: { getTools: () => [], drainToasts: () => ['a toast'] },
-    sendToRenderer: (key, payload) => pushes.push([key, payload]),
+    events,
+    sendToRenderer,
     findToolCall: () => ({ agentName: 'helper' }),
     ...calls,
     ...overrides,

@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createRuntimeLifecycle } from '#main/agent';
 import { AgentSidecar, type ChildrenState, createHostRuntime } from '#main/children';
+import { createMainEvents } from '#main/core';
 import { temporaryFolder } from '#test/host-core';
 import { loneHostRuntime } from '#test/lone-host-runtime';
 
@@ -11,6 +12,8 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
   const { path: dataDir, remove } = temporaryFolder();
   const state: ChildrenState = { host: null, sidecar: null };
   const statuses: unknown[] = [];
+  const events = createMainEvents();
+  events.backends.event((status) => statuses.push(status));
   let isQuitting = false;
   onTestFinished(async () => {
     isQuitting = true;
@@ -21,9 +24,7 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
   const common = {
     ...loneHostRuntime(state, dataDir),
     isQuitting: () => isQuitting,
-    sendToRenderer: (key: string, payload: unknown) => {
-      if (key === 'hostStatus') statuses.push(payload);
-    },
+    events,
   };
   const { startHost } = createHostRuntime({
     ...common,

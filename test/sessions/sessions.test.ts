@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { createSessionCoordination } from '#main/agent';
-import { createMainProcessState, type InvokeInternal } from '#main/core';
+import { createMainEvents, createMainProcessState, type InvokeInternal } from '#main/core';
 import { createProviderCatalogRuntime } from '#main/providers';
 import { registerSessionIpc } from '#main/sessions';
 import type { HostClient } from '#shared/host';
@@ -24,6 +24,7 @@ beforeAll(async () => {
   invoke = requests.invoke;
   registerSessionIpc({
     registrar: requests.registrar,
+    events: createMainEvents(),
     getHost: () => host,
     getSidecar: () => null,
     coordination: createSessionCoordination({

@@ -1,7 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createMainProcessState, createRegistrar, createSendToRenderer } from '#main/core';
+import {
+  createMainEvents,
+  createMainProcessState,
+  createRegistrar,
+  createSendToRenderer,
+  tellPage,
+} from '#main/core';
 import { type ApplicationLifecycleOptions, createApplicationLifecycle } from '#main/shell';
 import { createMemoryShell, type MemoryWindow } from '#platform/memory';
 import type { HostClient } from '#shared/host';
@@ -30,10 +36,9 @@ export function openApplication(
   shell.application.isReady = true;
   const state = createMainProcessState(false);
   const logged: { level: string; message: string; fields: unknown }[] = [];
-  const sendToRenderer = createSendToRenderer({
-    state,
-    observers: [(channel, payload) => lifecycle.observeEvent(channel, payload)],
-  });
+  const events = createMainEvents();
+  const sendToRenderer = createSendToRenderer(state);
+  tellPage(events, sendToRenderer);
   const lifecycle = createApplicationLifecycle({
     shell,
     state,
@@ -48,6 +53,7 @@ export function openApplication(
     getHost: () => null,
     getRunningSessionIds: () => [],
     onPageReady() {},
+    events,
     sendToRenderer,
     safeOpenExternal: (url) => shell.system.openExternal(url),
     refreshReleaseNotes() {},
@@ -64,7 +70,6 @@ export function openApplication(
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
     getRouter: () => null,
-    observe: (channel) => lifecycle.observeInvoke(channel),
   });
   lifecycle.registerIpc(registrar);
 
@@ -78,6 +83,7 @@ export function openApplication(
     shell,
     state,
     lifecycle,
+    events,
     logged,
     dataDir,
     sendToRenderer,

@@ -1,5 +1,5 @@
 import {
-  createAgentEvents,
+  createAgentAnnouncer,
   createEventPersistence,
   createPlanRuntime,
   createRuntimeLifecycle,
@@ -9,7 +9,13 @@ import {
   registerAgentIpc,
 } from '#main/agent';
 import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
-import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
+import {
+  createMainEvents,
+  createMainProcessState,
+  type InvokeInternal,
+  type IpcRegistrar,
+  tellPage,
+} from '#main/core';
 import { PersistenceOutbox } from '#main/outbox';
 import { registerScheduledIpc } from '#main/scheduled';
 import {
@@ -99,7 +105,8 @@ export async function startDesktopAgent(
 ): Promise<DesktopAgent> {
   const state: ChildrenState = { host: null, sidecar: null };
   const mainState = createMainProcessState(false);
-  const events: AgentEventEnvelope[] = [];
+  const events = createMainEvents();
+  const agentEvents: AgentEventEnvelope[] = [];
   const pushes: DesktopAgent['pushes'] = [];
   const ended: DesktopAgent['ended'] = [];
   const watchers = new Set<() => void>();
@@ -127,20 +134,18 @@ export async function startDesktopAgent(
       10,
     ),
     resolveAgentRuntimeLaunch: serviceLaunch(state, dataDir, service),
+    events,
     sendToRenderer(key: string, payload: unknown) {
       pushes.push({ key, payload });
-      if (key === 'agentMessage') events.push(payload as AgentEventEnvelope);
+      if (key === 'agentMessage') agentEvents.push(payload as AgentEventEnvelope);
       changed();
     },
   };
 
   const coordination = createSessionCoordination({ ...common, state: mainState });
-  const { emitAgentEvent } = createAgentEvents({
-    ...common,
-    coordination,
-    observeReportingEvent: () => {},
-    observePhoneEvent: () => {},
-  });
+  const emitAgentEvent = createAgentAnnouncer({ coordination, events });
+  events.agent.event(({ envelope }) => bridge?.ingest(envelope));
+  tellPage(events, common.sendToRenderer);
   const plans = createPlanRuntime({
     ...common,
     coordination,
@@ -161,7 +166,7 @@ export async function startDesktopAgent(
       return common.persistenceOutbox.size() === 0;
     },
     isPluginLoaded: () => true,
-    onChanged: () => common.sendToRenderer('sessionsChanged', { reason: 'session.collaboration' }),
+    onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
     log: () => {},
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },
@@ -259,12 +264,12 @@ export async function startDesktopAgent(
     },
     invoke,
     collaboration,
-    events,
+    events: agentEvents,
     pushes,
     ended,
     async next(type, accept = () => true) {
       const find = () =>
-        events
+        agentEvents
           .map(({ event }) => event)
           .find(
             (event): event is EventOf<typeof type> =>

@@ -36,7 +36,7 @@ subscribe('child_process', (message) => {
 const shell = createMemoryShell({ endProcess: (code) => process.exit(code) });
 const programs = join(process.cwd(), 'dist');
 const application = createApplication({ shell, programs, env: process.env });
-application.onAgentEvent((event) => tell({ event }));
+application.events.agent.event(({ envelope }) => tell({ event: envelope }));
 
 const invoke = application.invokeInternal as (key: string, ...args: unknown[]) => Promise<unknown>;
 

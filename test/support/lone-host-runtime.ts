@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import type { ChildrenState, HostRuntimeOptions } from '#main/children';
+import { createMainEvents } from '#main/core';
 
 const programPath = fileURLToPath(new URL('../../dist/main', import.meta.url));
 
@@ -16,6 +17,7 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     userMcp: { callTool: async () => 'done' },
     pluginActiveInProject: () => true,
     isTurnDispatchable: () => true,
+    events: createMainEvents(),
     sendToRenderer: () => {},
     emitAgentEvent: () => {},
     findToolCall: () => undefined,

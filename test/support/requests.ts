@@ -18,7 +18,6 @@ export function createRequests(windows?: Windows) {
     getMainWindow: () => windows?.mainWindow ?? null,
     getLauncherWindow: () => windows?.pluginLauncherWindow ?? null,
     getRouter: () => null,
-    observe() {},
   });
   return {
     registrar,

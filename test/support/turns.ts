@@ -2,14 +2,19 @@ import {
   type AgentHostBridge,
   type AgentIpcOptions,
   type AgentRuntimeLaunch,
-  createAgentEvents,
+  createAgentAnnouncer,
   createEventPersistence,
   createPlanRuntime,
   createSessionCoordination,
   registerAgentIpc,
   type SidecarClient,
 } from '#main/agent';
-import { createMainProcessState, type InvokeInternal, type IpcRegistrar } from '#main/core';
+import {
+  createMainEvents,
+  createMainProcessState,
+  type InvokeInternal,
+  type IpcRegistrar,
+} from '#main/core';
 import type { OutboxEntry } from '#main/outbox';
 import { resolveSessionMessageInput } from '#main/turn-queue';
 import type { AgentEvent, AgentEventEnvelope, QueueSummary } from '#shared/chat';
@@ -93,6 +98,14 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     settleApproval: (approvalId, outcome) => note('settleApproval', [approvalId, outcome]),
   };
 
+  const events = createMainEvents();
+  events.agent.event(({ envelope: { event }, turnId }) => {
+    note('report', turnId);
+    note(`event ${event.type}`, event);
+  });
+  events.notifications.event((news) => note('notificationChanged', news));
+  events.backends.event((status) => note('hostStatus', status));
+
   const common = {
     getHost: () => running.host,
     getSidecar: () => running.sidecar,
@@ -101,11 +114,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
       app: (_category: string, _level: string, message: string) => note(`log: ${message}`),
     },
     isQuitting: () => state.quitting,
-    sendToRenderer(key: string, payload: unknown) {
-      if (key !== 'agentMessage') return note(key, payload);
-      const { event } = payload as AgentEventEnvelope;
-      note(`event ${event.type}`, event);
-    },
+    events,
     resolveAgentRuntimeLaunch: async () => launch,
     persistenceOutbox: {
       enqueue: async (entry: unknown) => note('store', entry),
@@ -117,12 +126,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     },
   };
   const coordination = createSessionCoordination({ ...common, state });
-  const { emitAgentEvent } = createAgentEvents({
-    ...common,
-    coordination,
-    observeReportingEvent: (envelope) => note('report', envelope.turnId),
-    observePhoneEvent: () => {},
-  });
+  const emitAgentEvent = createAgentAnnouncer({ coordination, events });
   const plans = createPlanRuntime({
     ...common,
     coordination,

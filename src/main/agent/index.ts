@@ -6,12 +6,13 @@ export { createSidecarEquipment } from './launch/equipment.ts';
 export { createSessionLaunchRuntime } from './launch/launch.ts';
 export { createPlanRuntime } from './plans/runtime.ts';
 export type * from './ports.ts';
-export { createAgentEvents } from './runtime/agent-events.ts';
+export { createAgentAnnouncer } from './runtime/agent-events.ts';
 export { createScheduledRuntime } from './runtime/legacy-schedule.ts';
 export {
   createRuntimeLifecycle,
   type RuntimeLifecycleOptions,
 } from './runtime/lifecycle.ts';
+export { createPageCatchUp } from './runtime/page-catch-up.ts';
 export { createEventPersistence } from './runtime/persistence.ts';
 export { createSidecarRuntime, type SidecarRuntimeOptions } from './runtime/sidecar.ts';
 export { createSessionCoordination, type SessionCoordination } from './turns/coordination.ts';

@@ -2,7 +2,6 @@ import process from 'node:process';
 import { reportPreviousCrashDumps } from '#main/diagnostics';
 import { provideDevelopmentService } from '#main/providers';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
-import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import { endingOf } from './ending.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
@@ -20,7 +19,7 @@ export function createApplication(options: ApplicationOptions) {
   const parts = buildParts(foundation);
   const { shell, env, dataDir, logger, hasSingleInstanceLock } = foundation;
   const { application } = shell;
-  const { state, children, lifecycle, turns, network, updater, agentWatchers } = parts;
+  const { state, children, lifecycle, turns, network, updater } = parts;
 
   registerApplicationActivation(application, lifecycle, state);
   const quitNow = registerShutdownHandlers({
@@ -40,12 +39,6 @@ export function createApplication(options: ApplicationOptions) {
     logger,
     /** Ends all in order, without asking. */
     quitNow,
-
-    /** Every event of the agent, until the returned function is called. */
-    onAgentEvent(watch: (envelope: AgentEventEnvelope) => void): () => void {
-      agentWatchers.add(watch);
-      return () => agentWatchers.delete(watch);
-    },
 
     /**
      * Settles when the window stands; `onBooted` is told a moment later how the start went. A

@@ -24,7 +24,7 @@ const probeSupervision: Automation = ({ getHost, logger }) =>
   });
 
 const terminalRoad: Automation = async (application) => {
-  const { state, dataDir, invokeInternal, onAgentEvent, sendToRenderer } = application;
+  const { state, dataDir, invokeInternal, events } = application;
   if (!state.mainWindow) return;
   await walkTerminalRoad({
     folder: join(dataDir, 'terminal'),
@@ -33,8 +33,8 @@ const terminalRoad: Automation = async (application) => {
     prompt: (request) => invokeInternal('agentPrompt', request),
     resolvePermission: (request) => invokeInternal('toolResolvePermission', request),
     show: (selectSessionId, projectPath) =>
-      sendToRenderer('sessionsChanged', { reason: 'terminal', selectSessionId, projectPath }),
-    onAgentEvent,
+      events.sessions.emit({ reason: 'terminal', selectSessionId, projectPath }),
+    onAgentEvent: (listener) => events.agent.event(({ envelope }) => listener(envelope)),
     print,
   });
 };

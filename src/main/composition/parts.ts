@@ -5,7 +5,13 @@ import {
   previewWithoutBrowser,
 } from '#main/agent';
 import type { ChildrenState } from '#main/children';
-import { createMainProcessState, createRegistrar, createSendToRenderer } from '#main/core';
+import {
+  createMainEvents,
+  createMainProcessState,
+  createRegistrar,
+  createSendToRenderer,
+  tellPage,
+} from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
 import { createNetwork } from '#main/network';
 import { createAgentExtensions, createPluginServices } from '#main/plugins';
@@ -18,9 +24,6 @@ import { createApplicationLifecycle, createSafeOpenExternal } from '#main/shell'
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
-import type { AgentEventEnvelope } from '#shared/chat';
-import type { PlanChange } from '#shared/host';
-import { IPC } from '#shared/ipc';
 import { createCurrentWorkspace } from './current-workspace.ts';
 import type { Foundation } from './foundation.ts';
 import { composeTurns } from './turns.ts';
@@ -37,21 +40,9 @@ export function buildParts(foundation: Foundation) {
   const state = createMainProcessState(shell.theme.isDark);
   const children: ChildrenState = { host: null, sidecar: null };
   const getHost = () => children.host;
-  /** Who else follows the agent besides the page. */
-  const agentWatchers = new Set<(envelope: AgentEventEnvelope) => void>();
-  const sendToRenderer = createSendToRenderer({
-    state,
-    observers: [
-      (channel, payload) => lifecycle.observeEvent(channel, payload),
-      (channel, payload) => {
-        if (channel === IPC.event.plansChanged) {
-          turns.plansChanged((payload as PlanChange).sessionId);
-        } else if (channel === IPC.event.agentMessage) {
-          for (const watch of agentWatchers) watch(payload as AgentEventEnvelope);
-        }
-      },
-    ],
-  });
+  const events = createMainEvents();
+  const sendToRenderer = createSendToRenderer(state);
+  tellPage(events, sendToRenderer);
   const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
   const updater = new AppUpdaterController({
     logger,
@@ -85,6 +76,7 @@ export function buildParts(foundation: Foundation) {
     getHost,
     getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
     onPageReady: () => void turns.tellNewPage(),
+    events,
     sendToRenderer,
     safeOpenExternal,
     refreshReleaseNotes: () => updater.refreshReleaseNotes(),
@@ -122,7 +114,6 @@ export function buildParts(foundation: Foundation) {
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
     getRouter: () => remoteHosts.router,
-    observe: lifecycle.observeInvoke,
   });
 
   const turns = composeTurns({
@@ -134,6 +125,7 @@ export function buildParts(foundation: Foundation) {
     dataDir,
     folders: files,
     logger,
+    events,
     sendToRenderer,
     invokeInternal,
     sessionProjects,
@@ -150,6 +142,7 @@ export function buildParts(foundation: Foundation) {
       getAgentHostBridge: () => turns.backends.getAgentHostBridge(),
       logger,
       dataDir,
+      events,
       sendToRenderer,
       instructions,
       providers,
@@ -168,8 +161,8 @@ export function buildParts(foundation: Foundation) {
     state,
     children,
     getHost,
+    events,
     sendToRenderer,
-    agentWatchers,
     safeOpenExternal,
     updater,
     network,

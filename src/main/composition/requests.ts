@@ -40,10 +40,10 @@ function registerLaterRequests(registrar: IpcRegistrar, missing: RequestKey[]): 
 
 /** Has every area register the requests that it answers. */
 export function registerRequests({ shell, dataDir, logger }: Foundation, parts: Parts): void {
-  const { registrar, getHost, state, sendToRenderer, invokeInternal } = parts;
+  const { registrar, getHost, state, events, sendToRenderer, invokeInternal } = parts;
   const { turns, launch, lifecycle, updater, network, plugins, userMcp, workspace } = parts;
   /** What nearly every area answers with. */
-  const basics = { registrar, getHost, state, logger, sendToRenderer };
+  const basics = { registrar, getHost, state, logger, events, sendToRenderer };
 
   lifecycle.registerIpc(registrar);
   registerAppIpc({

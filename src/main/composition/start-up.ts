@@ -1,5 +1,5 @@
 import process from 'node:process';
-import type { MainProcessState, SendToRenderer } from '#main/core';
+import type { MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { ApplicationLifecycle } from '#main/shell';
 import type { Application } from '#platform';
@@ -26,7 +26,7 @@ export interface StartUpOptions {
   logger: Pick<Logger, 'app'>;
   lifecycle: ApplicationLifecycle;
   getHost(): HostClient | null;
-  sendToRenderer: SendToRenderer;
+  events: Pick<MainEvents, 'backends'>;
   /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
   bootBackends(): Promise<void>;
   /** Settles once they are up, which may be long after a boot that failed. */
@@ -86,7 +86,7 @@ export async function startUp(options: StartUpOptions): Promise<void> {
 
   setTimeout(() => {
     const hostStatus = options.bootHostStatus(bootError);
-    options.sendToRenderer('hostStatus', hostStatus);
+    options.events.backends.emit(hostStatus);
     state.applicationBooted = true;
     lifecycle.flushPendingApplicationMenuCommands();
     options.onBooted({ hostStatus, windowShownMs, bootedMs: Math.round(performance.now()) });

@@ -1,6 +1,7 @@
 import {
-  createAgentEvents,
+  createAgentAnnouncer,
   createEventPersistence,
+  createPageCatchUp,
   createPlanRuntime,
   createRuntimeLifecycle,
   createScheduledRuntime,
@@ -17,7 +18,7 @@ import {
   createHostRuntime,
   type HostRuntimeOptions,
 } from '#main/children';
-import type { InvokeInternal, MainProcessState, SendToRenderer } from '#main/core';
+import type { InvokeInternal, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { PersistenceOutbox } from '#main/outbox';
 import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
@@ -51,6 +52,7 @@ export interface TurnsOptions
   dataDir: string;
   folders: ApplicationFolders;
   logger: Logger;
+  events: MainEvents;
   sendToRenderer: SendToRenderer;
   invokeInternal: InvokeInternal;
   sessionProjects: ReadonlyMap<string, string>;
@@ -66,7 +68,7 @@ export interface TurnsOptions
  * the record of what the agent does, and the queues behind it.
  */
 export function composeTurns(options: TurnsOptions) {
-  const { state, children, dataDir, logger, sendToRenderer, plugins, surfaces } = options;
+  const { state, children, dataDir, logger, events, sendToRenderer, plugins, surfaces } = options;
   const warn = (message: string, error: unknown) =>
     logger.app('runtime', 'warn', message, { data: messageOf(error) });
 
@@ -92,12 +94,12 @@ export function composeTurns(options: TurnsOptions) {
   };
 
   const coordination = createSessionCoordination(common);
-  const { emitAgentEvent, tellNewPage } = createAgentEvents({
-    ...common,
-    coordination,
-    observeReportingEvent() {},
-    observePhoneEvent() {},
+  const emitAgentEvent = createAgentAnnouncer({ coordination, events });
+  events.agent.event(({ envelope, origin }) => {
+    if (origin === 'desktop') bridge?.ingest(envelope);
   });
+  // A withdrawn plan lets the session's next prompt go.
+  events.plans.event(({ sessionId }) => bridge?.agentHost.kick(sessionId));
   const collaboration = createSessionCollaborationService({
     ...common,
     getBridge: () => bridge,
@@ -107,7 +109,7 @@ export function composeTurns(options: TurnsOptions) {
       return persistenceOutbox.size() === 0;
     },
     isPluginLoaded: (id) => plugins.listLoaded().some(({ manifest }) => manifest.id === id),
-    onChanged: () => sendToRenderer('sessionsChanged', { reason: 'session.collaboration' }),
+    onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
     log: (message, data) => logger.app('runtime', 'warn', message, { data }),
   });
   const plans = createPlanRuntime({
@@ -165,7 +167,7 @@ export function composeTurns(options: TurnsOptions) {
     persistenceOutbox,
     inflightCheckpointer: common.inflightCheckpointer,
     emitAgentEvent,
-    tellNewPage,
+    tellNewPage: createPageCatchUp({ coordination, events, getHost, sendToRenderer }),
     collaboration,
     lifecycle,
     reconfigureSidecar,
@@ -195,11 +197,6 @@ export function composeTurns(options: TurnsOptions) {
         },
         log: (level, message, data) => logger.app('runtime', level, message, { data }),
       });
-    },
-
-    /** A withdrawn plan lets the session's next prompt go. */
-    plansChanged(sessionId: string): void {
-      bridge?.agentHost.kick(sessionId);
     },
   };
 }

@@ -1,4 +1,5 @@
 export * from './data-folder.ts';
+export * from './events.ts';
 export * from './host.ts';
 export * from './later.ts';
 export * from './paths.ts';

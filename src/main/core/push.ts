@@ -1,4 +1,5 @@
-import { IPC, IPC_WHITELIST, type PushChannel, type PushContract, type PushKey } from '#shared/ipc';
+import { IPC, type PushContract, type PushKey } from '#shared/ipc';
+import type { MainEvents } from './events.ts';
 import type { MainWindowState } from './state.ts';
 
 type Payload<Key extends PushKey> = Key extends keyof PushContract ? PushContract[Key] : unknown;
@@ -6,24 +7,28 @@ type Payload<Key extends PushKey> = Key extends keyof PushContract ? PushContrac
 /** Tells the main window's page something. Never fails; without a page it is lost. */
 export type SendToRenderer = <Key extends PushKey>(key: Key, payload: Payload<Key>) => void;
 
-export interface PushOptions {
-  state: Pick<MainWindowState, 'mainWindow'>;
-  /** Sees every push, in the order of these functions, also when there is no window. */
-  observers: ((channel: PushChannel, payload: unknown) => void)[];
-}
-
-export function createSendToRenderer({ state, observers }: PushOptions): SendToRenderer {
+export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>): SendToRenderer {
   return (key, payload) => {
-    const channel = IPC.event[key];
-    for (const observe of observers) observe(channel, payload);
     const window = state.mainWindow;
-    if (!IPC_WHITELIST.has(channel) || !window || window.isDestroyed || window.page.isDestroyed) {
-      return;
-    }
+    if (!window || window.isDestroyed || window.page.isDestroyed) return;
     try {
-      window.page.send(channel, payload);
+      window.page.send(IPC.event[key], payload);
     } catch {
       // The page went away between the test and the sending.
     }
   };
+}
+
+/** The page follows everything that happens, except what it has an answer to. */
+export function tellPage(events: MainEvents, sendToRenderer: SendToRenderer): void {
+  events.agent.event(({ envelope }) => sendToRenderer('agentMessage', envelope));
+  events.plans.event((change) => sendToRenderer('plansChanged', change));
+  events.sessions.event(({ isAnswered, ...change }) => {
+    if (!isAnswered) sendToRenderer('sessionsChanged', change);
+  });
+  events.notifications.event(({ notification }) => {
+    if (notification) sendToRenderer('notificationChanged', { notification });
+  });
+  events.backends.event((status) => sendToRenderer('hostStatus', status));
+  events.plugins.event((change) => sendToRenderer('pluginChanged', change));
 }

@@ -4,7 +4,6 @@ import {
   IPC,
   type RequestAnswer,
   type RequestArgs,
-  type RequestChannel,
   type RequestContract,
   type RequestKey,
   wrap,
@@ -35,7 +34,7 @@ export type InvokeInternal = <Key extends RequestKey>(
 
 /** Through this, each area registers the requests that it answers. */
 export interface IpcRegistrar {
-  /** The common form: also offered to remote hosts, observed, and open to `invokeInternal`. */
+  /** The common form: also offered to remote hosts, and open to `invokeInternal`. */
   handle<Key extends RequestKey>(key: Key, handler: RequestHandler<Key>): void;
   /** For requests that need to know who asks. Only the window itself reaches them. */
   handleWithEvent<Key extends RequestKey>(key: Key, handler: RequestHandlerWithSender<Key>): void;
@@ -58,8 +57,6 @@ export interface RegistrarOptions {
   getMainWindow(): ShellWindow | null;
   getLauncherWindow(): ShellWindow | null;
   getRouter(): RequestRouter | null;
-  /** Told each channel that a local handler has answered. */
-  observe(channel: RequestChannel): void;
 }
 
 /** These carry secrets, so only the main window may send them. */
@@ -115,11 +112,7 @@ export function createRegistrar(options: RegistrarOptions) {
     assertMainWindowSender,
     handle(key, handler) {
       const channel = IPC.invoke[key];
-      const local = async (...args: unknown[]) => {
-        const result = await (handler as AnyHandler)(...args);
-        options.observe(channel);
-        return result;
-      };
+      const local = async (...args: unknown[]) => (handler as AnyHandler)(...args);
       register(key, async (_sender, args) => {
         const routed = await options.getRouter()?.route(channel, args);
         return routed && routed !== ROUTE_LOCAL ? routed.value : local(...args);

@@ -1,5 +1,6 @@
 import {
   type IpcRegistrar,
+  type MainEvents,
   type MainWindowState,
   requireHost,
   type SendToRenderer,
@@ -17,6 +18,7 @@ export interface NotificationIpcOptions {
   getHost(): HostClient | null;
   state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'>;
   notifications: Notifications;
+  events: Pick<MainEvents, 'notifications'>;
   sendToRenderer: SendToRenderer;
 }
 
@@ -25,7 +27,7 @@ const MAX_BODY_LENGTH = 240;
 
 /** Registers the requests about the inbox, and keeps the system's notifications in step with it. */
 export function registerNotificationIpc(options: NotificationIpcOptions): void {
-  const { registrar, getHost, state, notifications, sendToRenderer } = options;
+  const { registrar, getHost, state, notifications, events, sendToRenderer } = options;
   const tasks = new TaskNotifications();
 
   function activate(id: string, sessionId: string): void {
@@ -56,6 +58,7 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
     const askedAt = Date.now();
     const answer = await requireHost(getHost).call(method);
     if (answer.ok !== false) tasks.settleAll(askedAt);
+    events.notifications.emit({});
     return answer;
   }
 
@@ -66,6 +69,7 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
     const answer = await requireHost(getHost).call('notification.markRead', request);
     const id = trimmed(request?.id);
     if (id && answer.ok !== false) tasks.settle(id);
+    events.notifications.emit({});
     return answer;
   });
   registrar.handle('notificationMarkAllRead', () => settleAll('notification.markAllRead'));

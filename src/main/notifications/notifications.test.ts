@@ -32,7 +32,14 @@ async function setUp() {
   const { registrar, invoke } = createRequests();
   const sendToRenderer = vi.fn();
   const { notifications } = shell;
-  registerNotificationIpc({ registrar, getHost: () => host, state, notifications, sendToRenderer });
+  registerNotificationIpc({
+    registrar,
+    getHost: () => host,
+    state,
+    notifications,
+    events: application.events,
+    sendToRenderer,
+  });
   const show = async (request?: Partial<NativeNotificationRequest>) =>
     (await invoke('notificationShowNative', task(request))).shown;
   return { window, invoke, show, shown: notifications.all, notifications, sendToRenderer };

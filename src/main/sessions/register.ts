@@ -23,7 +23,7 @@ const MAX_SESSION_ID_LENGTH = 256;
 
 /** Registers the requests about sessions, and those that import from other coding tools. */
 export function registerSessionIpc(options: SessionIpcOptions): void {
-  const { registrar, getSidecar, logger } = options;
+  const { registrar, events, getSidecar, logger } = options;
   const access = createSessionAccess(options);
   const { host } = access;
   const reading = createSessionReading(access, getSidecar);
@@ -32,6 +32,18 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
   const scratch = createScratchCommands(options, access);
   const history = createSessionImport({ logger });
   const modelConfigs = createModelConfigImport({ logger });
+
+  /** Tells everybody of a change but whoever has asked for it. */
+  const announced =
+    <Request extends unknown[], Answer>(
+      reason: string,
+      change: (...request: Request) => Promise<Answer>,
+    ) =>
+    async (...request: Request): Promise<Answer> => {
+      const answer = await change(...request);
+      events.sessions.emit({ reason, isAnswered: true });
+      return answer;
+    };
 
   registrar.handle('sessionList', reading.list);
   registrar.handle('sessionGet', reading.get);
@@ -52,12 +64,12 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
     return readSessionCollaboration(host(), getSidecar(), sessionId);
   });
 
-  registrar.handle('sessionCreate', changes.create);
-  registrar.handle('sessionFork', changes.fork);
-  registrar.handle('sessionRename', changes.rename);
-  registrar.handle('sessionDelete', changes.remove);
-  registrar.handle('sessionMoveProject', changes.move);
-  registrar.handle('sessionConfigure', changes.configure);
+  registrar.handle('sessionCreate', announced('create', changes.create));
+  registrar.handle('sessionFork', announced('fork', changes.fork));
+  registrar.handle('sessionRename', announced('rename', changes.rename));
+  registrar.handle('sessionDelete', announced('delete', changes.remove));
+  registrar.handle('sessionMoveProject', announced('move', changes.move));
+  registrar.handle('sessionConfigure', announced('configure', changes.configure));
 
   registrar.handle('sessionReplaceMessages', transcripts.replace);
   registrar.handle('sessionSaveRevision', transcripts.saveRevision);
@@ -68,7 +80,10 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
   registrar.handle('sessionOpenScratchPath', scratch.open);
 
   registrar.handle('sessionImportScan', history.scan);
-  registrar.handle('sessionImportRun', (selections) => history.run(host, selections));
+  registrar.handle(
+    'sessionImportRun',
+    announced('import', (selections) => history.run(host, selections)),
+  );
   registrar.handle('modelConfigImportScan', modelConfigs.scan);
   registrar.handle('modelConfigImportRun', (selections) => modelConfigs.run(host(), selections));
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createSessionCoordination } from '#main/agent';
-import { createMainProcessState } from '#main/core';
+import { createMainEvents, createMainProcessState } from '#main/core';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { RequestKey } from '#shared/ipc';
@@ -58,6 +58,7 @@ function setUp({ hasSidecar = true } = {}) {
   const { registrar, invoke } = createRequests();
   registerSessionIpc({
     registrar,
+    events: createMainEvents(),
     getHost: () => running.host,
     getSidecar: () => (hasSidecar ? (sidecar as never) : null),
     coordination,

@@ -1,4 +1,4 @@
-import type { AppearanceState, MainWindowState } from '#main/core';
+import type { AppearanceState, MainEvents, MainWindowState } from '#main/core';
 import type { Theme } from '#platform';
 import { isThemeColorScheme, type ThemeColorScheme } from '#shared/settings';
 import { isOpen } from './window/window-access.ts';
@@ -29,6 +29,7 @@ export interface ThemedPlugins {
 
 export interface AppearanceOptions {
   state: AppearanceState & Pick<MainWindowState, 'mainWindow'>;
+  events: Pick<MainEvents, 'plugins'>;
   theme: Theme;
   platform: NodeJS.Platform;
   plugins: ThemedPlugins;
@@ -77,8 +78,10 @@ export function createAppearance(options: AppearanceOptions) {
     plugins.broadcastEvent('appearance:changed', [appearance]);
   }
 
+  // The theme in use may have come or gone with its plugin.
+  options.events.plugins.event(() => applyNativeThemeSource(state.appThemePreference));
+
   return {
-    applyNativeThemeSource,
     resolveAppearance,
     broadcastAppearance,
 

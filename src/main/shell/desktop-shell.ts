@@ -1,11 +1,10 @@
 import { join } from 'node:path';
 import process from 'node:process';
-import type { IpcRegistrar, MainProcessState, SendToRenderer } from '#main/core';
+import type { IpcRegistrar, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Shell } from '#platform';
 import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
-import { IPC } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { createAppearance, type ThemedPlugins } from './appearance.ts';
 import { createTaskbarUnreadBadge } from './badge/unread-badge.ts';
@@ -43,6 +42,7 @@ export interface ApplicationLifecycleOptions {
   getRunningSessionIds(): Iterable<string>;
   /** The main window has a page that listens, be it the first or one after a reload. */
   onPageReady(): void;
+  events: MainEvents;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
   refreshReleaseNotes(): void;
@@ -192,22 +192,6 @@ export function createApplicationLifecycle({
         },
         executeNativeMenuAction: actions.executeNativeMenuAction,
       }),
-
-    /** Sees everything that the page is told, whether or not there is a page. */
-    observeEvent(channel: string, payload: unknown): void {
-      traySessions.observeEvent(channel, payload);
-      taskbarUnreadBadge.observeEvent(channel);
-      // The theme in use may have come or gone with its plugin.
-      if (channel === IPC.event.pluginChanged) {
-        appearance.applyNativeThemeSource(state.appThemePreference);
-      }
-    },
-
-    /** Sees the channel of every request that was answered. */
-    observeInvoke(channel: string): void {
-      traySessions.observeInvoke(channel);
-      taskbarUnreadBadge.observeInvoke(channel);
-    },
 
     applyDeveloperMode({ developerMode }: AppSettings): void {
       const isOn = developerMode === true;

@@ -1,4 +1,4 @@
-import type { AppearanceState, SendToRenderer } from '#main/core';
+import type { AppearanceState, MainEvents } from '#main/core';
 import type { HostClient } from '#shared/host';
 import { type KeybindingOverrides, migrateKeybindingOverrides } from '#shared/keys';
 import type { AppSettings } from '#shared/settings';
@@ -8,7 +8,7 @@ export interface MenuSettingsOptions {
   /** The system's own. */
   systemLocale: string;
   getHost(): HostClient | null;
-  sendToRenderer: SendToRenderer;
+  events: Pick<MainEvents, 'plugins'>;
   refreshReleaseNotes(): void;
   applyAppThemePreference(preference: unknown): void;
   applyShortcuts(keybindings: KeybindingOverrides | undefined): void;
@@ -27,7 +27,7 @@ export function createMenuSettings(options: MenuSettingsOptions) {
     const host = options.getHost();
     // A host-core that is away is told when it starts.
     await host?.call('plugins.setLocale', { locale }).catch(() => {});
-    options.sendToRenderer('pluginChanged', { reason: 'locale' });
+    options.events.plugins.emit({ reason: 'locale' });
   }
 
   /** Takes all settings, not only those that were changed. */

@@ -16,6 +16,7 @@ import type { UrlSchemes } from './schemes.ts';
 import type { BrowserSessions } from './sessions.ts';
 import type { Windows } from './windows.ts';
 
+export { Emitter } from '../support/emitter.ts';
 export type * from './application.ts';
 export type * from './desktop.ts';
 export type * from './events.ts';

@@ -3,7 +3,7 @@ import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { BrowserPushes, BrowserRequests } from './areas/browser.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
-import type { PluginRequests } from './areas/plugins.ts';
+import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
 import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
@@ -41,6 +41,7 @@ export interface PushContract
     BrowserPushes,
     ChatPushes,
     NotificationPushes,
+    PluginPushes,
     ProviderPushes,
     SessionPushes,
     SettingsPushes,

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { HostProxy } from '#main/children';
+import { createMainEvents, tellPage } from '#main/core';
 import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
@@ -35,6 +36,8 @@ function setUp(
     ...answers,
   });
   const sendToRenderer = vi.fn();
+  const events = createMainEvents();
+  tellPage(events, sendToRenderer);
   const broadcastEvent = vi.fn();
   const queue = { push: vi.fn(async () => ({ id: 'q' })), prioritize: vi.fn() };
   const sidecar = new HostProxy(() => {});
@@ -44,6 +47,7 @@ function setUp(
     getAgentHostBridge: () => ({ queue }) as never,
     logger: { app() {} },
     dataDir: '/data',
+    events,
     sendToRenderer,
     instructions: {
       loadInstructionChain: async (_, path) => ({

@@ -1,5 +1,5 @@
 import type { HostProxy } from '#main/children';
-import { requireHost, type SendToRenderer } from '#main/core';
+import { type MainEvents, requireHost, type SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
 import {
@@ -36,6 +36,7 @@ export interface SidecarEquipmentOptions {
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'> | null;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
+  events: Pick<MainEvents, 'plugins'>;
   sendToRenderer: SendToRenderer;
   instructions: Pick<Instructions, 'loadInstructionChain'>;
   providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;
@@ -81,7 +82,7 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
       const pluginId = trimmed(record(manifest)?.id);
       if (pluginId) plugins.watchDevPlugin(pluginId);
       for (const message of plugins.drainToasts()) sendToRenderer('toast', { message });
-      sendToRenderer('pluginChanged', { reason: 'scaffold' });
+      options.events.plugins.emit({ reason: 'scaffold' });
     },
   };
 

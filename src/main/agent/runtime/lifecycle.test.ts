@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentSidecar, ChildrenState, HostProcess } from '#main/children';
+import { createMainEvents } from '#main/core';
 import { createRuntimeLifecycle, type RuntimeLifecycleOptions } from './lifecycle.ts';
 
 beforeEach(() => {
@@ -38,6 +39,8 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
   const state: ChildrenState = { host: null, sidecar: null };
   const log: string[] = [];
   const statuses: unknown[] = [];
+  const events = createMainEvents();
+  events.backends.event((status) => statuses.push(status));
   const failures: Record<'host' | 'sidecar', ('crash' | Error)[]> = { host: [], sidecar: [] };
 
   const startChild = (kind: 'host' | 'sidecar') => async () => {
@@ -52,7 +55,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
     state,
     dataDir: tmpdir(),
     logger: { app: () => {} },
-    sendToRenderer: (key, payload) => key === 'hostStatus' && statuses.push(payload),
+    events,
     startHost: startChild('host'),
     startSidecar: startChild('sidecar'),
     drainApprovedPlanExecutions: async () => void log.push('plans'),

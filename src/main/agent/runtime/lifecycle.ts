@@ -9,7 +9,7 @@ import {
   RuntimeSupervisor,
   type RuntimeSupervisorEvent,
 } from '#main/children';
-import type { SendToRenderer } from '#main/core';
+import type { MainEvents } from '#main/core';
 import { APP_NAME, APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import type { HostStatus } from '#shared/ipc';
@@ -20,7 +20,7 @@ import { PING_TIMEOUT_MS, startWatchdog } from './watchdog.ts';
 export interface RuntimeLifecycleOptions extends Omit<RestoreOptions, 'getHost'> {
   state: ChildrenState;
   dataDir: string;
-  sendToRenderer: SendToRenderer;
+  events: Pick<MainEvents, 'backends' | 'plugins'>;
   /** Each starts a child and makes its client the current one, or fails and leaves none. */
   startHost(): Promise<void>;
   startSidecar(): Promise<void>;
@@ -32,9 +32,9 @@ export interface RuntimeLifecycleOptions extends Omit<RestoreOptions, 'getHost'>
 /** After too many restarts in a row, the pause before the next ones. */
 const RETRY_AFTER_FATAL_MS = 180_000;
 
-/** Brings host-core and the agent sidecar up, watches both, and tells the page how they are. */
+/** Brings host-core and the agent sidecar up, watches both, and announces how they are. */
 export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
-  const { state, logger, sendToRenderer, isQuitting } = options;
+  const { state, logger, events, isQuitting } = options;
   const restore = createRestore({ ...options, getHost: () => state.host });
   const stopWatchdog: Partial<Record<ChildKind, () => void>> = {};
 
@@ -92,7 +92,7 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
 
   function reportFatal(kind: ChildKind, message: string, failure: Partial<HostStatus> = {}): void {
     logger.app('runtime', 'error', message, { code: 'HOST_UNAVAILABLE', data: failure });
-    sendToRenderer('hostStatus', { ok: false, component: kind, fatal: true, ...failure });
+    events.backends.emit({ ok: false, component: kind, fatal: true, ...failure });
   }
 
   function handleRestart(event: RuntimeSupervisorEvent): void {
@@ -103,8 +103,8 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     if (phase === 'restarted') {
       logger.app('runtime', 'warn', `${kind} restarted after crash`);
       watch(kind);
-      sendToRenderer('hostStatus', { ok: true, component: kind, restarted: true });
-      sendToRenderer('pluginChanged', { reason: 'hostRestart' });
+      events.backends.emit({ ok: true, component: kind, restarted: true });
+      events.plugins.emit({ reason: 'hostRestart' });
     } else if (phase === 'restart_failed') {
       logger.app('runtime', 'error', `${kind} restart failed`, { data: messageOf(event.error) });
     } else if (phase === 'fatal' && event.reason === 'limit') {
@@ -174,7 +174,7 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
   function resumeBoot(): void {
     if (isBooted || boot || supervised.size > 0 || !state.host || isQuitting()) return;
     startBoot().then(
-      () => sendToRenderer('hostStatus', bootHostStatus()),
+      () => events.backends.emit(bootHostStatus()),
       (error) => logger.app('runtime', 'error', 'backend boot failed', { data: messageOf(error) }),
     );
   }

@@ -1,11 +1,14 @@
 import { expect, it } from 'vitest';
+import { createMainEvents } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import { createPageCatchUp } from './page-catch-up.ts';
 
 it('tells a new page which turns run, and what is still asked of the user in them', async () => {
   const told: [sessionId: string, what: string][] = [];
-  const catchUp = createPageCatchUp({
+  const events = createMainEvents();
+  const tellNewPage = createPageCatchUp({
+    events,
     coordination: { activeTurns: new Map([['s', 't']]) },
     getHost: () =>
       ({ call: async () => ({ requests: [{ requestId: 'open' }] }) }) as never as HostClient,
@@ -15,7 +18,10 @@ it('tells a new page which turns run, and what is still asked of the user in the
     },
   });
   const note = (event: unknown, sessionId = 's') =>
-    catchUp.note({ sessionId, ts: 1, event: event as AgentEvent });
+    events.agent.emit({
+      envelope: { sessionId, ts: 1, event: event as AgentEvent },
+      origin: 'desktop',
+    });
   const ask = (type: string, requestId: string) => ({
     type,
     request: { requestId, toolCallId: `call ${requestId}` },
@@ -30,7 +36,7 @@ it('tells a new page which turns run, and what is still asked of the user in the
   note(ask('asktool_request', 'of a turn that has ended'), 'other');
   note({ type: 'agent_end' }, 'other');
 
-  await catchUp.tellNewPage();
+  await tellNewPage();
   expect(told).toEqual([
     ['s', 'agent_start'],
     ['s', 'status'],

@@ -1,10 +1,11 @@
-import type { SendToRenderer } from '#main/core';
+import type { MainEvents, SendToRenderer } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
 import type { Backends } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
 
 export interface PageCatchUpOptions extends Pick<Backends, 'getHost'> {
   coordination: Pick<SessionCoordination, 'activeTurns'>;
+  events: Pick<MainEvents, 'agent'>;
   sendToRenderer: SendToRenderer;
 }
 
@@ -20,7 +21,8 @@ const isRequest = (envelope: AgentEventEnvelope): envelope is RequestEnvelope =>
  * Tells a page that comes in the middle of turns, as after a crash or a reload, what it has missed
  * and nobody would tell again: that they run, what they are busy with, and what they wait for.
  */
-export function createPageCatchUp({ coordination, getHost, sendToRenderer }: PageCatchUpOptions) {
+export function createPageCatchUp(options: PageCatchUpOptions): () => Promise<void> {
+  const { coordination, events, getHost, sendToRenderer } = options;
   const statuses = new Map<string, AgentEventEnvelope>();
   const requests = new Map<string, RequestEnvelope>();
 
@@ -41,31 +43,30 @@ export function createPageCatchUp({ coordination, getHost, sendToRenderer }: Pag
     );
   }
 
-  return {
-    note(envelope: AgentEventEnvelope): void {
-      const { sessionId, event } = envelope;
-      if (isRequest(envelope)) requests.set(envelope.event.request.requestId, envelope);
-      else if (event.type === 'status') statuses.set(sessionId, envelope);
-      else if (event.type === 'tool_end') {
-        forget((request) => request.event.request.toolCallId === event.toolCallId);
-      } else if (event.type === 'agent_end' || event.type === 'error') {
-        statuses.delete(sessionId);
-        forget((request) => request.sessionId === sessionId);
-      }
-    },
+  events.agent.event(({ envelope, origin }) => {
+    if (origin !== 'desktop') return;
+    const { sessionId, event } = envelope;
+    if (isRequest(envelope)) requests.set(envelope.event.request.requestId, envelope);
+    else if (event.type === 'status') statuses.set(sessionId, envelope);
+    else if (event.type === 'tool_end') {
+      forget((request) => request.event.request.toolCallId === event.toolCallId);
+    } else if (event.type === 'agent_end' || event.type === 'error') {
+      statuses.delete(sessionId);
+      forget((request) => request.sessionId === sessionId);
+    }
+  });
 
-    async tellNewPage(): Promise<void> {
-      await forgetAnswered();
-      for (const [sessionId, turnId] of coordination.activeTurns) {
-        const event = { type: 'agent_start' } as const;
-        const status = statuses.get(sessionId);
-        const missed = [
-          { sessionId, turnId, ts: Date.now(), event },
-          ...(status ? [status] : []),
-          ...[...requests.values()].filter((request) => request.sessionId === sessionId),
-        ];
-        for (const envelope of missed) sendToRenderer('agentMessage', envelope);
-      }
-    },
+  return async function tellNewPage() {
+    await forgetAnswered();
+    for (const [sessionId, turnId] of coordination.activeTurns) {
+      const event = { type: 'agent_start' } as const;
+      const status = statuses.get(sessionId);
+      const missed = [
+        { sessionId, turnId, ts: Date.now(), event },
+        ...(status ? [status] : []),
+        ...[...requests.values()].filter((request) => request.sessionId === sessionId),
+      ];
+      for (const envelope of missed) sendToRenderer('agentMessage', envelope);
+    }
   };
 }

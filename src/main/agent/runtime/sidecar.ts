@@ -5,7 +5,7 @@ import {
   type ChildrenState,
   type SidecarExitInfo,
 } from '#main/children';
-import type { SendToRenderer } from '#main/core';
+import type { MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
@@ -29,7 +29,7 @@ export interface SidecarRuntimeOptions {
   persistence: EventPersistence;
   inflightCheckpointer: Pick<InflightCheckpoints, 'settle'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
-  sendToRenderer: SendToRenderer;
+  events: Pick<MainEvents, 'agent' | 'backends'>;
   /** Installs the answers to what a new sidecar asks the desktop for, and the desktop's tools. */
   equipSidecar(sidecar: AgentSidecar): void;
   currentNetworkProxy(): NetworkProxySettings;
@@ -40,7 +40,7 @@ export interface SidecarRuntimeOptions {
 /** Starts the agent sidecar, spreads what it tells, and cleans up when it dies. */
 export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   const { state, dataDir, logger, coordination, plans, persistence, emitAgentEvent } = options;
-  const { inflightCheckpointer, sendToRenderer } = options;
+  const { inflightCheckpointer, events } = options;
   const toolLog = createToolLog(logger);
 
   function handleEvent(envelope: AgentEventEnvelope): void {
@@ -80,7 +80,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     }
     const data = { exitCode, signal, stderrTail, ...crash };
     logger.app('runtime', 'error', 'agent sidecar exited unexpectedly', { data });
-    sendToRenderer('hostStatus', { ok: false, component: 'sidecar', restarting: true });
+    events.backends.emit({ ok: false, component: 'sidecar', restarting: true });
     void options.superviseRestart('sidecar');
   }
 
@@ -88,7 +88,9 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   function wireSidecar(sidecar: AgentSidecar): void {
     sidecar.onNotification((method, params) => {
       if (method === 'agent.event') handleEvent(params);
-      else if (method === 'native.agent.event') sendToRenderer('agentMessage', params);
+      else if (method === 'native.agent.event') {
+        events.agent.emit({ envelope: params, origin: 'native' });
+      }
     });
     sidecar.onExit((exit) => {
       if (state.sidecar !== sidecar) return;

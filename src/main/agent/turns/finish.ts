@@ -1,4 +1,4 @@
-import type { SendToRenderer } from '#main/core';
+import type { MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
@@ -16,7 +16,7 @@ export interface TurnEnded {
 export interface TurnFinishingOptions extends Pick<Backends, 'getHost' | 'getAgentHostBridge'> {
   coordination: SessionCoordination;
   logger: Pick<Logger, 'app'>;
-  sendToRenderer: SendToRenderer;
+  events: Pick<MainEvents, 'notifications'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   /** Tells plugins, their panels and their views. */
   announceTurnEnded(turn: TurnEnded): void;
@@ -124,7 +124,7 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
             ...(usage && { usage }),
             ...(choices.recoverInflight && { recoverInflight: true }),
           });
-          if (notification) options.sendToRenderer('notificationChanged', { notification });
+          if (notification) options.events.notifications.emit({ notification });
           if (recovered) {
             const event = { type: 'message_end', message: recovered } as const;
             options.emitAgentEvent({ sessionId, turnId, ts: Date.now(), event });

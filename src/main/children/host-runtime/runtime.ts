@@ -1,4 +1,4 @@
-import type { SendToRenderer } from '#main/core';
+import type { MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
@@ -32,6 +32,7 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
   plugins: DesktopToolsOptions['plugins'] & { drainToasts(): string[] };
+  events: Pick<MainEvents, 'backends' | 'plans'>;
   sendToRenderer: SendToRenderer;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
@@ -50,7 +51,8 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
 
 /** Starts host-core and ties it to the rest of the main process. */
 export function createHostRuntime(options: HostRuntimeOptions) {
-  const { state, dataDir, folders, logger, sendToRenderer, platform = process.platform } = options;
+  const { state, dataDir, folders, logger, events, sendToRenderer } = options;
+  const { platform = process.platform } = options;
   const desktopTools = createDesktopTools(options);
 
   const launch = () => {
@@ -117,7 +119,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
       code: 'HOST_UNAVAILABLE',
       data: { exitCode: code, signal },
     });
-    sendToRenderer('hostStatus', { ok: false, component: 'host', restarting: true });
+    events.backends.emit({ ok: false, component: 'host', restarting: true });
     void options.superviseRestart('host');
   }
 
@@ -141,7 +143,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
         case 'plugin.installProgress':
           return sendToRenderer('pluginInstallProgress', params);
         case 'plans.changed':
-          return sendToRenderer('plansChanged', params);
+          return events.plans.emit(params);
         case 'configSync.changed':
           return sendToRenderer('configSyncChanged', params);
         case 'configSync.progress':

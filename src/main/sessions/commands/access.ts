@@ -1,6 +1,6 @@
 import type { SessionCoordination } from '#main/agent';
 import type { AgentSidecar } from '#main/children';
-import { requireHost } from '#main/core';
+import { type MainEvents, requireHost } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { PluginRuntime } from '#main/plugins';
@@ -13,6 +13,7 @@ import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 
 export interface SessionCommandOptions {
+  events: Pick<MainEvents, 'sessions'>;
   getHost(): HostClient | null;
   getSidecar(): SessionSidecar | null;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'changeIdleSession'>;

@@ -1,6 +1,5 @@
 import { PNG } from 'pngjs';
 import { afterEach, expect, it, vi } from 'vitest';
-import { IPC } from '#shared/ipc';
 import { fakeHost, openApplication } from '#test/application';
 import { formatTaskbarUnreadOverlayLabel } from './label.ts';
 import { buildTaskbarUnreadOverlayPng } from './picture.ts';
@@ -49,23 +48,23 @@ function start(platform: NodeJS.Platform) {
 }
 
 it('shows the count on the icon, and follows the inbox', async () => {
-  const { shell, lifecycle, inbox, state } = start('linux');
-  lifecycle.observeEvent(IPC.event.hostStatus, { ok: true });
+  const { shell, events, inbox, state } = start('linux');
+  events.backends.emit({ ok: true });
   await vi.waitFor(() => expect(shell.application.badgeCount).toBe(5));
   inbox.unreadCount = 0;
-  lifecycle.observeInvoke(IPC.invoke.notificationClear);
+  events.notifications.emit({});
   await vi.waitFor(() => expect(shell.application.badgeCount).toBe(0));
   inbox.unreadCount = 3;
   state.quitting = true;
-  lifecycle.observeInvoke(IPC.invoke.notificationClear);
+  events.notifications.emit({});
   await new Promise(setImmediate);
   expect(shell.application.badgeCount).toBe(0);
 });
 
 it('puts it on the taskbar button of Windows, whether or not the page can draw it', async () => {
-  const { lifecycle, inbox, logged, window: open } = start('win32');
+  const { events, inbox, logged, window: open } = start('win32');
   const window = await open();
-  lifecycle.observeEvent(IPC.event.notificationChanged, {});
+  events.notifications.emit({});
   // The page has no canvas here.
   await vi.waitFor(() => expect(window.overlay).toBe('5'));
   expect(logged.at(-1)?.message).toMatch(/using bitmap fallback/);
@@ -74,10 +73,10 @@ it('puts it on the taskbar button of Windows, whether or not the page can draw i
   vi.spyOn(window.page, 'evaluate').mockResolvedValue(drawn);
   logged.length = 0;
   inbox.unreadCount = 250;
-  lifecycle.observeEvent(IPC.event.notificationChanged, {});
+  events.notifications.emit({});
   await vi.waitFor(() => expect(window.overlay).toBe('99+'));
   inbox.unreadCount = 0;
-  lifecycle.observeEvent(IPC.event.notificationChanged, {});
+  events.notifications.emit({});
   await vi.waitFor(() => expect(window.overlay).toBeUndefined());
   expect(logged).toEqual([]);
 });

@@ -1,9 +1,8 @@
-import type { MainWindowState } from '#main/core';
+import type { MainEvents, MainWindowState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, Images, ShellWindow } from '#platform';
 import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
-import { IPC } from '#shared/ipc';
 import { createHostRefresh } from '../host-refresh.ts';
 import { renderTaskbarUnreadOverlayPng } from './canvas.ts';
 import { formatTaskbarUnreadOverlayLabel } from './label.ts';
@@ -11,14 +10,9 @@ import { buildTaskbarUnreadOverlayPng } from './picture.ts';
 
 const TASKBAR_UNREAD_OVERLAY_SCALE_FACTOR = 3;
 
-const BADGE_REFRESH_AFTER_INVOKE: ReadonlySet<string> = new Set([
-  IPC.invoke.notificationMarkRead,
-  IPC.invoke.notificationMarkAllRead,
-  IPC.invoke.notificationClear,
-]);
-
 export interface UnreadBadgeOptions {
   state: Pick<MainWindowState, 'mainWindow'>;
+  events: Pick<MainEvents, 'notifications' | 'backends'>;
   application: Pick<Application, 'setBadgeCount'>;
   images: Images;
   platform: NodeJS.Platform;
@@ -29,7 +23,7 @@ export interface UnreadBadgeOptions {
 
 /** How many notifications are unread, on the application's icon. */
 export function createTaskbarUnreadBadge(options: UnreadBadgeOptions) {
-  const { state, images, logger } = options;
+  const { state, events, images, logger, isQuitting } = options;
   let desiredCount: number | undefined;
   let appliedCount: number | undefined;
   let paintRevision = 0;
@@ -84,12 +78,19 @@ export function createTaskbarUnreadBadge(options: UnreadBadgeOptions) {
 
   const refresh = createHostRefresh({
     getHost: options.getHost,
-    isQuitting: options.isQuitting,
+    isQuitting,
     read: (host) => host.call('notification.list', { limit: 1 }),
     apply: ({ unreadCount }) => apply(unreadCount),
     clear: () => apply(0),
     failed: (error) => warn('taskbar unread badge refresh failed', error),
   });
+
+  function follow(): void {
+    if (!isQuitting()) refresh();
+  }
+
+  events.notifications.event(follow);
+  events.backends.event(follow);
 
   return {
     refresh,
@@ -98,18 +99,6 @@ export function createTaskbarUnreadBadge(options: UnreadBadgeOptions) {
     replay(): void {
       if (desiredCount === undefined) refresh();
       else apply(desiredCount, true);
-    },
-
-    /** Sees everything that the page is told. */
-    observeEvent(channel: string): void {
-      const mayHaveChanged =
-        channel === IPC.event.notificationChanged || channel === IPC.event.hostStatus;
-      if (mayHaveChanged && !options.isQuitting()) refresh();
-    },
-
-    /** Sees every request that was answered. */
-    observeInvoke(channel: string): void {
-      if (BADGE_REFRESH_AFTER_INVOKE.has(channel)) refresh();
     },
   };
 }

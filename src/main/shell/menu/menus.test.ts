@@ -120,7 +120,7 @@ describe('the settings', () => {
     expect(heard).toEqual([['appearance:changed', [{ ...appearance, pluginTheme: themes[0] }]]]);
 
     themes.pop();
-    lifecycle.observeEvent(IPC.event.pluginChanged, {});
+    application.events.plugins.emit({ reason: 'disable' });
     expect(shell.theme.source).toBe('system');
     expect(lifecycle.resolveAppearance()).toMatchObject({ base: 'system', pluginTheme: null });
 

@@ -1,31 +1,18 @@
+import type { MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
-import type { SessionRecord } from '#shared/chat';
+import type { AgentEvent, SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { HostClient, NotificationRecord } from '#shared/host';
-import { IPC, type TraySessionPreferences } from '#shared/ipc';
+import type { TraySessionPreferences } from '#shared/ipc';
 import { normalizeProjectPath } from '#shared/projects';
 import { sessionIsArchived, sessionIsPinned } from '#shared/sessions';
-import { record } from '#shared/values';
 import { createHostRefresh } from '../host-refresh.ts';
 import { buildTraySessionGroups, type TraySessionGroup } from './groups.ts';
 
 const NOTIFICATION_LIMIT = 200;
 
-const REFRESH_AFTER_INVOKE: ReadonlySet<string> = new Set([
-  IPC.invoke.sessionCreate,
-  IPC.invoke.sessionFork,
-  IPC.invoke.sessionRename,
-  IPC.invoke.sessionDelete,
-  IPC.invoke.sessionMoveProject,
-  IPC.invoke.sessionSummarizeTitle,
-  IPC.invoke.sessionImportRun,
-  IPC.invoke.notificationMarkRead,
-  IPC.invoke.notificationMarkAllRead,
-  IPC.invoke.notificationClear,
-]);
-
 /** Whether a session runs after this event; nothing when the event does not tell. */
-function runningAfter(event: Record<string, unknown>): boolean | undefined {
+function runningAfter(event: AgentEvent): boolean | undefined {
   switch (event.type) {
     case 'agent_start':
     case 'turn_start':
@@ -38,13 +25,14 @@ function runningAfter(event: Record<string, unknown>): boolean | undefined {
       // The automatic kind happens in the middle of a turn.
       return event.reason === 'manual' ? false : undefined;
     case 'status':
-      return record(event.status)?.isRunning === true;
+      return event.status.isRunning;
     default:
       return undefined;
   }
 }
 
 export interface TraySessionsOptions {
+  events: Pick<MainEvents, 'agent' | 'sessions' | 'notifications' | 'backends'>;
   getHost(): HostClient | null;
   /** The sessions in which a turn runs, as the main process counts them. */
   getRunningSessionIds(): Iterable<string>;
@@ -54,9 +42,9 @@ export interface TraySessionsOptions {
   logger: Pick<Logger, 'app'>;
 }
 
-/** The sessions that the tray's menu offers, kept up to date by what the process sees and does. */
+/** The sessions that the tray's menu offers, kept up to date by what happens. */
 export function createTraySessions(options: TraySessionsOptions) {
-  const { getRunningSessionIds, isQuitting, logger } = options;
+  const { events, getRunningSessionIds, isQuitting, logger } = options;
   /** Until the page has told what is archived, the tray shows no session. */
   let preferences: TraySessionPreferences | undefined;
   /** The sessions that the menu may show. */
@@ -123,43 +111,29 @@ export function createTraySessions(options: TraySessionsOptions) {
     },
   });
 
-  function observeAgent(payload: unknown): void {
-    const { sessionId, event, parentToolCallId } = record(payload) ?? {};
-    const isRunning = runningAfter(record(event) ?? {});
-    // A subagent's start and end are steps of its parent's turn.
-    if (typeof sessionId !== 'string' || parentToolCallId || isRunning === undefined) return;
-    if (runningOverrides.get(sessionId) === isRunning) return;
-    runningOverrides.set(sessionId, isRunning);
-    refresh();
+  function follow(): void {
+    if (!isQuitting()) refresh();
   }
 
-  function observeHostStatus(payload: unknown): void {
-    const status = record(payload);
-    if (!status) return;
-    const ok = status.ok === true;
+  events.sessions.event(follow);
+  events.notifications.event(follow);
+  events.agent.event(({ envelope: { sessionId, event, parentToolCallId } }) => {
+    const isRunning = runningAfter(event);
+    // A subagent's start and end are steps of its parent's turn.
+    if (parentToolCallId || isRunning === undefined) return;
+    if (runningOverrides.get(sessionId) === isRunning) return;
+    runningOverrides.set(sessionId, isRunning);
+    follow();
+  });
+  events.backends.event(({ ok, component }) => {
     if (!ok) runningOverrides.clear();
-    if (status.component === undefined || status.component === 'sidecar') agentAvailable = ok;
-    refresh();
-  }
+    if (component !== 'host') agentAvailable = ok;
+    follow();
+  });
 
   return {
     refresh,
     getGroups: (): readonly TraySessionGroup[] => groups,
-
-    /** Sees everything that the page is told. */
-    observeEvent(channel: string, payload: unknown): void {
-      if (isQuitting()) return;
-      if (channel === IPC.event.agentMessage) observeAgent(payload);
-      else if (channel === IPC.event.hostStatus) observeHostStatus(payload);
-      else if (channel === IPC.event.sessionsChanged || channel === IPC.event.notificationChanged) {
-        refresh();
-      }
-    },
-
-    /** Sees every request that was answered. */
-    observeInvoke(channel: string): void {
-      if (REFRESH_AFTER_INVOKE.has(channel)) refresh();
-    },
 
     setPreferences(next: TraySessionPreferences): Promise<void> {
       preferences = next;

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { labelsOf, type MemoryTray } from '#platform/memory';
+import type { AgentEvent } from '#shared/chat';
 import { IPC } from '#shared/ipc';
 import { fakeHost, openApplication } from '#test/application';
 import { allocateTraySessionRows } from './groups.ts';
@@ -125,28 +126,32 @@ describe('the tray', () => {
   });
 
   it('follows the agent from event to event', async () => {
-    const { ask, window, shown, lifecycle } = await start('darwin');
+    const { ask, window, shown, events } = await start('darwin');
     await ask(window, 'traySetSessionPreferences', preferences);
-    const runningAfter = async (channel: string, payload: unknown) => {
-      lifecycle.observeEvent(channel, payload);
+    const runningAfter = async () => {
       await new Promise(setImmediate);
       const labels = shown().slice(shown().indexOf('Running') + 1 || shown().length);
       return labels.slice(0, labels.indexOf('-'));
     };
-    const { agentMessage, hostStatus } = IPC.event;
-    const event = (type: string, more = {}) => ({ sessionId: 'plain', event: { type, ...more } });
+    const agent = (event: object, more = {}) => {
+      const envelope = { sessionId: 'plain', ts: 0, event: event as AgentEvent, ...more };
+      events.agent.emit({ envelope, origin: 'desktop' });
+    };
+    const backends = (ok: boolean, component: 'host' | 'sidecar') =>
+      events.backends.emit({ ok, component });
     const [one, both] = [['Fix & ship'], ['Nothing special', 'Fix & ship']];
-    for (const [channel, payload, running] of [
-      [agentMessage, { ...event('agent_start'), parentToolCallId: 'call' }, one],
-      [agentMessage, event('agent_start'), both],
-      [agentMessage, event('compaction_end', { reason: 'threshold' }), both],
-      [agentMessage, event('agent_end'), one],
-      [agentMessage, event('status', { status: { isRunning: true } }), both],
-      [hostStatus, { ok: false, component: 'sidecar' }, []],
-      [hostStatus, { ok: true, component: 'host' }, []],
-      [hostStatus, { ok: true, component: 'sidecar' }, one],
+    for (const [happens, running] of [
+      [() => agent({ type: 'agent_start' }, { parentToolCallId: 'call' }), one],
+      [() => agent({ type: 'agent_start' }), both],
+      [() => agent({ type: 'compaction_end', reason: 'threshold' }), both],
+      [() => agent({ type: 'agent_end' }), one],
+      [() => agent({ type: 'status', status: { isRunning: true } }), both],
+      [() => backends(false, 'sidecar'), []],
+      [() => backends(true, 'host'), []],
+      [() => backends(true, 'sidecar'), one],
     ] as const) {
-      expect(await runningAfter(channel, payload), JSON.stringify(payload)).toEqual(running);
+      happens();
+      expect(await runningAfter(), `${happens}`).toEqual(running);
     }
   });
 

@@ -16,6 +16,11 @@ export interface PluginRequests {
   }): { ok: boolean };
 }
 
+export interface PluginPushes {
+  /** `reason` names what has happened: "hostRestart", "locale", "scaffold" … */
+  pluginChanged: { reason: string; pluginId?: string };
+}
+
 export interface PluginRecord extends PluginRow {
   name?: string;
   description?: string;
