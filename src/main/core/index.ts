@@ -5,5 +5,6 @@ export * from './later.ts';
 export * from './paths.ts';
 export * from './push.ts';
 export * from './registrar.ts';
+export * from './regular-file.ts';
 export * from './replace-file.ts';
 export * from './state.ts';

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -93,6 +94,17 @@ it('finds the templates of project and user, and says what is wrong with others'
     expect.stringMatching(/^project:empty: .*\(.*empty\.md\)$/),
     expect.stringMatching(/^project:name: .*\(.*two words\.md\)$/),
   ]);
+});
+
+it('reads no template that leads out of its project or would never end', async () => {
+  const folder = await writeFiles({ 'secret.txt': 'secret', 'work/.wexa/prompts/good.md': 'x' });
+  const prompts = join(folder, 'work/.wexa/prompts');
+  await symlink(join(folder, 'secret.txt'), join(prompts, 'review.md'));
+  await symlink('good.md', join(prompts, 'same.md'));
+  execFileSync('mkfifo', [join(prompts, 'pipe.md')]);
+  const { templates, diagnostics } = await loadComposerTemplates(join(folder, 'work'), folder);
+  expect(templates.map(({ name }) => name)).toEqual(['good', 'same']);
+  expect(diagnostics).toHaveLength(2);
 });
 
 it.each([

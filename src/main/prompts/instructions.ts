@@ -1,8 +1,6 @@
-import { createReadStream } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { isWithin } from '#main/core';
+import { type FileStart, isWithin, readProjectFile, readRegularFile } from '#main/core';
 import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 
@@ -17,27 +15,10 @@ const FOLDER_FILES = ['AGENTS.override.md', 'AGENTS.md', 'CLAUDE.md', join('.cla
 const agentFolder = (home: string) => join(home, '.wexa', 'agent');
 
 /** The beginning of a text file, trimmed; nothing for a file that is missing, blank or no file. */
-async function readText(path: string, maxBytes: number): Promise<string | undefined> {
+async function textOf(reading: Promise<FileStart>): Promise<string | undefined> {
   try {
-    // Opening a pipe would wait for whoever writes to it.
-    if (!(await stat(path)).isFile()) return undefined;
-    const bytes: Buffer[] = [];
-    for await (const chunk of createReadStream(path, { end: maxBytes - 1 })) bytes.push(chunk);
     // A character that the limit cuts in two is left out.
-    return trimmed(new TextDecoder().decode(Buffer.concat(bytes), { stream: true }));
-  } catch {
-    return undefined;
-  }
-}
-
-/**
- * Reads a file of a project. A link may not lead out of the project: whoever made the project would
- * choose which of the user's files the model gets to read.
- */
-async function readProjectText(root: string, path: string, maxBytes: number) {
-  try {
-    const [folder, file] = await Promise.all([realpath(root), realpath(path)]);
-    return isWithin(folder, file) ? await readText(file, maxBytes) : undefined;
+    return trimmed(new TextDecoder().decode((await reading).bytes, { stream: true }));
   } catch {
     return undefined;
   }
@@ -71,11 +52,12 @@ export function createInstructions({ home = homedir() }: InstructionOptions = {}
       entries.push({ source, content });
       left -= Buffer.byteLength(content);
     };
-    add(globalFile, await readText(globalFile, left));
+    add(globalFile, await textOf(readRegularFile(globalFile, left)));
     for (const folder of projectRoot ? foldersTo(projectRoot, file) : []) {
       for (const name of FOLDER_FILES) {
         const source = join(folder, name);
-        const content = left > 0 && (await readProjectText(projectRoot ?? '', source, left));
+        const content =
+          left > 0 && (await textOf(readProjectFile(projectRoot ?? '', source, left)));
         if (!content) continue;
         add(source, content);
         break;
@@ -88,8 +70,8 @@ export function createInstructions({ home = homedir() }: InstructionOptions = {}
   async function readPrompt(projectPath: string | undefined, name: string) {
     const own = projectPath && join(projectPath, '.wexa', name);
     return (
-      (own && (await readProjectText(projectPath, own, MAX_SYSTEM_PROMPT_BYTES))) ||
-      (await readText(join(globalFolder, name), MAX_SYSTEM_PROMPT_BYTES))
+      (own && (await textOf(readProjectFile(projectPath, own, MAX_SYSTEM_PROMPT_BYTES)))) ||
+      (await textOf(readRegularFile(join(globalFolder, name), MAX_SYSTEM_PROMPT_BYTES)))
     );
   }
 

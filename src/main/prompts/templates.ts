@@ -1,6 +1,7 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { type FileStart, readProjectFile, readRegularFile } from '#main/core';
 import { parseFrontMatter } from '#shared/documents';
 import { messageOf } from '#shared/errors';
 import { record } from '#shared/values';
@@ -23,9 +24,12 @@ export interface ComposerTemplates {
 
 const ENDING = /\.md$/i;
 
+const MAX_TEMPLATE_BYTES = 1024 * 1024;
+
 async function readFolder(
   folder: string,
   source: PromptTemplate['source'],
+  read: (path: string, maxBytes: number) => Promise<FileStart>,
 ): Promise<ComposerTemplates> {
   const templates: PromptTemplate[] = [];
   const diagnostics: string[] = [];
@@ -43,7 +47,12 @@ async function readFolder(
       continue;
     }
     try {
-      const { fields, body } = parseFrontMatter(await readFile(path, 'utf8'));
+      const { bytes, isWhole } = await read(path, MAX_TEMPLATE_BYTES);
+      if (!isWhole) {
+        note('size', `the template has over ${MAX_TEMPLATE_BYTES} bytes`, path);
+        continue;
+      }
+      const { fields, body } = parseFrontMatter(bytes.toString());
       if (!body) {
         note('empty', 'the template has no text', path);
         continue;
@@ -69,9 +78,12 @@ export async function loadComposerTemplates(
   home = homedir(),
 ): Promise<ComposerTemplates> {
   const found = [
-    ...(root ? [await readFolder(join(root, '.wexa', 'prompts'), 'project')] : []),
-    await readFolder(join(home, '.wexa', 'agent', 'prompts'), 'user'),
+    await readFolder(join(home, '.wexa', 'agent', 'prompts'), 'user', readRegularFile),
   ];
+  if (root) {
+    const readHere = (path: string, maxBytes: number) => readProjectFile(root, path, maxBytes);
+    found.unshift(await readFolder(join(root, '.wexa', 'prompts'), 'project', readHere));
+  }
   const byName = new Map<string, PromptTemplate>();
   for (const template of found.flatMap(({ templates }) => templates)) {
     if (!byName.has(template.name)) byName.set(template.name, template);

@@ -1,6 +1,6 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type IpcRegistrar, isWithin, replaceFile, requireHost } from '#main/core';
+import { type IpcRegistrar, isWithin, readRegularFile, replaceFile, requireHost } from '#main/core';
 import { managedProjectPath } from '#main/workspace';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
@@ -12,6 +12,9 @@ export interface InstructionIpcOptions {
   /** The user's own file, which counts in every project. */
   globalInstructionPath(): string;
 }
+
+/** More than anybody would edit in a text field, and than the agent is ever told. */
+const MAX_BYTES = 4 * 1024 * 1024;
 
 const wrong = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
@@ -28,10 +31,12 @@ function decode(bytes: Buffer, path: string): string {
 
 /** Fails for a file that is there but can't be read: an editor would overwrite it with nothing. */
 async function read(scope: InstructionFile['scope'], path: string): Promise<InstructionFile> {
-  const bytes = await readFile(path).catch((error) => {
+  const file = await readRegularFile(path, MAX_BYTES).catch((error) => {
     if (error.code === 'ENOENT') return undefined;
     throw error;
   });
+  if (file?.isWhole === false) throw new Error(`${path} has over ${MAX_BYTES} bytes`);
+  const bytes = file?.bytes;
   return { scope, path, content: bytes ? decode(bytes, path) : '', exists: bytes !== undefined };
 }
 

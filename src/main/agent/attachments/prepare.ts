@@ -1,4 +1,5 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
+import { requireRegularFile } from '#main/core';
 import type { MessageAttachment, PromptAttachment } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { CodedError } from '#shared/errors';
@@ -56,7 +57,7 @@ async function prepareImage(
   supportsVision: boolean,
 ): Promise<PreparedAttachment> {
   const { given, name, mimeType, absolute, root } = file;
-  const { size } = await stat(absolute);
+  const { size } = await requireRegularFile(absolute);
   const bytes =
     supportsVision && size <= MAX_INLINE_IMAGE_BYTES ? await readFile(absolute) : undefined;
 
