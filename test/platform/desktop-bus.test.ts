@@ -2,6 +2,7 @@ import { Variant } from '@jellybrick/dbus-next';
 import { PNG } from 'pngjs';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startTestBus, type TestBus } from '#test/desktop-bus';
+import { fakePrograms } from '#test/fake-programs';
 import { connectDesktopBus, type DesktopBus } from '../../src/platform/chromium/system/bus.ts';
 import { createImages } from '../../src/platform/chromium/system/images.ts';
 import { createNotifications } from '../../src/platform/chromium/system/notifications.ts';
@@ -140,13 +141,30 @@ it.runIf(hasBus)('shows notifications and hears what becomes of each', async () 
   await vi.waitFor(() => expect(closed.mock.calls[0]?.[0]).toBe(2));
 });
 
+it.runIf(hasBus)(
+  'asks the next when the system refuses, and tells when nobody is left',
+  async () => {
+    await desktop.play('org.freedesktop.PowerManagement', {});
+    await vi.waitFor(() => expect(bus.offers('org.freedesktop.PowerManagement')).toBe(true));
+    const programs = fakePrograms();
+    programs.add('systemd-inhibit', { code: 1, readsInput: false });
+    const lost = vi.fn();
+    const power = createPowerBlockers({ applicationName, getBus: () => bus });
+    const stop = power.start('prevent-app-suspension', lost);
+    await vi.waitFor(() => expect(lost).toHaveBeenCalledOnce());
+    expect(programs.runs()).toHaveLength(1);
+    stop();
+    programs.restore();
+  },
+);
+
 it.runIf(hasBus)('keeps the display awake until it is let go', async () => {
   const inhibit = vi.fn((..._who: unknown[]): [string, number] => ['u', 41]);
   const release = vi.fn((_cookie: unknown): [string] => ['']);
   await desktop.play(SCREEN_SAVER, { Inhibit: inhibit, UnInhibit: release });
   await vi.waitFor(() => expect(bus.offers(SCREEN_SAVER)).toBe(true));
   const power = createPowerBlockers({ applicationName, getBus: () => bus });
-  const stop = power.start('prevent-display-sleep');
+  const stop = power.start('prevent-display-sleep', () => {});
   stop();
   stop();
   await vi.waitFor(() => expect(release.mock.calls.map(([cookie]) => cookie)).toEqual([41]));

@@ -19,14 +19,14 @@ export function fakePrograms(platform: NodeJS.Platform = process.platform) {
   process.env.PATH = folder;
   Object.defineProperty(process, 'platform', { value: platform });
   return {
-    add(program: string, { output = '', code = 0 } = {}) {
+    add(program: string, { output = '', code = 0, readsInput = true } = {}) {
       const file = join(folder, program);
       writeFileSync(
         file,
         `#!${process.execPath}
 const { appendFileSync, readFileSync } = require('node:fs');
 const run = { program: ${JSON.stringify(program)}, args: process.argv.slice(2), input: '' };
-try { run.input = readFileSync(0, 'utf8'); } catch {}
+try { if (${readsInput}) run.input = readFileSync(0, 'utf8'); } catch {}
 appendFileSync(${JSON.stringify(log)}, JSON.stringify(run) + '\\n');
 process.stdout.write(${JSON.stringify(output)});
 process.exitCode = ${code};`,

@@ -1,11 +1,14 @@
 import type { PowerBlockers } from '#platform';
+import { Delay } from './delay.ts';
 
 export interface PowerSaveBlockerController {
-  /** Holds the blocker exactly while this is true. A start that failed is tried again. */
+  /** Holds the blocker exactly while this is true. One that is refused or lost is tried again. */
   setEnabled(enabled: boolean): void;
   /** Lets go for good. */
   dispose(): void;
 }
+
+const RETRY_MS = 60_000;
 
 /** Keeps at most one blocker of a kind. */
 export function createPowerSaveBlockerController(
@@ -15,8 +18,27 @@ export function createPowerSaveBlockerController(
 ): PowerSaveBlockerController {
   let release: (() => void) | undefined;
   let disposed = false;
+  /** Said once for each time that the blocker is wanted, however often it fails then. */
+  let isFailureKnown = false;
+  const retry = new Delay(RETRY_MS, start);
+
+  function start(): void {
+    const failed = (error: unknown) => {
+      release = undefined;
+      if (!isFailureKnown) onError('start', error);
+      isFailureKnown = true;
+      retry.start();
+    };
+    try {
+      release ??= blockers.start(kind, failed);
+    } catch (error) {
+      failed(error);
+    }
+  }
 
   function stop(): void {
+    retry.stop();
+    isFailureKnown = false;
     const held = release;
     release = undefined;
     try {
@@ -29,12 +51,8 @@ export function createPowerSaveBlockerController(
   return {
     setEnabled(enabled) {
       if (disposed) return;
-      if (!enabled) return stop();
-      try {
-        release ??= blockers.start(kind);
-      } catch (error) {
-        onError('start', error);
-      }
+      if (enabled) start();
+      else stop();
     },
     dispose() {
       disposed = true;

@@ -72,8 +72,14 @@ export interface CrashReporter {
 
 /** Keeps the system or the display from going to sleep. */
 export interface PowerBlockers {
-  /** Holds until the returned function is called. */
-  start(kind: 'prevent-display-sleep' | 'prevent-app-suspension'): Unsubscribe;
+  /**
+   * Holds until the returned function is called. `lost` is told when the system refuses, or lets go
+   * by itself.
+   */
+  start(
+    kind: 'prevent-display-sleep' | 'prevent-app-suspension',
+    lost: (reason: Error) => void,
+  ): Unsubscribe;
 }
 
 /** Key combinations that work while another application is in front. */

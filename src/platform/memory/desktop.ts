@@ -191,8 +191,11 @@ export class MemoryShortcuts implements GlobalShortcuts {
 export class MemoryPower implements PowerBlockers {
   /** The blockers that hold now. */
   readonly held: string[] = [];
-  start(kind: Parameters<PowerBlockers['start']>[0]): () => void {
+  /** The system lets go of the newest one. */
+  lose: (reason: Error) => void = () => {};
+  start(...[kind, lost]: Parameters<PowerBlockers['start']>): () => void {
     this.held.push(kind);
+    this.lose = lost;
     let isHeld = true;
     return () => {
       if (isHeld) this.held.splice(this.held.indexOf(kind), 1);

@@ -142,4 +142,19 @@ describe('the settings', () => {
     lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
     expect(shell.power.held).toEqual([]);
   });
+
+  it('are taken again when the system has let go, and it is said once', () => {
+    vi.useFakeTimers();
+    application = openApplication();
+    const { lifecycle, shell, logged } = application;
+    lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
+    for (const count of [2, 3]) {
+      shell.power.lose(new Error('refused'));
+      vi.advanceTimersByTime(60_000);
+      expect(shell.power.held).toHaveLength(count);
+    }
+    expect(logged.map(({ message }) => message)).toEqual(['power blocker display start failed']);
+    lifecycle.disposePowerSaveBlockers();
+    vi.useRealTimers();
+  });
 });

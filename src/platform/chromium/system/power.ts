@@ -51,17 +51,26 @@ const INHIBITORS: Inhibitor[] = [
   },
 ];
 
-function inhibitOnBus(bus: DesktopBus, kind: Kind, name: string): Unsubscribe | undefined {
-  for (const { target, signature, request, release } of INHIBITORS) {
+/** Keeps the system awake until the returned function is called; `failed` is told when it does not. */
+type Hold = (failed: (reason: Error) => void) => Unsubscribe;
+
+function holdsOnBus(bus: DesktopBus, kind: Kind, name: string): Hold[] {
+  return INHIBITORS.flatMap(({ target, signature, request, release }) => {
     const body = bus.offers(target.service) ? request(kind, name) : undefined;
-    if (!body) continue;
-    const asked = bus.call(target, 'Inhibit', signature, body);
-    asked.catch(() => {});
-    return () => {
-      asked.then(([cookie]) => bus.call(target, release, 'u', [cookie])).catch(() => {});
+    if (!body) return [];
+    const hold: Hold = (failed) => {
+      const asked = bus.call(target, 'Inhibit', signature, body);
+      asked.catch(failed);
+      const stopWatching = bus.onOwner(target.service, (isThere) => {
+        if (!isThere) failed(new Error(`${target.service} has ended`));
+      });
+      return () => {
+        stopWatching();
+        asked.then(([cookie]) => bus.call(target, release, 'u', [cookie])).catch(() => {});
+      };
     };
-  }
-  return undefined;
+    return [hold];
+  });
 }
 
 const WINDOWS_SCRIPT = (flags: number) => `
@@ -85,27 +94,52 @@ function keeper(kind: Kind, name: string): { program: string; args: string[] } {
   return { program: 'systemd-inhibit', args: [...purpose, 'cat'] };
 }
 
+const holdByProgram =
+  (kind: Kind, name: string): Hold =>
+  (failed) => {
+    const { program, args } = keeper(kind, name);
+    const child = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
+    child.on('error', failed);
+    child.on('exit', (code) => failed(new Error(`${program} ended (${code})`)));
+    child.stdin.on('error', () => {});
+    child.unref();
+    return () => child.stdin.end();
+  };
+
+/** Tries one after the other, the next when one fails. */
+function holdByFirst([first, ...others]: Hold[], lost: (reason: Error) => void): Unsubscribe {
+  if (!first) throw new Unavailable('a way to keep the system awake');
+  let isHeld = true;
+  let release: Unsubscribe = () => {};
+  release = first((reason) => {
+    if (!isHeld) return;
+    isHeld = false;
+    release();
+    release = () => {};
+    if (others.length > 0) release = holdByFirst(others, lost);
+    else lost(reason);
+  });
+  return () => {
+    isHeld = false;
+    release();
+  };
+}
+
 export function createPowerBlockers(ports: {
   applicationName(): string;
   getBus(): DesktopBus | undefined;
 }): PowerBlockers & { dispose(): void } {
   const held = new Set<Unsubscribe>();
-  const begin = (kind: Kind): Unsubscribe => {
-    const name = ports.applicationName();
-    const bus = ports.getBus();
-    const release = bus && inhibitOnBus(bus, kind, name);
-    if (release) return release;
-    const { program, args } = keeper(kind, name);
-    if (process.platform === 'linux' && !hasProgram(program)) throw new Unavailable(program);
-    const child = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
-    child.on('error', () => {});
-    child.stdin.on('error', () => {});
-    child.unref();
-    return () => child.stdin.end();
-  };
   return {
-    start(kind) {
-      const release = begin(kind);
+    start(kind, lost) {
+      const name = ports.applicationName();
+      const bus = ports.getBus();
+      const hasKeeper = process.platform !== 'linux' || hasProgram('systemd-inhibit');
+      const holds = [
+        ...(bus ? holdsOnBus(bus, kind, name) : []),
+        ...(hasKeeper ? [holdByProgram(kind, name)] : []),
+      ];
+      const release = holdByFirst(holds, lost);
       held.add(release);
       return () => {
         if (held.delete(release)) release();
