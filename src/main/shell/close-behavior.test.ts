@@ -53,22 +53,31 @@ describe('closing the main window', () => {
     expect(window.clickClose()).toBe(true);
   });
 
-  it('quits when there is no tray to hide in, but not without a question', async () => {
-    application = openApplication();
-    const { shell, state } = application;
+  it.each([
+    { closeBehavior: 'tray', running: ['session'], asksFirst: true },
+    { closeBehavior: 'tray', running: [], asksFirst: false },
+    { closeBehavior: 'ask', running: ['session'], asksFirst: true },
+    { closeBehavior: 'ask', running: [], asksFirst: false },
+  ] as const)('quits once no panel shows the tray: $closeBehavior, $running', async (how) => {
+    application = openApplication({ getRunningSessionIds: () => how.running });
+    const { lifecycle, shell, state } = application;
     const asked = vi.fn();
     shell.application.onQuitRequested(({ refuse }) => {
       asked();
       refuse();
     });
-    state.closeBehavior = 'tray';
-    vi.spyOn(shell.trays, 'create').mockImplementation(() => {
-      throw new Error('no place for a tray');
-    });
+    lifecycle.createTray();
+    shell.trays.show(false);
+    state.closeBehavior = how.closeBehavior;
     const window = await application.window();
     window.clickClose();
     await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1));
-    expect(state.quitConfirmed).toBe(false);
+    expect(state.quitConfirmed).toBe(!how.asksFirst);
+    expect(shell.dialogs.questions).toEqual([]);
+
+    // A panel that comes later shows the icon at once.
+    shell.trays.show(true);
+    expect(shell.trays.all.filter((tray) => !tray.isDestroyed)).toHaveLength(1);
   });
 
   it('never asks on macOS', async () => {

@@ -25,6 +25,8 @@ export interface CloseBehaviorOptions {
   application: Pick<Application, 'quit'>;
   /** Does nothing when there is a tray; there may be none afterwards either. */
   createTray(): void;
+  /** The sessions in which a turn runs. */
+  getRunningSessionIds(): Iterable<string>;
   logger: Pick<Logger, 'app'>;
 }
 
@@ -57,7 +59,9 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
   }
 
   async function closeAsChosen(window: ShellWindow): Promise<void> {
-    if (state.closeBehavior === 'ask') {
+    createTray();
+    // Without a tray there is nothing to choose.
+    if (state.closeBehavior === 'ask' && state.tray) {
       if (state.closePromptOpen) return;
       state.closePromptOpen = true;
       const chosen = await askCloseBehavior(window).finally(() => {
@@ -66,15 +70,13 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
       if (!chosen) return;
       applyCloseBehavior(chosen);
     }
-    if (state.closeBehavior === 'tray') {
-      createTray();
-      if (state.tray) {
-        window.hide();
-        return;
-      }
+    if (state.closeBehavior === 'tray' && state.tray) {
+      window.hide();
+      return;
     }
-    // Whoever chose the tray has not agreed to an end of all that runs: then the quit asks first.
-    if (state.closeBehavior === 'quit') {
+    // Only who chose to quit has agreed to an end of all that runs: for others the quit asks first.
+    const [running] = options.getRunningSessionIds();
+    if (state.closeBehavior === 'quit' || running === undefined) {
       state.quitConfirmed = true;
       state.windowsAllowedToClose.add(window);
     }

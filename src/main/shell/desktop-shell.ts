@@ -102,6 +102,12 @@ export function createApplicationLifecycle({
     taskbarUnreadBadge.replay();
   }
 
+  // A panel may start after the application, or end before it.
+  shell.trays.onShownChange(() => {
+    if (!shell.trays.areShown) tray.removeTray();
+    else if (!state.quitting) createTray();
+  });
+
   const { applyCloseBehavior, confirmQuitDialog, mayClose } = createCloseBehaviorRuntime({
     ...common,
     createTray,

@@ -65,6 +65,9 @@ export interface TrayIcon {
 }
 
 export interface Trays {
+  /** Whether the user sees the icons. On Linux that depends on the panel, which comes and goes. */
+  readonly areShown: boolean;
+  readonly onShownChange: Event;
   /** Throws `Unavailable` where the system has no place for it. */
   create(image: ShellImage): TrayIcon;
 }

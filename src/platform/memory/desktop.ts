@@ -9,6 +9,7 @@ import type {
 } from '../contract/desktop.ts';
 import type { Images, ShellImage } from '../contract/images.ts';
 import type { MenuItem, Menus, TrayIcon, Trays } from '../contract/menus.ts';
+import { Unavailable } from '../contract/unavailable.ts';
 import type { ShellWindow } from '../contract/windows.ts';
 import { Emitter } from '../support/emitter.ts';
 
@@ -61,7 +62,16 @@ export class MemoryTray implements TrayIcon {
 export class MemoryTrays implements Trays {
   /** Newest last, destroyed ones too. */
   readonly all: MemoryTray[] = [];
+  readonly #shownChange = new Emitter();
+  readonly onShownChange = this.#shownChange.event;
+  areShown = true;
+  /** The panel that shows the icons comes or goes. */
+  show(shown: boolean): void {
+    this.areShown = shown;
+    this.#shownChange.emit();
+  }
   create(image: ShellImage): MemoryTray {
+    if (!this.areShown) throw new Unavailable('the tray');
     const tray = new MemoryTray(image);
     this.all.push(tray);
     return tray;

@@ -85,9 +85,14 @@ export function createTrayIcon(options: TrayOptions) {
       state.tray?.setMenu(menu(state.updaterLocale));
     },
 
+    removeTray(): void {
+      state.tray?.destroy();
+      state.tray = null;
+    },
+
     /** Leaves no tray where there is no icon or no place for it: then closing ends the application. */
     createTray(): boolean {
-      if (state.tray) return false;
+      if (state.tray || !options.trays.areShown) return false;
       const icon = loadIcon();
       if (!icon) return false;
       try {

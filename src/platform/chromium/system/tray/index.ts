@@ -1,4 +1,5 @@
 import { type TrayIcon, type Trays, Unavailable } from '#platform';
+import { Emitter } from '../../../support/emitter.ts';
 import type { DesktopBus } from '../bus.ts';
 import { createMacTray } from './mac.ts';
 import { createStatusNotifier, watchTrayHosts } from './status-notifier.ts';
@@ -15,19 +16,26 @@ export function createTrays(ports: {
   isHeadless: boolean;
 }): SystemTrays {
   const icons = new Set<TrayIcon>();
-  let hosts: { readonly hasHost: boolean } | undefined;
+  const shownChange = new Emitter();
+  let areShown = !ports.isHeadless && process.platform !== 'linux';
 
   return {
-    async prepare(bus) {
-      hosts = await watchTrayHosts(bus);
+    get areShown() {
+      return areShown;
     },
+    onShownChange: shownChange.event,
+    prepare: (bus) =>
+      watchTrayHosts(bus, (hasHost) => {
+        if (hasHost === areShown) return;
+        areShown = hasHost;
+        shownChange.emit();
+      }),
     create(image) {
-      if (ports.isHeadless) throw new Unavailable('the tray');
+      if (!areShown) throw new Unavailable('the tray');
       let icon: TrayIcon;
       if (process.platform === 'win32') icon = createWindowsTray(image);
       else if (process.platform === 'darwin') icon = createMacTray(image);
-      else if (hosts?.hasHost) icon = createStatusNotifier(ports.applicationName(), image);
-      else throw new Unavailable('the tray');
+      else icon = createStatusNotifier(ports.applicationName(), image);
       icons.add(icon);
       return {
         ...icon,

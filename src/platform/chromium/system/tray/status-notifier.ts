@@ -33,19 +33,25 @@ function pixmapOf(image: ShellImage): Pixmap {
   return [width, height, turned];
 }
 
-/** Knows whether a panel of this desktop shows such icons now. */
-export async function watchTrayHosts(bus: DesktopBus): Promise<{ readonly hasHost: boolean }> {
-  const state = { hasHost: false };
+/** Tells at once, and at each change, whether a panel of this desktop shows such icons. */
+export async function watchTrayHosts(
+  bus: DesktopBus,
+  tell: (hasHost: boolean) => void,
+): Promise<void> {
+  let looks = 0;
   const look = async () => {
-    state.hasHost =
+    looks += 1;
+    const current = looks;
+    const hasHost =
       bus.offers(WATCHER.service) &&
       (await bus.property(WATCHER, 'IsStatusNotifierHostRegistered').catch(() => false)) === true;
+    // An earlier answer may be the later one to arrive.
+    if (current === looks) tell(hasHost);
   };
   bus.onOwner(WATCHER.service, look);
   bus.listen(WATCHER, 'StatusNotifierHostRegistered', look);
   bus.listen(WATCHER, 'StatusNotifierHostUnregistered', look);
   await look();
-  return state;
 }
 
 const ITEM_PATH = '/StatusNotifierItem';
