@@ -45,22 +45,33 @@ if (showsInTerminal) {
 }
 
 const { url, keyFile } = await startService();
-const application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.mjs')], {
-  stdio: 'inherit',
-  env: {
-    ...process.env,
-    WEXA_DESKTOP_DEV: '1',
-    TESSARY_BROWSER: browser,
-    TESSARY_SERVICE_URL: url,
-    TESSARY_SERVICE_KEY_FILE: keyFile,
-    ...(showsInTerminal && { TESSARY_TERMINAL_ROAD: '1' }),
-  },
-});
+/** The application ends with this code when it wants to be started again. */
+const RELAUNCH_CODE = 75;
+let application;
+function startApplication() {
+  application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.mjs')], {
+    stdio: 'inherit',
+    env: {
+      ...process.env,
+      WEXA_DESKTOP_DEV: '1',
+      TESSARY_BROWSER: browser,
+      TESSARY_SERVICE_URL: url,
+      TESSARY_SERVICE_KEY_FILE: keyFile,
+      TESSARY_RELAUNCH_CODE: String(RELAUNCH_CODE),
+      ...(showsInTerminal && { TESSARY_TERMINAL_ROAD: '1' }),
+    },
+  });
+  application.once('exit', (code, signal) => {
+    if (code === RELAUNCH_CODE) {
+      startApplication();
+      return;
+    }
+    if (showsInTerminal) {
+      console.log('\nTo open the window, run "npm start" where DISPLAY or WAYLAND_DISPLAY is set.');
+    }
+    process.exit(signal ? 1 : (code ?? 0));
+  });
+}
+startApplication();
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.on(signal, () => application.kill(signal));
-application.once('exit', (code, signal) => {
-  if (showsInTerminal) {
-    console.log('\nTo open the window, run "npm start" where DISPLAY or WAYLAND_DISPLAY is set.');
-  }
-  process.exit(signal ? 1 : (code ?? 0));
-});

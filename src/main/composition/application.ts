@@ -30,6 +30,7 @@ export function createApplication(options: ApplicationOptions) {
     logger,
     isInstallingUpdate: () => updater.isInstallingUpdate(),
     confirmQuitDialog: lifecycle.confirmQuitDialog,
+    restoreMainWindow: lifecycle.restoreMainWindow,
     ...endingOf(foundation, parts),
   });
 

@@ -34,6 +34,7 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
     logger: { app: vi.fn() },
     isInstallingUpdate: () => false,
     confirmQuitDialog: async () => true,
+    restoreMainWindow: () => done.push('restore'),
     withdraw: () => done.push('withdraw'),
     steps: [
       { name: 'first', run: async () => Promise.reject(new Error('broken')) },
@@ -66,9 +67,9 @@ describe('quitting', () => {
     const { quit, done } = application({ confirmQuitDialog });
     quit();
     quit();
-    await vi.waitFor(() => expect(confirmQuitDialog).toHaveBeenCalledOnce());
-    await Promise.resolve();
-    expect(done).toEqual([]);
+    // The window is gone, and there is no tray to bring it back from.
+    await vi.waitFor(() => expect(done).toEqual(['restore']));
+    expect(confirmQuitDialog).toHaveBeenCalledOnce();
     await vi.waitFor(() => {
       quit();
       expect(done).toContain('quit');

@@ -6,13 +6,14 @@ import { messageOf } from '#shared/errors';
 
 export interface ShutdownOptions {
   application: Pick<Application, 'quit' | 'onQuitRequested' | 'onSessionEnd'>;
-  state: QuitState;
+  state: QuitState & Pick<MainWindowState, 'mainWindow'>;
   /** A process without the lock started nothing, so it has nothing to end. */
   hasSingleInstanceLock: boolean;
   env: NodeJS.ProcessEnv;
   logger: Pick<Logger, 'app'>;
   isInstallingUpdate(): boolean;
   confirmQuitDialog(): Promise<boolean>;
+  restoreMainWindow(): void;
   /** Takes back at once what others see: tray, shortcuts, power blockers, timers. */
   withdraw(): void;
   /** Ends what still runs, in this order; a step that fails is logged and the next one runs. */
@@ -48,6 +49,9 @@ export function quitWithLastWindow(
 export function registerShutdownHandlers(options: ShutdownOptions): () => void {
   const { application, state, env, logger } = options;
 
+  /** The user has nothing left to go on with, nor to quit with. */
+  const isStranded = () => !state.mainWindow && !state.tray;
+
   async function ask(): Promise<void> {
     // A second request while the question is open must not count as its answer.
     if (state.quitQuestionOpen) return;
@@ -58,6 +62,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
       state.quitQuestionOpen = false;
     }
     if (state.quitConfirmed) application.quit();
+    else if (isStranded()) options.restoreMainWindow();
   }
 
   async function shutDown(): Promise<void> {
@@ -86,9 +91,10 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
       options.isInstallingUpdate() ||
       AUTOMATIONS.some((probe) => env[probe] === '1');
     if (!needsNoQuestion) {
-      ask().catch((error) =>
-        logger.app('lifecycle', 'error', 'quit question failed', { data: messageOf(error) }),
-      );
+      ask().catch((error) => {
+        logger.app('lifecycle', 'error', 'quit question failed', { data: messageOf(error) });
+        if (isStranded()) quitNow();
+      });
       return;
     }
     state.quitting = true;

@@ -112,13 +112,17 @@ async function applyStoredSettings(options: StartUpOptions): Promise<void> {
 
 /** Brings the window back when the user starts the application again or clicks its dock icon. */
 export function registerApplicationActivation(
-  application: Pick<Application, 'onActivate' | 'onSecondStart' | 'onBecomeActive'>,
+  application: Pick<Application, 'onActivate' | 'onSecondStart' | 'onBecomeActive' | 'relaunch'>,
   lifecycle: Pick<ApplicationLifecycle, 'restoreMainWindow' | 'hasVisibleWindow'>,
   state: Pick<MainProcessState, 'quitting' | 'applicationBooted'>,
 ): void {
   const restore = () => void lifecycle.restoreMainWindow();
   application.onActivate(restore);
-  application.onSecondStart(restore);
+  application.onSecondStart(() => {
+    // The second process has ended already, and this one is about to.
+    if (state.quitting) application.relaunch();
+    else restore();
+  });
   application.onBecomeActive(() => {
     if (!state.quitting && state.applicationBooted && !lifecycle.hasVisibleWindow()) restore();
   });

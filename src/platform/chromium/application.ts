@@ -145,14 +145,18 @@ export class ChromiumApplication implements Application {
     if (this.#ending) return;
     this.#ending = true;
     Promise.allSettled([this.#with.lock.told, this.#with.dispose()]).then(() => {
-      if (this.#relaunches) {
+      const { TESSARY_RELAUNCH_CODE: relaunchCode } = process.env;
+      if (!this.#relaunches) this.#with.endProcess(code);
+      else if (relaunchCode) this.#with.endProcess(Number(relaunchCode));
+      else {
         const [command = process.execPath, ...args] = this.#with.argv;
         spawn(command, args, { detached: true, stdio: 'ignore' }).unref();
+        this.#with.endProcess(code);
       }
-      this.#with.endProcess(code);
     });
   }
 
+  /** A starter that knows how to start the application again says so in the environment. */
   relaunch(): void {
     this.#relaunches = true;
   }

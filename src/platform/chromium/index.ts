@@ -126,7 +126,9 @@ export function createShell(options: ShellOptions): Shell {
 
   const dispose = async () => {
     for (const window of windows.all) window.destroy();
-    await Promise.all([browser.close(), system.dispose()]);
+    await browser.close();
+    // The lock goes last: whoever starts next may use the browser's folder.
+    await system.dispose();
     server?.close();
   };
 

@@ -215,17 +215,24 @@ describe('a page whose process ends', () => {
 
 describe('a window that is gone without anyone closing it', () => {
   it.each([
-    { name: 'comes back', stood: 6000, isHidden: false, returns: true },
-    { name: 'waits in the tray when it was there', stood: 6000, isHidden: true, returns: false },
-    { name: 'stays away when it does not last', stood: 100, isHidden: false, returns: false },
-  ])('$name', async ({ stood, isHidden, returns }) => {
+    { name: 'comes back', stood: 6000, isHidden: false, returnsAfter: 0 },
+    { name: 'stays in the tray', stood: 6000, isHidden: true, returnsAfter: undefined },
+    {
+      name: 'comes back later when it did not last',
+      stood: 100,
+      isHidden: false,
+      returnsAfter: 5000,
+    },
+  ])('$name', async ({ stood, isHidden, returnsAfter }) => {
     const { state } = open();
     const window = await application.window();
     await vi.advanceTimersByTimeAsync(stood);
     if (isHidden) window.hide();
     await vi.advanceTimersByTimeAsync(0);
     window.lose();
-    await vi.advanceTimersByTimeAsync(100);
-    expect(state.mainWindow !== null).toBe(returns);
+    await vi.advanceTimersByTimeAsync(returnsAfter ? returnsAfter - 100 : 100);
+    expect(state.mainWindow !== null).toBe(returnsAfter === 0);
+    await vi.advanceTimersByTimeAsync(200);
+    expect(state.mainWindow !== null).toBe(returnsAfter !== undefined);
   });
 });

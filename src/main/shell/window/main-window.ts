@@ -46,7 +46,7 @@ export type WindowCapture = (run: {
   hold(held: boolean): void;
 }) => void;
 
-/** A window that is lost sooner than this would be lost again. */
+/** A window that is lost sooner than this may be lost again: the next one waits as long. */
 const LOSS_COOLDOWN_MS = 5000;
 
 export interface MainWindowOptions {
@@ -92,6 +92,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
   const { state, application, platform, env, renderer, workPanel, menuCommands, logger } = options;
   const isMac = platform === 'darwin';
   const recoverRendererAfterGone = createRendererRecovery({ logger });
+  let wasLostSoon = false;
 
   function windowsIconPath(): string | undefined {
     const path = join(application.resourcesPath, 'icons', 'app-icon.ico');
@@ -212,13 +213,18 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       recovery.dispose();
       menuCommands.releaseMenuRenderer(window);
       if (state.mainWindow !== window) return;
-      const hasStood = Date.now() - opened.loadedAt > LOSS_COOLDOWN_MS;
-      const isMissed = window.isLost && !opened.closeAccepted && wasVisible && !state.quitting;
+      const stoodMs = Date.now() - opened.loadedAt;
+      // One that never loaded is missed by whoever opens it.
+      const isMissed =
+        window.isLost && !opened.closeAccepted && wasVisible && !state.quitting && stoodMs >= 0;
       state.mainWindow = null;
       options.browserHost.setWindow(null);
       options.pluginViews.setWindow(null);
       if (!isMac) state.pluginLauncherWindow?.close();
-      if (isMissed && hasStood) options.reopen();
+      if (!isMissed) return;
+      logger.app('lifecycle', 'warn', 'main window was lost', { data: { stoodMs } });
+      wasLostSoon = stoodMs < LOSS_COOLDOWN_MS;
+      options.reopen();
     });
   }
 
@@ -227,6 +233,8 @@ export function createMainWindowFactory(options: MainWindowOptions) {
    * and the window is gone.
    */
   return async function createWindow(): Promise<ShellWindow> {
+    if (wasLostSoon) await new Promise((resolve) => setTimeout(resolve, LOSS_COOLDOWN_MS));
+    wasLostSoon = false;
     await options.displays.whenKnown();
     const opened = openWindow();
     const { window } = opened;
