@@ -6,6 +6,7 @@ import type { Vault } from './vault.ts';
 
 /** Texts that are stored sealed, by name. */
 export interface Secrets {
+  /** Null also for one that cannot be opened any more: the user has to enter it again. */
   read(ref: string): string | null;
   /** An empty value takes the secret away. */
   write(ref: string, value: string): void;
@@ -32,7 +33,7 @@ export function createSecrets({ database }: Core, vault: Vault): Secrets {
     if (value) put.run(ref, vault.seal(ref, value));
     else remove.run(ref);
   };
-  const has = (ref: string) => find.get(ref) !== undefined;
+  const has = (ref: string) => read(ref) !== null;
 
   const named = z.object({ secretRef: id });
   return {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
@@ -18,15 +18,17 @@ it('opens a secret only under its own name, unchanged and with its own key', () 
 
   const vault = createVault(file);
   expect(vault.open('provider:a', sealed)).toBe('sécret');
-  expect(() => vault.open('provider:b', sealed)).toThrow('enter it again');
+  expect(vault.open('provider:b', sealed)).toBeNull();
   const changed = Buffer.from(sealed);
   changed[changed.length - 1] = (changed.at(-1) ?? 0) ^ 1;
-  expect(() => vault.open('provider:a', changed)).toThrow('enter it again');
-  expect(() => createVault(join(folder, 'other')).open('provider:a', sealed)).toThrow();
+  expect(vault.open('provider:a', changed)).toBeNull();
+  expect(createVault(join(folder, 'other')).open('provider:a', sealed)).toBeNull();
 });
 
-it('makes no new key in the place of a damaged one', () => {
+it('sets a damaged key aside for a new one', () => {
   const file = join(folder, 'key');
   writeFileSync(file, 'short');
-  expect(() => createVault(file).seal('a', 'b')).toThrow('is no key');
+  const sealed = createVault(file).seal('a', 'b');
+  expect(createVault(file).open('a', sealed)).toBe('b');
+  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('short');
 });

@@ -1,7 +1,15 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { chmodSync, closeSync, fsyncSync, openSync, readFileSync, writeSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  writeSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
-import { CodedError, messageOf } from '#shared/errors';
+import { setAside } from '../database/damage.ts';
 
 const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
@@ -12,12 +20,13 @@ const TAG_BYTES = 16;
 export interface Vault {
   /** `name` belongs to the text: what was sealed under another name does not open. */
   seal(name: string, text: string): Buffer;
-  /** Fails when the text was sealed with another key, or was changed since. */
-  open(name: string, sealed: Buffer): string;
+  /** Null when the key is lost, was another one, or the text was changed since. */
+  open(name: string, sealed: Buffer): string | null;
 }
 
 /** A new key is on disk, for its owner alone, before anything is sealed with it. */
 function createKey(file: string): Buffer {
+  if (existsSync(file)) setAside(file);
   const key = randomBytes(KEY_BYTES);
   const handle = openSync(file, 'wx', 0o600);
   try {
@@ -39,46 +48,38 @@ function syncFolder(folder: string) {
   } catch {}
 }
 
-function readKey(file: string): Buffer {
-  let key: Buffer;
-  try {
-    key = readFileSync(file);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return createKey(file);
-    throw error;
-  }
-  if (key.length !== KEY_BYTES) throw new Error(`${file} is no key`);
+/** Nothing when there is none, or what there is opens nothing any more. */
+function readKey(file: string): Buffer | undefined {
+  if (!existsSync(file)) return undefined;
+  const key = readFileSync(file);
+  if (key.length !== KEY_BYTES) return undefined;
   chmodSync(file, 0o600);
   return key;
 }
 
-/** The key is read, or made, when it is first needed. */
+/** The key is made when something is first sealed. */
 export function createVault(keyFile: string): Vault {
   let known: Buffer | undefined;
-  const key = () => {
-    known ??= readKey(keyFile);
-    return known;
-  };
   return {
     seal(name, text) {
       const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv(CIPHER, key(), nonce).setAAD(Buffer.from(name));
+      known ??= readKey(keyFile) ?? createKey(keyFile);
+      const cipher = createCipheriv(CIPHER, known, nonce).setAAD(Buffer.from(name));
       const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
       return Buffer.concat([nonce, cipher.getAuthTag(), body]);
     },
     open(name, sealed) {
       try {
+        known ??= readKey(keyFile);
+        if (!known) return null;
         const tag = sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
-        const decipher = createDecipheriv(CIPHER, key(), sealed.subarray(0, NONCE_BYTES))
+        const decipher = createDecipheriv(CIPHER, known, sealed.subarray(0, NONCE_BYTES))
           .setAAD(Buffer.from(name))
           .setAuthTag(tag);
         const body = sealed.subarray(NONCE_BYTES + TAG_BYTES);
         return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8');
-      } catch (error) {
-        throw new CodedError(
-          'INTERNAL',
-          `a stored secret cannot be opened (${messageOf(error)}); enter it again`,
-        );
+      } catch {
+        return null;
       }
     },
   };
