@@ -33,7 +33,7 @@ import { createTurnHandlers } from './sessions/turns.ts';
 import { createWindowReader } from './sessions/window.ts';
 import { createSettingsStore } from './settings/settings.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
-import { createReviewKeeper, createToolHandlers, type ToolHandlers } from './tools/index.ts';
+import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
 type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
 /** Answered as not available yet. */
@@ -52,7 +52,7 @@ export interface Store {
  */
 export function createStore(
   core: Core,
-  reviewDatabase: Core['database'],
+  reviews: ReviewKeeper,
   privateFolders: readonly string[],
 ): Store {
   const { dataDir, notify } = core;
@@ -85,7 +85,7 @@ export function createStore(
 
   const tools = createToolHandlers({
     notify,
-    reviews: createReviewKeeper(reviewDatabase),
+    reviews,
     configuredShell: () => settings.read().defaultCommandShell,
     findSession(sessionId) {
       const session = sessions.find(sessionId);

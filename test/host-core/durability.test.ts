@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { HOST_CORE, HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
+import { importSession } from '#test/large-store';
 import { MIGRATIONS } from '../../companions/host-core/database/migrations.ts';
 import { openDatabase } from '../../companions/host-core/database/open.ts';
 
@@ -111,6 +112,45 @@ it('refuses the data of a newer version in words that the desktop reads', async 
   expect(host.errorOutput).toContain(
     `database schema version ${supported + 1} is newer than supported ${supported}`,
   );
+});
+
+it.each([
+  ['cut in half', (file: string) => truncateSync(file, statSync(file).size / 2), 'malformed'],
+  ['emptied', (file: string) => truncateSync(file, 0), 'it is empty'],
+])('says that its file was %s, and saves what it can when asked', async (_, damage, words) => {
+  const folder = newFolder();
+  const file = join(folder, 'host-core.sqlite');
+  let host = await startHostCore(folder);
+  for (let index = 0; index < 40; index += 1) await importSession(host, `s${index}`, 30);
+  await host.call('secrets.set', { secretRef: 'a', value: 'b' });
+  await host.end();
+  damage(file);
+  const left = readFileSync(file);
+
+  host = new HostCore(folder);
+  expect(await host.exit).not.toBe(0);
+  expect(host.errorOutput).toContain(`the store "${file}" is damaged: `);
+  expect(host.errorOutput).toContain(words);
+
+  const env = { ...process.env, WEXA_DESKTOP_DATA_DIR: folder };
+  execFileSync(process.execPath, [HOST_CORE, '--renew-store'], { env });
+  expect(readFileSync(`${file}.damaged`).equals(left)).toBe(true);
+  host = await startHostCore(folder);
+  const { sessions } = await host.call('session.list');
+  expect(sessions.length > 10).toBe(left.length > 0);
+  for (const { id, messageCount } of sessions) {
+    expect(await storedIds(host, id)).toHaveLength(messageCount ?? 0);
+  }
+  await host.call('session.create', {});
+  await host.end();
+});
+
+it('does without what takes changes back when its file is damaged', async () => {
+  const folder = newFolder();
+  await (await startHostCore(folder)).end();
+  writeFileSync(join(folder, 'reviews.sqlite'), 'no database '.repeat(1000));
+  await (await startHostCore(folder)).end();
+  expect(readdirSync(folder)).toContain('reviews.sqlite.damaged');
 });
 
 it('takes the data of an older version along', async () => {

@@ -1,3 +1,4 @@
+import { closeSync, openSync } from 'node:fs';
 import SqliteDatabase, { type Database } from 'better-sqlite3';
 import { MIGRATIONS } from './migrations.ts';
 
@@ -12,6 +13,12 @@ export class SchemaTooNewError extends Error {
     super(`database schema version ${found} is newer than supported ${supported}`);
   }
 }
+
+/**
+ * Makes a file that nobody else can read, if there is none. The log beside a database takes over
+ * its mode.
+ */
+export const makePrivateFile = (file: string): void => closeSync(openSync(file, 'a', 0o600));
 
 /**
  * Opens the store and brings it up to date. A commit is on disk when it returns; one process has
@@ -33,7 +40,7 @@ export function openDatabase(file: string, migrations: readonly string[] = MIGRA
   }
 }
 
-function migrate(database: Database, migrations: readonly string[]) {
+export function migrate(database: Database, migrations: readonly string[]) {
   const version = Number(database.pragma('user_version', { simple: true }));
   if (version > migrations.length) throw new SchemaTooNewError(version, migrations.length);
   migrations.slice(version).forEach((sql, index) => {

@@ -20,7 +20,7 @@ import { createGrep } from './search/grep.ts';
 import { createList } from './search/list.ts';
 
 export type { ToolPorts, ToolSession } from './ports.ts';
-export { createReviewKeeper, REVIEW_MIGRATIONS } from './review/keeper.ts';
+export { createReviewKeeper, REVIEW_MIGRATIONS, type ReviewKeeper } from './review/keeper.ts';
 
 type ToolMethodNames =
   | 'tools.list'

@@ -1,0 +1,190 @@
+import { randomUUID } from 'node:crypto';
+import SqliteDatabase, { type Database } from 'better-sqlite3';
+import type { TranscriptMessage } from '#shared/chat';
+import { messageKey, sessionOf } from '../sessions/keys.ts';
+import { isDamage } from './damage.ts';
+import { MIGRATIONS } from './migrations.ts';
+import { makePrivateFile, migrate } from './open.ts';
+import { rowsInPages } from './pages.ts';
+
+/** Columns whose texts everybody parses: a row with a broken one is lost. */
+const JSON_COLUMNS = /^(?:value|fields|known_models|memory|body|snapshot|messages|artifact)$/;
+
+const TITLE_CHARACTERS = 60;
+
+interface Column {
+  name: string;
+  /** Its place in the key, from 1. */
+  pk: number;
+}
+
+interface Reference {
+  table: string;
+  from: string;
+  to: string;
+}
+
+/**
+ * Copies what can still be read of a damaged store into a new file. Messages that have lost their
+ * session get a new one. The search index is made anew when the store is next opened.
+ */
+export function salvage(damaged: string, target: string): void {
+  makePrivateFile(target);
+  const from = new SqliteDatabase(damaged, { readonly: true });
+  const to = new SqliteDatabase(target);
+  try {
+    // Nobody uses the new file before it is whole.
+    to.pragma('journal_mode = MEMORY');
+    to.pragma('foreign_keys = OFF');
+    const legible = unlessDamaged(() => {
+      // Else a file that ends before its time is not looked into at all.
+      from.unsafeMode();
+      from.pragma('writable_schema = ON');
+      return {
+        version: Number(from.pragma('user_version', { simple: true })),
+        tables: tablesOf(from),
+      };
+    });
+    migrate(to, MIGRATIONS.slice(0, legible?.version || MIGRATIONS.length));
+    to.transaction(() => {
+      const lost = (legible?.tables ?? []).filter((table) => !copyRows(from, to, table));
+      if (!legible || lost.includes('messages')) {
+        copyStrayMessages(damaged, to, !legible || lost.includes('sessions'));
+      }
+      adoptMessages(to);
+      countMessages(to);
+      for (const table of tablesOf(to)) dropOrphans(to, table);
+    })();
+  } finally {
+    from.close();
+    to.close();
+  }
+}
+
+function unlessDamaged<Answer>(read: () => Answer): Answer | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (isDamage(error)) return undefined;
+    throw error;
+  }
+}
+
+/** Without the tables of SQLite and of the search index. */
+const tablesOf = (database: Database) =>
+  database
+    .prepare<[], string>(
+      `SELECT name FROM sqlite_schema
+       WHERE type = 'table' AND name NOT GLOB 'search*' AND name NOT GLOB 'sqlite_*'`,
+    )
+    .pluck()
+    .all();
+
+/** Copies a table from its beginning to the damage, and then from its end. True for all of it. */
+function copyRows(from: Database, to: Database, table: string): boolean {
+  const columns = to.pragma(`table_info(${table})`) as Column[];
+  const names = columns.map(({ name }) => name);
+  const insert = to.prepare(
+    `INSERT OR IGNORE INTO ${table} (${names}) VALUES (${names.map((name) => `@${name}`)})`,
+  );
+  const isWhole = names
+    .filter((name) => JSON_COLUMNS.test(name))
+    .map((name) => ` AND ifnull(json_valid(${name}), true)`);
+  const key = columns.filter(({ pk }) => pk > 0).sort((a, b) => a.pk - b.pk);
+  const copy = (direction: 'ASC' | 'DESC') => {
+    const order = key.map(({ name }) => `${name} ${direction}`);
+    const rows = from.prepare(
+      `SELECT ${names} FROM ${table} NOT INDEXED WHERE true${isWhole.join('')} ORDER BY ${order}`,
+    );
+    for (const row of rows.iterate()) insert.run(row);
+    return true;
+  };
+  if (unlessDamaged(() => copy('ASC'))) return true;
+  unlessDamaged(() => copy('DESC'));
+  return false;
+}
+
+/**
+ * Finds messages that the damage has cut off from their table. They may have been deleted with
+ * their session: they come back only when it cannot be told which sessions there were.
+ */
+function copyStrayMessages(damaged: string, to: Database, ofAnySession: boolean): void {
+  const insert = to.prepare(
+    'INSERT OR IGNORE INTO messages (key, session, id, body, provisional) VALUES (?, ?, ?, ?, ?)',
+  );
+  const isKnown = to.prepare<[number]>('SELECT 1 FROM sessions WHERE number = ?');
+  for (const { rowid, values } of rowsInPages(damaged)) {
+    const [key, session, id, body, provisional] = values;
+    if (values.length !== 5 || key !== null || session !== sessionOf(rowid)) continue;
+    if (typeof id !== 'string' || typeof body !== 'string' || !isMessage(body, id)) continue;
+    if (ofAnySession || isKnown.get(session)) insert.run(rowid, session, id, body, provisional);
+  }
+}
+
+function isMessage(body: string, id: string): boolean {
+  try {
+    return JSON.parse(body).id === id;
+  } catch {
+    return false;
+  }
+}
+
+/** Gives messages without a session a new one. */
+function adoptMessages(database: Database): void {
+  const orphans = database
+    .prepare<[], number>(
+      'SELECT DISTINCT session FROM messages WHERE session NOT IN (SELECT number FROM sessions)',
+    )
+    .pluck();
+  const messages = database.prepare<[number], { body: string }>(
+    'SELECT body FROM messages WHERE session = ? ORDER BY key',
+  );
+  const insert = database.prepare(`
+    INSERT INTO sessions (number, id, title, mode, permission_mode, planning_state, source,
+      created_at, updated_at)
+    VALUES (@number, @id, @title, 'agent', 'ask', 'inactive', 'desktop', @createdAt, @updatedAt)`);
+  for (const number of orphans.all()) {
+    const known: TranscriptMessage[] = messages.all(number).map(({ body }) => JSON.parse(body));
+    const prompt = known.find(({ role }) => role === 'user') ?? known[0];
+    insert.run({
+      number,
+      id: randomUUID(),
+      title: prompt?.content.trim().slice(0, TITLE_CHARACTERS) || '…',
+      createdAt: known[0]?.createdAt,
+      updatedAt: known.at(-1)?.createdAt,
+    });
+  }
+}
+
+/** Closes the gaps that lost messages have left, as the place of a message is its position. */
+function countMessages(database: Database): void {
+  const keys = database
+    .prepare<[number], number>('SELECT key FROM messages WHERE session = ? ORDER BY key')
+    .pluck();
+  const move = database.prepare<[number, number]>('UPDATE messages SET key = ? WHERE key = ?');
+  const count = database.prepare<[number, number]>(
+    'UPDATE sessions SET message_count = ?, indexed_count = 0 WHERE number = ?',
+  );
+  for (const session of database.prepare<[], number>('SELECT number FROM sessions').pluck().all()) {
+    const found = keys.all(session);
+    found.forEach((key, position) => {
+      const place = messageKey(session, position);
+      if (key !== place) move.run(place, key);
+    });
+    count.run(found.length, session);
+  }
+}
+
+/** Drops what belonged to something that is lost. A session stays, without its project. */
+function dropOrphans(database: Database, table: string): void {
+  for (const { table: owner, from, to } of database.pragma(
+    `foreign_key_list(${table})`,
+  ) as Reference[]) {
+    const isOrphan = `WHERE ${from} IS NOT NULL AND ${from} NOT IN (SELECT ${to} FROM ${owner})`;
+    database.exec(
+      table === 'sessions'
+        ? `UPDATE sessions SET ${from} = NULL ${isOrphan}`
+        : `DELETE FROM ${table} ${isOrphan}`,
+    );
+  }
+}

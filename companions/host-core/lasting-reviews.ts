@@ -1,0 +1,41 @@
+import type { Database } from 'better-sqlite3';
+import { isDamage, setAside } from './database/damage.ts';
+import { makePrivateFile, openDatabase } from './database/open.ts';
+import { createReviewKeeper, REVIEW_MIGRATIONS, type ReviewKeeper } from './tools/index.ts';
+
+/**
+ * What takes changes back, in a database of its own. Nobody should have to do without chats and
+ * tools for that: a damaged file is set aside, and only what it held cannot be taken back any more.
+ */
+export function openReviews(file: string): ReviewKeeper & { close(): void } {
+  let database: Database | undefined;
+  let keeper: ReviewKeeper;
+
+  function open() {
+    makePrivateFile(file);
+    database = openDatabase(file, REVIEW_MIGRATIONS);
+    keeper = createReviewKeeper(database);
+  }
+
+  /** Does it again with a new file when the old one turns out to be damaged. */
+  function lasting<Answer>(work: () => Answer): Answer {
+    try {
+      return work();
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      database?.close();
+      console.error(`warning: ${file} is damaged, and now called ${setAside(file)}`);
+      open();
+      return work();
+    }
+  }
+
+  lasting(() => database ?? open());
+  return {
+    keep: (snapshot) => lasting(() => keeper.keep(snapshot)),
+    find: (sessionId, snapshotId) => lasting(() => keeper.find(sessionId, snapshotId)),
+    settle: (snapshotId) => lasting(() => keeper.settle(snapshotId)),
+    forget: (sessionId) => lasting(() => keeper.forget(sessionId)),
+    close: () => database?.close(),
+  };
+}
