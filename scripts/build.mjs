@@ -34,6 +34,9 @@ const existing = (entries) =>
     Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
   );
 
+/** Typefaces that the page brings along; their licences go with them. */
+const TYPEFACES = ['hanken-grotesk', 'geist-mono'];
+
 /** With `development`, pages warn about wrong components, and are slower. */
 export async function build({ development = false } = {}) {
   const { build: bundle } = await import('esbuild');
@@ -64,19 +67,29 @@ export async function build({ development = false } = {}) {
 async function buildPage(bundle, common, development) {
   const folder = join(projectRoot, 'src/renderer');
   if (!existsSync(join(folder, 'main.tsx'))) return;
-  await bundle({
-    ...common,
-    entryPoints: { main: 'src/renderer/main.tsx' },
-    outdir: 'dist/renderer',
-    format: 'esm',
-    splitting: true,
-    jsx: 'automatic',
-    minify: !development,
-    define: { 'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production') },
-    target: 'chrome120',
-    loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
-  });
-  await cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html'));
+  const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
+  await Promise.all([
+    bundle({
+      ...page,
+      entryPoints: { main: 'src/renderer/main.tsx' },
+      format: 'esm',
+      splitting: true,
+      jsx: 'automatic',
+      define: {
+        'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production'),
+      },
+      loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
+      assetNames: '[name]',
+    }),
+    bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' }),
+    cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html')),
+    ...TYPEFACES.map((name) =>
+      cp(
+        join(projectRoot, 'node_modules/@fontsource-variable', name, 'LICENSE'),
+        join(projectRoot, 'dist/renderer', `${name}-license.txt`),
+      ),
+    ),
+  ]);
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

@@ -30,7 +30,12 @@ const PAGE = `<!doctype html>
 </html>
 `;
 
-const TYPES = { js: 'text/javascript', css: 'text/css', svg: 'image/svg+xml' };
+const TYPES = {
+  js: 'text/javascript',
+  css: 'text/css',
+  svg: 'image/svg+xml',
+  woff2: 'font/woff2',
+};
 
 const SIZES = [
   [1040, 700],
@@ -61,7 +66,8 @@ async function createBundle() {
     target: 'chrome120',
     jsx: 'automatic',
     sourcemap: 'linked',
-    loader: { '.svg': 'text' },
+    loader: { '.svg': 'text', '.woff2': 'file' },
+    assetNames: '[name]',
     define: { 'process.env.NODE_ENV': '"development"' },
     logLevel: 'warning',
   });

@@ -1,9 +1,8 @@
 import { createRoot } from 'react-dom/client';
-import { followSettingsLanguage, translator, windowBridge } from '#renderer/foundation';
+import { followSettingsLanguage, translator } from '#renderer/foundation';
 import { installScrollMarker } from '#renderer/kit';
 import { followAppearance, MainWindow, PluginLauncher } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
-import { MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
 import { messageOf } from '#shared/errors';
 
 /** What is left to show when nothing can be drawn; it needs no style sheet. */
@@ -21,13 +20,6 @@ function crashPage(error: unknown): HTMLElement {
 }
 
 const surface = new URLSearchParams(location.search).get('surface');
-const { dataset, style } = document.documentElement;
-if (surface) dataset.surface = surface;
-dataset.platform = windowBridge()?.platform ?? 'darwin';
-if (dataset.platform === 'darwin') {
-  const edge = MAC_TRAFFIC_LIGHT_POSITION.x + MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP;
-  style.setProperty('--ds-traffic-light-edge', `${edge}px`);
-}
 followAppearance();
 followSettingsLanguage(useAppStore);
 installScrollMarker(document);

@@ -44,23 +44,30 @@ function contrast(one: Rgb, other: Rgb): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
-const PAPERS = ['paper', 'paper-raised', 'paper-sunken'];
+const PAPERS = ['paper', 'paper-sunken', 'paper-raised', 'paper-floating', 'tint'];
 const SIGNALS = ['success', 'warning', 'danger'];
+const CODE = ['text', 'name', 'string', 'number', 'type', 'function', 'keyword', 'escape'].map(
+  (kind) => `code-${kind}`,
+);
 
 /** What stands on what, and how clearly it has to. */
 const PAIRS: { on: string[]; inks: string[]; least: number }[] = [
-  ...PAPERS.map((paper) => ({
-    on: [paper],
-    inks: ['ink', 'ink-soft', 'ink-faint', 'accent', ...SIGNALS],
-    least: 4.5,
-  })),
-  ...PAPERS.map((paper) => ({ on: [paper, 'pressed'], inks: ['ink', 'ink-soft'], least: 4.5 })),
-  ...PAPERS.map((paper) => ({ on: [paper], inks: ['accent-glow'], least: 3 })),
+  ...PAPERS.flatMap((paper) => [
+    { on: [paper], inks: ['ink', 'ink-soft', 'ink-faint', 'accent', ...SIGNALS], least: 4.5 },
+    { on: [paper, 'pressed'], inks: ['ink', 'ink-soft'], least: 4.5 },
+    { on: [paper, 'accent-wash'], inks: ['ink', 'ink-soft'], least: 4.5 },
+    { on: [paper, 'chosen'], inks: ['accent-glow', 'accent', 'ink-faint', ...SIGNALS], least: 3 },
+  ]),
   ...SIGNALS.map((signal) => ({
-    on: ['paper-raised', `${signal}-wash`],
-    inks: [signal],
+    on: ['paper-floating', `${signal}-wash`],
+    inks: [signal, 'ink'],
     least: 4.5,
   })),
+  { on: ['paper-sunken'], inks: [...CODE, 'code-comment'], least: 4.5 },
+  ...['added', 'deleted'].flatMap((change) => [
+    { on: [`${change}-line`], inks: [...CODE, 'code-comment'], least: 4.5 },
+    { on: [`${change}-word`], inks: [...CODE, 'ink-soft'], least: 4.5 },
+  ]),
   { on: ['accent'], inks: ['accent-ink'], least: 4.5 },
 ];
 

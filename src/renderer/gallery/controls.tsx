@@ -24,6 +24,8 @@ import {
   SettingsToggle,
   Skeleton,
   Spinner,
+  type Status,
+  StatusMark,
   StopIcon,
   TabBar,
   Textarea,
@@ -53,6 +55,16 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
     </section>
   );
 }
+
+const MARKS: [Status, string][] = [
+  ['running', 'Working'],
+  ['permission', 'Permission required'],
+  ['completed', 'Done'],
+  ['failed', 'Needs attention'],
+  ['stopped', 'Stopped'],
+  ['unread', 'Unread'],
+  ['selected', 'Selected'],
+];
 
 const VARIANTS = ['primary', 'secondary', 'ghost', 'danger'] as const;
 
@@ -103,6 +115,11 @@ export function Controls() {
         </TooltipButton>
         <HelpIcon label="Projects keep their folders, their chats and what the agent remembers." />
         <TitleBarNav onNewTask={nothing} onToggleSidebar={nothing} sidebarToggleShortcut="Ctrl+B" />
+      </Section>
+      <Section title="Marks">
+        {MARKS.map(([status, label]) => (
+          <StatusMark key={status} status={status} label={label} showsLabel />
+        ))}
       </Section>
       <Section title="Modes and commands">
         {(['agent', 'plan', 'goal'] as const).map((mode) => (

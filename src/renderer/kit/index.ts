@@ -92,6 +92,7 @@ export {
 } from './popup-position.ts';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
+export { type Status, StatusMark, type StatusMarkProps } from './status-mark.tsx';
 export { type Tab, TabBar, type TabBarProps } from './tab-bar.tsx';
 export { TitleBarNav, type TitleBarNavProps } from './title-bar-nav.tsx';
 export { type Toast, ToastItem, ToastList } from './toast.tsx';

@@ -1,6 +1,6 @@
 import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
-import { showFonts, showTheme } from '#renderer/theme';
+import { rememberAppearance, rememberedAppearance, showFonts, showTheme } from '#renderer/theme';
 
 const paintWindow: Parameters<typeof showTheme>[2] = ({ theme, color }) => {
   api.setWindowBackgroundColor(theme, color).catch(() => {});
@@ -11,9 +11,11 @@ export function followAppearance(): () => void {
   let endTheme = () => {};
   const apply = () => {
     const { settings, pluginThemes } = useAppStore.getState();
+    const shown = settings ?? rememberedAppearance();
     endTheme();
-    endTheme = showTheme(settings ?? {}, pluginThemes, paintWindow);
-    showFonts(settings ?? {});
+    endTheme = showTheme(shown, pluginThemes, paintWindow);
+    showFonts(shown);
+    if (settings) rememberAppearance(settings, pluginThemes);
   };
   apply();
   const unsubscribe = useAppStore.subscribe((next, previous) => {

@@ -7,6 +7,7 @@ import {
   resolveFontScale,
   type ThemeColorScheme,
 } from '#shared/settings';
+import { record } from '#shared/values';
 
 /** A theme of a plugin, as far as it changes the page. */
 export interface PageTheme {
@@ -55,6 +56,35 @@ export function windowBackground(
 ): string | undefined {
   if (pluginTheme) return pluginTheme.windowBackground?.[scheme];
   return palette && paletteWindowBackground(palette, scheme);
+}
+
+const REMEMBERED_KEY = 'wexa-desktop.appearance';
+
+/**
+ * What the page looked like when it was last open. Settings come late, from another process: until
+ * then the page shows itself as it was.
+ */
+export function rememberedAppearance(): AppearanceSettings {
+  try {
+    return record(JSON.parse(localStorage.getItem(REMEMBERED_KEY) ?? '')) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** The theme of a plugin is remembered by its scheme: its colours come with the plugin. */
+export function rememberAppearance(
+  settings: AppearanceSettings,
+  pluginThemes: readonly PageTheme[],
+): void {
+  const { scheme, palette } = chosenTheme(settings, pluginThemes);
+  const { fontFamily } = settings;
+  const seen = { theme: scheme, palette, fontFamily, fontScale: resolveFontScale(settings) };
+  try {
+    localStorage.setItem(REMEMBERED_KEY, JSON.stringify(seen));
+  } catch {
+    // The browser keeps nothing: the next start begins with the system's scheme.
+  }
 }
 
 const PLUGIN_THEME_STYLE_ID = 'wexa-plugin-theme';

@@ -1,0 +1,18 @@
+// Runs before the page is painted for the first time, long before the page's own script: what its
+// frame looks like must not change under the user's eyes.
+import { MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
+import { windowBridge } from './foundation/bridge.ts';
+import { rememberedAppearance, showFonts, showTheme } from './theme/appearance.ts';
+
+const { dataset, style } = document.documentElement;
+const surface = new URLSearchParams(location.search).get('surface');
+if (surface) dataset.surface = surface;
+dataset.platform = windowBridge()?.platform ?? 'darwin';
+if (dataset.platform === 'darwin') {
+  const edge = MAC_TRAFFIC_LIGHT_POSITION.x + MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP;
+  style.setProperty('--ds-traffic-light-edge', `${edge}px`);
+}
+const appearance = rememberedAppearance();
+showFonts(appearance);
+// The page itself follows the system from then on.
+showTheme(appearance, [], () => {})();

@@ -1,0 +1,60 @@
+import './status-mark.css';
+import type { ReactNode } from 'react';
+import { joinClassNames } from './elements.ts';
+
+export type Status =
+  'running' | 'permission' | 'completed' | 'failed' | 'stopped' | 'unread' | 'selected';
+
+/** Told apart by shape alone, for who sees no colours. */
+const SHAPES: Record<Status, ReactNode> = {
+  running: (
+    <>
+      <path d="M8 2.25A5.75 5.75 0 1 1 2.25 8" />
+      <circle cx="8" cy="8" r="2.25" className="filled" />
+    </>
+  ),
+  permission: (
+    <>
+      <rect x="1.5" y="1.5" width="13" height="13" rx="3" className="filled" />
+      <path d="M6.2 6.3a1.85 1.85 0 1 1 2.75 1.6c-.6.35-.95.65-.95 1.2M8 11.4v.05" />
+    </>
+  ),
+  completed: <path d="m3.25 8.5 3 3 6.5-7" />,
+  failed: (
+    <path
+      d="M7.2 2.6a.95.95 0 0 1 1.6 0l5.6 9.9a.95.95 0 0 1-.8 1.4H2.4a.95.95 0 0 1-.8-1.4ZM7.3 6v3.6h1.4V6Zm0 4.8v1.4h1.4v-1.4Z"
+      className="filled"
+    />
+  ),
+  stopped: <rect x="4" y="4" width="8" height="8" rx="1.75" />,
+  unread: <circle cx="8" cy="8" r="3.25" className="filled" />,
+  selected: <circle cx="8" cy="8" r="3" />,
+};
+
+export interface StatusMarkProps {
+  status: Status;
+  /** What it means, in words. */
+  label: string;
+  /** Whether the words stand beside the mark; else only screen readers get them. */
+  showsLabel?: boolean;
+  className?: string | undefined;
+}
+
+/** The state of a session, an agent or a step. It looks the same wherever it shows. */
+export function StatusMark({ status, label, showsLabel, className }: StatusMarkProps) {
+  const name = showsLabel ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label };
+  const mark = (
+    <span {...name} className={joinClassNames('status-mark', status, !showsLabel && className)}>
+      <svg viewBox="0 0 16 16" aria-hidden="true">
+        {SHAPES[status]}
+      </svg>
+    </span>
+  );
+  if (!showsLabel) return mark;
+  return (
+    <span className={joinClassNames('status-mark-named', className)}>
+      {mark}
+      {label}
+    </span>
+  );
+}
