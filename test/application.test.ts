@@ -77,6 +77,10 @@ const expectText = (selector: string, text: string) =>
     20_000,
   );
 
+it('tells its window where the service is', async () => {
+  expect(await page.evaluate('globalThis.TESSARY_SERVICE_URL')).toBe(service.url);
+});
+
 it('edits a file of an open folder at the word of a person who allows it', async () => {
   const project = join(folder, 'project');
   await mkdir(project);

@@ -16,8 +16,8 @@ function assertChannel(channel: unknown): asserts channel is string {
 const argument = (name: string) =>
   bridgeHost.arguments.find((text) => text.startsWith(name))?.slice(name.length);
 
-// Read by the shared rules about the service, in every process.
-Object.assign(globalThis, { TESSARY_SERVICE_URL: argument(SERVICE_ARGUMENT) });
+// Read by the shared rules about the service, in every process. The page has globals of its own.
+bridgeHost.expose('TESSARY_SERVICE_URL', argument(SERVICE_ARGUMENT) ?? '');
 
 const wexaDesktop = {
   channels: IPC,

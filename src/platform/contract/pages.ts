@@ -24,7 +24,7 @@ export interface BridgeHost {
   readonly platform: string;
   readonly arguments: readonly string[];
   /** Makes `api` a global of the page, frozen. */
-  expose(name: string, api: object): void;
+  expose(name: string, api: object | string): void;
   /** Asks the main process; rejects only when no handler is registered for the channel. */
   invoke(channel: string, args: unknown[]): Promise<unknown>;
   /** One-way to the main process. */
