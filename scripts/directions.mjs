@@ -53,6 +53,11 @@ const RULES = [
     to: /^src\/(?!renderer\/|shared\/)|^companions\//,
   },
   {
+    why: 'A page fetches the texts of its language, and has no others.',
+    from: /^src\/renderer\//,
+    to: /^src\/shared\/translations\//,
+  },
+  {
     why: 'Bridge scripts know shared modules and the contract of the desktop.',
     from: /^src\/bridge\//,
     to: /^src\/(?!bridge\/|shared\/|platform\/contract\/)|^companions\//,

@@ -21,7 +21,8 @@ function crashPage(error: unknown): HTMLElement {
 
 const surface = new URLSearchParams(location.search).get('surface');
 followAppearance();
-followSettingsLanguage(useAppStore);
+// What is drawn first is drawn in its language.
+await followSettingsLanguage(useAppStore);
 installScrollMarker(document);
 
 const root = document.getElementById('root');

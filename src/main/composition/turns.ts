@@ -31,7 +31,7 @@ import {
 } from '#main/turn-queue';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
-import { textsIn } from '#shared/texts';
+import { textsIn } from '#shared/translations';
 
 const SNAPSHOT_TIMEOUT_MS = 5000;
 

@@ -6,6 +6,7 @@ import {
   CATALOG_DEFAULT_CONTEXT_WINDOW,
   CATALOG_DEFAULT_MAX_TOKENS,
   catalogThinkingLevels,
+  MODEL_CATALOG_ORIGIN,
   type ModelConfig,
   type ModelInfo,
   matchNamedPreset,
@@ -34,7 +35,7 @@ export interface ModelsDevCatalogOptions {
   now?: () => Date;
 }
 
-const CATALOG_URL = 'https://models.dev/api.json';
+const CATALOG_URL = `${MODEL_CATALOG_ORIGIN}/api.json`;
 const REFRESH_TIMEOUT_MS = 30_000;
 
 const texts = (value: unknown) =>

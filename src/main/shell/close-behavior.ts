@@ -5,7 +5,7 @@ import type { Application, Dialogs, ShellWindow } from '#platform';
 import { messageOf } from '#shared/errors';
 import type { CloseBehavior } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
-import { textsIn } from '#shared/texts';
+import { textsIn } from '#shared/translations';
 import { readSmallFile, writeSmallFile } from './small-file.ts';
 import { isOpen } from './window/window-access.ts';
 

@@ -1,7 +1,7 @@
 import type { AppearanceState, MainWindowState } from '#main/core';
 import type { Dialogs } from '#platform';
 import { resolveLocale } from '#shared/locales';
-import { textsIn } from '#shared/texts';
+import { textsIn } from '#shared/translations';
 
 export interface FolderPickerOptions {
   dialogs: Pick<Dialogs, 'open'>;

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { resolveUiLanguage } from './language.ts';
+import type { LocaleId } from '#shared/locales';
+import { translator as pageTranslator, resolveUiLanguage } from './language.ts';
 import { createTranslator } from './translator.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -16,18 +17,55 @@ it.each([
   expect(resolveUiLanguage(row.setting)).toBe(row.language);
 });
 
-it('changes its texts at run time, and tells whoever shows them', () => {
-  const translator = createTranslator('en');
+/** Two languages that take their time to come, and one that never does. */
+function openTranslator() {
+  const files: Partial<Record<LocaleId, object[]>> = {
+    en: [],
+    de: [{ 'tray.quit': 'Beenden', 'updates.desc': 'Von {{downloadHost}} laden.' }],
+    fr: [{ 'tray.quit': 'Quitter' }],
+  };
+  const loadTranslations = vi.fn(async (locale: LocaleId) => {
+    const texts = files[locale];
+    if (!texts) throw new Error('no such file');
+    return texts;
+  });
+  return createTranslator({ loadTranslations, always: { downloadHost: 'get.example' } });
+}
+
+it('fetches the texts of a language when it is chosen, and shows English where it has none', async () => {
+  const translator = openTranslator();
   const english = translator.current();
   const shown = vi.fn();
   const stop = translator.subscribe(shown);
-  translator.changeLanguage('de');
-  translator.changeLanguage('de');
-  translator.changeLanguage('klingon');
+  const changed = translator.changeLanguage('de');
+  expect(translator.t('tray.quit')).toBe(english.t('tray.quit'));
+  await changed;
+  await translator.changeLanguage('de');
   expect(shown).toHaveBeenCalledTimes(1);
-  expect(translator.current()).not.toBe(english);
-  expect(translator.t('tray.quit')).not.toBe(english.t('tray.quit'));
+  expect(translator.t('tray.quit')).toBe('Beenden');
+  expect(translator.t('updates.desc')).toBe('Von get.example laden.');
+  expect(translator.t('chat.stopGenerating')).toBe(english.t('chat.stopGenerating'));
   stop();
-  translator.changeLanguage('en');
+  await translator.changeLanguage('en');
   expect(shown).toHaveBeenCalledTimes(1);
+});
+
+it('keeps to the language that was chosen last, and to the old one when there is no other', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const translator = openTranslator();
+  await Promise.all([translator.changeLanguage('de'), translator.changeLanguage('fr')]);
+  expect(translator.language).toBe('fr');
+  await translator.changeLanguage('ko');
+  await translator.changeLanguage('klingon');
+  expect(translator.t('tray.quit')).toBe('Quitter');
+});
+
+it('names hosts in its texts, not their placeholders', () => {
+  const { t } = pageTranslator;
+  const texts = [
+    t('updates.desc'),
+    t('settings.platformOnboardingAccount'),
+    t('settings.catalogSourceRemote'),
+  ];
+  expect(texts.join()).not.toContain('{{');
 });

@@ -1,6 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { isSupportedLocale, type LocaleId, resolveLocale } from '#shared/locales';
+import { MODEL_CATALOG_ORIGIN, TESSARY_DOWNLOAD_ORIGIN, TESSARY_ORIGIN } from '#shared/models';
 import { windowBridge } from './bridge.ts';
+import { loadTranslations } from './translations.ts';
 import { createTranslator, type Translation } from './translator.ts';
 
 interface SettingsState {
@@ -10,7 +12,7 @@ interface SettingsState {
 /** Where the language setting is read: the application's store. */
 export interface LanguageSettings {
   getState(): SettingsState;
-  subscribe(listener: (state: SettingsState, previous: SettingsState) => void): () => void;
+  subscribe(listener: (state: SettingsState, previous: SettingsState) => void): unknown;
 }
 
 /** The tag of the system's language, as the main process told the window. */
@@ -27,23 +29,34 @@ export function resolveUiLanguage(setting: string | undefined): LocaleId {
   return isSupportedLocale(setting) ? setting : resolveLocale(systemLocale());
 }
 
-export const translator = createTranslator(resolveUiLanguage(undefined));
+export const translator = createTranslator({
+  loadTranslations,
+  always: {
+    websiteHost: new URL(TESSARY_ORIGIN).host,
+    downloadHost: new URL(TESSARY_DOWNLOAD_ORIGIN).host,
+    catalogDomain: new URL(MODEL_CATALOG_ORIGIN).host,
+  },
+});
 
 /** A component's texts; it is drawn again when the language changes. */
 export function useTranslator(): Translation {
   return useSyncExternalStore(translator.subscribe, translator.current);
 }
 
-export function applyUiLanguage(setting: string | undefined): void {
-  const language = resolveUiLanguage(setting);
-  document.documentElement.lang = language;
-  translator.changeLanguage(language);
+export async function applyUiLanguage(setting: string | undefined): Promise<void> {
+  await translator.changeLanguage(resolveUiLanguage(setting));
+  document.documentElement.lang = translator.language;
 }
 
-/** Keeps the page in the language of the settings, now and whenever it changes there. */
-export function followSettingsLanguage(store: LanguageSettings): () => void {
-  applyUiLanguage(store.getState().settings?.language);
-  return store.subscribe(({ settings }, previous) => {
-    if (settings?.language !== previous.settings?.language) applyUiLanguage(settings?.language);
+/**
+ * Keeps the page in the language of the settings, now and whenever it changes there. Done when the
+ * page has its first texts.
+ */
+export function followSettingsLanguage(store: LanguageSettings): Promise<void> {
+  store.subscribe(({ settings }, previous) => {
+    if (settings?.language !== previous.settings?.language) {
+      void applyUiLanguage(settings?.language);
+    }
   });
+  return applyUiLanguage(store.getState().settings?.language);
 }

@@ -1,5 +1,11 @@
 import { findSupportedLocale, type LocaleId } from '#shared/locales';
-import { type TextKey, type TextPiece, type TextValues, textsIn } from '#shared/texts';
+import {
+  createTexts,
+  type TextKey,
+  type TextPiece,
+  type Translation as Texts,
+  type TextValues,
+} from '#shared/texts';
 
 /** The texts of the page in one language. */
 export interface Translation {
@@ -12,23 +18,38 @@ export interface Translation {
   pieces(key: TextKey, values?: TextValues): TextPiece[];
 }
 
-/** The one translator of a page. Code outside components asks it directly, at the time it speaks. */
+/**
+ * The one translator of a page, in English to begin with. Code outside components asks it directly,
+ * at the time it speaks.
+ */
 export interface Translator extends Translation {
-  /** Switches every text that is on screen. An unknown language changes nothing. */
-  changeLanguage(language: string): void;
+  /**
+   * Fetches the texts of a language and then switches all that is on screen. An unknown language,
+   * or one whose texts cannot be had, changes nothing. The latest call counts.
+   */
+  changeLanguage(language: string): Promise<void>;
   /** The texts of this moment: another object after every change of the language. */
   current(): Translation;
   subscribe(listener: () => void): () => void;
 }
 
-function translationIn(language: LocaleId): Translation {
-  const { text, find, pieces } = textsIn(language);
-  return { language, t: text, find, pieces };
+export interface TranslatorOptions {
+  /** What a language has beyond English, the best texts first. */
+  loadTranslations(locale: LocaleId): Promise<Texts[]>;
+  /** Values that any text may use. */
+  always: TextValues;
 }
 
-export function createTranslator(initial: LocaleId): Translator {
+export function createTranslator({ loadTranslations, always }: TranslatorOptions): Translator {
+  const translationIn = (language: LocaleId, translations: Texts[]): Translation => {
+    const { text, find, pieces } = createTexts(language, translations, always);
+    return { language, t: text, find, pieces };
+  };
+
   const listeners = new Set<() => void>();
-  let translation = translationIn(initial);
+  let translation = translationIn('en', []);
+  let wanted = translation.language;
+
   return {
     get language() {
       return translation.language;
@@ -36,10 +57,19 @@ export function createTranslator(initial: LocaleId): Translator {
     t: (key, values) => translation.t(key, values),
     find: (key, values) => translation.find(key, values),
     pieces: (key, values) => translation.pieces(key, values),
-    changeLanguage(language) {
+    async changeLanguage(language) {
       const id = findSupportedLocale(language)?.id;
-      if (!id || id === translation.language) return;
-      translation = translationIn(id);
+      if (!id || id === wanted) return;
+      wanted = id;
+      try {
+        const translations = await loadTranslations(id);
+        if (wanted !== id) return;
+        translation = translationIn(id, translations);
+      } catch (error) {
+        console.warn('The texts of a language could not be read', id, error);
+        if (wanted === id) wanted = translation.language;
+        return;
+      }
       for (const listener of [...listeners]) listener();
     },
     current: () => translation,

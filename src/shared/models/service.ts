@@ -14,6 +14,10 @@ export const TESSARY_ORIGIN = (
   surroundings.process?.env?.TESSARY_SERVICE_URL ||
   'https://tessary.example'
 ).replace(/\/+$/, '');
+/** Where new versions of the application are published. */
+export const TESSARY_DOWNLOAD_ORIGIN = 'https://download.tessary.example';
+/** The public catalogue of what models can do. */
+export const MODEL_CATALOG_ORIGIN = 'https://models.dev';
 export const TESSARY_BASE_URL = `${TESSARY_ORIGIN}/v1`;
 export const TESSARY_VENDOR_KEY = 'tessary';
 export const TESSARY_NAME = 'Tessary';

@@ -4,6 +4,7 @@ export {
   type TextPiece,
   type Texts,
   type TextValues,
+  type TranslatedLocale,
   type Translation,
+  translationsFor,
 } from './texts.ts';
-export { textsIn } from './translations.ts';

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { supportedLocales } from '#shared/locales';
+import { textsIn } from '#shared/translations';
 import english from '../../../resources/texts/en.json';
-import { createTexts, textsIn } from './index.ts';
+import { createTexts } from './index.ts';
 
 const { text, find, pieces } = textsIn('en');
 

@@ -17,6 +17,15 @@ export type TextValues = Readonly<Record<string, string | number>>;
 /** The texts of one language that differ from the English ones. */
 export type Translation = { readonly [Key in StoredKey]?: string };
 
+export type TranslatedLocale = Exclude<LocaleId, 'en'>;
+
+/** The languages whose texts a reader is shown, the best first. English stands behind them all. */
+export function translationsFor(locale: LocaleId): TranslatedLocale[] {
+  // Readers of Traditional Chinese get along better with Simplified Chinese than with English.
+  if (locale === 'zh-TW') return ['zh-TW', 'zh-CN'];
+  return locale === 'en' ? [] : [locale];
+}
+
 /** A part of a text that has to look different from the rest. */
 export interface TextPiece {
   text: string;

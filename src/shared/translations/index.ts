@@ -1,4 +1,12 @@
 import type { LocaleId } from '#shared/locales';
+import {
+  createTexts,
+  type Texts,
+  type TextValues,
+  type TranslatedLocale,
+  type Translation,
+  translationsFor,
+} from '#shared/texts';
 import de from '../../../resources/texts/de.json';
 import es from '../../../resources/texts/es.json';
 import fr from '../../../resources/texts/fr.json';
@@ -7,21 +15,20 @@ import ptBR from '../../../resources/texts/pt-BR.json';
 import tr from '../../../resources/texts/tr.json';
 import zhCN from '../../../resources/texts/zh-CN.json';
 import zhTW from '../../../resources/texts/zh-TW.json';
-import { createTexts, type Texts, type TextValues, type Translation } from './texts.ts';
 
-/** Readers of Traditional Chinese get along better with Simplified Chinese than with English. */
-const TRANSLATIONS: Record<LocaleId, Translation[]> = {
-  en: [],
-  'zh-CN': [zhCN],
-  'zh-TW': [zhTW, zhCN],
-  de: [de],
-  es: [es],
-  tr: [tr],
-  fr: [fr],
-  ko: [ko],
-  'pt-BR': [ptBR],
+const TRANSLATIONS: Record<TranslatedLocale, Translation> = {
+  'zh-CN': zhCN,
+  'zh-TW': zhTW,
+  de,
+  es,
+  tr,
+  fr,
+  ko,
+  'pt-BR': ptBR,
 };
 
+/** For programs, which have all languages at hand at once. A page fetches the one it shows. */
 export function textsIn(locale: LocaleId, always?: TextValues): Texts {
-  return createTexts(locale, TRANSLATIONS[locale], always);
+  const translations = translationsFor(locale).map((id) => TRANSLATIONS[id]);
+  return createTexts(locale, translations, always);
 }

@@ -8,7 +8,7 @@ import {
   resolveKeybinding,
 } from '#shared/keys';
 import { resolveLocale } from '#shared/locales';
-import { textsIn } from '#shared/texts';
+import { textsIn } from '#shared/translations';
 
 export interface ApplicationMenuOptions {
   platform: NodeJS.Platform;

@@ -6,7 +6,7 @@ import type { Application, Images, MenuItem, ShellImage, Trays } from '#platform
 import { APP_NAME } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
-import { textsIn } from '#shared/texts';
+import { textsIn } from '#shared/translations';
 import type { TraySessionGroup } from './groups.ts';
 import { traySessionTitle } from './title.ts';
 

@@ -16,7 +16,7 @@ import { APP_NAME, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { builtinWindowBackground } from '#shared/settings';
-import { textsIn } from '#shared/texts';
+import { textsIn } from '#shared/translations';
 import type { MenuCommands } from '../menu/menu-commands.ts';
 import { createBoundsProbe } from './bounds-probe.ts';
 import { keepWithinReach } from './offscreen-recovery.ts';
