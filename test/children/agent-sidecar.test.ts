@@ -49,6 +49,16 @@ describe('the agent sidecar', () => {
     expect(exited).toHaveBeenCalledOnce();
   });
 
+  it('is gone after the application ends it, also when it hangs', async () => {
+    const { sidecar } = await startSidecar(`function receive({ id }) {
+      send({ id, result: process.pid });
+    }`);
+    const pid = Number(await sidecar.call('sidecar.health'));
+    process.kill(pid, 'SIGSTOP');
+    await sidecar.dispose();
+    expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  });
+
   it('refuses a request that the sidecar could not read, and goes on', async () => {
     const { sidecar } = await startSidecar(
       'function receive({ id }) { send({ id, result: { ok: true } }); }',

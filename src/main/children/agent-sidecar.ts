@@ -10,7 +10,9 @@ import { type JsonRecord, record } from '#shared/values';
 import { HostProxy } from './host-proxy.ts';
 import { type ChildExitInfo, type Launch, RpcChild } from './rpc-child.ts';
 
+/** How long the sidecar may take to go when it is told to, and then when it is killed. */
 const SIDECAR_DISPOSE_GRACE_MS = 2000;
+const SIDECAR_FORCE_KILL_GRACE_MS = 1000;
 const SIDECAR_STDERR_TAIL_LINES = 40;
 
 export interface SidecarExitInfo extends ChildExitInfo {
@@ -91,6 +93,7 @@ export class AgentSidecar extends HostProxy {
     if (!this.#disposal) this.#rpc.kill('SIGKILL');
   }
 
+  /** Ends the sidecar: it goes when it is told to, or is made to. */
   dispose(): Promise<void> {
     this.#disposal ??= this.#end();
     return this.#disposal;
@@ -99,7 +102,9 @@ export class AgentSidecar extends HostProxy {
   async #end(): Promise<void> {
     this.#rpc.retire();
     this.#rpc.kill('SIGTERM');
-    await this.#rpc.isGoneWithin(SIDECAR_DISPOSE_GRACE_MS);
+    if (await this.#rpc.isGoneWithin(SIDECAR_DISPOSE_GRACE_MS)) return;
+    this.#rpc.kill('SIGKILL');
+    await this.#rpc.isGoneWithin(SIDECAR_FORCE_KILL_GRACE_MS);
   }
 
   #read(message: JsonRecord): void {
