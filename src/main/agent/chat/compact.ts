@@ -24,9 +24,9 @@ export function createCompaction(options: CompactionOptions) {
   ): Promise<{ accepted?: boolean }> {
     const sessionId = sessionOf(request);
     refuseNativeSession(sessionId);
-    if (coordination.activeTurns.has(sessionId)) {
-      throw new CodedError('AGENT_BUSY', 'Session already has an active turn');
-    }
+    // Only to have it idle at the start: a prompt that comes meanwhile waits in the agent.
+    const refusal = 'Session already has an active turn';
+    await coordination.changeIdleSession(sessionId, refusal, async () => {});
     const readSession = async () =>
       (await host().call('session.get', { id: sessionId, messageLimit: 1 })).session;
     const settings = await host().call('settings.get');

@@ -50,9 +50,19 @@ export function registerAgentIpc(options: AgentIpcOptions): () => Promise<void> 
     logger.app('session', 'info', 'prompt graceful stop requested', { sessionId });
     return sidecar().call('agent.stop', request);
   });
-  registrar.handle('agentGetStatus', (sessionId) =>
-    sidecar().call('agent.getStatus', { sessionId }),
-  );
+  registrar.handle('agentGetStatus', async (sessionId) => {
+    const [{ status }, permissions] = await Promise.all([
+      sidecar().call('agent.getStatus', { sessionId }),
+      options
+        .getHost()
+        ?.call('permissions.pending', { sessionId })
+        .catch(() => undefined),
+    ]);
+    // The agent knows of its own questions, host-core of the tools that wait for the user's leave.
+    const { length } = permissions?.requests ?? [];
+    const pendingToolConfirmations = status.pendingToolConfirmations + length;
+    return { status: { ...status, pendingToolConfirmations } };
+  });
 
   registrar.handle(
     'agentQueuePush',

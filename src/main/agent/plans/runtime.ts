@@ -25,7 +25,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
       host.call('session.get', { id: sessionId, messageLimit: 1 }),
     ]);
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
-    const { providerId, modelId, sidecarParams } = await resolveAgentRuntimeLaunch(
+    const { providerId, modelId, projectPath, sidecarParams } = await resolveAgentRuntimeLaunch(
       sessionId,
       session,
       settings,
@@ -36,7 +36,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     if (!turnId) throw new Error('execution turn was not created');
     coordination.beginTurn(sessionId, turnId);
     executions.begin(id, turnId);
-    return { turnId, sidecarParams };
+    return { turnId, projectPath, sidecarParams };
   }
 
   /** Takes the execution over, opens a turn for it, and hands both to the agent. */
@@ -54,6 +54,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
       const turn = await openTurn(host, execution);
       turnId = turn.turnId;
       if (isStopped()) throw new CodedError('TURN_ABORTED', 'The turn was stopped');
+      sidecar.setProjectInstructionRoot(sessionId, turn.projectPath);
       const { accepted } = await sidecar.call('agent.executeApprovedPlan', {
         ...turn.sidecarParams,
         mode: 'agent',
