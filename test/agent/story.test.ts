@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type DesktopAgent, startDesktopAgent } from '#test/desktop-agent';
 import { temporaryFolder } from '#test/host-core';
 import { type RunningService, startService } from '#test/service';
@@ -53,6 +53,9 @@ it('keeps a conversation whole through a permission, steering, an abort and a cr
   const first = await prompt('write list.txt with bread');
   const { request } = await agent.next('tool_permission_request');
   const { requestId } = request;
+  expect(await agent.invoke('agentGetStatus', sessionId)).toMatchObject({
+    status: { isRunning: true, pendingToolConfirmations: 1 },
+  });
   await agent.invoke('toolResolvePermission', { requestId, decision: 'allow-once' });
   await hasEnded(first);
   expect(readFileSync(join(folder.path, 'project/list.txt'), 'utf8')).toContain('bread');
@@ -102,6 +105,22 @@ it('keeps a conversation whole through a permission, steering, an abort and a cr
     [fifth, 'assistant', 'complete', 'eggs'],
   ]);
   expect(ids).toBe(rows.length);
+});
+
+it('remembers a command that was cut off', async () => {
+  await agent.host().call('session.configure', { id: sessionId, permissionMode: 'auto' });
+  const turnId = await prompt('run touch begun && sleep 60');
+  await vi.waitFor(() => expect(existsSync(join(folder.path, 'project/begun'))).toBe(true));
+  agent.state.sidecar?.killForRestart();
+  await hasEnded(turnId);
+  await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'sidecar')));
+  await agent.stored();
+  const { messages } = await agent.host().call('session.context', { sessionId });
+  expect(messages.map(({ role }) => role)).toEqual(['user', 'assistant', 'tool']);
+  expect(messages.at(-1)).toMatchObject({
+    toolArgs: { command: 'touch begun && sleep 60' },
+    toolResult: { content: [{ text: expect.stringContaining('may have taken effect') }] },
+  });
 });
 
 const isRestart = (payload: unknown, component: string) =>

@@ -1,8 +1,8 @@
+import type { ToolCallStart } from '#shared/chat';
 import type { SessionConfiguration } from '#shared/ipc';
 import type { DraftText } from './drafts/records.ts';
 import { createNavigationTokens, type NavigationTokens } from './navigation/navigation-tokens.ts';
 import { SessionMap, SessionMaps } from './session-maps.ts';
-import type { ToolStart } from './transcripts/transcript-events.ts';
 import {
   createTranscripts,
   type Transcripts,
@@ -38,8 +38,8 @@ export interface SessionRuntime extends NavigationTokens {
   /** Changes that wait for the end of a turn, and those on their way. */
   readonly pendingSessionConfigurations: SessionMap<SessionConfiguration>;
   readonly sessionConfigurationFlushes: SessionMap<Promise<void>>;
-  recordToolStart(toolCallId: string, start: ToolStart): void;
-  getToolStart(toolCallId: string): ToolStart | undefined;
+  recordToolStart(toolCallId: string, start: ToolCallStart): void;
+  getToolStart(toolCallId: string): ToolCallStart | undefined;
   removeToolStart(toolCallId: string): void;
   /** A plan that was read before the number rose is out of date. */
   nextPlanSyncGeneration(sessionId: string): number;
@@ -49,7 +49,7 @@ export interface SessionRuntime extends NavigationTokens {
 export function createSessionRuntime(
   options: Omit<TranscriptsOptions, 'sessionMaps'>,
 ): SessionRuntime {
-  const toolStarts = new Map<string, ToolStart>();
+  const toolStarts = new Map<string, ToolCallStart>();
   const sessionMaps = new SessionMaps();
   const planSyncGenerations = new SessionMap<number>(sessionMaps);
   const planSyncGeneration = (sessionId: string) => planSyncGenerations.get(sessionId) ?? 0;

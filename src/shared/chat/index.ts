@@ -10,5 +10,11 @@ export * from './modes.ts';
 export type * from './prompts.ts';
 export type * from './records.ts';
 export { submissionText } from './submission.ts';
+export {
+  callMembers,
+  endedToolRow,
+  interruptedToolRow,
+  type ToolCallStart,
+} from './tool-row.ts';
 export { addUsage } from './usage.ts';
 export { hasVisibleContent } from './visible.ts';

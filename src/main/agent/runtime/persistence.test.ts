@@ -77,6 +77,15 @@ it('keeps what was said when the agent is gone, behind the reply that it cut off
   expect(turns.all('event message_end')).toMatchObject([{ message: cut }, { message: said }]);
 });
 
+it('notes what may change something before it is done', () => {
+  const turns = running();
+  turns.tell({ type: 'tool_start', toolCallId: 'r', toolName: 'Read', args: {} });
+  turns.tell({ type: 'tool_start', toolCallId: 'c', toolName: 'Bash', args: {} }, subagent);
+  expect(turns.all('hold')).toMatchObject([
+    { key: 'message:s:c', turnId: 't', message: { toolStatus: 'error', ...subagent } },
+  ]);
+});
+
 it('gives a tool row to the turn that made the call', () => {
   const turns = running();
   const call = { toolCallId: 'c', toolName: 'Read', args: { path: 'a' } };

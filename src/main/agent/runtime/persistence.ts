@@ -4,6 +4,8 @@ import {
   type AgentEvent,
   type AgentEventEnvelope,
   applyMessageUpdate,
+  endedToolRow,
+  interruptedToolRow,
   type MessageUpdateEvent,
   type TranscriptMessage,
 } from '#shared/chat';
@@ -13,13 +15,12 @@ import type { PlanRuntime } from '../plans/runtime.ts';
 import type { Backends, InflightCheckpoints } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
 import { createBranchArchive } from './branch-archive.ts';
-import { toolRow } from './tool-row.ts';
 
 export interface EventPersistenceOptions extends Pick<Backends, 'getHost'> {
   coordination: SessionCoordination;
   plans: Pick<PlanRuntime, 'finishTurn' | 'executions'>;
   inflightCheckpointer: InflightCheckpoints;
-  persistenceOutbox: Pick<PersistenceOutbox, 'enqueue' | 'flush' | 'held' | 'size'>;
+  persistenceOutbox: Pick<PersistenceOutbox, 'enqueue' | 'flush' | 'hold' | 'held' | 'size'>;
   logger: Pick<Logger, 'app'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
 }
@@ -27,6 +28,9 @@ export interface EventPersistenceOptions extends Pick<Backends, 'getHost'> {
 type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
 
 const SUBMITTING_TOOLS: ReadonlySet<string> = new Set(['SubmitPlan', 'SubmitGoal']);
+
+/** Tools that leave everything as it is: one that was cut off need not be remembered. */
+const READING_TOOLS: ReadonlySet<string> = new Set(['Read', 'List', 'Glob', 'Grep']);
 
 /** The message with the subagent that it comes from. */
 function subagentTagged(
@@ -114,6 +118,25 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     }
   }
 
+  /**
+   * What the call has done would be lost with the agent, or with this process, and would be done
+   * again. So a row that says it was cut off is held back until its end takes the place.
+   */
+  function startToolCall(envelope: AgentEventEnvelope, event: EventOf<'tool_start'>): void {
+    const { sessionId } = envelope;
+    const { toolCallId, toolName } = event;
+    const turnId = turnOf(envelope);
+    toolCalls.start(envelope, turnId);
+    if (SUBMITTING_TOOLS.has(toolName)) markPlanSubmission(envelope);
+    const start = toolCalls.find(sessionId, toolCallId);
+    if (!start || READING_TOOLS.has(toolName)) return;
+    const entry = outboxEntry(sessionId, interruptedToolRow(toolCallId, start), turnId);
+    persistenceOutbox.hold(entry).catch((error) => {
+      const fields = { sessionId, toolCallId, data: messageOf(error) };
+      logger.app('persistence', 'warn', 'running tool could not be noted', fields);
+    });
+  }
+
   function endToolCall(
     envelope: AgentEventEnvelope,
     event: EventOf<'tool_end'>,
@@ -121,7 +144,7 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     const { sessionId, ts } = envelope;
     const start = toolCalls.find(sessionId, event.toolCallId);
     toolCalls.end(sessionId, event.toolCallId);
-    const row = toolRow(event, ts, start);
+    const row = endedToolRow(event, ts, start);
     // A call belongs to the turn that made it, also when it ends in the next one.
     const turnId = start?.turnId ?? turnOf(envelope);
     store(sessionId, row, turnId, 'tool message persistence enqueue failed');
@@ -167,8 +190,7 @@ export function createEventPersistence(options: EventPersistenceOptions) {
         }
         break;
       case 'tool_start':
-        toolCalls.start(envelope, turnOf(envelope));
-        if (SUBMITTING_TOOLS.has(event.toolName)) markPlanSubmission(envelope);
+        startToolCall(envelope, event);
         break;
       case 'turn_end':
         if (isMainAgent) coordination.addActiveTurnUsage(sessionId, event.subagentUsage);
@@ -205,7 +227,8 @@ export function createEventPersistence(options: EventPersistenceOptions) {
 
     /**
      * The sidecar is gone, perhaps with an earlier run of the application. Its unfinished replies
-     * stay as far as they came, and behind them what the user said that it has not read.
+     * stay as far as they came. Behind them come the calls that it was cut off in, and what the
+     * user said that it has not read.
      */
     keepLastWords(): void {
       const failure = 'last words persistence enqueue failed';
@@ -218,7 +241,10 @@ export function createEventPersistence(options: EventPersistenceOptions) {
         const cut: TranscriptMessage = { ...message, status: 'aborted' };
         if (!saysNothing(cut)) keep(sessionId, cut, activeTurns.get(sessionId));
       }
-      for (const { sessionId, message, turnId } of persistenceOutbox.held()) {
+      const held = persistenceOutbox.held();
+      const calls = held.filter(({ message }) => message.role === 'tool');
+      const said = held.filter(({ message }) => message.role !== 'tool');
+      for (const { sessionId, message, turnId } of [...calls, ...said]) {
         keep(sessionId, message, turnId);
       }
       streaming.clear();

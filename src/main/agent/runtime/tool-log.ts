@@ -1,6 +1,6 @@
 import { type Logger, summarizeToolResult } from '#main/log';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
-import type { ToolCallStart } from '../turns/tool-calls.ts';
+import type { RunningToolCall } from '../turns/tool-calls.ts';
 
 /** Writes down how long the agent's tool calls took, and nothing of what they did. */
 export function createToolLog(logger: Pick<Logger, 'app'>) {
@@ -8,7 +8,7 @@ export function createToolLog(logger: Pick<Logger, 'app'>) {
     ended(
       { sessionId, turnId, ts }: AgentEventEnvelope,
       { toolCallId, isError, result }: Extract<AgentEvent, { type: 'tool_end' }>,
-      start: ToolCallStart | undefined,
+      start: RunningToolCall | undefined,
     ): void {
       const summary = summarizeToolResult(result);
       const code = [summary.errorCode, summary.code].find((value) => typeof value === 'string');
@@ -30,7 +30,7 @@ export function createToolLog(logger: Pick<Logger, 'app'>) {
     },
 
     interrupted(
-      { toolName, startedAt, args: _, ...call }: ToolCallStart,
+      { toolName, startedAt, args: _, ...call }: RunningToolCall,
       exit: { code: number | null; signal: string | null },
     ): void {
       logger.app('tool', 'error', 'tool execution interrupted', {

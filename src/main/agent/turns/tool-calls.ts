@@ -1,17 +1,10 @@
-import type { AgentEventEnvelope } from '#shared/chat';
+import type { AgentEventEnvelope, ToolCallStart } from '#shared/chat';
 
 /** A tool call of the agent that has not ended yet. */
-export interface ToolCallStart {
+export interface RunningToolCall extends ToolCallStart {
   sessionId: string;
   toolCallId: string;
-  toolName: string;
-  args: unknown;
-  /** Milliseconds since the epoch. */
-  startedAt: number;
   turnId?: string;
-  /** Of a subagent's call: the call that runs the subagent, and its name. */
-  parentToolCallId?: string;
-  agentName?: string;
 }
 
 /** An aborted turn can leave calls whose end comes late, or never. */
@@ -21,7 +14,7 @@ const keyOf = (sessionId: string, toolCallId: string) => `${sessionId}:${toolCal
 
 /** The tool calls that run. Written from the agent's events, in their order. */
 export class ToolCalls {
-  readonly #calls = new Map<string, ToolCallStart>();
+  readonly #calls = new Map<string, RunningToolCall>();
 
   start(envelope: AgentEventEnvelope, turnId: string | undefined): void {
     const { sessionId, ts, event, parentToolCallId, agentName } = envelope;
@@ -39,7 +32,7 @@ export class ToolCalls {
     });
   }
 
-  find(sessionId: string, toolCallId: string): ToolCallStart | undefined {
+  find(sessionId: string, toolCallId: string): RunningToolCall | undefined {
     return this.#calls.get(keyOf(sessionId, toolCallId));
   }
 
@@ -48,7 +41,7 @@ export class ToolCalls {
   }
 
   /** Forgets all calls and answers them: the agent that made them is gone. */
-  interrupt(): ToolCallStart[] {
+  interrupt(): RunningToolCall[] {
     const calls = [...this.#calls.values()];
     this.#calls.clear();
     return calls;

@@ -1,37 +1,25 @@
-import { type AgentEventEnvelope, applyMessageUpdate, type TranscriptMessage } from '#shared/chat';
+import {
+  type AgentEventEnvelope,
+  applyMessageUpdate,
+  callMembers,
+  endedToolRow,
+  type ToolCallStart,
+  type TranscriptMessage,
+} from '#shared/chat';
 import { valueAsText } from '#shared/values';
 import { applyMessageEnd, upsertMessage } from './message-lists.ts';
-
-/** What a tool call's end does not tell again. */
-export interface ToolStart {
-  toolName: string;
-  args: unknown;
-  createdAt: string;
-  parentToolCallId?: string;
-  agentName?: string;
-}
 
 const timeOf = ({ ts }: AgentEventEnvelope) => new Date(ts).toISOString();
 
 export function toolStartOf(
   envelope: AgentEventEnvelope,
-  { toolName, args }: Pick<ToolStart, 'toolName' | 'args'>,
-): ToolStart {
-  const { parentToolCallId, agentName } = envelope;
+  { toolName, args }: Pick<ToolCallStart, 'toolName' | 'args'>,
+): ToolCallStart {
+  const { ts, parentToolCallId, agentName } = envelope;
   return {
     toolName,
     args,
-    createdAt: timeOf(envelope),
-    ...(parentToolCallId && { parentToolCallId }),
-    ...(agentName && { agentName }),
-  };
-}
-
-/** The members of a row that say which call it shows. */
-function callMembers({ toolName, args, parentToolCallId, agentName }: ToolStart) {
-  return {
-    toolName,
-    toolArgs: args,
+    startedAt: ts,
     ...(parentToolCallId && { parentToolCallId }),
     ...(agentName && { agentName }),
   };
@@ -42,30 +30,22 @@ type EventOf<Type extends AgentEventEnvelope['event']['type']> = Extract<
   { type: Type }
 >;
 
+/** What the shown row says of its call counts more: it may have come whole from host-core. */
 function endedRow(
-  envelope: AgentEventEnvelope,
-  { toolCallId, result, isError, toolUsage }: EventOf<'tool_end'>,
-  start: ToolStart | undefined,
+  { ts }: AgentEventEnvelope,
+  event: EventOf<'tool_end'>,
+  start: ToolCallStart | undefined,
   row: TranscriptMessage | undefined,
 ): TranscriptMessage {
-  const completedAt = timeOf(envelope);
+  const ended = endedToolRow(event, ts, start);
+  if (!row) return ended;
   return {
     ...row,
-    id: row?.id ?? toolCallId,
-    toolCallId,
-    role: 'tool',
-    content: valueAsText(result),
-    ...(start && callMembers(start)),
-    ...(row?.toolName && { toolName: row.toolName }),
-    ...(row?.toolArgs !== undefined && { toolArgs: row.toolArgs }),
-    createdAt: row?.createdAt || start?.createdAt || completedAt,
-    toolCompletedAt: completedAt,
-    toolDurationMs: start ? Math.max(0, envelope.ts - Date.parse(start.createdAt)) : 0,
-    toolStatus: isError ? 'error' : 'success',
-    toolResult: result,
-    ...(toolUsage && { toolUsage }),
-    status: 'complete',
-    isError,
+    ...ended,
+    id: row.id,
+    ...(row.toolName && { toolName: row.toolName }),
+    ...(row.toolArgs !== undefined && { toolArgs: row.toolArgs }),
+    createdAt: row.createdAt || ended.createdAt,
   };
 }
 
@@ -76,7 +56,7 @@ function endedRow(
 export function applyTranscriptEvent(
   messages: TranscriptMessage[],
   envelope: AgentEventEnvelope,
-  start?: ToolStart,
+  start?: ToolCallStart,
 ): TranscriptMessage[] {
   const { event } = envelope;
   const rowOf = (toolCallId: string) =>

@@ -1,0 +1,69 @@
+import type { AgentEvent } from './events.ts';
+import type { TranscriptMessage } from './records.ts';
+
+/** What the end of a tool call does not tell again. */
+export interface ToolCallStart {
+  toolName: string;
+  args: unknown;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+  /** Of a subagent's call: the call that runs the subagent, and its name. */
+  parentToolCallId?: string;
+  agentName?: string;
+}
+
+const timeOf = (milliseconds: number) => new Date(milliseconds).toISOString();
+
+/** The members of a row that say which call it shows. */
+export function callMembers({ toolName, args, parentToolCallId, agentName }: ToolCallStart) {
+  return {
+    toolName,
+    toolArgs: args,
+    ...(parentToolCallId && { parentToolCallId }),
+    ...(agentName && { agentName }),
+  };
+}
+
+/** The row that a tool call leaves in the transcript. `endedAt` counts in milliseconds. */
+export function endedToolRow(
+  {
+    toolCallId,
+    result,
+    isError,
+    toolUsage,
+  }: Omit<Extract<AgentEvent, { type: 'tool_end' }>, 'type'>,
+  endedAt: number,
+  start: ToolCallStart | undefined,
+): TranscriptMessage {
+  return {
+    id: toolCallId,
+    role: 'tool',
+    content: typeof result === 'string' ? result : (JSON.stringify(result) ?? ''),
+    createdAt: timeOf(start?.startedAt ?? endedAt),
+    status: 'complete',
+    toolCallId,
+    toolStatus: isError ? 'error' : 'success',
+    toolResult: result,
+    toolCompletedAt: timeOf(endedAt),
+    isError,
+    ...(toolUsage && { toolUsage }),
+    ...(start && {
+      ...callMembers(start),
+      toolDurationMs: Math.max(0, endedAt - start.startedAt),
+    }),
+  };
+}
+
+const INTERRUPTED =
+  'This was interrupted when the application lost the agent, and may have taken effect. Look at what is there before you do it again.';
+
+/** The row of a call whose end nobody will tell. */
+export function interruptedToolRow(toolCallId: string, start: ToolCallStart): TranscriptMessage {
+  const errorCode = 'TOOL_ABORTED';
+  const result = {
+    content: [{ type: 'text', text: INTERRUPTED }],
+    details: { error: INTERRUPTED, code: errorCode },
+    errorCode,
+  };
+  return endedToolRow({ toolCallId, result, isError: true }, start.startedAt, start);
+}
