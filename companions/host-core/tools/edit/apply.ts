@@ -23,17 +23,36 @@ const MAX_HINT_LINES = 15;
 /** Beyond so many differing lines a block counts as rewritten, since comparing takes too long. */
 const MAX_COMPARED_CHANGES = 1000;
 
+/** Where lines fit so often but for their blanks, none of the places is the one that is meant. */
+const MAX_NEAR_PLACES = 100;
+
 const indentOf = (text: string) => /^\s*/.exec(text)?.[0] ?? '';
 
-function placesOf(
-  lines: readonly Line[],
-  search: readonly string[],
-  same: (text: string, wanted: string) => boolean,
-): number[] {
+/** How two lines are compared: letter by letter, or without the blanks at their ends. */
+type Reading = (text: string) => string;
+const exactly: Reading = (text) => text;
+const trimmed: Reading = (text) => text.trim();
+
+/**
+ * Where all the searched lines follow one another. Each line of the file is looked at once, however
+ * often a part of the search fits: `known[n]` tells how many of the first n lines are also the last
+ * of them, and so need no second look.
+ */
+function placesOf(lines: readonly Line[], search: readonly string[], read: Reading): number[] {
+  const wanted = search.map(read);
+  const known = [0, 0];
+  const fitting = (already: number, text: string) => {
+    let fits = already;
+    while (fits > 0 && wanted[fits] !== text) fits = known[fits] ?? 0;
+    return wanted[fits] === text ? fits + 1 : 0;
+  };
+  for (const text of wanted.slice(1)) known.push(fitting(known.at(-1) ?? 0, text));
+
   const places: number[] = [];
-  for (let start = 0; start + search.length <= lines.length; start += 1) {
-    const fits = search.every((wanted, offset) => same(lines[start + offset]?.text ?? '', wanted));
-    if (fits) places.push(start);
+  let fits = 0;
+  for (const [index, { text }] of lines.entries()) {
+    fits = fitting(fits, read(text));
+    if (fits === wanted.length) places.push(index + 1 - fits);
   }
   return places;
 }
@@ -71,19 +90,19 @@ function findBlock(lines: readonly Line[], { search, replace }: EditBlock): Matc
       text: 'SEARCH is empty. To insert lines, put a neighbouring line into both parts.',
     };
   }
-  const exact = placesOf(lines, search, (text, wanted) => text === wanted);
+  const exact = placesOf(lines, search, exactly);
   if (exact[0] !== undefined && exact.length === 1) return { start: exact[0], shift: NO_SHIFT };
   if (exact.length > 1) {
     return { code: 'EDIT_BLOCK_UNRESOLVED', text: severalPlaces(exact) };
   }
 
   // Only blanks at the ends of lines differ, or all lines by the same indentation.
-  const near = placesOf(lines, search, (text, wanted) => text.trim() === wanted.trim()).flatMap(
-    (start) => {
+  const near = placesOf(lines, search, trimmed)
+    .slice(0, MAX_NEAR_PLACES)
+    .flatMap((start) => {
       const shift = shiftAt(lines, start, search);
       return shift ? [{ start, shift }] : [];
-    },
-  );
+    });
   if (near[0] && near.length === 1) return near[0];
   if (near.length > 1) {
     return { code: 'EDIT_REPAIR_AMBIGUOUS', text: severalPlaces(near.map(({ start }) => start)) };
@@ -107,8 +126,7 @@ function notFound(lines: readonly Line[], search: readonly string[], replace: re
   if (search.every((line) => !line.trim() || /^\s*\d+\t/.test(line))) {
     said.push('Leave out the line numbers that Read shows.');
   }
-  const done =
-    replace.some((line) => line.trim()) && placesOf(lines, replace, (text, line) => text === line);
+  const done = replace.some((line) => line.trim()) && placesOf(lines, replace, exactly);
   if (done && done[0] !== undefined) {
     said.push(`The lines of REPLACE are there already, from line ${done[0] + 1}.`);
   }
@@ -168,7 +186,7 @@ function rewritten(
         result.push({ text, end });
       }
     } else {
-      result.push(...old.slice(at, at + part.value.length));
+      for (const line of old.slice(at, at + part.value.length)) result.push(line);
       at += part.value.length;
     }
   }
@@ -224,12 +242,12 @@ export function applyEdits(text: string, blocks: readonly EditBlock[]): EditOutc
     throw new CodedError(problems[0].code, `Nothing was changed. ${said}`);
   }
 
-  const result: Line[] = [];
   let at = 0;
-  for (const change of changes) {
-    result.push(...lines.slice(at, change.start), ...change.lines);
+  const parts = changes.flatMap((change) => {
+    const before = lines.slice(at, change.start);
     at = change.until;
-  }
-  result.push(...lines.slice(at));
+    return [before, change.lines];
+  });
+  const result = [...parts, lines.slice(at)].flat();
   return { text: joinLines(result, lines), warnings };
 }

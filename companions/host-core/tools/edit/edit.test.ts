@@ -25,6 +25,12 @@ describe('an edit', () => {
       SOURCE.replace('1;', '10;'),
     ],
     ['inserts beside a line', 'a\nb\n', block('a\n', 'a\nnew\n'), 'a\nnew\nb\n'],
+    [
+      'finds lines that repeat their own beginning',
+      'a\na\nb\na\na\nb\na\na\nc\n',
+      block('a\na\nb\na\na\nc\n', 'x\n'),
+      'a\na\nb\nx\n',
+    ],
     ['deletes', 'a\nb\nc\n', block('b\n', ''), 'a\nc\n'],
     ['fills an empty file', '', block('', 'a\nb\n'), 'a\nb\n'],
     ['keeps a missing last line break', 'a\nb', block('b\n', 'c\nd\n'), 'a\nc\nd'],
@@ -170,5 +176,14 @@ describe('an edit', () => {
     expect(() => edit(text, ops)).toThrow(
       expect.objectContaining({ errorCode, message: expect.stringMatching(message) }),
     );
+  });
+
+  it('is as good in a file of very many lines', () => {
+    const text = 'same\n'.repeat(300_000);
+    const whole = edit(`${text}end\n`, block('end\n', 'new\n'));
+    expect(whole.text).toBe(`${text}new\n`);
+    const start = performance.now();
+    expect(() => edit(text, block(`${'same\n'.repeat(2000)}end\n`, 'x\n'))).toThrow(/not in/);
+    expect(performance.now() - start).toBeLessThan(3000);
   });
 });

@@ -11,6 +11,9 @@ const MAX_FILE_BYTES = 16 * 1024 * 1024;
 /** How far into a file binary content is looked for. */
 const SNIFFED_BYTES = 8000;
 
+/** Telling one encoding from another takes long, and gets no better with more. */
+const DETECTED_BYTES = 64 * 1024;
+
 export interface Encoding {
   name: string;
   /** The mark at the file's beginning; empty for most files. */
@@ -41,17 +44,25 @@ const decode = (bytes: Buffer, { name, mark }: Encoding) =>
 const encode = (text: string, { name, mark }: Encoding) =>
   Buffer.concat([mark, iconv.encode(text, name)]);
 
-/** The encoding of a text, or nothing for binary content. What it decodes, it writes back alike. */
-function encodingOf(bytes: Buffer): Encoding | undefined {
+/** What shows the encoding: the text around the first letter that is not plain. */
+function tellingPart(bytes: Buffer): Buffer {
+  const first = bytes.findIndex((byte) => byte > 127);
+  return bytes.subarray(Math.max(0, first - DETECTED_BYTES / 2), first + DETECTED_BYTES / 2);
+}
+
+/** The text in its encoding, or nothing for binary content. What is read, is written back alike. */
+function decoded(bytes: Buffer): Omit<TextFile, 'bytes'> | undefined {
+  const as = (encoding: Encoding) => ({ text: decode(bytes, encoding), encoding });
   const marked = MARKED_ENCODINGS.find(({ mark }) => bytes.subarray(0, mark.length).equals(mark));
-  if (marked) return marked;
+  if (marked) return as(marked);
   if (bytes.subarray(0, SNIFFED_BYTES).some(isBinaryByte)) return undefined;
-  if (isUtf8(bytes)) return UTF_8;
-  const guess = detect(bytes);
-  const names = guess && iconv.encodingExists(guess) ? [guess, 'latin1'] : ['latin1'];
-  return names
-    .map((name) => ({ name, mark: UTF_8.mark }))
-    .find((encoding) => encode(decode(bytes, encoding), encoding).equals(bytes));
+  if (isUtf8(bytes)) return as(UTF_8);
+  const guess = detect(tellingPart(bytes));
+  for (const name of guess && iconv.encodingExists(guess) ? [guess, 'latin1'] : ['latin1']) {
+    const read = as({ name, mark: UTF_8.mark });
+    if (encode(read.text, read.encoding).equals(bytes)) return read;
+  }
+  return undefined;
 }
 
 /** Reads any file that is not too large; says in plain words why something else can't be read. */
@@ -73,8 +84,8 @@ export async function readWholeFile(place: Place): Promise<Buffer> {
 
 /** The text that a file holds in any common encoding. */
 export function textOf({ label }: Place, bytes: Buffer): TextFile {
-  const encoding = encodingOf(bytes);
-  if (encoding) return { bytes, text: decode(bytes, encoding), encoding };
+  const read = decoded(bytes);
+  if (read) return { bytes, ...read };
   throw new CodedError(
     'TOOL_BINARY_CONTENT',
     `${label} is no text (${bytes.length} bytes of binary content).`,
