@@ -43,7 +43,7 @@ const SIZES = [
   [1920, 1200],
 ];
 const SCREENS = ['home', 'turn', 'long', 'permission', 'plan'];
-const SHEETS = ['controls', 'code', 'palettes'];
+const SHEETS = ['controls', 'code', 'lists', 'settings', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {
   menu: '#menu-trigger',

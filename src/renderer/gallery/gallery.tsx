@@ -8,9 +8,11 @@ import { supportedLocales } from '#shared/locales';
 import { PALETTE_IDS } from '#shared/settings';
 import { CodeSamples } from './code.tsx';
 import { Controls } from './controls.tsx';
+import { Lists } from './lists.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
 import { SAMPLE_VIEWS, sampleState } from './samples.ts';
+import { Settings } from './settings.tsx';
 
 /** The window itself, on a store that was filled by hand. */
 function SampleWindow({ view }: { view: string }) {
@@ -21,6 +23,8 @@ function SampleWindow({ view }: { view: string }) {
 const SHEETS: Record<string, ComponentType> = {
   controls: Controls,
   code: CodeSamples,
+  lists: Lists,
+  settings: Settings,
   overlays: Overlays,
   palettes: Palettes,
 };

@@ -1,17 +1,7 @@
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type MouseEvent, type ReactNode, useState } from 'react';
 import { joinClassNames } from './elements.ts';
-import { moveFocusByKey } from './list-keys.ts';
-import { portalToBody, useEscape } from './overlays.tsx';
-import { clampPopupPosition, type Point } from './popup-position.ts';
+import { PointMenu } from './point-menu.tsx';
+import type { Point } from './popup-position.ts';
 
 export interface ContextMenuItem {
   id: string;
@@ -84,64 +74,12 @@ export interface ContextMenuProps {
 }
 
 export function ContextMenu({ state, onClose }: ContextMenuProps) {
-  return state && portalToBody(<OpenContextMenu state={state} onClose={onClose} />);
+  return state && <OpenContextMenu state={state} onClose={onClose} />;
 }
 
 function OpenContextMenu({ state, onClose }: ContextMenuProps & { state: ContextMenuState }) {
-  const menu = useRef<HTMLDivElement>(null);
-  const position = useMenuPosition(menu, state.point);
-  const isPlaced = position !== undefined;
-  const close = useEffectEvent(onClose);
-
-  useEscape(true, onClose);
-
-  useEffect(() => {
-    const focusedBefore = document.activeElement;
-    return () => {
-      if (focusedBefore instanceof HTMLElement && focusedBefore.isConnected) focusedBefore.focus();
-    };
-  }, []);
-
-  useEffect(() => {
-    if (!isPlaced) return;
-    const frame = requestAnimationFrame(() =>
-      menu.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus(),
-    );
-    return () => cancelAnimationFrame(frame);
-  }, [isPlaced]);
-
-  useEffect(() => {
-    const closeOutside = ({ target }: Event) => {
-      if (!menu.current?.contains(target as Node)) close();
-    };
-    const closeAlways = () => close();
-    const outside = ['pointerdown', 'contextmenu', 'scroll'];
-    const always = ['resize', 'blur'];
-    for (const type of outside) document.addEventListener(type, closeOutside, true);
-    for (const type of always) window.addEventListener(type, closeAlways);
-    return () => {
-      for (const type of outside) document.removeEventListener(type, closeOutside, true);
-      for (const type of always) window.removeEventListener(type, closeAlways);
-    };
-  }, []);
-
-  const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
-    if (moveFocusByKey(event) || event.key !== 'Tab') return;
-    event.preventDefault();
-    onClose();
-  };
-
   return (
-    <div
-      ref={menu}
-      role="menu"
-      tabIndex={-1}
-      aria-label={state.label}
-      className={joinClassNames('context-menu', isPlaced && 'is-open')}
-      style={position}
-      onKeyDown={handleKey}
-      onContextMenu={(event) => event.preventDefault()}
-    >
+    <PointMenu point={state.point} label={state.label} onClose={onClose}>
       {state.items.map((item, index) => [
         item.separatorBefore && index > 0 && (
           <hr key={`${item.id}-separator`} className="context-menu-separator" />
@@ -167,26 +105,6 @@ function OpenContextMenu({ state, onClose }: ContextMenuProps & { state: Context
           <span className="context-menu-label">{item.label}</span>
         </button>,
       ])}
-    </div>
+    </PointMenu>
   );
-}
-
-/** Under the pointer, pushed inside the window; again whenever the menu changes its size. */
-function useMenuPosition(menu: React.RefObject<HTMLElement | null>, point: Point) {
-  const [position, setPosition] = useState<{ left: number; top: number }>();
-  useLayoutEffect(() => {
-    const element = menu.current;
-    if (!element) return;
-    const place = () => {
-      const size = { width: element.offsetWidth, height: element.offsetHeight };
-      const viewport = { width: window.innerWidth, height: window.innerHeight };
-      const next = clampPopupPosition(point, size, viewport);
-      setPosition((last) => (last?.left === next.left && last.top === next.top ? last : next));
-    };
-    place();
-    const sizes = new ResizeObserver(place);
-    sizes.observe(element);
-    return () => sizes.disconnect();
-  }, [menu, point]);
-  return position;
 }

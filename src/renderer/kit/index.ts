@@ -31,6 +31,11 @@ export {
 } from './code/index.ts';
 export { useColorScheme } from './color-scheme.ts';
 export {
+  ConfirmMenuItem,
+  type ConfirmMenuItemProps,
+  useArmedConfirm,
+} from './confirm-menu-item.tsx';
+export {
   ContextMenu,
   type ContextMenuItem,
   type ContextMenuState,
@@ -50,7 +55,28 @@ export {
   Select,
   Textarea,
 } from './fields.tsx';
+export {
+  HoverCard,
+  type HoverCardProps,
+  type HoverRequest,
+  placeHoverCard,
+  useHoverCard,
+} from './hover-card.tsx';
 export { type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
+export { useKeptValue } from './kept-value.ts';
+export {
+  KeybindingDisplay,
+  type KeybindingDisplayProps,
+  KeyRecorder,
+  type KeyRecorderProps,
+} from './key-recorder.tsx';
+export {
+  type KeyValuePair,
+  KeyValueRows,
+  type KeyValueRowsProps,
+  pairsToRecord,
+  recordToPairs,
+} from './key-value-rows.tsx';
 export { Badge, type BadgeProps, Chip, type ChipProps, KeyCaps } from './labels.tsx';
 export { moveFocusByKey } from './list-keys.ts';
 export { ProgressBar, RoutePending, Skeleton, Spinner } from './loading.tsx';
@@ -84,6 +110,14 @@ export {
   type NoticeTone,
   PanelCard,
 } from './panels.tsx';
+export {
+  type PickItem,
+  PickList,
+  type PickListOptions,
+  type PickListProps,
+  usePickList,
+} from './pick-list.tsx';
+export { PointMenu, type PointMenuProps } from './point-menu.tsx';
 export { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
 export {
   clampPopupPosition,
@@ -92,8 +126,28 @@ export {
 } from './popup-position.ts';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
+export { SearchField, type SearchFieldProps } from './search-field.tsx';
+export {
+  SettingsCard,
+  type SettingsCardProps,
+  SettingsRow,
+  type SettingsRowProps,
+} from './settings-row.tsx';
+export { SideSheet, type SideSheetProps } from './side-sheet.tsx';
+export { Slider, type SliderProps, StepSlider, type StepSliderProps } from './slider.tsx';
+export {
+  type ListMove,
+  moveInList,
+  neighbourTarget,
+  type SortableOptions,
+  useRowSelection,
+  useSortable,
+} from './sortable/index.ts';
 export { type Status, StatusMark, type StatusMarkProps } from './status-mark.tsx';
+export { Swatches, type SwatchesProps } from './swatches.tsx';
 export { type Tab, TabBar, type TabBarProps } from './tab-bar.tsx';
+export { Table, type TableColumn, type TableProps } from './table.tsx';
 export { TitleBarNav, type TitleBarNavProps } from './title-bar-nav.tsx';
 export { type Toast, ToastItem, ToastList } from './toast.tsx';
 export { Tooltip, TooltipBubble, useTooltip } from './tooltip.tsx';
+export { Tree, type TreeItem, type TreeProps } from './tree.tsx';

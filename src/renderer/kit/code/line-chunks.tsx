@@ -1,12 +1,5 @@
-import {
-  type CSSProperties,
-  memo,
-  type ReactNode,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, memo, type ReactNode, useMemo, useRef } from 'react';
+import { useNearWindow } from '../near-window.ts';
 
 const CHUNK_LINES = 100;
 /** Characters of a line that are drawn. The browser takes seconds for a line of megabytes. */
@@ -54,32 +47,3 @@ const LineChunk = memo(function LineChunk(
     </div>
   );
 });
-
-const watched = new WeakMap<Element, (isNear: boolean) => void>();
-let observer: IntersectionObserver | undefined;
-
-function watchNearWindow(element: Element, onChange: (isNear: boolean) => void) {
-  observer ??= new IntersectionObserver(
-    (entries) => {
-      for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting);
-    },
-    // The second one is for areas that scroll within the window.
-    { rootMargin: '600px 0px', scrollMargin: '600px 0px' } as IntersectionObserverInit,
-  );
-  watched.set(element, onChange);
-  observer.observe(element);
-  return () => observer?.unobserve(element);
-}
-
-/** Whether an element is in the window or close to it. One that holds selected text stays so. */
-function useNearWindow(ref: React.RefObject<Element | null>, isIdle: boolean) {
-  const [isNear, setNear] = useState(false);
-  useEffect(() => {
-    const element = ref.current;
-    if (!element || isIdle) return;
-    return watchNearWindow(element, (isNow) => {
-      if (isNow || !document.getSelection()?.containsNode(element, true)) setNear(isNow);
-    });
-  }, [ref, isIdle]);
-  return isNear;
-}

@@ -1,0 +1,52 @@
+import './confirm-menu-item.css';
+import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
+import { MenuItem, type MenuItemProps } from './menu.tsx';
+
+const ARMED_MS = 3200;
+
+/**
+ * For what asks for a second press: the value that was pressed first. It is forgotten after
+ * `duration` ms, and when another one takes its place.
+ */
+export function useArmedConfirm<Value extends string>(duration = ARMED_MS) {
+  const [armed, setArmed] = useState<Value | null>(null);
+  useEffect(() => {
+    if (armed === null) return;
+    const timer = setTimeout(() => setArmed(null), duration);
+    return () => clearTimeout(timer);
+  }, [armed, duration]);
+  return { armed, setArmed };
+}
+
+export interface ConfirmMenuItemProps extends Omit<MenuItemProps, 'onClick' | 'danger'> {
+  /** What it says once it has been pressed: "Delete?". */
+  question: string;
+  onConfirm(): void;
+}
+
+/** Deletes, or the like, when it is pressed twice. A double click is one press. */
+export function ConfirmMenuItem(props: ConfirmMenuItemProps) {
+  const { question, onConfirm, children, ...item } = props;
+  const { armed, setArmed } = useArmedConfirm<'armed'>();
+  const press = (event: MouseEvent) => {
+    if (event.detail > 1) return;
+    if (!armed) return setArmed('armed');
+    setArmed(null);
+    onConfirm();
+  };
+  const ignoreHeldKey = (event: KeyboardEvent) => {
+    if (event.repeat && (event.key === 'Enter' || event.key === ' ')) event.preventDefault();
+  };
+  return (
+    <MenuItem
+      {...item}
+      danger
+      className={armed ? 'is-armed' : undefined}
+      data-armed={armed ? true : undefined}
+      onClick={press}
+      onKeyDown={ignoreHeldKey}
+    >
+      {armed ? question : children}
+    </MenuItem>
+  );
+}

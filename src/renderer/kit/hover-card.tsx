@@ -1,0 +1,162 @@
+import './hover-card.css';
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { joinClassNames } from './elements.ts';
+import { portalToBody } from './overlays.tsx';
+import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN, type Size } from './popup-position.ts';
+
+const SHOW_DELAY_MS = 500;
+const HIDE_DELAY_MS = 160;
+
+/** What a card is about; `target` is the element beside which it opens. */
+export interface HoverRequest {
+  target: Element;
+}
+
+/**
+ * When the card of a list shows. Its rows call `show` on pointer enter and focus, and `scheduleHide`
+ * on leave and blur. The card itself can be pointed at: that is enough time to get there.
+ */
+export function useHoverCard<Request extends HoverRequest>() {
+  const [card, setCard] = useState<Request>();
+  const wanted = useRef<Request>(undefined);
+  const showing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const hide = () => {
+    clearTimeout(showing.current);
+    clearTimeout(hiding.current);
+    wanted.current = undefined;
+    setCard(undefined);
+  };
+  const show = (request: Request) => {
+    if (wanted.current?.target === request.target) return clearTimeout(hiding.current);
+    hide();
+    wanted.current = request;
+    showing.current = setTimeout(() => {
+      if (request.target.isConnected && !document.hidden) setCard(request);
+    }, SHOW_DELAY_MS);
+  };
+  const scheduleHide = () => {
+    clearTimeout(hiding.current);
+    hiding.current = setTimeout(hide, HIDE_DELAY_MS);
+  };
+
+  const hideNow = useEffectEvent(hide);
+  useEffect(() => {
+    const leave = () => hideNow();
+    const leaveByKey = ({ key }: KeyboardEvent) => key === 'Escape' && hideNow();
+    window.addEventListener('scroll', leave, { capture: true, passive: true });
+    window.addEventListener('resize', leave);
+    window.addEventListener('pointerdown', leave);
+    window.addEventListener('keydown', leaveByKey);
+    document.addEventListener('visibilitychange', leave);
+    return () => {
+      hideNow();
+      window.removeEventListener('scroll', leave, { capture: true });
+      window.removeEventListener('resize', leave);
+      window.removeEventListener('pointerdown', leave);
+      window.removeEventListener('keydown', leaveByKey);
+      document.removeEventListener('visibilitychange', leave);
+    };
+  }, []);
+  useEffect(() => {
+    if (card && !card.target.isConnected) hideNow();
+  });
+
+  return {
+    card,
+    show,
+    hide,
+    scheduleHide,
+    keepVisible: () => clearTimeout(hiding.current),
+  };
+}
+
+/** Below its target, else above it, else beside it; always within the window. */
+export function placeHoverCard(
+  target: Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>,
+  card: Size,
+  viewport: Size,
+): { left: number; top: number } {
+  const margin = POPUP_VIEWPORT_MARGIN;
+  const lastLeft = Math.max(margin, viewport.width - card.width - margin);
+  const lastTop = Math.max(margin, viewport.height - card.height - margin);
+  const left = Math.max(margin, Math.min(target.left, lastLeft));
+  const below = target.bottom + POPUP_ANCHOR_GAP;
+  const above = target.top - POPUP_ANCHOR_GAP - card.height;
+  if (below + card.height <= viewport.height - margin) return { left, top: below };
+  if (above >= margin) return { left, top: above };
+  const beside = target.right + POPUP_ANCHOR_GAP;
+  return {
+    left: beside <= lastLeft ? beside : left,
+    top: Math.max(margin, Math.min(target.top, lastTop)),
+  };
+}
+
+export interface HoverCardProps {
+  target: Element;
+  /** The accessible name. */
+  label: string;
+  keepVisible(): void;
+  scheduleHide(): void;
+  children: ReactNode;
+  id?: string;
+  className?: string;
+}
+
+/** What `useHoverCard` shows. Give it the key of its thing, so that another gets a fresh card. */
+export function HoverCard(props: HoverCardProps) {
+  return portalToBody(<OpenHoverCard {...props} />);
+}
+
+function OpenHoverCard(props: HoverCardProps) {
+  const { target, keepVisible, scheduleHide } = props;
+  const card = useRef<HTMLDivElement>(null);
+  const position = useHoverPosition(card, target);
+  return (
+    <div
+      ref={card}
+      id={props.id}
+      role="dialog"
+      aria-label={props.label}
+      className={joinClassNames('hover-card', position && 'is-open', props.className)}
+      style={position}
+      onPointerEnter={keepVisible}
+      onPointerLeave={scheduleHide}
+      onFocus={keepVisible}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) scheduleHide();
+      }}
+      onPointerDown={(event) => event.nativeEvent.stopPropagation()}
+    >
+      {props.children}
+    </div>
+  );
+}
+
+function useHoverPosition(card: RefObject<HTMLElement | null>, target: Element) {
+  const [position, setPosition] = useState<{ left: number; top: number }>();
+  useLayoutEffect(() => {
+    const element = card.current;
+    if (!element) return;
+    const place = () => {
+      if (!target.isConnected) return;
+      const size = { width: element.offsetWidth, height: element.offsetHeight };
+      const viewport = { width: window.innerWidth, height: window.innerHeight };
+      setPosition(placeHoverCard(target.getBoundingClientRect(), size, viewport));
+    };
+    place();
+    const sizes = new ResizeObserver(place);
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [card, target]);
+  return position;
+}

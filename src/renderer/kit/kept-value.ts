@@ -1,0 +1,28 @@
+import { useRef, useState } from 'react';
+import { messageOf } from '#shared/errors';
+
+/**
+ * Whether a choice was kept: `value` is what was chosen while that is being saved, and what is
+ * stored otherwise; `problem` says why the last choice was not kept.
+ */
+export function useKeptValue<Value>(
+  stored: Value,
+  save: (value: Value) => Promise<unknown>,
+  describe: (error: unknown) => string = messageOf,
+) {
+  const [chosen, setChosen] = useState<{ value: Value }>();
+  const [problem, setProblem] = useState<string>();
+  const latest = useRef<object>(undefined);
+  const change = async (value: Value) => {
+    const choice = { value };
+    latest.current = choice;
+    setChosen(choice);
+    setProblem(undefined);
+    const failure = await save(value).then(() => undefined, describe);
+    // A newer choice tells for itself.
+    if (latest.current !== choice) return;
+    setChosen(undefined);
+    setProblem(failure);
+  };
+  return { value: chosen ? chosen.value : stored, isSaving: chosen !== undefined, problem, change };
+}

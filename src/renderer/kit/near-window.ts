@@ -1,0 +1,32 @@
+import { type RefObject, useEffect, useState } from 'react';
+
+const watched = new WeakMap<Element, (isNear: boolean) => void>();
+let observer: IntersectionObserver | undefined;
+
+function watchNearWindow(element: Element, onChange: (isNear: boolean) => void) {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting);
+    },
+    // The second one is for areas that scroll within the window.
+    { rootMargin: '600px 0px', scrollMargin: '600px 0px' } as IntersectionObserverInit,
+  );
+  watched.set(element, onChange);
+  observer.observe(element);
+  return () => observer?.unobserve(element);
+}
+
+/** Whether an element is in the window or close to it. One that holds selected text stays so. */
+export function useNearWindow(ref: RefObject<Element | null>, isIdle = false): boolean {
+  const [isNear, setNear] = useState(false);
+  useEffect(() => {
+    const element = ref.current;
+    if (!element || isIdle) return;
+    return watchNearWindow(element, (isNow) => {
+      const selection = document.getSelection();
+      const holdsSelection = !selection?.isCollapsed && selection?.containsNode(element, true);
+      if (isNow || !holdsSelection) setNear(isNow);
+    });
+  }, [ref, isIdle]);
+  return isNear;
+}

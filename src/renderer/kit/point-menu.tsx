@@ -1,0 +1,109 @@
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { joinClassNames } from './elements.ts';
+import { moveFocusByKey } from './list-keys.ts';
+import { portalToBody, useEscape } from './overlays.tsx';
+import { clampPopupPosition, type Point } from './popup-position.ts';
+
+export interface PointMenuProps {
+  /** Where its corner stands, unless the window ends before. */
+  point: Point;
+  /** The accessible name. */
+  label?: string | undefined;
+  onClose(): void;
+  /** `MenuItem`s and their like. */
+  children: ReactNode;
+  className?: string;
+}
+
+/** A menu at a place in the window, driven by the arrow keys. It gives the focus back. */
+export function PointMenu(props: PointMenuProps) {
+  return portalToBody(<OpenPointMenu {...props} />);
+}
+
+function OpenPointMenu({ point, label, onClose, children, className }: PointMenuProps) {
+  const menu = useRef<HTMLDivElement>(null);
+  const position = useMenuPosition(menu, point);
+  const isPlaced = position !== undefined;
+  const close = useEffectEvent(onClose);
+
+  useEscape(true, onClose);
+
+  useEffect(() => {
+    const focusedBefore = document.activeElement;
+    return () => {
+      if (focusedBefore instanceof HTMLElement && focusedBefore.isConnected) focusedBefore.focus();
+    };
+  }, []);
+
+  useEffect(() => {
+    if (!isPlaced) return;
+    const frame = requestAnimationFrame(() =>
+      menu.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus(),
+    );
+    return () => cancelAnimationFrame(frame);
+  }, [isPlaced]);
+
+  useEffect(() => {
+    const closeOutside = ({ target }: Event) => {
+      if (!menu.current?.contains(target as Node)) close();
+    };
+    const closeAlways = () => close();
+    const outside = ['pointerdown', 'contextmenu', 'scroll'];
+    const always = ['resize', 'blur'];
+    for (const type of outside) document.addEventListener(type, closeOutside, true);
+    for (const type of always) window.addEventListener(type, closeAlways);
+    return () => {
+      for (const type of outside) document.removeEventListener(type, closeOutside, true);
+      for (const type of always) window.removeEventListener(type, closeAlways);
+    };
+  }, []);
+
+  const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (moveFocusByKey(event) || event.key !== 'Tab') return;
+    event.preventDefault();
+    onClose();
+  };
+
+  return (
+    <div
+      ref={menu}
+      role="menu"
+      tabIndex={-1}
+      aria-label={label}
+      className={joinClassNames('context-menu', isPlaced && 'is-open', className)}
+      style={position}
+      onKeyDown={handleKey}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Under the pointer, pushed inside the window; again whenever the menu changes its size. */
+function useMenuPosition(menu: React.RefObject<HTMLElement | null>, point: Point) {
+  const [position, setPosition] = useState<{ left: number; top: number }>();
+  useLayoutEffect(() => {
+    const element = menu.current;
+    if (!element) return;
+    const place = () => {
+      const size = { width: element.offsetWidth, height: element.offsetHeight };
+      const viewport = { width: window.innerWidth, height: window.innerHeight };
+      const next = clampPopupPosition(point, size, viewport);
+      setPosition((last) => (last?.left === next.left && last.top === next.top ? last : next));
+    };
+    place();
+    const sizes = new ResizeObserver(place);
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [menu, point]);
+  return position;
+}

@@ -1,0 +1,39 @@
+import './search-field.css';
+import type { ComponentProps } from 'react';
+import { joinClassNames } from './elements.ts';
+import { SearchIcon } from './named-icons.ts';
+
+export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChange' | 'type'> {
+  value: string;
+  onChange(value: string): void;
+  /** The accessible name; the placeholder unless it is given. */
+  label?: string;
+}
+
+/** Finds something in the list below it. Escape empties it before it does anything else. */
+export function SearchField(props: SearchFieldProps) {
+  const { value, onChange, label, className, onKeyDown, ...input } = props;
+  return (
+    <div className={joinClassNames('search-field', className)}>
+      <SearchIcon />
+      <input
+        {...input}
+        type="search"
+        aria-label={label ?? input.placeholder}
+        spellCheck={false}
+        autoComplete="off"
+        autoCorrect="off"
+        autoCapitalize="off"
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          onKeyDown?.(event);
+          if (event.key !== 'Escape' || value === '' || event.defaultPrevented) return;
+          event.preventDefault();
+          event.stopPropagation();
+          onChange('');
+        }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import './settings-row.css';
+import type { ReactNode } from 'react';
+import { HelpIcon } from './button.tsx';
+import { WarningIcon } from './icons.tsx';
+
+export interface SettingsCardProps {
+  title?: ReactNode;
+  /** Help behind a question mark. */
+  description?: string;
+  /** `SettingsRow`s. */
+  children: ReactNode;
+}
+
+/** Settings that belong together, under their heading. */
+export function SettingsCard({ title, description, children }: SettingsCardProps) {
+  return (
+    <section className="settings-card-block">
+      {title && (
+        <div className="settings-card-heading-help">
+          <h3 className="settings-card-heading">{title}</h3>
+          {description && <HelpIcon label={description} />}
+        </div>
+      )}
+      <div className="settings-panel">{children}</div>
+    </section>
+  );
+}
+
+export interface SettingsRowProps {
+  title: ReactNode;
+  /** Help behind a question mark. */
+  description?: string | undefined;
+  /** A second line: what holds at the moment. */
+  detail?: ReactNode;
+  /** Why the last change was not kept. */
+  problem?: ReactNode;
+  /** The control, at the right edge. */
+  children: ReactNode;
+}
+
+export function SettingsRow({ title, description, detail, problem, children }: SettingsRowProps) {
+  return (
+    <div className="settings-row">
+      <div className="settings-row-copy">
+        <div className="settings-row-title">
+          {title}
+          {description && <HelpIcon label={description} />}
+        </div>
+        {detail && <div className="settings-row-detail">{detail}</div>}
+        {problem && (
+          <div className="settings-row-problem" role="alert">
+            <WarningIcon size={14} />
+            {problem}
+          </div>
+        )}
+      </div>
+      <div className="settings-row-control">{children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+import './side-sheet.css';
+import { type ReactNode, useEffect, useReducer, useRef } from 'react';
+import { Dialog, type DialogProps } from './dialog.tsx';
+import { joinClassNames } from './elements.ts';
+
+export interface SideSheetProps extends DialogProps {
+  /** With `false` it goes out as it came in; a sheet that is no longer rendered is gone at once. */
+  open?: boolean;
+  /** Draws the rule, for what one reads; a form has none. */
+  hasRule?: boolean;
+  /** The buttons at its end, the one that acts last. */
+  footer?: ReactNode;
+}
+
+/** As long as a sheet takes to go. */
+const CLOSING_MS = 120;
+
+/** Details or a form at the right side of the window. All but its header and footer scrolls. */
+export function SideSheet(props: SideSheetProps) {
+  const { open = true } = props;
+  // What it showed last is still there while it goes, whatever the caller has left of it.
+  const last = useRef<SideSheetProps>(undefined);
+  if (open) last.current = props;
+  const [, leave] = useReducer((times: number) => times + 1, 0);
+  useEffect(() => {
+    if (open) return;
+    const timer = setTimeout(() => {
+      last.current = undefined;
+      leave();
+    }, CLOSING_MS);
+    return () => clearTimeout(timer);
+  }, [open]);
+
+  const shown = last.current;
+  if (!shown) return null;
+  const { hasRule, footer, children, className, open: _, ...dialog } = shown;
+  return (
+    <Dialog
+      {...dialog}
+      className={joinClassNames(
+        'side-sheet',
+        hasRule && 'has-rule',
+        !open && 'is-closing',
+        className,
+      )}
+    >
+      <div className="side-sheet-body">{children}</div>
+      {footer && <footer className="side-sheet-footer">{footer}</footer>}
+    </Dialog>
+  );
+}

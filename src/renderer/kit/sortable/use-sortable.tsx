@@ -1,0 +1,222 @@
+import './sortable.css';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type PointerEvent as ReactPointerEvent,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react';
+import { joinClassNames } from '../elements.ts';
+import { portalToBody, useEscape } from '../overlays.tsx';
+import { type ListMove, neighbourTarget } from './move-in-list.ts';
+
+export interface SortableOptions {
+  /** What can be moved, in its order. */
+  items: readonly { id: string }[];
+  /** Who drags one of these takes all of them along. */
+  selected?: ReadonlySet<string>;
+  /** Whether they may go beside an item; anywhere unless it is given. */
+  canDrop?(moved: readonly string[], target: string): boolean;
+  onMove(moved: readonly string[], to: ListMove): void;
+  /** What hangs at the pointer while they are dragged. */
+  chip(moved: readonly string[]): ReactNode;
+  disabled?: boolean;
+}
+
+interface Drag {
+  pointerId: number;
+  id: string;
+  /** What is dragged, once the pointer has gone far enough, and where it would go. */
+  moved?: readonly string[];
+  drop?: ListMove | undefined;
+  start: { x: number; y: number };
+  at: { x: number; y: number };
+  scroller: Element | undefined;
+  frame: number;
+  release(): void;
+}
+
+const THRESHOLD = 8;
+/** The list scrolls while the pointer is so close to its ends, by so much a frame at most. */
+const SCROLL_ZONE = 32;
+const SCROLL_STEP = 12;
+
+/**
+ * A list whose items are moved by dragging them, and by the arrow keys on their handles. Spread
+ * `itemProps` over an item, `handleProps` over the part of it that one drags (it may be the item),
+ * add `classNameOf` to the item's class, and draw `chip` anywhere.
+ */
+export function useSortable(options: SortableOptions) {
+  const { items, selected, canDrop = () => true, onMove, disabled = false } = options;
+  const list = useId();
+  const drag = useRef<Drag>(undefined);
+  const chip = useRef<HTMLDivElement>(null);
+  const [moved, setMoved] = useState<readonly string[]>();
+  const [drop, setDrop] = useState<ListMove>();
+
+  const takenWith = (id: string) =>
+    selected?.has(id) ? items.flatMap((item) => (selected.has(item.id) ? item.id : [])) : [id];
+
+  const end = () => {
+    drag.current?.release();
+    drag.current = undefined;
+    setMoved(undefined);
+    setDrop(undefined);
+  };
+  useEscape(moved !== undefined, end);
+
+  const findDrop = ({ at, moved: taken = [] }: Drag): ListMove | undefined => {
+    const element = document
+      .elementFromPoint(at.x, at.y)
+      ?.closest<HTMLElement>(`[data-sortable-list="${list}"]`);
+    const target = element?.dataset.sortableItem;
+    if (!element || !target || taken.includes(target) || !canDrop(taken, target)) return undefined;
+    const { top, height } = element.getBoundingClientRect();
+    return { target, placement: at.y > top + height / 2 ? 'after' : 'before' };
+  };
+  const look = useEffectEvent(() => {
+    const running = drag.current;
+    if (!running) return;
+    if (chip.current) {
+      chip.current.style.transform = `translate(${running.at.x}px, ${running.at.y}px)`;
+    }
+    const next = findDrop(running);
+    const last = running.drop;
+    if (last?.target === next?.target && last?.placement === next?.placement) return;
+    running.drop = next;
+    setDrop(next);
+  });
+
+  const scrollAtEnds = () => {
+    const running = drag.current;
+    if (!running?.scroller) return;
+    const { top, bottom } = running.scroller.getBoundingClientRect();
+    const { y } = running.at;
+    const depth = Math.max(0, top + SCROLL_ZONE - y) - Math.max(0, y - bottom + SCROLL_ZONE);
+    const step = Math.max(-1, Math.min(depth / SCROLL_ZONE, 1)) * SCROLL_STEP;
+    if (step !== 0) {
+      running.scroller.scrollTop -= step;
+      look();
+    }
+    running.frame = requestAnimationFrame(scrollAtEnds);
+  };
+
+  const move = useEffectEvent((event: PointerEvent) => {
+    const running = drag.current;
+    if (running?.pointerId !== event.pointerId) return;
+    running.at = { x: event.clientX, y: event.clientY };
+    if (!running.moved) {
+      const far = Math.hypot(running.at.x - running.start.x, running.at.y - running.start.y);
+      if (far <= THRESHOLD) return;
+      running.moved = takenWith(running.id);
+      setMoved(running.moved);
+      running.frame = requestAnimationFrame(scrollAtEnds);
+    }
+    event.preventDefault();
+    look();
+  });
+
+  const lift = useEffectEvent((event: PointerEvent) => {
+    const running = drag.current;
+    if (running?.pointerId !== event.pointerId) return;
+    end();
+    if (!running.moved) return;
+    event.preventDefault();
+    swallowClick();
+    if (running.drop) onMove(running.moved, running.drop);
+  });
+
+  const cancel = useEffectEvent(end);
+  useEffect(() => () => cancel(), []);
+
+  const isDragging = moved !== undefined;
+  useEffect(() => {
+    if (!isDragging) return;
+    look();
+    const root = document.documentElement;
+    root.dataset.reordering = 'true';
+    return () => {
+      delete root.dataset.reordering;
+    };
+  }, [isDragging]);
+
+  const start = (event: ReactPointerEvent, id: string) => {
+    if (disabled || drag.current || event.button !== 0 || event.pointerType === 'touch') return;
+    const at = { x: event.clientX, y: event.clientY };
+    const listeners = new AbortController();
+    const options = { capture: true, signal: listeners.signal };
+    window.addEventListener('pointermove', (later) => move(later), options);
+    window.addEventListener('pointerup', (later) => lift(later), options);
+    window.addEventListener('pointercancel', () => cancel(), options);
+    window.addEventListener('blur', () => cancel(), { signal: listeners.signal });
+    drag.current = {
+      pointerId: event.pointerId,
+      id,
+      start: at,
+      at,
+      scroller: scrollerOf(event.currentTarget),
+      frame: 0,
+      release() {
+        listeners.abort();
+        cancelAnimationFrame(this.frame);
+      },
+    };
+  };
+
+  const moveByKey = (event: KeyboardEvent, id: string) => {
+    const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown';
+    if (disabled || drag.current || !isArrow || event.target !== event.currentTarget) return;
+    const taken = takenWith(id);
+    const to = neighbourTarget(items, taken, event.key === 'ArrowUp' ? 'up' : 'down');
+    if (!to) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (canDrop(taken, to.target)) onMove(taken, to);
+  };
+
+  return {
+    /** The ids that are being dragged. */
+    moved,
+    classNameOf: (id: string) =>
+      joinClassNames(
+        'sortable-item',
+        moved?.includes(id) && 'is-dragging',
+        drop?.target === id && `is-drop-${drop.placement}`,
+      ),
+    itemProps: (id: string) => ({ 'data-sortable-list': list, 'data-sortable-item': id }),
+    handleProps: (id: string) => ({
+      onPointerDown: (event: ReactPointerEvent) => start(event, id),
+      onKeyDown: (event: KeyboardEvent) => moveByKey(event, id),
+      // The browser's own dragging would take the pointer away.
+      onDragStart: (event: { preventDefault(): void }) => event.preventDefault(),
+    }),
+    chip:
+      moved &&
+      portalToBody(
+        <div ref={chip} className="sortable-chip" aria-hidden="true">
+          {options.chip(moved)}
+        </div>,
+      ),
+  };
+}
+
+/** The pointer was lifted where something can be pressed: that was no press. */
+function swallowClick() {
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  window.addEventListener('click', swallow, { capture: true, once: true });
+  setTimeout(() => window.removeEventListener('click', swallow, { capture: true }));
+}
+
+function scrollerOf(element: Element): Element | undefined {
+  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
+    const { overflowY } = getComputedStyle(parent);
+    if (/auto|scroll/.test(overflowY) && parent.scrollHeight > parent.clientHeight) return parent;
+  }
+  return undefined;
+}
