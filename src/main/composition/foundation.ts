@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import process from 'node:process';
-import { resolveDataDir } from '#main/core';
+import { ensurePrivateFolder, resolveDataDir } from '#main/core';
 import { startCrashReporter } from '#main/diagnostics';
 import { ignoreBrokenStdio, installMainProcessErrorHandlers, Logger } from '#main/log';
 import type { Application, Shell } from '#platform';
@@ -45,6 +45,7 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions) {
   if (!application.hasSwitch('user-data-dir')) {
     application.setFolder('userData', userDataFolder(application, dataDir));
   }
+  for (const folder of [dataDir, application.folder('userData')]) ensurePrivateFolder(folder);
   // Host-core keeps the agent out of it.
   env.WEXA_DESKTOP_SHELL_DIR = application.folder('userData');
   if (process.platform === 'win32') application.setUserModelId(APP_ID);

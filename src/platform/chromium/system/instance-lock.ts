@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, openSync, rmSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -28,8 +28,10 @@ function addressOf(folder: string): string {
   const id = createHash('sha256').update(folder).digest('hex').slice(0, 24);
   if (process.platform === 'win32') return `\\\\.\\pipe\\tessary-${id}`;
   const inside = join(folder, 'instance.sock');
-  return Buffer.byteLength(inside) <= MAX_SOCKET_PATH_BYTES
-    ? inside
+  if (Buffer.byteLength(inside) <= MAX_SOCKET_PATH_BYTES) return inside;
+  // On Linux an open folder has a short name, too. On macOS each user has a temporary folder.
+  return process.platform === 'linux'
+    ? `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
     : join(tmpdir(), `tessary-${id}.sock`);
 }
 
@@ -74,9 +76,7 @@ function listen(address: string, heard: (argv: string[]) => void): Server {
   // Without its socket the holder hears of no second start; the lock holds all the same.
   server.on('error', () => {});
   if (process.platform !== 'win32') rmSync(address, { force: true });
-  server.listen(address, () => {
-    if (process.platform !== 'win32') chmodSync(address, 0o600);
-  });
+  server.listen(address);
   server.unref();
   return server;
 }
@@ -121,7 +121,8 @@ export function createInstanceLock(): InstanceLock {
     request(userDataFolder, argv) {
       const folder = resolve(userDataFolder);
       if (held?.folder === folder) return true;
-      mkdirSync(folder, { recursive: true });
+      // Whoever could open the lock could also hold it, and whoever reaches the socket speaks to us.
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
       const file = lockFile(join(folder, 'instance.lock'));
       const address = addressOf(folder);
       if (file === 'busy') {
