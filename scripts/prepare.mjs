@@ -21,15 +21,21 @@ function run(command, args) {
   return !error && status === 0;
 }
 
+/** A start that cannot go on says why in a sentence; where in the code is nobody's concern. */
+export function giveUp(reason) {
+  console.error(`\n${reason}`);
+  process.exit(1);
+}
+
 /** Installs the packages of the lock file unless exactly these are there already. */
 export function ensurePackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(projectRoot, 'package-lock.json')))
     .digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
-  console.log('Installing packages…');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund'])) {
-    throw new Error('npm ci failed; its output above says why.');
+  console.log('Installing packages. This takes about a minute, and happens once…');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+    giveUp('The packages could not be installed; npm says why above. Then run this again.');
   }
   writeFileSync(STAMP, lock);
 }
@@ -39,13 +45,13 @@ export function ensureBrowser() {
   const found = findBrowser();
   if (found) return found;
   if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
-    console.log('Installing Chromium…');
+    console.log('Installing Chromium. This takes a minute or two, and happens once…');
     run('apt-get', ['update', '-qq']);
     run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium']);
     const installed = findBrowser();
     if (installed) return installed;
   }
-  throw new Error(
+  return giveUp(
     'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',
   );
 }

@@ -6,7 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { build } from './build.mjs';
-import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+import { ensureBrowser, ensurePackages, giveUp, projectRoot } from './prepare.mjs';
 
 ensurePackages();
 const browser = ensureBrowser();
@@ -29,7 +29,9 @@ function startService() {
       },
     );
     service.once('error', reject);
-    service.once('exit', (code) => reject(new Error(`The service ended (${code}).`)));
+    service.once('exit', (code) =>
+      reject(new Error(`The development service ended at its start (${code}).`)),
+    );
     service.stdout.once('data', (line) => resolve(JSON.parse(line)));
   });
 }
@@ -44,7 +46,7 @@ if (showsInTerminal) {
   console.log('There is no display, so this shows in the terminal what the window would.\n');
 }
 
-const { url, keyFile } = await startService();
+const { url, keyFile } = await startService().catch((error) => giveUp(error.message));
 /** The application ends with this code when it wants to be started again. */
 const RELAUNCH_CODE = 75;
 let application;

@@ -198,9 +198,11 @@ export function createEventPersistence(options: EventPersistenceOptions) {
       case 'error': {
         const { code, message, retriable, details } = event.error;
         const data = { message, retriable, details };
-        logger.app('session', 'error', 'agent turn failed', { sessionId, code, data });
+        const isStopped = code === 'TURN_ABORTED';
+        const text = isStopped ? 'agent turn stopped' : 'agent turn failed';
+        logger.app('session', isStopped ? 'info' : 'error', text, { sessionId, code, data });
         if (coordination.isStaleTerminalEvent(envelope)) break;
-        void endTurn(envelope, code === 'TURN_ABORTED' ? 'aborted' : 'error', code);
+        void endTurn(envelope, isStopped ? 'aborted' : 'error', code);
         break;
       }
       case 'agent_end':

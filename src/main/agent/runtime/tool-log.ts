@@ -13,7 +13,8 @@ export function createToolLog(logger: Pick<Logger, 'app'>) {
       const summary = summarizeToolResult(result);
       const code = [summary.errorCode, summary.code].find((value) => typeof value === 'string');
       const message = isError ? 'tool execution failed' : 'tool execution completed';
-      logger.app('tool', isError ? 'error' : 'info', message, {
+      // A refusal or a failed command is part of the work: the agent goes on from it.
+      logger.app('tool', isError ? 'warn' : 'info', message, {
         sessionId,
         turnId: turnId ?? start?.turnId,
         toolCallId,
@@ -33,7 +34,7 @@ export function createToolLog(logger: Pick<Logger, 'app'>) {
       { toolName, startedAt, args: _, ...call }: RunningToolCall,
       exit: { code: number | null; signal: string | null },
     ): void {
-      logger.app('tool', 'error', 'tool execution interrupted', {
+      logger.app('tool', 'warn', 'tool execution interrupted', {
         ...call,
         data: {
           toolName,

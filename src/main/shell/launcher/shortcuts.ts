@@ -63,10 +63,9 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
     }
     if (refused.get(field) === accelerator) return;
     refused.set(field, accelerator);
+    const what = field === 'toggleWindowAccelerator' ? 'window toggle' : 'plugin launcher';
     const data = { accelerator, platform };
-    if (field === 'toggleWindowAccelerator') {
-      logger.app('diagnostics', 'warn', 'window toggle shortcut unavailable', { data });
-    } else logger.app('diagnostics', 'error', 'plugin launcher shortcut unavailable', { data });
+    logger.app('diagnostics', 'warn', `${what} shortcut unavailable`, { data });
   }
 
   /** A new host-core knows of no binding: call this after every handshake. */
