@@ -26,6 +26,18 @@ it('a field is named by its label, and not by the help beside it', async () => {
   expect(await gallery.page.$eval(':focus', (field) => field.value)).toBe('tidepool');
 });
 
+it('the name of a group presses nothing in it, and each field of a group is itself', async () => {
+  await gallery.open('controls');
+  const { page } = gallery;
+  await page.locator('::-p-aria([name="Git repository"])').click();
+  await page.locator('label::-p-text(Source)').click();
+  expect(await page.$eval('[aria-label="Source"] .active', (item) => item.textContent)).toBe(
+    'Git repository',
+  );
+  const ids = await page.$$eval('input', (inputs) => inputs.map(({ id }) => id).filter(Boolean));
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
 it('a password shows and hides at a press', async () => {
   await gallery.open('controls');
   const { page } = gallery;

@@ -111,6 +111,41 @@ describe('a menu', () => {
   });
 });
 
+describe('what a popover opens', () => {
+  const popover = '[role="dialog"].is-open';
+  beforeEach(async () => {
+    await click('#popover-trigger');
+    await shown(popover);
+  });
+
+  it('belongs to it: a list gives its choice back', async () => {
+    await click('[aria-label="Window: 128K"]');
+    await gallery.page.locator('[role="option"]::-p-text(256K)').click();
+    await shown('[aria-label="Window: 256K"]');
+    expect(await has(popover)).toBe(true);
+  });
+
+  it('belongs to it: a dialog can be used', async () => {
+    await click('#compact');
+    await gallery.page.locator('dialog input').fill('Everything');
+    await click('dialog .btn-primary');
+    await gone('dialog');
+    expect(await has(popover)).toBe(true);
+    await click('#context-target');
+    await gone(popover);
+  });
+
+  it('goes with it when a page within the page is pressed', async () => {
+    await gallery.page.evaluate(`(() => {
+      const frame = document.createElement('iframe');
+      frame.style = 'position: fixed; inset: auto 0 0 auto';
+      document.body.append(frame);
+    })()`);
+    await click('iframe');
+    await gone(popover);
+  });
+});
+
 describe('a dialog', () => {
   beforeEach(async () => {
     await click('#dialog-trigger');
@@ -139,7 +174,7 @@ describe('a dialog', () => {
     await expectFocus('harbor-times');
     await press('ArrowDown', 'Enter');
     await expectFocus('Project: field-notes');
-    expect(await has('[role="dialog"]')).toBe(true);
+    expect(await has('dialog')).toBe(true);
   });
 });
 
@@ -164,6 +199,14 @@ describe('the announcements', () => {
     expect(await has('.platform-notice-button[aria-expanded="false"]')).toBe(true);
     await click('.platform-notice-button');
     await vi.waitFor(async () => expect(await presented()).toBe('2'));
+  });
+
+  it('leave toasts in reach', async () => {
+    await click('.platform-notice-button');
+    await shown('.platform-notice-dialog');
+    await click('.toast.success button');
+    await gone('.toast.success');
+    expect(await has('.platform-notice-dialog')).toBe(true);
   });
 
   it.each([

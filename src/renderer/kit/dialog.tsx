@@ -9,6 +9,15 @@ import { portalToBody, useEscape, useModalPresence, useOverlayPresence } from '.
 export interface DialogProps {
   title: ReactNode;
   description?: ReactNode;
+  /**
+   * "large" and "form" have a size of their own, with a `DialogBody` that scrolls. A form lies on
+   * the page's paper. Default: as high as what is in it, and narrow.
+   */
+  size?: 'small' | 'large' | 'form';
+  /** Buttons at the end of the header. Those of a form take the place of the close button. */
+  headerActions?: ReactNode;
+  /** Without a header and without room around its content; its title is for screen readers. */
+  bare?: boolean;
   /** Something is being saved or deleted: the dialog can't be left until that has ended. */
   busy?: boolean;
   /** Escape, the close button, or a press beside the dialog. */
@@ -19,6 +28,8 @@ export interface DialogProps {
   className?: string;
   /** Where the keyboard starts: in the first field, or on the dialog where a press can destroy. */
   initialFocus?: 'field' | 'dialog';
+  /** Where it goes in the page. */
+  portal?: typeof portalToBody;
 }
 
 const FIELDS = 'input:not(:disabled), textarea:not(:disabled), select:not(:disabled)';
@@ -26,15 +37,16 @@ const STOPS = `${FIELDS}, button:not(:disabled), a[href], [tabindex="0"]`;
 
 /** A modal dialog. It gives the focus back to what had it before. */
 export function Dialog(props: DialogProps) {
-  return portalToBody(<OpenDialog {...props} />);
+  const { portal = portalToBody } = props;
+  return portal(<OpenDialog {...props} />);
 }
 
 function OpenDialog(props: DialogProps) {
-  const { title, description, busy = false, onClose, initialFocus = 'field' } = props;
+  const { description, busy = false, onClose, initialFocus = 'field' } = props;
+  const { size = 'small', bare = false } = props;
   const ownId = useId();
   const id = props.id ?? ownId;
-  const dialog = useRef<HTMLDivElement>(null);
-  const { t } = useTranslator();
+  const dialog = useRef<HTMLDialogElement>(null);
   const closeUnlessBusy = () => {
     if (!busy) onClose();
   };
@@ -61,47 +73,86 @@ function OpenDialog(props: DialogProps) {
       className="dialog-backdrop no-drag"
       onMouseDown={(event) => event.target === event.currentTarget && closeUnlessBusy()}
     >
-      <div
+      {/* Not modal by the browser's means: toasts have to stay in reach, and above it. */}
+      <dialog
+        open
         ref={dialog}
         id={id}
-        role="dialog"
         aria-modal="true"
         aria-labelledby={`${id}-title`}
         aria-describedby={description ? `${id}-description` : undefined}
         aria-busy={busy || undefined}
         tabIndex={-1}
-        className={joinClassNames('dialog', props.className)}
+        className={joinClassNames(
+          'dialog',
+          size === 'form' ? 'is-form' : 'on-margin',
+          size === 'large' && 'is-large',
+          bare && 'is-bare',
+          props.className,
+        )}
         onKeyDown={keepFocusInside}
       >
-        <header className="dialog-header">
-          <h2 id={`${id}-title`}>{title}</h2>
-          <TooltipButton
-            className="icon-btn"
-            tooltip={t('common.close')}
-            disabled={busy}
-            onClick={onClose}
-          >
-            <CloseIcon />
-          </TooltipButton>
-        </header>
+        <DialogHeader {...props} id={`${id}-title`} />
         {description && (
           <p id={`${id}-description`} className="dialog-description">
             {description}
           </p>
         )}
         {props.children}
-      </div>
+      </dialog>
     </div>
   );
 }
 
-/** The buttons at the end of a dialog, the one that acts last. */
-export function DialogActions({ children }: { children: ReactNode }) {
-  return <footer className="dialog-actions">{children}</footer>;
+function DialogHeader(props: DialogProps & { id: string }) {
+  const { id, title, size, headerActions, busy, bare, onClose } = props;
+  const { t } = useTranslator();
+  if (bare) {
+    return (
+      <h2 id={id} className="sr-only">
+        {title}
+      </h2>
+    );
+  }
+  return (
+    <header className="dialog-header">
+      <h2 id={id}>{title}</h2>
+      {headerActions}
+      {!(size === 'form' && headerActions) && (
+        <TooltipButton
+          className="icon-btn"
+          tooltip={t('common.close')}
+          disabled={busy}
+          onClick={onClose}
+        >
+          <CloseIcon />
+        </TooltipButton>
+      )}
+    </header>
+  );
+}
+
+/** The part of a dialog that scrolls, below a hairline. */
+export function DialogBody(props: { hasRule?: boolean; children: ReactNode }) {
+  return (
+    <div className={joinClassNames('dialog-body', props.hasRule && 'has-rule')}>
+      {props.children}
+    </div>
+  );
+}
+
+/** The buttons at the end of a dialog, the one that acts last. `aside` stands at the other end. */
+export function DialogActions({ aside, children }: { aside?: ReactNode; children: ReactNode }) {
+  return (
+    <footer className="dialog-actions">
+      {aside && <div className="dialog-actions-aside">{aside}</div>}
+      {children}
+    </footer>
+  );
 }
 
 /** From the last stop of the Tab key to the first one, and back. */
-function keepFocusInside(event: KeyboardEvent<HTMLDivElement>) {
+function keepFocusInside(event: KeyboardEvent<HTMLDialogElement>) {
   if (event.key !== 'Tab') return;
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(STOPS)].filter(
     (element) => element.tabIndex >= 0,

@@ -5,6 +5,7 @@ import {
   type ReactNode,
   useContext,
   useId,
+  useLayoutEffect,
   useMemo,
   useState,
 } from 'react';
@@ -15,13 +16,27 @@ import { AlertIcon, HideIcon, ShowIcon } from './icons.tsx';
 /** What is typed here are names, paths and commands: nothing may correct them. */
 const AS_TYPED = { spellCheck: false, autoCorrect: 'off', autoCapitalize: 'off' } as const;
 
-/** What ties a control to the name that its field gives it. */
-const FieldName = createContext<{ id?: string; 'aria-labelledby'?: string }>({});
+/** What a field gives the controls in it: its name, and the id that the name is the label of. */
+interface FieldNaming {
+  name: { 'aria-labelledby'?: string; 'aria-describedby'?: string | undefined };
+  /** The first control to ask is the one that a press on the name leads to. */
+  claim(id: string): void;
+}
+
+const FieldName = createContext<FieldNaming>({ name: {}, claim() {} });
+
+function useFieldName(id: string | undefined) {
+  const ownId = useId();
+  const { name, claim } = useContext(FieldName);
+  const used = id ?? ownId;
+  useLayoutEffect(() => claim(used), [claim, used]);
+  return { ...name, id: used };
+}
 
 export function Input({ className, ...props }: ComponentProps<'input'>) {
   return (
     <input
-      {...useContext(FieldName)}
+      {...useFieldName(props.id)}
       {...AS_TYPED}
       {...props}
       className={joinClassNames('field-input', className)}
@@ -32,7 +47,7 @@ export function Input({ className, ...props }: ComponentProps<'input'>) {
 export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
   return (
     <textarea
-      {...useContext(FieldName)}
+      {...useFieldName(props.id)}
       {...AS_TYPED}
       {...props}
       className={joinClassNames('field-textarea', className)}
@@ -43,7 +58,7 @@ export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
 export function Select({ className, ...props }: ComponentProps<'select'>) {
   return (
     <select
-      {...useContext(FieldName)}
+      {...useFieldName(props.id)}
       {...props}
       className={joinClassNames('field-select', className)}
     />
@@ -73,20 +88,49 @@ export function PasswordInput({ showLabel, hideLabel, disabled, ...props }: Pass
   );
 }
 
-/** A control with its name above it. */
-export function Field(props: { label: string; hint?: string; children: ReactNode }) {
-  const { label, hint, children } = props;
+export interface FieldProps {
+  label: string;
+  /** Help behind a question mark. */
+  hint?: string;
+  /** At the end of the name's line: how much has been typed, or what became of it. */
+  aside?: ReactNode;
+  /** A line below. */
+  note?: ReactNode;
+  children: ReactNode;
+}
+
+/** A control with its name above it; or several, which then are a group of that name. */
+export function Field({ label, hint, aside, note, children }: FieldProps) {
   const id = useId();
-  // By itself, a label names the first control in it, and counts the help among the name.
-  const name = useMemo(() => (hint ? { id, 'aria-labelledby': `${id}-name` } : {}), [hint, id]);
+  const [controlId, setControlId] = useState<string>();
+  const hasNote = note !== undefined;
+  const naming = useMemo<FieldNaming>(
+    () => ({
+      name: {
+        'aria-labelledby': `${id}-name`,
+        ...(hasNote && { 'aria-describedby': `${id}-note` }),
+      },
+      claim: (claimed) => setControlId((first) => first ?? claimed),
+    }),
+    [id, hasNote],
+  );
   return (
-    <label className="field" htmlFor={name.id}>
-      <span className="field-label">
-        <span id={name['aria-labelledby']}>{label}</span>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out like this
+    <div className="field" role="group" aria-labelledby={`${id}-name`}>
+      <div className="field-label">
+        <label id={`${id}-name`} htmlFor={controlId}>
+          {label}
+        </label>
         {hint && <HelpIcon label={hint} />}
-      </span>
-      <FieldName value={name}>{children}</FieldName>
-    </label>
+        {aside && <span className="field-aside">{aside}</span>}
+      </div>
+      <FieldName value={naming}>{children}</FieldName>
+      {hasNote && (
+        <p className="field-note" id={`${id}-note`}>
+          {note}
+        </p>
+      )}
+    </div>
   );
 }
 

@@ -22,10 +22,12 @@ function nextIndex(event: KeyboardEvent, items: HTMLElement[], current: number) 
   const count = items.length;
   const step = STEPS[key];
   if (step) return current < 0 && step < 0 ? count - 1 : (current + step + count) % count;
+  // In a field, all other keys are about its text.
+  if (event.target instanceof HTMLInputElement) return undefined;
   if (key === 'Home') return 0;
   if (key === 'End') return count - 1;
   const isTyped = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey;
-  if (!isTyped || event.target instanceof HTMLInputElement) return undefined;
+  if (!isTyped) return undefined;
   const typed = key.toLocaleLowerCase();
   const after = items.map((_, offset) => (current + 1 + offset) % count);
   return after.find((index) =>

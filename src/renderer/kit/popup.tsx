@@ -5,11 +5,13 @@ import {
   type RefObject,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
 import { joinClassNames } from './elements.ts';
-import { portalToBody, useEscape } from './overlays.tsx';
+import { fadeAway } from './fade-away.ts';
+import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
 import { type AnchoredPopup, anchoredPosition, type PopupPosition } from './popup-position.ts';
 
 export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' | 'side'>> {
@@ -44,7 +46,6 @@ const INITIAL_FOCUS = {
 /** A list or menu that stands beside what opened it, inside the window. */
 export function ListboxPopup(props: ListboxPopupProps) {
   const { open, trigger, className, restoreFocus = true } = props;
-  const wrapper = useRef<HTMLSpanElement>(null);
   const ownTrigger = useRef<HTMLButtonElement>(null);
   const anchor = props.anchorRef ?? ownTrigger;
 
@@ -54,35 +55,64 @@ export function ListboxPopup(props: ListboxPopupProps) {
     wasOpen.current = open;
   }, [open, restoreFocus, anchor]);
 
+  // React passes on what happens in a popup to whoever opened it, wherever they are in the page:
+  // so this hears of every press in the trigger, the popup, and all that the popup has opened.
+  const pressInside = useRef<Event>(undefined);
+
   return (
-    <span ref={wrapper} className={joinClassNames('popup-wrapper', className)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to what is pressed in it
+    <span
+      className={joinClassNames('popup-wrapper', className)}
+      onMouseDown={({ nativeEvent }) => {
+        pressInside.current = nativeEvent;
+      }}
+    >
       {trigger?.(ownTrigger)}
-      {open && portalToBody(<OpenPopup {...props} wrapper={wrapper} anchor={anchor} />)}
+      {open && portalToBody(<OpenPopup {...props} pressInside={pressInside} anchor={anchor} />)}
     </span>
   );
 }
 
 interface OpenPopupProps extends ListboxPopupProps {
-  wrapper: RefObject<HTMLElement | null>;
+  /** The last press in the popup, or in what belongs to it. */
+  pressInside: RefObject<Event | undefined>;
   anchor: RefObject<HTMLElement | null>;
 }
 
 function OpenPopup(props: OpenPopupProps) {
-  const { anchor, wrapper, initialFocus = 'selected', role = 'listbox' } = props;
+  const { anchor, pressInside, initialFocus = 'selected', role = 'listbox' } = props;
   const popup = useRef<HTMLDivElement>(null);
   const position = usePopupPosition(popup, props);
   const isPlaced = position !== undefined;
 
+  useOverlayPresence();
   useEscape(true, props.onClose);
 
-  const closeOutside = useEffectEvent(({ target }: MouseEvent) => {
-    const own = [wrapper.current, anchor.current, popup.current];
-    if (!own.some((element) => element?.contains(target as Node))) props.onClose();
+  const closeOutside = useEffectEvent((event: MouseEvent) => {
+    const isAnchor = anchor.current?.contains(event.target as Node);
+    if (event !== pressInside.current && !isAnchor) props.onClose();
+  });
+  // A press into a page within the page is not heard here. What is read or filled in stays open
+  // while the user is in another window.
+  const closeBehind = useEffectEvent(() => {
+    if (role !== 'dialog' || document.activeElement instanceof HTMLIFrameElement) props.onClose();
   });
   useEffect(() => {
+    // The last to hear of a press: by then it is known whose it was.
     const listener = (event: MouseEvent) => closeOutside(event);
-    document.addEventListener('mousedown', listener, true);
-    return () => document.removeEventListener('mousedown', listener, true);
+    const leave = () => closeBehind();
+    document.addEventListener('mousedown', listener);
+    window.addEventListener('blur', leave);
+    return () => {
+      document.removeEventListener('mousedown', listener);
+      window.removeEventListener('blur', leave);
+    };
+  }, []);
+  useLayoutEffect(() => {
+    const element = popup.current;
+    return () => {
+      if (element) fadeAway(element);
+    };
   }, []);
 
   useEffect(() => {
@@ -106,7 +136,10 @@ function OpenPopup(props: OpenPopupProps) {
       aria-label={props.label}
       className={joinClassNames('popup', props.menuClassName, isPlaced && 'is-open')}
       style={position}
-      onKeyDown={props.onMenuKeyDown}
+      // Not the keys of what it has opened.
+      onKeyDown={(event) => {
+        if (event.currentTarget.contains(event.target as Node)) props.onMenuKeyDown?.(event);
+      }}
     >
       {props.children}
     </div>
@@ -116,12 +149,13 @@ function OpenPopup(props: OpenPopupProps) {
 /** Follows the anchor. Nothing until the popup has been measured, so that it never jumps. */
 function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopupProps) {
   const { anchor, align = 'start', side = 'bottom', matchAnchorWidth = false } = props;
-  const [position, setPosition] = useState<PopupPosition>();
+  const [position, setPosition] = useState<PopupPosition & { transformOrigin: string }>();
 
   const place = useEffectEvent(() => {
     if (!anchor.current || !popup.current) return;
+    const stand = anchor.current.getBoundingClientRect();
     const next = anchoredPosition({
-      anchor: anchor.current.getBoundingClientRect(),
+      anchor: stand,
       popup: { width: popup.current.offsetWidth, height: popup.current.offsetHeight },
       viewport: { width: window.innerWidth, height: window.innerHeight },
       align,
@@ -131,7 +165,11 @@ function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopup
     if (!next) return props.onClose();
     const isSame =
       position?.left === next.left && position.top === next.top && position.width === next.width;
-    if (!isSame) setPosition(next);
+    if (isSame) return;
+    // It grows out of what opened it.
+    const middle = stand.left + stand.width / 2 - next.left;
+    const edge = next.top < stand.top ? '100%' : '0';
+    setPosition({ ...next, transformOrigin: `${middle}px ${edge}` });
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other content has another size

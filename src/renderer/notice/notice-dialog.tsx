@@ -1,6 +1,6 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Button, Notice, portalToOverlayRoot, Spinner, useOverlayPresence } from '#renderer/kit';
+import { Button, Dialog, Notice, portalToOverlayRoot, Spinner } from '#renderer/kit';
 
 export interface PlatformNoticeDialogProps {
   content: string | undefined;
@@ -13,51 +13,23 @@ export interface PlatformNoticeDialogProps {
 }
 
 export function PlatformNoticeDialog(props: PlatformNoticeDialogProps) {
-  return portalToOverlayRoot(<OpenNoticeDialog {...props} />);
-}
-
-function OpenNoticeDialog(props: PlatformNoticeDialogProps) {
   const { content, loading, failed, onClose, onPresented } = props;
   const { t } = useTranslator();
-  const dialog = useRef<HTMLDialogElement>(null);
-
-  useOverlayPresence();
-  useLayoutEffect(() => {
-    const element = dialog.current;
-    const focusedBefore = document.activeElement;
-    element?.showModal();
-    return () => {
-      element?.close();
-      if (focusedBefore instanceof HTMLElement && focusedBefore.isConnected) focusedBefore.focus();
-    };
-  }, []);
-
   useEffect(() => {
     if (content && !loading && !failed) onPresented();
   }, [content, loading, failed, onPresented]);
-
   return (
-    <dialog
-      ref={dialog}
+    <Dialog
       className="platform-notice-dialog no-drag"
-      aria-label={t('notice.title')}
-      onCancel={(event) => {
-        event.preventDefault();
-        onClose();
-      }}
-      // The browser closes it by itself when Escape is pressed again and again.
+      title={t('notice.title')}
+      portal={portalToOverlayRoot}
+      initialFocus="dialog"
       onClose={onClose}
     >
-      <header>
-        <h2>{t('notice.title')}</h2>
-        <Button variant="ghost" size="sm" onClick={onClose}>
-          {t('notice.close')}
-        </Button>
-      </header>
       <section aria-busy={loading}>
         <NoticeBody {...props} />
       </section>
-    </dialog>
+    </Dialog>
   );
 }
 
