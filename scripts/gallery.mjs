@@ -105,6 +105,18 @@ export async function serveGallery({ port = 0, rebuild = false } = {}) {
   };
 }
 
+/** In the page: everything has moved to where it belongs, and its letters are there. */
+async function settle() {
+  const frame = () => new Promise((drawn) => requestAnimationFrame(drawn));
+  for (let times = 0; times < 4; times++) await frame();
+  await document.fonts.ready;
+  for (const animation of document.getAnimations()) {
+    if (animation.effect.getComputedTiming().endTime < Number.POSITIVE_INFINITY) animation.finish();
+    else animation.currentTime = 0;
+  }
+  await frame();
+}
+
 async function takePictures(address, folder, only) {
   const { launch } = await import('puppeteer-core');
   const browser = await launch({
@@ -126,11 +138,8 @@ async function takePictures(address, folder, only) {
       await page.setViewport({ width, height });
       await page.goto(`${address}?view=${view}&theme=${theme}`, { waitUntil: 'load' });
       await page.waitForSelector('[data-gallery-ready]');
-      if (press) {
-        await page.locator(press).click();
-        // The longest movement of what opens.
-        await new Promise((moved) => setTimeout(moved, 400));
-      }
+      if (press) await page.locator(press).click();
+      await page.evaluate(settle);
       const path = join(folder, `${name}-${theme}.png`);
       await page.screenshot({ path, fullPage });
       console.log(path);

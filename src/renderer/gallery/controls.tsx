@@ -137,7 +137,13 @@ export function Controls() {
   );
 }
 
+const SOURCES = [
+  { value: 'here', label: 'This computer' },
+  { value: 'git', label: 'Git repository' },
+];
+
 function Fields() {
+  const [source, setSource] = useState('here');
   return (
     <section>
       <h2>Fields</h2>
@@ -167,7 +173,14 @@ function Fields() {
             <option>Zsh</option>
           </Select>
         </Field>
-        <Field label="Instructions">
+        <Field label="Source">
+          <SegmentedControl label="Source" value={source} options={SOURCES} onChange={setSource} />
+        </Field>
+        <Field label="Range of ports" aside="2 of 8">
+          <Input defaultValue="8000" />
+          <Input defaultValue="8010" />
+        </Field>
+        <Field label="Instructions" note="Read at the beginning of every task.">
           <Textarea defaultValue="Run the unit tests before you call a change finished." />
         </Field>
       </div>
@@ -273,11 +286,7 @@ function Panels() {
           <Skeleton lines={4} />
         </PanelCard>
         <PanelCard>
-          <EmptyState
-            icon={FolderIcon}
-            title="No projects yet"
-            action={<Button size="sm">Open folder</Button>}
-          >
+          <EmptyState title="No projects yet" action={<Button size="sm">Open folder</Button>}>
             Open a folder to let the agent work in it.
           </EmptyState>
         </PanelCard>

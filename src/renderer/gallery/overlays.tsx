@@ -40,9 +40,13 @@ const TOASTS: Toast[] = [
   { id: 2, variant: 'error', message: 'The folder is gone: ~/work/tidepool', duration: 0 },
 ];
 
-/** A popover: a popup that is read, not chosen from. */
+const WINDOWS = ['128K', '256K'].map((value) => ({ value, label: value }));
+
+/** A popover: a popup that is read, not chosen from. What it opens belongs to it. */
 function ContextUsage() {
   const [isOpen, setOpen] = useState(false);
+  const [size, setSize] = useState('128K');
+  const [isAsking, setAsking] = useState(false);
   return (
     <ListboxPopup
       open={isOpen}
@@ -63,7 +67,26 @@ function ContextUsage() {
         <dd>8.9k</dd>
         <dt>Left</dt>
         <dd>78k</dd>
+        <dt>Window</dt>
+        <dd>
+          <SelectMenu label="Window" value={size} options={WINDOWS} onChange={setSize} />
+        </dd>
       </dl>
+      <Button id="compact" variant="ghost" size="sm" onClick={() => setAsking(true)}>
+        Compact…
+      </Button>
+      {isAsking && (
+        <Dialog title="Compact conversation" onClose={() => setAsking(false)}>
+          <Field label="Keep" note="The rest becomes a summary.">
+            <Input defaultValue="What was decided" />
+          </Field>
+          <DialogActions>
+            <Button variant="primary" onClick={() => setAsking(false)}>
+              Compact
+            </Button>
+          </DialogActions>
+        </Dialog>
+      )}
     </ListboxPopup>
   );
 }
@@ -156,7 +179,9 @@ export function Overlays() {
           </Field>
           <SelectMenu label="Project" value={project} options={PROJECTS} onChange={setProject} />
           <DialogActions>
-            <Button onClick={() => setNaming(false)}>Cancel</Button>
+            <Button variant="ghost" onClick={() => setNaming(false)}>
+              Cancel
+            </Button>
             <Button variant="primary" onClick={() => setNaming(false)}>
               Save
             </Button>

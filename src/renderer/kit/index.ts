@@ -44,11 +44,12 @@ export {
 } from './context-menu.tsx';
 export { useCopyFeedback } from './copy-feedback.ts';
 export { CrashBoundary } from './crash-boundary.tsx';
-export { Dialog, DialogActions, type DialogProps } from './dialog.tsx';
+export { Dialog, DialogActions, DialogBody, type DialogProps } from './dialog.tsx';
 export { assignRef, joinClassNames } from './elements.ts';
 export {
   Field,
   FieldError,
+  type FieldProps,
   Input,
   PasswordInput,
   type PasswordInputProps,

@@ -9,6 +9,8 @@ export interface MenuItemProps extends ComponentProps<'button'> {
   icon?: Icon;
   /** A second line that says more. */
   hint?: ReactNode;
+  /** At the right edge: a figure, a shortcut, another name. */
+  trailing?: ReactNode;
   /** For a choice among its like; anything else leaves it out. */
   checked?: boolean;
   danger?: boolean;
@@ -16,7 +18,7 @@ export interface MenuItemProps extends ComponentProps<'button'> {
 
 /** One row of a menu or of a list to choose from. */
 export function MenuItem(props: MenuItemProps) {
-  const { icon: Icon, hint, checked, danger, className, children, role, ...rest } = props;
+  const { icon: Icon, hint, trailing, checked, danger, className, role, ...rest } = props;
   const isOption = role === 'option';
   return (
     <button
@@ -27,12 +29,13 @@ export function MenuItem(props: MenuItemProps) {
       {...rest}
       className={joinClassNames('menu-item', danger && 'danger', className)}
     >
-      {Icon && <Icon />}
+      <span className="menu-item-mark">{Icon ? <Icon /> : checked && <CheckIcon size={14} />}</span>
       <span className="menu-item-text">
-        <span className="truncate">{children}</span>
+        <span className="truncate">{rest.children}</span>
         {hint && <span className="menu-item-hint">{hint}</span>}
       </span>
-      {checked && <CheckIcon size={14} className="menu-item-check" />}
+      {trailing && <span className="menu-item-trailing">{trailing}</span>}
+      {Icon && checked && <CheckIcon size={14} />}
     </button>
   );
 }
@@ -91,6 +94,7 @@ export interface SelectOption<Value extends string> {
   value: Value;
   label: string;
   hint?: string;
+  trailing?: string;
   icon?: Icon;
   disabled?: boolean;
 }
@@ -151,6 +155,7 @@ export function SelectMenu<Value extends string>(props: SelectMenuProps<Value>) 
           role="option"
           icon={option.icon}
           hint={option.hint}
+          trailing={option.trailing}
           checked={option.value === value}
           disabled={option.disabled}
           onClick={() => choose(option.value)}

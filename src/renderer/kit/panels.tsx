@@ -76,16 +76,10 @@ export function Disclosure({ summary, open, onToggle, children }: DisclosureProp
 }
 
 /** What a view shows in place of a list that has nothing yet: why, and the way on. */
-export function EmptyState(props: {
-  icon?: Icon;
-  title: string;
-  children?: ReactNode;
-  action?: ReactNode;
-}) {
-  const { icon: Icon, title, children, action } = props;
+export function EmptyState(props: { title: string; children?: ReactNode; action?: ReactNode }) {
+  const { title, children, action } = props;
   return (
     <div className="empty-state">
-      {Icon && <Icon size={20} />}
       <h3>{title}</h3>
       {children && <p>{children}</p>}
       {action}

@@ -46,7 +46,12 @@ export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: numb
   return (
     <div
       role={isUrgent ? 'alert' : 'status'}
-      className={joinClassNames('toast', item.variant, isClosing && 'closing')}
+      className={joinClassNames(
+        'toast',
+        item.variant,
+        item.duration === 0 && 'lasting',
+        isClosing && 'closing',
+      )}
       onPointerEnter={pause}
       onPointerLeave={() => !isClosing && resume()}
       onAnimationEnd={({ animationName }) => animationName === 'toast-out' && onDismiss(item.id)}

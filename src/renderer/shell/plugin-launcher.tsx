@@ -1,7 +1,7 @@
 import './plugin-launcher.css';
 import { useEffect } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { EmptyState, SearchIcon } from '#renderer/kit';
+import { EmptyState } from '#renderer/kit';
 
 /** The small window that finds what plugins offer. There are no plugins yet. */
 export function PluginLauncher() {
@@ -15,9 +15,7 @@ export function PluginLauncher() {
   }, []);
   return (
     <main className="plugin-launcher" aria-label={t('pluginLauncher.title')}>
-      <EmptyState icon={SearchIcon} title={t('pluginLauncher.empty')}>
-        {t('pluginLauncher.dismissHint')}
-      </EmptyState>
+      <EmptyState title={t('pluginLauncher.empty')}>{t('pluginLauncher.dismissHint')}</EmptyState>
     </main>
   );
 }
