@@ -156,6 +156,7 @@ export async function startDesktopAgent(
       setImmediate(changed);
     },
     onTurnSettled: (session, turn) => collaboration.settle(session, turn),
+    recoverMissedReplies: async () => {},
   });
   const collaboration = createSessionCollaborationService({
     ...common,

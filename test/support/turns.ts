@@ -133,6 +133,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     emitAgentEvent,
     announceTurnEnded: (turn) => note('announce', turn),
     onTurnSettled: async () => note('settled'),
+    recoverMissedReplies: async () => {},
   });
   const persistence = createEventPersistence({
     ...common,

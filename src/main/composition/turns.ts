@@ -121,6 +121,7 @@ export function composeTurns(options: TurnsOptions) {
       surfaces.broadcast('session:turnEnded', turn);
     },
     onTurnSettled: (sessionId, turnId) => collaboration.settle(sessionId, turnId),
+    recoverMissedReplies: () => recoverMissedReplies(),
   });
 
   const { startSidecar, reconfigureSidecar } = createSidecarRuntime({
@@ -136,7 +137,7 @@ export function composeTurns(options: TurnsOptions) {
     bridge?.agentHost.start().catch((error) => warn('agent host queue restore failed', error));
 
   const { importLegacyScheduled } = createScheduledRuntime(common);
-  const { startHost } = createHostRuntime({
+  const { startHost, recoverMissedReplies } = createHostRuntime({
     ...common,
     state: children,
     emitAgentEvent,

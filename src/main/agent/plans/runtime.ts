@@ -9,6 +9,8 @@ import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts'
 
 export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+  /** Ends the turns of a crashed application, if that failed when this one started. */
+  recoverMissedReplies(): Promise<void>;
 }
 
 /** Ends turns, and carries out the plans and goals that the user has approved. */
@@ -105,6 +107,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
 
   /** For host-core, a turn runs and keeps its session until the end is told. */
   async function tellMissedEnds(): Promise<void> {
+    await options.recoverMissedReplies();
     await turns.tellMissedEnds();
     await executions.tellMissedEnds();
   }

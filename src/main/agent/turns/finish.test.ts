@@ -132,3 +132,22 @@ it('tells an end that host-core could not write before the next turn begins', as
     'session.beginTurn',
   ]);
 });
+
+it('begins no turn while somebody else tells the end of the one before', async () => {
+  const turns = running();
+  turns.host.answers['session.endTurn'] = failing('INTERNAL', 'database or disk is full');
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  let hear = () => {};
+  turns.host.answers['session.endTurn'] = () =>
+    new Promise((resolve) => {
+      hear = () => resolve({});
+    });
+  const other = turns.plans.tellMissedEnds();
+  turns.steps.length = 0;
+  const prompt = turns.invoke('agentPrompt', { sessionId: 's', content: 'next' });
+  await new Promise(setImmediate);
+  expect(turns.steps).not.toContain('session.beginTurn');
+  hear();
+  await Promise.all([other, prompt]);
+  expect(turns.steps).toContain('session.beginTurn');
+});

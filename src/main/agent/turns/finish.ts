@@ -66,6 +66,7 @@ const wasMissed = (error: unknown) =>
 export function createTurnFinishing(options: TurnFinishingOptions) {
   const { getHost, getAgentHostBridge, coordination, logger, isQuitting } = options;
   const unheard: Report[] = [];
+  let telling: Promise<void> = Promise.resolve();
 
   const warn = (message: string, sessionId: string, error: unknown) =>
     logger.app('persistence', 'warn', message, { sessionId, data: messageOf(error) });
@@ -81,6 +82,12 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
       warn(report.failure, report.sessionId, error);
       if (wasMissed(error)) unheard.push(report);
       return false;
+    }
+  }
+
+  async function tellUnheard(): Promise<void> {
+    for (const report of unheard.splice(0)) {
+      if (await tell(report)) report.heard?.();
     }
   }
 
@@ -154,11 +161,13 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
   return {
     finishTurn,
 
-    /** Tells host-core of the ends that it missed, in their order. */
-    async tellMissedEnds(): Promise<void> {
-      for (const report of unheard.splice(0)) {
-        if (await tell(report)) report.heard?.();
-      }
+    /**
+     * Tells host-core of the ends that it missed, in their order. Whoever asks while others do
+     * waits for them, too: the end of their own session may be among those that are being told.
+     */
+    tellMissedEnds(): Promise<void> {
+      telling = telling.then(tellUnheard);
+      return telling;
     },
   };
 }

@@ -54,6 +54,8 @@ export function createHostRuntime(options: HostRuntimeOptions) {
   const { state, dataDir, folders, logger, events, sendToRenderer } = options;
   const { platform = process.platform } = options;
   const desktopTools = createDesktopTools(options);
+  /** It could not close what a crash left open, as on a full disk. */
+  let unrecovered: HostProcess | undefined;
 
   const launch = () => {
     const builtinPlugins = resolveBuiltinPluginsDir(folders);
@@ -183,11 +185,21 @@ export function createHostRuntime(options: HostRuntimeOptions) {
   async function recoverReplies(host: HostProcess): Promise<void> {
     try {
       await host.call('session.recoverInflightMessages');
+      unrecovered = undefined;
     } catch (error) {
+      unrecovered = host;
       const message = 'in-flight reply recovery after outbox drain failed';
       logger.app('persistence', 'warn', message, { data: messageOf(error) });
     }
   }
 
-  return { startHost, wireHost };
+  return {
+    startHost,
+    wireHost,
+
+    /** Tries again what failed at the start: until then, the sessions concerned stay busy. */
+    async recoverMissedReplies(): Promise<void> {
+      if (unrecovered && unrecovered === state.host) await recoverReplies(unrecovered);
+    },
+  };
 }
