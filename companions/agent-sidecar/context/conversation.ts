@@ -58,6 +58,8 @@ export function entryTokens(entry: ContextEntry): number {
 /** Images travel with every request; older ones stay behind when there is more than this of them. */
 const MAX_IMAGE_CHARS = 20_000_000;
 
+const HIDDEN_IMAGES = '[Pictures that came with this cannot be shown to you.]';
+
 const MISSING_RESULT = 'The call was stopped before it had a result.';
 
 /** The messages of one agent, in the order in which its model reads them. */
@@ -120,14 +122,7 @@ export class Conversation {
     const turnStart = this.entries.findLastIndex(({ role }) => role === 'user');
     const seen = supportsVision ? this.seenImages() : new Set<ContextImage>();
     for (const [index, entry] of this.entries.entries()) {
-      if (entry.role === 'user') {
-        messages.push(
-          userMessage(
-            entry.text,
-            entry.images?.filter((image) => seen.has(image)),
-          ),
-        );
-      }
+      if (entry.role === 'user') messages.push(userMessage(entry, seen));
       if (entry.role !== 'assistant' || !(entry.text || entry.toolCalls.length > 0)) continue;
       const message: ChatCompletionMessageParam = {
         role: 'assistant',
@@ -169,13 +164,18 @@ export class Conversation {
   }
 }
 
-function userMessage(text: string, images: ContextImage[] = []): ChatCompletionMessageParam {
-  if (images.length === 0) return { role: 'user', content: text };
+function userMessage(
+  { text, images = [] }: Extract<ContextEntry, { role: 'user' }>,
+  seen: ReadonlySet<ContextImage>,
+): ChatCompletionMessageParam {
+  const shown = images.filter((image) => seen.has(image));
+  const content = shown.length < images.length ? `${text}\n${HIDDEN_IMAGES}` : text;
+  if (shown.length === 0) return { role: 'user', content };
   return {
     role: 'user',
     content: [
-      { type: 'text', text },
-      ...images.map(({ mimeType, data }) => ({
+      { type: 'text', text: content },
+      ...shown.map(({ mimeType, data }) => ({
         type: 'image_url' as const,
         image_url: { url: `data:${mimeType};base64,${data}` },
       })),

@@ -81,7 +81,11 @@ export class MainAgent implements AgentWork {
     const { mode } = agent;
     if (mode !== 'agent' && options.params.projectPath) {
       // A session that can not be asked for approval plans all the same, and says its plan.
-      await enterPlanning({ ...services, events: options.events }, mode).catch(() => undefined);
+      const planning = enterPlanning({ ...services, events: options.events }, mode);
+      await orAborted(
+        planning.catch(() => undefined),
+        options.signal,
+      );
     }
     await orAborted(options.extensions.update(options.params), options.signal);
     await agent.equip();

@@ -68,10 +68,13 @@ it.each([
   else await expect(compaction).rejects.toThrow('sidecar RPC timeout');
 });
 
-it('compacts nothing while a turn runs', async () => {
-  await expect(running().invoke('agentCompact', { sessionId: 's' })).rejects.toMatchObject({
-    errorCode: 'AGENT_BUSY',
-  });
+it('compacts nothing while a turn runs, but as soon as its end is told', async () => {
+  const turns = running();
+  turns.sidecarAnswers['agent.compact'] = { accepted: true };
+  const compact = () => turns.invoke('agentCompact', { sessionId: 's' });
+  await expect(compact()).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  turns.tell({ type: 'agent_end' });
+  expect(await compact()).toEqual({ accepted: true });
 });
 
 const proposal = { proposalId: 'p', sessionId: 's', turnId: 't', toolCallId: 'c' };
