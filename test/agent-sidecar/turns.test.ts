@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
-import { callsTools, piece, says, send, thought, usage } from '#test/scripted-model';
+import { callsTools, piece, refuses, says, send, thought, usage } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
@@ -62,6 +62,20 @@ it('shows the model the pictures that its calls read', async () => {
     image,
   ]);
   expect(JSON.stringify(sidecar.all('tool_end'))).not.toContain('cGlj');
+});
+
+it('goes on without a picture that the service refuses', async () => {
+  const pictures = [{ mimeType: 'image/png', data: 'YnJva2Vu' }];
+  sidecar.tools({ Read: () => ({ ok: true, isError: false, content: 'A picture.', pictures }) });
+  sidecar.model.script(
+    callsTools({ name: 'Read', args: { path: 'a.png' } }),
+    refuses(400, { message: 'Invalid image' }),
+    says('I cannot see it.'),
+  );
+  await sidecar.prompt('What is on a.png?');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  const sent = sidecar.model.calls.map(({ body }) => JSON.stringify(body).includes('YnJva2Vu'));
+  expect(sent).toEqual([false, true, false]);
 });
 
 it('runs harmless calls together, and the others one after the other', async () => {

@@ -7,6 +7,12 @@ import type { AgentWork, LoopServices } from './work.ts';
 
 const MAX_OVERFLOWS = 2;
 
+/** How a service answers that it cannot take a picture, among other things. */
+const REFUSALS: ReadonlySet<string> = new Set([
+  ErrorCodes.PROVIDER_ERROR,
+  ErrorCodes.CONTEXT_TOO_LARGE,
+]);
+
 /** Gets one reply out of the model, however often it has to be asked. */
 export class ReplyRequest {
   /** The reply as the transcript shows it so far. */
@@ -88,6 +94,7 @@ export class ReplyRequest {
       await this.wait(failure, delay);
       return;
     }
+    if (REFUSALS.has(failure.errorCode) && work.conversation.dropNewPictures()) return;
     if (!work.nextModel?.()) throw failure;
     this.retries = 0;
     this.message.end('aborted');

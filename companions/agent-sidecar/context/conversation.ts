@@ -103,6 +103,21 @@ export class Conversation {
     this.counted = undefined;
   }
 
+  /**
+   * Takes away the pictures that calls have read since the last reply: one that the service refuses
+   * would fail every request from now on. False when there are none.
+   */
+  dropNewPictures(): boolean {
+    const last = this.entries.findLastIndex(({ role }) => role === 'assistant');
+    const found = this.entries
+      .slice(last + 1)
+      .find((entry) => entry.role === 'user' && !entry.id && entry.images);
+    if (found?.role !== 'user') return false;
+    found.images = undefined;
+    found.text = 'The service did not take the pictures that your calls read.';
+    return true;
+  }
+
   /** Puts another text in the place of a result; nothing happens once that has left the context. */
   changeResult(id: string, text: string): void {
     const result = this.entries.findLast((entry) => entry.role === 'tool' && entry.id === id);
