@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { submissionText } from '#shared/chat';
@@ -110,6 +111,12 @@ it('takes a plan from planning through its approval to its end', async () => {
   await expect(
     host.call('plans.resolve', { ...answer(first.proposal.id), ...approve }),
   ).rejects.toMatchObject({ errorCode: 'PLAN_ARTIFACT_HASH_MISMATCH' });
+  // Everybody would wait for whoever writes to a pipe.
+  rmSync(file);
+  execFileSync('mkfifo', [file]);
+  await expect(
+    host.call('plans.resolve', { ...answer(first.proposal.id), ...approve }),
+  ).rejects.toMatchObject({ errorCode: 'PLAN_ARTIFACT_NOT_READY' });
   expect(
     await host.call('plans.resolve', { ...answer(first.proposal.id), action: 'reject' }),
   ).toMatchObject({ state: 'inactive', proposal: { status: 'rejected' } });

@@ -1,4 +1,12 @@
-import { existsSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openDatabase } from '../../database/open.ts';
@@ -75,6 +83,14 @@ it.each([
   meddle(test.file);
   expect(await test.rollback(snapshot)).toBe('conflict');
   expect(existsSync(test.file) && test.text()).not.toBe('one\n');
+});
+
+it('does not wait for a pipe in place of the file', async () => {
+  const test = change({ 'a.txt': 'one\n' });
+  const snapshot = await test.make('Edit', edit('one', 'two'));
+  unlinkSync(test.file);
+  execFileSync('mkfifo', [test.file]);
+  expect(await test.rollback(snapshot)).toBe('conflict');
 });
 
 it('knows no snapshot of another session, or of a forgotten one', async () => {
