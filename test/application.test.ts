@@ -104,3 +104,9 @@ it('takes prompts as fast as they are written, in their order, and keeps the end
     scrollHeight - scrollTop - clientHeight)(document.querySelector('.thread-scroll'))`;
   await vi.waitFor(async () => expect(await page.evaluate(rest)).toBeLessThan(2));
 });
+
+it('shows code in its colours once the grammar has come', async () => {
+  await ask('say Here:\n```js\nconst quay = 1;\n```');
+  const keyword = `document.querySelector('.code-block span[style*="keyword"]')?.innerText`;
+  await vi.waitFor(async () => expect(await page.evaluate(keyword)).toBe('const'), 20_000);
+});

@@ -61,25 +61,25 @@ export function CodeSamples() {
     <main className="sheet">
       <section>
         <h2>File</h2>
-        <div>
+        <div className="in-text">
           <CodeSheet code={huge || SOURCE} language="ts" firstLine={1} />
         </div>
       </section>
       <section>
         <h2>Diff</h2>
-        <div>
+        <div className="in-text">
           <DiffSheet hunks={HUNKS} language="ts" />
         </div>
       </section>
       <section>
         <h2>Diff, narrow</h2>
-        <div style={{ width: 480 }}>
+        <div className="in-text" style={{ width: 480 }}>
           <DiffSheet hunks={HUNKS} language="ts" />
         </div>
       </section>
       <section>
         <h2>In a text</h2>
-        <div style={{ paddingLeft: 48 }}>
+        <div className="in-text">
           <p>A departure now knows where it happens, wherever it is read:</p>
           <CodeBlock
             lang="ts"

@@ -1,7 +1,8 @@
 import './settings-row.css';
 import type { ReactNode } from 'react';
+import { useTranslator } from '#renderer/foundation';
 import { HelpIcon } from './button.tsx';
-import { WarningIcon } from './icons.tsx';
+import { StatusMark } from './status-mark.tsx';
 
 export interface SettingsCardProps {
   title?: ReactNode;
@@ -39,6 +40,7 @@ export interface SettingsRowProps {
 }
 
 export function SettingsRow({ title, description, detail, problem, children }: SettingsRowProps) {
+  const { t } = useTranslator();
   return (
     <div className="settings-row">
       <div className="settings-row-copy">
@@ -49,7 +51,7 @@ export function SettingsRow({ title, description, detail, problem, children }: S
         {detail && <div className="settings-row-detail">{detail}</div>}
         {problem && (
           <div className="settings-row-problem" role="alert">
-            <WarningIcon size={14} />
+            <StatusMark status="failed" label={t('chat.toolFailed')} />
             {problem}
           </div>
         )}

@@ -31,7 +31,10 @@ export function DiffSheet({ hunks, language = '', className }: DiffSheetProps) {
   const unfold = useCallback((row: DiffRow) => setUnfolded((rows) => new Set(rows).add(row)), []);
   const rows = useMemo(() => shown.flatMap((part) => part.rows), [shown]);
   const lines = useMemo(() => rows.map(({ text }) => cutLine(text)), [rows]);
-  const numbers = useMemo(() => rows.map(({ number }) => String(number ?? '')), [rows]);
+  const numbers = useMemo(() => {
+    const hasNumbers = rows.some(({ number }) => number !== undefined);
+    return hasNumbers ? rows.map(({ number }) => String(number ?? '')) : undefined;
+  }, [rows]);
   return (
     <LineSheet lines={lines} numbers={numbers} className={className}>
       {shown.map((part, index) => (

@@ -22,6 +22,8 @@ const HIGHLIGHT_THEMES = { light: 'one-light', dark: 'one-dark-pro' } as const;
 
 /** How long highlighting may hold up the page before it goes on in the next turn. */
 const SLICE_MS = 12;
+/** How often a long text shows how far it is. */
+const SHOW_MS = 300;
 
 let deadline: number | undefined;
 
@@ -54,12 +56,19 @@ export function useHighlightedTokens(code: string, language: string): CodeToken[
     : undefined;
   held.current = result;
 
-  const [, goOn] = useReducer((turn: number) => turn + 1, 0);
+  const [, show] = useReducer((turn: number) => turn + 1, 0);
   useEffect(() => {
-    if (!result || result.isComplete) return;
-    const timer = setTimeout(goOn);
+    if (!id || !result || result.isComplete) return;
+    const showBy = performance.now() + SHOW_MS;
+    const goOn = () => {
+      const next = tokenizeIncrementally(held.current, code, id, theme, deadlineOfTurn());
+      held.current = next;
+      if (next?.isComplete || performance.now() > showBy) show();
+      else timer = setTimeout(goOn);
+    };
+    let timer = setTimeout(goOn);
     return () => clearTimeout(timer);
-  }, [result]);
+  }, [result, code, id, theme]);
   return result?.tokens;
 }
 
