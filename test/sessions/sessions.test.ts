@@ -36,6 +36,7 @@ beforeAll(async () => {
       find: () => undefined,
     }),
     sessionProjects: new Map(),
+    tellRunningTurn: () => {},
     persistenceOutbox: { dropSession: async () => {} },
     plugins: { broadcastEvent: () => {} },
     system: { openPath: async () => '' },

@@ -124,12 +124,13 @@ export function composeTurns(options: TurnsOptions) {
     recoverMissedReplies: () => recoverMissedReplies(),
   });
 
+  const persistence = createEventPersistence({ ...common, coordination, plans, emitAgentEvent });
   const { startSidecar, reconfigureSidecar } = createSidecarRuntime({
     ...common,
     state: children,
     coordination,
     plans,
-    persistence: createEventPersistence({ ...common, coordination, plans, emitAgentEvent }),
+    persistence,
     emitAgentEvent,
   });
   /** Takes up the prompts that waited when the application ended, also after a late or second boot. */
@@ -168,7 +169,13 @@ export function composeTurns(options: TurnsOptions) {
     persistenceOutbox,
     inflightCheckpointer: common.inflightCheckpointer,
     emitAgentEvent,
-    tellNewPage: createPageCatchUp({ coordination, events, getHost, sendToRenderer }),
+    ...createPageCatchUp({
+      coordination,
+      replyUnderWay: persistence.replyUnderWay,
+      events,
+      getHost,
+      sendToRenderer,
+    }),
     collaboration,
     lifecycle,
     reconfigureSidecar,

@@ -17,6 +17,8 @@ import { searchSessionsAcrossSources } from './search.ts';
 
 export interface SessionIpcOptions extends SessionCommandOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
+  /** Tells the page what cannot be read of a session yet: what its agent is just doing. */
+  tellRunningTurn(sessionId: string): void;
 }
 
 const MAX_SESSION_ID_LENGTH = 256;
@@ -46,7 +48,12 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
     };
 
   registrar.handle('sessionList', reading.list);
-  registrar.handle('sessionGet', reading.get);
+  registrar.handle('sessionGet', async (request) => {
+    const answer = await reading.get(request);
+    const isLatest = request.messageBefore === undefined && request.messageAround === undefined;
+    if (isLatest && answer.session) options.tellRunningTurn(answer.session.id);
+    return answer;
+  });
   registrar.handle('sessionOpen', reading.open);
   registrar.handle('sessionSearch', (request) =>
     searchSessionsAcrossSources(host(), getSidecar(), request),

@@ -72,6 +72,7 @@ function setUp({ hasSidecar = true } = {}) {
       }),
     },
     sessionProjects,
+    tellRunningTurn: () => {},
     persistenceOutbox: { dropSession },
     plugins: { broadcastEvent },
     system: { openPath },

@@ -1,15 +1,17 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createMainEvents } from '#main/core';
-import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { AgentEvent, AgentEventEnvelope, TranscriptMessage } from '#shared/chat';
 import type { HostClient } from '#shared/host';
+import { ToolCalls } from '../turns/tool-calls.ts';
 import { createPageCatchUp } from './page-catch-up.ts';
 
 it('tells a new page which turns run, and what is still asked of the user in them', async () => {
   const told: [sessionId: string, what: string][] = [];
   const events = createMainEvents();
-  const tellNewPage = createPageCatchUp({
+  const { tellNewPage } = createPageCatchUp({
     events,
-    coordination: { activeTurns: new Map([['s', 't']]) },
+    coordination: { activeTurns: new Map([['s', 't']]), toolCalls: new ToolCalls() },
+    replyUnderWay: () => undefined,
     getHost: () =>
       ({ call: async () => ({ requests: [{ requestId: 'open' }] }) }) as never as HostClient,
     sendToRenderer(_channel, payload) {
@@ -42,5 +44,34 @@ it('tells a new page which turns run, and what is still asked of the user in the
     ['s', 'status'],
     ['s', 'open'],
     ['s', 'question'],
+  ]);
+});
+
+it('tells who reads a session what its agent is just doing, from the beginning', () => {
+  const toolCalls = new ToolCalls();
+  const call = { type: 'tool_start', toolName: 'Bash', args: {} } as const;
+  toolCalls.start({ sessionId: 's', ts: 5, event: { ...call, toolCallId: 'runs' } }, 't');
+  toolCalls.start({ sessionId: 's', ts: 1, event: { ...call, toolCallId: 'left' } }, 'earlier');
+  const message: TranscriptMessage = {
+    id: 'm',
+    role: 'assistant',
+    content: 'So far',
+    createdAt: '',
+    status: 'streaming',
+  };
+  const sendToRenderer = vi.fn();
+  const { tellRunningTurn } = createPageCatchUp({
+    events: createMainEvents(),
+    coordination: { activeTurns: new Map([['s', 't']]), toolCalls },
+    replyUnderWay: () => message,
+    getHost: () => null,
+    sendToRenderer,
+  });
+  tellRunningTurn('at rest');
+  expect(sendToRenderer).not.toHaveBeenCalled();
+  tellRunningTurn('s');
+  expect(sendToRenderer.mock.calls).toMatchObject([
+    ['agentMessage', { ts: 5, event: { type: 'tool_start', toolCallId: 'runs' } }],
+    ['agentMessage', { event: { type: 'message_update', message } }],
   ]);
 });

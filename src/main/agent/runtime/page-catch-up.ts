@@ -2,9 +2,11 @@ import type { MainEvents, SendToRenderer } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
 import type { Backends } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
+import type { EventPersistence } from './persistence.ts';
 
 export interface PageCatchUpOptions extends Pick<Backends, 'getHost'> {
-  coordination: Pick<SessionCoordination, 'activeTurns'>;
+  coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls'>;
+  replyUnderWay: EventPersistence['replyUnderWay'];
   events: Pick<MainEvents, 'agent'>;
   sendToRenderer: SendToRenderer;
 }
@@ -17,11 +19,18 @@ type RequestEnvelope = EnvelopeOf<'tool_permission_request' | 'asktool_request'>
 const isRequest = (envelope: AgentEventEnvelope): envelope is RequestEnvelope =>
   envelope.event.type === 'tool_permission_request' || envelope.event.type === 'asktool_request';
 
-/**
- * Tells a page that comes in the middle of turns, as after a crash or a reload, what it has missed
- * and nobody would tell again: that they run, what they are busy with, and what they wait for.
- */
-export function createPageCatchUp(options: PageCatchUpOptions): () => Promise<void> {
+/** Tells the page what it has missed of turns that run, and nobody would tell again. */
+export interface PageCatchUp {
+  /** For a page that comes in the middle of them, as after a crash or a reload. */
+  tellNewPage(): Promise<void>;
+  /**
+   * For a page that reads a session: the reply that is being written and the calls that run, which
+   * are not stored yet.
+   */
+  tellRunningTurn(sessionId: string): void;
+}
+
+export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
   const { coordination, events, getHost, sendToRenderer } = options;
   const statuses = new Map<string, AgentEventEnvelope>();
   const requests = new Map<string, RequestEnvelope>();
@@ -56,17 +65,34 @@ export function createPageCatchUp(options: PageCatchUpOptions): () => Promise<vo
     }
   });
 
-  return async function tellNewPage() {
-    await forgetAnswered();
-    for (const [sessionId, turnId] of coordination.activeTurns) {
-      const event = { type: 'agent_start' } as const;
-      const status = statuses.get(sessionId);
-      const missed = [
-        { sessionId, turnId, ts: Date.now(), event },
-        ...(status ? [status] : []),
-        ...[...requests.values()].filter((request) => request.sessionId === sessionId),
-      ];
-      for (const envelope of missed) sendToRenderer('agentMessage', envelope);
-    }
+  return {
+    async tellNewPage() {
+      await forgetAnswered();
+      for (const [sessionId, turnId] of coordination.activeTurns) {
+        const event = { type: 'agent_start' } as const;
+        const status = statuses.get(sessionId);
+        const missed = [
+          { sessionId, turnId, ts: Date.now(), event },
+          ...(status ? [status] : []),
+          ...[...requests.values()].filter((request) => request.sessionId === sessionId),
+        ];
+        for (const envelope of missed) sendToRenderer('agentMessage', envelope);
+      }
+    },
+
+    tellRunningTurn(sessionId) {
+      const turnId = coordination.activeTurns.get(sessionId);
+      if (!turnId) return;
+      for (const call of coordination.toolCalls.ofTurn(sessionId, turnId)) {
+        const { toolCallId, toolName, args, startedAt: ts, parentToolCallId, agentName } = call;
+        const event = { type: 'tool_start', toolCallId, toolName, args } as const;
+        const envelope = { sessionId, turnId, ts, event, parentToolCallId, agentName };
+        sendToRenderer('agentMessage', envelope);
+      }
+      const message = options.replyUnderWay(sessionId);
+      if (!message) return;
+      const event = { type: 'message_update', message } as const;
+      sendToRenderer('agentMessage', { sessionId, turnId, ts: Date.now(), event });
+    },
   };
 }

@@ -224,6 +224,9 @@ export function createEventPersistence(options: EventPersistenceOptions) {
       return undefined;
     },
 
+    /** What a session's main agent is saying, as far as it has come. */
+    replyUnderWay: (sessionId: string) => streaming.get(sessionId),
+
     /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
     stored: () => persistenceOutbox.flush(getHost),
 

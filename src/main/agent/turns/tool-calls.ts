@@ -36,6 +36,12 @@ export class ToolCalls {
     return this.#calls.get(keyOf(sessionId, toolCallId));
   }
 
+  ofTurn(sessionId: string, turnId: string): RunningToolCall[] {
+    return [...this.#calls.values()].filter(
+      (call) => call.sessionId === sessionId && call.turnId === turnId,
+    );
+  }
+
   end(sessionId: string, toolCallId: string): void {
     this.#calls.delete(keyOf(sessionId, toolCallId));
   }

@@ -8,8 +8,10 @@ import { withRecordKey } from '../keyed.ts';
 import { openPlanArtifact, withPlanChange, withPlanning } from '../plans/plan-state.ts';
 import { isPendingProposal, mergePlanChange, type PlanStep } from '../plans/proposals.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
+import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { NotifyInteractivePrompt } from '../sessions/notifier.ts';
+import { findSession } from '../sessions/rows.ts';
 import { withRunning, withTurnBegun } from '../sessions/running.ts';
 import type { BySession } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -84,6 +86,15 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
     const state = store.get();
     const proposal = state.planCheckpoints[sessionId];
     if (proposal && isPendingProposal(proposal)) openPlanArtifact(proposal, state);
+  };
+
+  const looked = new SessionMap<true>(runtime.sessionMaps);
+  /** A session that somebody else has made, such as a scheduled task, is listed once it acts. */
+  const listIfNew = (sessionId: string) => {
+    const { ready, sessions } = store.get();
+    if (!ready || looked.has(sessionId) || findSession({ sessions }, sessionId)) return;
+    looked.set(sessionId, true);
+    refreshSessions();
   };
 
   const handlers: Handlers = {
@@ -199,6 +210,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
   return {
     handleAgentEvent(envelope) {
       const { event, sessionId } = envelope;
+      listIfNew(sessionId);
       if (event.type === 'message_update') {
         const key = `message:${sessionId}:${event.message.id}`;
         streaming.enqueue(key, envelope, mergeQueuedMessageUpdates);

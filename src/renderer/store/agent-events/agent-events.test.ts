@@ -55,6 +55,18 @@ const pendingPlan = {
   updatedAt: '2026-01-01T00:00:00Z',
 } as PlanProposal;
 
+it('lists a session that somebody else has made once it acts', async () => {
+  const page = createPage();
+  await page.state().bootstrap();
+  page.script.sessionList = () => ({ sessions: [session('scheduled')] });
+  const before = page.sent('sessionList').length;
+  page.tell('scheduled', { type: 'agent_start' });
+  page.tell('scheduled', { type: 'turn_start' });
+  await vi.waitFor(() => expect(page.state().sessions).toMatchObject([{ id: 'scheduled' }]));
+  page.tell('scheduled', { type: 'turn_start' });
+  expect(page.sent('sessionList')).toHaveLength(before + 1);
+});
+
 describe('a reply', () => {
   it('that streams in many pieces changes the page once a frame', async () => {
     const page = await openPage();

@@ -82,6 +82,23 @@ describe('selecting a session', () => {
     expect(isSessionRunning(page.state())).toBe(true);
   });
 
+  it('misses nothing that happens while it is read for the first time', async () => {
+    const page = await openPage();
+    const answer = holdBack(page, 'a');
+    page.tell('a', { type: 'agent_start' });
+    const selected = page.state().selectSession('a');
+    page.tell('a', { type: 'message_end', message: message('ended') });
+    const call = { type: 'tool_start', toolCallId: 't', toolName: 'Bash', args: {} } as const;
+    page.tell('a', call);
+    page.tell('a', { type: 'tool_update', toolCallId: 't', partialResult: 'so far' });
+    // A call that the page knows of is told again when it reads the session.
+    page.tell('a', call);
+    answer();
+    await selected;
+    expect(page.ids()).toEqual(['a1', 'ended', 't']);
+    expect(page.state().messages.at(-1)?.content).toBe('so far');
+  });
+
   it('knows where a transcript begins of which only the end is read anew', async () => {
     const page = await openPage();
     const rows = Array.from({ length: 6 }, (_, at) => message(`m${at}`));

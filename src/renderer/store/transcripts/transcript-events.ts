@@ -74,6 +74,8 @@ export function applyTranscriptEvent(
     case 'message_end':
       return applyMessageEnd(messages, event);
     case 'tool_start':
+      // A page that comes late is told again, and may know more of the call by then.
+      if (rowOf(event.toolCallId)?.toolStatus === 'running') return messages;
       return upsertMessage(messages, {
         id: event.toolCallId,
         toolCallId: event.toolCallId,

@@ -49,8 +49,8 @@ export interface Transcripts {
     alongside?: Alongside,
   ): void;
   /**
-   * Changes one by what the agent or the user does. One that the page does not know is left for its
-   * next read.
+   * Changes one by what the agent or the user does. While it is read for the first time, the change
+   * waits for it; one that nobody reads is left for its next read.
    */
   change(sessionId: string, change: ChangeMessages): void;
   /** Changes one message, also where the user has left the latest ones to read it. */
@@ -103,6 +103,8 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
   /** Sessions of which the page may know messages that are not stored yet. */
   const live = new SessionMap<true>(sessionMaps);
   const loads = new SessionMap<Promise<SessionDetail>>(sessionMaps);
+  /** What happened in transcripts that are on their way, and may not be in what was read. */
+  const awaiting = new SessionMap<ChangeMessages[]>(sessionMaps);
 
   const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
   const isLive = (sessionId: string) =>
@@ -150,8 +152,12 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
 
   const change: Transcripts['change'] = (sessionId, changeMessages) => {
     const before = known(sessionId);
-    const messages = before && changeMessages(before);
-    if (!messages || messages === before) return;
+    if (!before) {
+      awaiting.get(sessionId)?.push(changeMessages);
+      return;
+    }
+    const messages = changeMessages(before);
+    if (messages === before) return;
     live.set(sessionId, true);
     write(sessionId, { messages, window: windowKnown(sessionId) });
   };
@@ -177,6 +183,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     // What is on screen changes when its reader shows the page.
     if (!isShown(sessionId) && (messages.length > 0 || !isHistoryWithheld(page))) {
       keep(sessionId, { messages, window: joinedWindow(page, messages, contentLimited) });
+      for (const changeMessages of awaiting.get(sessionId) ?? []) change(sessionId, changeMessages);
     }
     return { ...page, messages: loaded };
   };
@@ -259,6 +266,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
       if (!isLatest) return getSession(sessionId, request);
       const underWay = loads.get(sessionId);
       if (underWay) return underWay;
+      if (!known(sessionId)) awaiting.set(sessionId, []);
       const load = getSession(sessionId, request)
         .then((detail) => {
           const { session } = detail;
@@ -268,7 +276,9 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
             : detail;
         })
         .finally(() => {
-          if (loads.get(sessionId) === load) loads.delete(sessionId);
+          if (loads.get(sessionId) !== load) return;
+          loads.delete(sessionId);
+          awaiting.delete(sessionId);
         });
       loads.set(sessionId, load);
       return load;
