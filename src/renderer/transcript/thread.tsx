@@ -68,14 +68,15 @@ function useEntries(sessionId: string, view: TranscriptView | undefined): Transc
 }
 
 /** Shows the message that a search has led to. */
-function useFocusedMessage(view: TranscriptView | undefined): void {
+function useFocusedMessage(view: TranscriptView | undefined, settle: () => void): void {
   const focus = view?.loading ? undefined : view?.focus;
   useEffect(() => {
     if (!focus) return;
     const row = document.querySelector(`[data-message="${CSS.escape(focus.messageId)}"]`);
     row?.scrollIntoView({ block: 'center' });
+    settle();
     row?.animate([{ background: 'var(--ds-accent-wash)' }, {}], { duration: 1600 });
-  }, [focus]);
+  }, [focus, settle]);
 }
 
 export interface ThreadProps {
@@ -91,8 +92,8 @@ export function Thread({ sessionId, sentCount }: ThreadProps) {
   const view = useAppStore((state) => state.transcriptViews[sessionId]);
   const entries = useEntries(sessionId, view);
   const [first] = entries;
-  const { isAway, scrollToEnd } = useFollow(area, first && keyOf(first));
-  useFocusedMessage(view);
+  const { isAway, scrollToEnd, settle } = useFollow(area, first && keyOf(first));
+  useFocusedMessage(view, settle);
 
   const isRunning = useAppStore((state) => isSessionRunning(state, sessionId));
   const isLoading = useAppStore((state) => state.selectingSessionId === sessionId);
@@ -161,7 +162,7 @@ export function Thread({ sessionId, sentCount }: ThreadProps) {
             )}
           </div>
         </div>
-        {(isAway || view?.focus) && (
+        {(isAway || hasMoreAfter) && (
           <Button size="sm" className="jump-to-latest" onClick={showLatest}>
             <DownIcon size={14} />
             {t(request ? 'permission.title' : 'chat.scrollToBottom')}

@@ -19,6 +19,15 @@ export function useFollow(area: RefObject<HTMLElement | null>, firstId: string |
     if (element) element.scrollTop = element.scrollHeight;
   }, [area]);
 
+  /** The page itself has led the reader somewhere: they stay there, unless it is the end. */
+  const settle = useCallback(() => {
+    const element = area.current;
+    if (!element) return;
+    const rest = element.scrollHeight - element.scrollTop - element.clientHeight;
+    follows.current = rest < NEAR;
+    setAway(!follows.current);
+  }, [area]);
+
   useEffect(() => {
     const element = area.current;
     const content = element?.firstElementChild;
@@ -56,5 +65,5 @@ export function useFollow(area: RefObject<HTMLElement | null>, firstId: string |
     height.current = element.scrollHeight;
   }, [area, firstId]);
 
-  return { isAway, scrollToEnd };
+  return { isAway, scrollToEnd, settle };
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { NotificationRecord } from '#shared/host';
 import type { ModelListResult } from '#shared/ipc';
-import { createPage, signal } from '#test/page-store';
+import { createPage, session, signal } from '#test/page-store';
 
 const hour = (number: number) => `2026-01-01T0${number}:00:00.000Z`;
 const note = (id: string, more: Partial<NotificationRecord> = {}): NotificationRecord => ({
@@ -63,6 +63,19 @@ describe('notifications', () => {
     await page.state().refreshNotifications();
     await expect(page.state().markAllNotificationsRead()).rejects.toThrow('offline');
     expect(page.state().unreadNotificationCount).toBe(1);
+  });
+
+  it('that cannot be marked as read lead to their session all the same', async () => {
+    const page = createPage({
+      notificationList: () => inbox(note('a', { sessionId: 's' })),
+      notificationMarkRead: () => {
+        throw new Error('offline');
+      },
+    });
+    await page.list(session('s'));
+    await page.state().refreshNotifications();
+    await page.state().openNotification('a');
+    expect(page.state().activeSessionId).toBe('s');
   });
 });
 

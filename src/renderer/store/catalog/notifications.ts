@@ -148,7 +148,8 @@ export function createNotificationActions(
       const navigationIntent = runtime.beginNavigationIntent();
       const notification = store.get().notifications.find((other) => other.id === id);
       if (!notification) return;
-      await markNotificationRead(id);
+      // Unread, it comes back with the next list; the way to its session is open all the same.
+      await markNotificationRead(id).catch(() => {});
       if (!runtime.navigationIntentIsCurrent(navigationIntent)) return;
       await store.get().selectSession(notification.sessionId, { navigationIntent });
     },

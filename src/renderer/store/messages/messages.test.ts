@@ -199,6 +199,19 @@ describe('the transcript', () => {
   );
 });
 
+it('shows that a change was rolled back where a search has led to it', async () => {
+  const review = { snapshotId: 'snapshot', state: 'active' };
+  const toolResult = { details: { root: 'workspace', review } };
+  const page = await openSession([message('w', 'tool', { toolResult }), message('a')], {
+    workspaceReviewRollback: () => ({ status: 'rolledBack' }),
+  });
+  await page.state().navigateTranscript({ sessionId: 's', messageId: 'w' });
+  await page.state().rollbackWorkspaceChange('w', 'snapshot');
+  expect(page.state().transcriptViews.s?.messages[0]?.toolResult).toMatchObject({
+    details: { review: { state: 'rolledBack' } },
+  });
+});
+
 describe('stopping', () => {
   const aborted = { type: 'error', error: { code: 'TURN_ABORTED', message: 'Stopped' } } as const;
 

@@ -3,6 +3,7 @@ import { record } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
+import { showDraft } from '../sessions/on-screen.ts';
 import type { AppState, Toast } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { withNavEntry } from './nav-stack.ts';
@@ -52,10 +53,11 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
     const entry = navStack[navIndex + step];
     if (!entry) return;
     store.set({ navIndex: navIndex + step, page: entry.page });
-    if (entry.page === 'chat' && entry.sessionId) {
+    if (entry.page !== 'chat') return;
+    if (entry.sessionId) {
       const options = { record: false, navigationIntent };
       selectSession(entry.sessionId, options).catch((error) => showFailure(store, error));
-    }
+    } else showDraft(runtime.transcripts);
   }
 
   async function sendPlanResolution(

@@ -36,6 +36,17 @@ describe('the way through the pages', () => {
     expect(page.state()).toMatchObject({ navStack: { length: 50 }, navIndex: 49 });
   });
 
+  it('leads back from the first session to where it was chosen', async () => {
+    const page = createPage();
+    page.transcripts.set('a', [message('m')]);
+    await page.list(session('a'));
+    await page.state().selectSession('a');
+    page.state().navBack();
+    expect(page.state()).toMatchObject({ activeSessionId: undefined, messages: [], navIndex: 0 });
+    page.state().navForward();
+    await vi.waitFor(() => expect(page.state().activeSessionId).toBe('a'));
+  });
+
   it('asks for a tab of the settings again, though it is open', () => {
     const page = createPage();
     page.state().setSettingsTab('models');

@@ -20,8 +20,14 @@ export function isDefaultSessionTitle(title: string | undefined): boolean {
   );
 }
 
-/** What a session is called after its first prompt, until it gets a better title. */
+/**
+ * What a session is called after its first prompt, until it gets a better title: the words that
+ * have room.
+ */
 export function promptFallbackSessionTitle(prompt: string, fallback: string): string {
-  const line = prompt.trim().replace(/\s+/g, ' ');
-  return [...line].slice(0, PROVISIONAL_TITLE_LENGTH).join('') || fallback;
+  const line = [...prompt.trim().replace(/\s+/g, ' ')];
+  const start = line.slice(0, PROVISIONAL_TITLE_LENGTH).join('');
+  if (line.length <= PROVISIONAL_TITLE_LENGTH) return start || fallback;
+  const words = start.slice(0, start.lastIndexOf(' '));
+  return start.includes(' ') ? `${words}…` : start;
 }
