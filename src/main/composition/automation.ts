@@ -1,10 +1,20 @@
 import { join } from 'node:path';
+import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { runBootProbe, runSupervisionProbe, walkTerminalRoad } from '../../probes/index.ts';
+import type { BootState } from '#main/core';
+import type { WindowCapture } from '#main/shell';
+import {
+  runBootProbe,
+  runCaptureProbe,
+  runSupervisionProbe,
+  walkTerminalRoad,
+} from '../../probes/index.ts';
 import type { DesktopApplication } from './application.ts';
 import type { BootReport } from './start-up.ts';
 
 const PROBE_DELAY_MS = 800;
+/** How long the page may take to do as it is told. */
+const PAGE_TIME_MS = 3000;
 
 /** A run that needs nobody: it does its work once the application is up, and quits. */
 type Automation = (application: DesktopApplication, report: BootReport) => Promise<void>;
@@ -24,8 +34,9 @@ const probeSupervision: Automation = ({ getHost, logger }) =>
   });
 
 const terminalRoad: Automation = async (application) => {
-  const { state, dataDir, invokeInternal, events } = application;
+  const { state, dataDir, invokeInternal, events, workspace } = application;
   if (!state.mainWindow) return;
+  const project = workspace.getCurrentWorkspacePath();
   await walkTerminalRoad({
     folder: join(dataDir, 'terminal'),
     page: state.mainWindow.page,
@@ -37,7 +48,33 @@ const terminalRoad: Automation = async (application) => {
     onAgentEvent: (listener) => events.agent.event(({ envelope }) => listener(envelope)),
     print,
   });
+  // The sample is no project to come back to.
+  events.sessions.emit({ reason: 'terminal', projectPath: project });
+  const deadline = Date.now() + PAGE_TIME_MS;
+  while (workspace.getCurrentWorkspacePath() !== project && Date.now() < deadline) await wait(50);
 };
+
+/** Pictures of the window in several sizes; nothing where nobody wants them. */
+export function captureOf(
+  env: NodeJS.ProcessEnv,
+  {
+    dataDir,
+    state,
+    quit,
+  }: { dataDir: string; state: Pick<BootState, 'applicationBooted'>; quit(): void },
+): WindowCapture | undefined {
+  if (env.WEXA_DESKTOP_CAPTURE !== '1') return undefined;
+  return async (run) => {
+    try {
+      while (!state.applicationBooted) await wait(50);
+      await runCaptureProbe({ ...run, folder: join(dataDir, 'capture'), print });
+    } catch (error) {
+      console.error(error);
+      process.exitCode = 1;
+    }
+    quit();
+  };
+}
 
 /** What the environment asks for; nothing for an application that a person uses. */
 export function automationOf(env: NodeJS.ProcessEnv): Automation | undefined {

@@ -24,6 +24,7 @@ import { createApplicationLifecycle, createSafeOpenExternal } from '#main/shell'
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
+import { captureOf } from './automation.ts';
 import { createCurrentWorkspace } from './current-workspace.ts';
 import type { Foundation } from './foundation.ts';
 import { composeTurns } from './turns.ts';
@@ -84,6 +85,7 @@ export function buildParts(foundation: Foundation) {
     broadcastPluginPanelEvent: surfaces.broadcast,
     browserHost: { setWindow() {}, disposeGuest() {} },
     pluginViews: { setWindow() {} },
+    capture: captureOf(env, { dataDir, state, quit: () => shell.application.quit() }),
     env,
   });
 

@@ -141,6 +141,15 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settin
     ProxyServer    REG_SZ    ${server}
 `;
 
+const linux = (mode: string) => `org.gnome.system.proxy autoconfig-url ''
+org.gnome.system.proxy ignore-hosts ['localhost', '*.corp']
+org.gnome.system.proxy mode '${mode}'
+org.gnome.system.proxy.http host 'gnome.test'
+org.gnome.system.proxy.http port 3128
+org.gnome.system.proxy.https host ''
+org.gnome.system.proxy.https port 0
+`;
+
 it.each<[NodeJS.Platform, string, object]>([
   [
     'darwin',
@@ -162,7 +171,13 @@ it.each<[NodeJS.Platform, string, object]>([
     { HTTPS_PROXY: 's.test:1', ALL_PROXY: 'socks5://k.test:2', NO_PROXY: '*.corp,<local>' },
   ],
   ['win32', windows(0, 'win.test:8080'), {}],
-  ['linux', 'whatever', {}],
+  [
+    'linux',
+    linux('manual'),
+    { HTTP_PROXY: 'http://gnome.test:3128', NO_PROXY: 'localhost,*.corp' },
+  ],
+  ['linux', linux('none'), {}],
+  ['linux', 'No such schema', {}],
 ])('reads the proxy that %s is set to', async (platform, output, expected) => {
   expect(await readSystemProxy({ platform, run: async () => output })).toEqual(expected);
 });

@@ -51,9 +51,31 @@ function readWindowsSettings(output: string): Environment {
 }
 
 /**
- * The proxy of the system's own settings, in the form of the usual variables. Only macOS and Windows
- * keep it elsewhere than in the environment.
+ * Lines such as "org.gnome.system.proxy.http host 'proxy.example'". Most Linux desktops keep their
+ * proxy there, whatever made them.
  */
+function readLinuxSettings(output: string): Environment {
+  const values = new Map(
+    [...output.matchAll(/^org\.gnome\.system\.proxy(\.?\w*) ([\w-]+) (.*)$/gm)].map(
+      ([, part = '', name = '', value = '']) => [`${part}${part && '.'}${name}`, value],
+    ),
+  );
+  const textOf = (name: string) => /^'(.*)'$/.exec(values.get(name) ?? '')?.[1] ?? '';
+  if (textOf('mode') !== 'manual') return {};
+  const proxy = (part: string, scheme: string) => {
+    const [host, port] = [textOf(`.${part}.host`), Number(values.get(`.${part}.port`))];
+    return host && port ? `${scheme}://${host}:${port}` : undefined;
+  };
+  const ignored = values.get('ignore-hosts') ?? '';
+  return {
+    HTTP_PROXY: proxy('http', 'http'),
+    HTTPS_PROXY: proxy('https', 'http'),
+    ALL_PROXY: proxy('socks', 'socks5'),
+    NO_PROXY: [...ignored.matchAll(/'([^']+)'/g)].map(([, host]) => host).join(',') || undefined,
+  };
+}
+
+/** The proxy of the system's own settings, in the form of the usual variables. */
 export async function readSystemProxy({
   platform = process.platform,
   run = runProgram,
@@ -61,6 +83,8 @@ export async function readSystemProxy({
   try {
     if (platform === 'darwin') return readMacSettings(await run('scutil', ['--proxy']));
     if (platform === 'win32') return readWindowsSettings(await run('reg', ['query', REGISTRY_KEY]));
+    const schema = 'org.gnome.system.proxy';
+    return readLinuxSettings(await run('gsettings', ['list-recursively', schema]));
   } catch {
     // Without an answer there is none to use.
   }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
-import type { Application, Dialogs, ShellWindow } from '#platform';
+import type { Application, Dialogs, ShellWindow, Windows } from '#platform';
 import { messageOf } from '#shared/errors';
 import type { CloseBehavior } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
@@ -22,6 +22,7 @@ export interface CloseBehaviorOptions {
   dataDir: string;
   platform: NodeJS.Platform;
   dialogs: Dialogs;
+  windows: Pick<Windows, 'canHide'>;
   application: Pick<Application, 'quit'>;
   /** Does nothing when there is a tray; there may be none afterwards either. */
   createTray(): void;
@@ -71,7 +72,12 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
       applyCloseBehavior(chosen);
     }
     if (state.closeBehavior === 'tray' && state.tray) {
-      window.hide();
+      if (options.windows.canHide) window.hide();
+      else {
+        // The tray opens another one.
+        state.windowsAllowedToClose.add(window);
+        window.close();
+      }
       return;
     }
     // Only who chose to quit has agreed to an end of all that runs: for others the quit asks first.

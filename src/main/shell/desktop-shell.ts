@@ -51,7 +51,7 @@ export interface ApplicationLifecycleOptions {
   broadcastPluginPanelEvent(event: string, payload: unknown): void;
   browserHost: MainWindowOptions['browserHost'];
   pluginViews: MainWindowOptions['pluginViews'];
-  capture?: WindowCapture;
+  capture?: WindowCapture | undefined;
   env?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
 }

@@ -8,5 +8,6 @@ export {
 } from './desktop-shell.ts';
 export { createSafeOpenExternal } from './external.ts';
 export { ensurePortableDesktopShortcut } from './portable-shortcut.ts';
+export type { WindowCapture } from './window/main-window.ts';
 export type { RendererPage } from './window/renderer-page.ts';
 export { bringForward, isOpen } from './window/window-access.ts';

@@ -21,7 +21,7 @@ export class ChromiumView implements EmbeddedView {
   constructor(options: PageOptions, pages: ChromiumPages, system: () => WindowSystem) {
     const { page, end } = pages.create<NativeView>({
       options,
-      appearance: { canBeClosed: false, title: '', frame: 'none' },
+      appearance: () => ({ canBeClosed: false, title: '', frame: 'none' }),
       open: (opening, page) => system().openView(opening, page),
       opened: (native) => {
         this.#native = native;

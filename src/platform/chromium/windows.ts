@@ -16,11 +16,12 @@ import { ChromiumView, ViewStack } from './views.ts';
 const PAINT_TIME = 200;
 
 /** What is left to the page of a frame that the system does not draw. */
-function frameOf({
-  frame = 'system',
-  resizable = true,
-}: WindowOptions): PageScriptOptions['frame'] {
+function frameOf(
+  { frame = 'system', resizable = true }: WindowOptions,
+  { drawsFrames }: WindowSystem,
+): PageScriptOptions['frame'] {
   if (frame === 'system') return 'none';
+  if (drawsFrames) return 'forced';
   return resizable && process.platform !== 'darwin' ? 'handle and edges' : 'handle';
 }
 
@@ -57,6 +58,9 @@ export class ChromiumWindows implements Windows {
   get all(): readonly ShellWindow[] {
     return this.#all;
   }
+  get canHide(): boolean {
+    return this.#system().canHide;
+  }
 
   ofPage(page: Page): ShellWindow | undefined {
     return this.#all.find((window) => window.page === page);
@@ -88,7 +92,11 @@ export class ChromiumWindows implements Windows {
     const views = new ViewStack();
     const { page, end } = this.#pages.create<NativeWindow>({
       options: options.page,
-      appearance: { canBeClosed: true, title: options.title, frame: frameOf(options) },
+      appearance: () => ({
+        canBeClosed: true,
+        title: options.title,
+        frame: frameOf(options, this.#system()),
+      }),
       open: (opening, page) => this.#system().open(opening, page, options, bounds),
       opened: (native) => {
         window.attach(native);
@@ -116,6 +124,7 @@ export class ChromiumWindows implements Windows {
     announceReady(page, () => window.readyToShow());
     page.fit(bounds);
     window.onResize(() => page.fit(window.bounds));
+    window.onStateChange(() => page.setStretched(window.isMaximized || window.isFullScreen));
     dragByPage(window, page.onWindowMessage);
     return { window, page };
   }

@@ -120,6 +120,8 @@ export interface EmbeddedViews {
 
 export interface Windows {
   create(options: WindowOptions): ShellWindow;
+  /** Whether a hidden window is out of sight: some desktops can only minimise it. */
+  readonly canHide: boolean;
   createView(options: PageOptions): EmbeddedView;
   readonly all: readonly ShellWindow[];
   /** The window whose own page this is. */

@@ -91,6 +91,7 @@ export class MemoryWindows implements Windows {
   readonly #pageCreated = new Emitter<Page>();
   readonly #allClosed = new Emitter();
   readonly onPageCreated = this.#pageCreated.event;
+  canHide = true;
   readonly onAllClosed = this.#allClosed.event;
   #all: MemoryWindow[] = [];
   #lastId = 0;

@@ -11,13 +11,14 @@ import {
   type RendererPage,
 } from '../window/renderer-page.ts';
 
+const TITLE = `${APP_NAME} Plugin Launcher`;
 const PLUGIN_LAUNCHER_WIDTH = 620;
 const PLUGIN_LAUNCHER_HEIGHT = 440;
 
 export interface LauncherOptions {
   state: LauncherState & BootState;
   application: Pick<Application, 'locale'>;
-  windows: Pick<Windows, 'create'>;
+  windows: Pick<Windows, 'create' | 'canHide'>;
   displays: Displays;
   platform: NodeJS.Platform;
   renderer: RendererPage;
@@ -44,7 +45,7 @@ export function createLauncher(options: LauncherOptions) {
   async function openWindow(): Promise<ShellWindow> {
     const { x, y, width, height } = pluginLauncherBounds();
     const window = options.windows.create({
-      title: `${APP_NAME} Plugin Launcher`,
+      title: TITLE,
       size: { width, height },
       position: { x, y },
       show: false,
@@ -67,6 +68,9 @@ export function createLauncher(options: LauncherOptions) {
     window.onBlur(() => {
       if (!window.page.devTools.isOpen) window.hide();
     });
+    window.onHide(() => {
+      if (!options.windows.canHide) window.destroy();
+    });
     // Without a page it has nothing to show; the next use makes a new one.
     window.page.onGone(() => window.destroy());
     window.onClosed(() => {
@@ -78,6 +82,8 @@ export function createLauncher(options: LauncherOptions) {
       window.destroy();
       throw error;
     }
+    // Until here the page's own title stood there.
+    window.setTitle(TITLE);
     return window;
   }
 
@@ -112,13 +118,18 @@ export function createLauncher(options: LauncherOptions) {
   return {
     showPluginLauncher,
 
-    /** Ahead of its first use, so that it then appears at once. */
+    /** Ahead of its first use, so that it then appears at once: but only where nobody sees it. */
     prewarmPluginLauncher(): void {
-      createPluginLauncherWindow().catch((error) => {
-        logger.app('diagnostics', 'warn', 'plugin launcher warm-up failed', {
-          data: messageOf(error),
+      displays
+        .whenKnown()
+        .then(() => {
+          if (options.windows.canHide) return createPluginLauncherWindow();
+        })
+        .catch((error) => {
+          logger.app('diagnostics', 'warn', 'plugin launcher warm-up failed', {
+            data: messageOf(error),
+          });
         });
-      });
     },
 
     async togglePluginLauncher(): Promise<void> {

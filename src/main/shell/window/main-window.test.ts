@@ -168,6 +168,19 @@ describe('the main window', () => {
     },
   );
 
+  it.each([
+    ['linux', true],
+    ['darwin', false],
+  ] as const)('quits with Ctrl+Q on %s: %s', async (platform, quits) => {
+    const { shell } = open({ platform });
+    const asked = vi.fn(({ refuse }) => refuse());
+    shell.application.onQuitRequested(asked);
+    const { page } = await application.window();
+    expect(page.press({ code: 'KeyQ', control: true })).toBe(!quits);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(asked).toHaveBeenCalledTimes(quits ? 1 : 0);
+  });
+
   it('hides instead of minimising on macOS, as long as there is a tray', async () => {
     const { lifecycle } = open({ platform: 'darwin' });
     const window = await application.window();

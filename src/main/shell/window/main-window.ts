@@ -8,6 +8,7 @@ import type {
   Displays,
   Rectangle,
   ShellWindow,
+  Size,
   Theme,
   WindowOptions,
   Windows,
@@ -31,6 +32,7 @@ import { createRendererRecovery } from './renderer-recovery.ts';
 import { isOpen } from './window-access.ts';
 import { handleWindowKeys } from './window-keys.ts';
 import { followWindowState } from './window-pushes.ts';
+import { WINDOW_MIN_HEIGHT } from './window-state.ts';
 import type { WorkPanelRuntime } from './work-panel.ts';
 
 /** Draws pages of others over the main window, and follows it when it is made anew. */
@@ -41,7 +43,7 @@ export interface WindowGuest {
 /** A run that takes pictures of the window for the documentation. */
 export type WindowCapture = (run: {
   window: ShellWindow;
-  minimumWidth: number;
+  minimumSize: Size;
   /** True while the run gives the window sizes that the user never would. */
   hold(held: boolean): void;
 }) => void;
@@ -51,7 +53,7 @@ const LOSS_COOLDOWN_MS = 5000;
 
 export interface MainWindowOptions {
   state: MainProcessState;
-  application: Pick<Application, 'locale' | 'resourcesPath'>;
+  application: Pick<Application, 'locale' | 'resourcesPath' | 'quit'>;
   windows: Windows;
   displays: Displays;
   theme: Theme;
@@ -200,8 +202,9 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       window.show();
       window.focus();
       recovery.shown();
-      const minimumWidth = workPanel.workPanelMinimumWindowWidth();
-      options.capture?.({ window, minimumWidth, hold: recovery.hold });
+      const width = workPanel.workPanelMinimumWindowWidth();
+      const minimumSize = { width, height: WINDOW_MIN_HEIGHT };
+      options.capture?.({ window, minimumSize, hold: recovery.hold });
     });
     window.onClose(({ refuse }) => {
       placement.persistNormalWindowState();

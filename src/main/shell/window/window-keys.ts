@@ -1,12 +1,13 @@
 import type { AppearanceState, LauncherState } from '#main/core';
 import type { Logger } from '#main/log';
-import type { ShellWindow } from '#platform';
+import type { Application, ShellWindow } from '#platform';
 import { messageOf } from '#shared/errors';
 
 export interface WindowKeyOptions {
   window: ShellWindow;
   state: Pick<AppearanceState, 'developerMode'> & Pick<LauncherState, 'pluginLauncherBinding'>;
   platform: NodeJS.Platform;
+  application: Pick<Application, 'quit'>;
   showPluginLauncher(): Promise<void>;
   logger: Pick<Logger, 'app'>;
 }
@@ -21,6 +22,8 @@ export function handleWindowKeys(options: WindowKeyOptions): void {
     const isAltSpace = code === 'Space' && alt && !control && !meta && !shift;
     const isLauncher =
       platform === 'win32' && state.pluginLauncherBinding === 'Alt+Space' && isAltSpace;
+    // On macOS the menu bar has the key.
+    const isQuit = platform !== 'darwin' && code === 'KeyQ' && control && !alt && !shift && !meta;
     const isInspector = platform !== 'darwin' && code === 'KeyI' && control && shift;
     if (isLauncher) {
       refuse();
@@ -29,6 +32,9 @@ export function handleWindowKeys(options: WindowKeyOptions): void {
           data: messageOf(error),
         });
       });
+    } else if (isQuit) {
+      refuse();
+      options.application.quit();
     } else if (state.developerMode && (code === 'F12' || isInspector)) {
       refuse();
       if (page.devTools.isOpen) page.devTools.close();

@@ -18,6 +18,9 @@ const windowOf = async (protocol: ProtocolSession, { id }: NewTarget): Promise<n
  * hidden is minimised.
  */
 export class VisibleWindows implements WindowSystem {
+  readonly drawsFrames = true;
+  readonly canHide = false;
+
   async open(
     { browser, address, session, take }: OpenOptions,
     page: ChromiumPage,
@@ -40,6 +43,8 @@ export class VisibleWindows implements WindowSystem {
 
 /** Windows of a browser without a display: everything happens, and nobody sees it. */
 export class HeadlessWindows implements WindowSystem {
+  readonly drawsFrames = false;
+  readonly canHide = true;
   /** The browser's names for the sessions, by partition. */
   readonly #contexts = new WeakMap<ProtocolSession, Map<string, Promise<string>>>();
 

@@ -30,6 +30,10 @@ export interface NativeView {
 
 /** How this desktop opens windows of the browser and moves them about. One opens at a time. */
 export interface WindowSystem {
+  /** Whether the system frames every window, whatever the application asks for. */
+  readonly drawsFrames: boolean;
+  /** Whether a hidden window is gone from the taskbar, too. */
+  readonly canHide: boolean;
   /** Opens a window that nobody sees yet, its page held back. */
   open(
     opening: OpenOptions,

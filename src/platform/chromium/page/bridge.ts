@@ -34,7 +34,7 @@ export interface PageBridgeOptions {
   /** The source of the bridge script. */
   script: string | undefined;
   options: PageOptions;
-  appearance: PageAppearance;
+  appearance(): PageAppearance;
   /** What only the page script knows, and no script of the page. */
   secret: string;
   onMessage(message: PageNews): void;
@@ -53,6 +53,7 @@ export class PageBridge {
   #world = 0;
   readonly #sender = createChunkedSender((piece) => this.#write(piece), setImmediate);
   #asksForKeys = false;
+  #isStretched = false;
 
   constructor(options: PageBridgeOptions) {
     this.#options = options;
@@ -80,7 +81,7 @@ export class PageBridge {
         receiver: RECEIVER,
         question: QUESTION,
         secret,
-        ...appearance,
+        ...appearance(),
       },
       script,
     );
@@ -113,6 +114,12 @@ export class PageBridge {
     this.#post(this.#document, ['keys', asked]);
   }
 
+  setStretched(stretched: boolean): void {
+    if (stretched === this.#isStretched) return;
+    this.#isStretched = stretched;
+    this.#post(this.#document, ['stretched', stretched]);
+  }
+
   /** The document is going away. */
   forget(): void {
     this.#document = undefined;
@@ -126,6 +133,7 @@ export class PageBridge {
         this.#document = { world: this.#world };
         this.#touch();
         if (this.#asksForKeys) this.#post(this.#document, ['keys', true]);
+        if (this.#isStretched) this.#post(this.#document, ['stretched', true]);
       } else if (message[0] === 'request') this.#answer(message[1], message[2], message[3]);
       else if (message[0] === 'send') {
         this.#options.requests.message(this.#options.sender, message[1], message[2]);
@@ -156,7 +164,7 @@ export class PageBridge {
 
   /** A page that nobody has touched would be closed without a question. */
   #touch(): void {
-    if (!this.#options.appearance.canBeClosed) return;
+    if (!this.#options.appearance().canBeClosed) return;
     this.#session?.post('Runtime.evaluate', { expression: '0', userGesture: true });
   }
 

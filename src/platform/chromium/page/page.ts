@@ -24,7 +24,8 @@ export interface PageCollaborators {
   requests: RequestTable;
   theme: ChromiumTheme;
   bridgeScript: string | undefined;
-  appearance: PageAppearance;
+  /** Asked once the browser runs. */
+  appearance(): PageAppearance;
   fileAddress(path: string, query?: Record<string, string>): string;
   /** Whether the document is one of the application's own. */
   isOwnFile(address: string): boolean;
@@ -180,6 +181,11 @@ export class ChromiumPage implements Page, TrafficSource {
         }),
       () => {},
     );
+  }
+
+  /** The window fills its screen: its edges have nothing to pull at. */
+  setStretched(stretched: boolean): void {
+    this.#bridge.setStretched(stretched);
   }
 
   /** The page has this much room now. */

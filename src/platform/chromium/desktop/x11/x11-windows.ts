@@ -18,6 +18,8 @@ const WINDOW_TIME = 10_000;
  * application shows it, with its page already painted.
  */
 export class X11Windows implements WindowSystem {
+  readonly drawsFrames = false;
+  readonly canHide = true;
   readonly #server: XServer;
   readonly #applicationName: () => string;
   readonly #scale: () => number;

@@ -78,6 +78,8 @@ export interface PageElement extends PageNode {
   readonly target?: string;
   readonly dataset?: Readonly<Record<string, string | undefined>>;
   readonly style: { cssText: string };
+  hidden: boolean;
+  setAttribute(name: string, value: string): void;
   append(...children: PageElement[]): void;
   attachShadow(options: { mode: 'closed' }): PageElement;
   setPointerCapture(pointer: number): void;

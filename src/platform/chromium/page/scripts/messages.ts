@@ -42,7 +42,9 @@ export type HostMessage =
   | ['failure', id: number, message: string]
   | ['push', channel: string, payload: unknown]
   /** Whether keys are asked about. */
-  | ['keys', asked: boolean];
+  | ['keys', asked: boolean]
+  /** Whether the window fills its screen. */
+  | ['stretched', stretched: boolean];
 
 /** Where a page asks about a key, and waits. Refused with the second status. */
 export const KEY_PATH = '/.shell/key';

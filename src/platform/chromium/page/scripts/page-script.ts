@@ -25,8 +25,8 @@ export interface PageScriptOptions {
   canBeClosed: boolean;
   /** The window's title while the document has none. */
   title: string;
-  /** What the page has to draw of its window's frame. */
-  frame: 'none' | 'handle' | 'handle and edges';
+  /** What the page has to draw of its window's frame; "forced" when the system draws it unasked. */
+  frame: 'none' | 'handle' | 'handle and edges' | 'forced';
   /** Where a key is asked about, and the status of the answer that keeps it. */
   keyPath: string;
   keyIsKept: number;
@@ -67,11 +67,16 @@ export function pageScript(
   const listeners = new Map<string, Set<{ call(payload: unknown): void }>>();
   let lastRequest = 0;
   let asksForKeys = false;
+  let setStretched = (_stretched: boolean) => {};
 
   window[options.receiver] = tools.createChunkReader((text) => {
     for (const message of copies.decode(text) as HostMessage[]) {
       if (message[0] === 'keys') {
         asksForKeys = message[1];
+        continue;
+      }
+      if (message[0] === 'stretched') {
+        setStretched(message[1]);
         continue;
       }
       const [kind, key, value] = message;
@@ -121,6 +126,8 @@ export function pageScript(
   window.document.addEventListener('DOMContentLoaded', () => {
     const { document } = window;
     document.title ||= options.title;
+    // The page's own buttons would be the second ones.
+    if (options.frame === 'forced') document.documentElement?.setAttribute('data-frame', 'system');
     let told = '';
     const tell = () => {
       if (document.title === told) return;
@@ -136,8 +143,8 @@ export function pageScript(
     tell();
   });
   tools.makeAppLike(window, options, tools.createBrowserKeys(options.platform), post, keepsKey);
-  if (options.frame !== 'none') {
-    tools.keepTitleBar(window, options.frame === 'handle and edges', post);
+  if (options.frame === 'handle' || options.frame === 'handle and edges') {
+    setStretched = tools.keepTitleBar(window, options.frame === 'handle and edges', post);
   }
 
   let port: PageNode | null | undefined;

@@ -3,13 +3,14 @@ import type { Grip, PageMessage } from './messages.ts';
 
 /**
  * The frame of a window that has none: it moves by what the page's style declares a drag region,
- * and its edges pull. Runs in pages as source text.
+ * and its edges pull, unless the returned function is told that it fills its screen. Runs in pages
+ * as source text.
  */
 export function keepTitleBar(
   window: PageWindow,
   hasEdges: boolean,
   post: (message: PageMessage) => void,
-): void {
+): (isStretched: boolean) => void {
   const hold = (element: PageElement, grip: Grip, event: PagePointerEvent) => {
     element.setPointerCapture(event.pointerId);
     post(['grip', grip, event.screenX, event.screenY]);
@@ -43,7 +44,8 @@ export function keepTitleBar(
     if (isHandle(event)) post(['zoom']);
   });
 
-  if (!hasEdges) return;
+  if (!hasEdges) return () => {};
+  const host = window.document.createElement('div');
   const sides = [-1, 0, 1] as const;
   const place = (side: number, [start, end]: [string, string], extent: string) => {
     if (side < 0) return `${start}:0;${extent}:5px;`;
@@ -51,7 +53,6 @@ export function keepTitleBar(
   };
   const cursors = ['nwse', 'ns', 'nesw', 'ew', '', 'ew', 'nesw', 'ns', 'nwse'];
   const addEdges = () => {
-    const host = window.document.createElement('div');
     host.style.cssText = 'position:fixed;inset:0;z-index:2147483647;pointer-events:none;';
     const shadow = host.attachShadow({ mode: 'closed' });
     for (const y of sides) {
@@ -72,4 +73,7 @@ export function keepTitleBar(
     window.document.documentElement?.append(host);
   };
   window.document.addEventListener('DOMContentLoaded', addEdges, { once: true });
+  return (isStretched) => {
+    host.hidden = isStretched;
+  };
 }
