@@ -100,10 +100,12 @@ describe('the file picker', () => {
         await page.keyboard.type('live');
         await page.keyboard.press('Enter');
         await page.waitForFunction("document.querySelector('input').value.endsWith('live')");
+        await page.click('input', { count: 3 });
+        await page.keyboard.type(join(folder, 'music/album'));
         await page.click('text/Choose folder');
       },
     );
-    expect(paths).toEqual([join(folder, 'music/live')]);
+    expect(paths).toEqual([join(folder, 'music/album')]);
   });
 
   it('asks before a file is replaced, and says why a folder cannot be shown', async () => {
@@ -121,13 +123,18 @@ describe('the file picker', () => {
       join(folder, 'notes.txt'),
       'A file of that name is there already.',
     ]);
+    let proposed: unknown;
     const nothing = await save('x', async (page) => {
       await page.click('input', { count: 3 });
-      await page.keyboard.type('/no/such/folder\n');
-      await page.waitForSelector('text/cannot be shown');
+      await page.keyboard.type(join(folder, 'mus\n'));
+      await page.waitForSelector('text/There is no such folder.');
+      // The slip is mended where it was made, with a proposal at hand.
+      proposed = await page.$$eval('datalist option', (options) => options.map((o) => o.value));
+      await page.keyboard.type('ic\n');
+      await page.waitForSelector('text/album');
       await page.keyboard.press('Escape');
     });
-    expect(nothing).toBeUndefined();
+    expect([nothing, proposed]).toEqual([undefined, [join(folder, 'music')]]);
   });
 });
 

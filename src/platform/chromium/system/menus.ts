@@ -1,4 +1,4 @@
-import type { KeyPress, MenuItem, Menus, Point } from '#platform';
+import type { KeyPress, MenuItem, MenuRole, Menus, Point } from '#platform';
 import { isPressed, parseAccelerator } from './accelerators.ts';
 import { menuTree } from './menu-tree.ts';
 import type { ShowPanel } from './panels/index.ts';
@@ -14,10 +14,19 @@ export interface SystemMenus extends Menus {
 /** Before its content is measured; a menu is as high as its items. */
 const MENU_SIZE = { width: 240, height: 40 };
 
+/** Keys that a menu bar gives to items without any. Left to the browser, it would be what quits. */
+const ROLE_KEYS: Partial<Record<MenuRole, string>> = {
+  quit: 'Command+Q',
+  reload: 'Command+R',
+  toggleDevTools: 'Alt+Command+I',
+};
+
 function commandsOf(items: MenuItem[]): MenuCommand[] {
-  return items.flatMap((item) =>
-    item.type === 'separator' ? [] : [item, ...commandsOf(item.submenu ?? [])],
-  );
+  return items.flatMap((item) => {
+    if (item.type === 'separator') return [];
+    const accelerator = item.accelerator ?? (item.role && ROLE_KEYS[item.role]);
+    return [{ ...item, ...(accelerator && { accelerator }) }, ...commandsOf(item.submenu ?? [])];
+  });
 }
 
 /**

@@ -21,6 +21,13 @@ function absolute(text: string, from = homedir()): string {
   );
 }
 
+const REASONS: Record<string, string> = {
+  ENOENT: 'There is no such folder.',
+  ENOTDIR: 'This is no folder.',
+  EACCES: 'You may not look into this folder.',
+  EPERM: 'You may not look into this folder.',
+};
+
 /** What the layer's own file picker sees of the disk. */
 export const folderServices: PanelServices = {
   async list(asked) {
@@ -45,7 +52,8 @@ export const folderServices: PanelServices = {
         (a, b) => Number(b.isFolder) - Number(a.isFolder) || byName.compare(a.name, b.name),
       );
     } catch (error) {
-      listing.error = `This folder cannot be shown: ${messageOf(error)}`;
+      const { code = '' } = error as NodeJS.ErrnoException;
+      listing.error = REASONS[code] ?? `This folder cannot be shown: ${messageOf(error)}`;
     }
     return listing;
   },

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import type { Dialogs, MessageBoxOptions, OpenDialogOptions, ShellWindow } from '#platform';
 import type { ShowPanel } from '../panels/index.ts';
 import { folderServices } from './folders.ts';
@@ -8,6 +9,7 @@ import { splitStart } from './start.ts';
 import { windowsDialogs } from './windows.ts';
 
 const QUESTION_SIZE = { width: 460, height: 180 };
+const MAX_RECENT = 8;
 const PICKER_SIZE = { width: 720, height: 500 };
 
 function systemDialogs(options?: OpenDialogOptions): NativeDialogs | undefined {
@@ -50,6 +52,8 @@ export function createDialogs(ports: {
     return typeof chosen === 'number' && buttons[chosen] !== undefined ? chosen : cancelId;
   };
 
+  let recent: string[] = [];
+
   const pick = async (
     purpose: 'open' | 'save',
     options: SaveOptions & Partial<OpenDialogOptions>,
@@ -70,10 +74,13 @@ export function createDialogs(ports: {
         canMakeFolder: createFolder ?? purpose === 'save',
         showsHidden: showHidden ?? false,
         filters,
-        ...(await splitStart(options.defaultPath)),
+        recent,
+        ...(await splitStart(options.defaultPath ?? recent[0])),
       },
     });
-    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
+    const chosen = Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
+    recent = [...new Set([...chosen.map((path) => dirname(path)), ...recent])].slice(0, MAX_RECENT);
+    return chosen;
   };
 
   return {

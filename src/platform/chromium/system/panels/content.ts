@@ -26,6 +26,8 @@ export interface FilePicker {
   /** The name that a file to save begins with. */
   name: string;
   filters: { name: string; extensions: string[] }[];
+  /** Folders in which the user has chosen something, the latest first. */
+  recent: string[];
 }
 
 export interface Menu {

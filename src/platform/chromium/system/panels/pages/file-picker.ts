@@ -15,6 +15,8 @@ export function showFilePicker(
 
   const path = element('input', { className: 'wide', type: 'text' });
   path.setAttribute('aria-label', 'Folder');
+  const proposals = element('datalist', { id: 'proposals' });
+  path.setAttribute('list', proposals.id);
   const up = element('button', { className: 'square', title: 'Parent folder' }, icon('up'));
   const name = element('input', { className: 'wide', type: 'text', value: picker.name });
   name.setAttribute('aria-label', 'File name');
@@ -74,14 +76,39 @@ export function showFilePicker(
       listing.error ?? 'Nothing to choose in this folder.',
     );
   };
-  const open = async (folder: string) => {
-    listing = await services.list(folder);
+  const show = (next: Listing) => {
+    listing = next;
     path.value = listing.folder;
     up.disabled = listing.parent === undefined;
     warnedOf = undefined;
     say('');
     draw();
+    propose(picker.recent);
     if (!isSaving) list.element.focus();
+  };
+  const open = async (folder: string) => show(await services.list(folder));
+  /** A slip can be mended where it was typed, and the folder on show stays: then the answer is false. */
+  const openTyped = async (): Promise<boolean> => {
+    const typed = await services.list(path.value);
+    if (typed.error === undefined) show(typed);
+    else say(typed.error);
+    return typed.error === undefined;
+  };
+
+  const propose = (folders: string[]) =>
+    proposals.replaceChildren(...folders.map((value) => element('option', { value })));
+  /** The folder whose content is proposed, as it was typed. */
+  let proposedOf = '';
+  const complete = async () => {
+    const [parent = ''] = /^.*[\\/]/.exec(path.value) ?? [];
+    say('');
+    if (parent === proposedOf) return;
+    proposedOf = parent;
+    const { entries } = await services.list(parent || listing.folder);
+    if (parent !== proposedOf) return;
+    const isWanted = ({ name: entryName, isFolder }: Listing['entries'][number]) =>
+      isFolder && (picker.showsHidden || !entryName.startsWith('.'));
+    propose(entries.filter(isWanted).map((entry) => parent + entry.name));
   };
 
   const save = async () => {
@@ -93,6 +120,8 @@ export function showFilePicker(
     update();
   };
   const finish = async () => {
+    // What stands in the field is meant, also without Enter.
+    if (path.value !== listing.folder && !(await openTyped())) return;
     if (accept.disabled) return;
     const [first] = list.selected;
     if (isSaving) await save();
@@ -118,7 +147,8 @@ export function showFilePicker(
   };
 
   up.addEventListener('click', () => listing.parent !== undefined && open(listing.parent));
-  path.addEventListener('keydown', ({ key }) => key === 'Enter' && open(path.value));
+  path.addEventListener('keydown', ({ key }) => key === 'Enter' && openTyped());
+  path.addEventListener('input', complete);
   // A key held too long must not answer the question whether to replace a file.
   name.addEventListener('keydown', ({ key, repeat }) => key === 'Enter' && !repeat && finish());
   name.addEventListener('input', () => {
@@ -139,7 +169,7 @@ export function showFilePicker(
   const footer = element('footer', {}, actions);
   if (isSaving) footer.prepend(element('div', { className: 'row' }, name));
   const shown = element('main', { className: 'files', role: 'dialog' });
-  shown.append(element('div', { className: 'row' }, up, path), list.element, footer);
+  shown.append(element('div', { className: 'row' }, up, path, proposals), list.element, footer);
   shown.addEventListener('keydown', (event) => {
     if (event.key === 'ArrowUp' && event.altKey) up.click();
   });
