@@ -223,6 +223,16 @@ it('asks about new windows and other addresses, and stays', async () => {
   await eventually(() => expect(page.title).toBe('One'));
 });
 
+it('has edges to pull at, unless the window fills its screen', async () => {
+  const window = await open({ frame: 'none' });
+  const atEdge = () => window.page.evaluate('document.elementFromPoint(1, 200).localName');
+  expect(await atEdge()).toBe('div');
+  window.maximize();
+  await eventually(async () => expect(await atEdge()).toBe('html'));
+  window.restore();
+  await eventually(async () => expect(await atEdge()).toBe('div'));
+});
+
 it('tells that a link leads nowhere', async () => {
   const { page } = await open();
   const failed = vi.fn();

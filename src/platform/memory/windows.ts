@@ -52,6 +52,7 @@ class ObedientWindow implements NativeWindow {
     this.#painted(color);
   }
   setVisibleOnAllWorkspaces(): void {}
+  setOverlayIcon(): void {}
   raise(): void {}
 }
 

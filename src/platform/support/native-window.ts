@@ -1,5 +1,6 @@
 import type { Event } from '../contract/events.ts';
 import type { Rectangle, Size } from '../contract/geometry.ts';
+import type { ShellImage } from '../contract/images.ts';
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -27,6 +28,8 @@ export interface NativeWindow {
   setBackgroundColor(color: string): void;
   setAlwaysOnTop(alwaysOnTop: boolean): void;
   setVisibleOnAllWorkspaces(visible: boolean): void;
+  /** Windows: on the window's taskbar button. */
+  setOverlayIcon(image: ShellImage | null, description: string): void;
   focus(): void;
   raise(): void;
   readonly onReport: Event<Partial<WindowReport>>;

@@ -239,8 +239,9 @@ export class WindowModel implements ShellWindow {
   /** Only a system that blurs what lies behind its windows could follow. */
   setVibrancy(): void {}
 
-  /** Only the taskbar of Windows has a place for it. */
-  setOverlayIcon(_image: ShellImage | null, _description: string): void {}
+  setOverlayIcon(image: ShellImage | null, description: string): void {
+    this.#command((native) => native.setOverlayIcon(image, description));
+  }
 
   /** The page has painted for the first time. */
   readyToShow(): void {

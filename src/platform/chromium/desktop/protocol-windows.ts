@@ -1,5 +1,7 @@
+import process from 'node:process';
 import type { Protocol } from 'devtools-protocol';
 import type { Rectangle, Size } from '../../contract/geometry.ts';
+import type { ShellImage } from '../../contract/images.ts';
 import { Unavailable } from '../../contract/unavailable.ts';
 import type { WindowOptions } from '../../contract/windows.ts';
 import { Emitter } from '../../support/emitter.ts';
@@ -8,6 +10,7 @@ import type { ProtocolSession } from '../browser/connection.ts';
 import type { NewTarget } from '../browser/targets.ts';
 import type { ChromiumPage } from '../page/page.ts';
 import type { ChromiumSession } from '../sessions.ts';
+import { setTaskbarOverlay } from '../system/taskbar-overlay.ts';
 import type { NativeView, OpenOptions, WindowSystem } from './window-system.ts';
 
 const windowOf = async (protocol: ProtocolSession, { id }: NewTarget): Promise<number> =>
@@ -108,6 +111,7 @@ class ProtocolWindow implements NativeWindow {
   readonly onReport = this.#reports.event;
   #minimum: Size = { width: 1, height: 1 };
   #visible = false;
+  #overlay: Promise<void> = Promise.resolve();
 
   constructor(
     browser: ProtocolSession,
@@ -167,6 +171,18 @@ class ProtocolWindow implements NativeWindow {
 
   setBackgroundColor(color: string): void {
     this.#page.setBackgroundColor(color);
+  }
+
+  setOverlayIcon(image: ShellImage | null, description: string): void {
+    if (process.platform !== 'win32' || !this.#isSeen) return;
+    const show = async () => {
+      const { processInfo } = await this.#browser.send('SystemInfo.getProcessInfo');
+      const browser = processInfo.find(({ type }) => type === 'browser');
+      const window = { process: browser?.id ?? 0, title: this.#page.title };
+      await setTaskbarOverlay(window, image, description);
+    };
+    // One after the other, or an earlier picture might come last.
+    this.#overlay = this.#overlay.then(show).catch(() => {});
   }
 
   setTitle(): void {}

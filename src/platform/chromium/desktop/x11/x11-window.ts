@@ -169,6 +169,9 @@ export class X11Window implements NativeWindow {
     }
   }
 
+  /** Only the taskbar of Windows has a place for it. */
+  setOverlayIcon(): void {}
+
   focus(): void {
     const { server, id } = this.#with;
     if (!this.#isShown) return;
