@@ -43,9 +43,13 @@ const SIZES = [
   [1920, 1200],
 ];
 const SCREENS = ['home', 'turn', 'long', 'permission', 'plan'];
-const SHEETS = ['controls', 'code', 'lists', 'settings', 'palettes'];
+const SHEETS = ['basics', 'controls', 'code', 'lists', 'settings', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {
+  'dialog-large': '#large-trigger',
+  'dialog-form': '#form-trigger',
+  'dialog-bare': '#bare-trigger',
+  'dialog-delete': '#delete-trigger',
   menu: '#menu-trigger',
   popover: '#popover-trigger',
   dialog: '#dialog-trigger',
@@ -151,7 +155,7 @@ async function takePictures(address, folder, only) {
       }
       for (const view of SHEETS) await shoot(view, theme, SIZES[1], { fullPage: true });
       for (const [name, press] of Object.entries(OVERLAYS)) {
-        await shoot('overlays', theme, SIZES[0], { name, press });
+        await shoot('overlays', theme, SIZES[name.startsWith('dialog-') ? 1 : 0], { name, press });
       }
     }
   } finally {

@@ -24,8 +24,6 @@ import {
   SettingsToggle,
   Skeleton,
   Spinner,
-  type Status,
-  StatusMark,
   StopIcon,
   TabBar,
   Textarea,
@@ -55,16 +53,6 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
     </section>
   );
 }
-
-const MARKS: [Status, string][] = [
-  ['running', 'Working'],
-  ['permission', 'Permission required'],
-  ['completed', 'Done'],
-  ['failed', 'Needs attention'],
-  ['stopped', 'Stopped'],
-  ['unread', 'Unread'],
-  ['selected', 'Selected'],
-];
 
 const VARIANTS = ['primary', 'secondary', 'ghost', 'danger'] as const;
 
@@ -115,11 +103,6 @@ export function Controls() {
         </TooltipButton>
         <HelpIcon label="Projects keep their folders, their chats and what the agent remembers." />
         <TitleBarNav onNewTask={nothing} onToggleSidebar={nothing} sidebarToggleShortcut="Ctrl+B" />
-      </Section>
-      <Section title="Marks">
-        {MARKS.map(([status, label]) => (
-          <StatusMark key={status} status={status} label={label} showsLabel />
-        ))}
       </Section>
       <Section title="Modes and commands">
         {(['agent', 'plan', 'goal'] as const).map((mode) => (

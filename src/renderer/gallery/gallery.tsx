@@ -6,6 +6,7 @@ import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';
 import { PALETTE_IDS } from '#shared/settings';
+import { Basics } from './basics.tsx';
 import { CodeSamples } from './code.tsx';
 import { Controls } from './controls.tsx';
 import { Lists } from './lists.tsx';
@@ -21,6 +22,7 @@ function SampleWindow({ view }: { view: string }) {
 }
 
 const SHEETS: Record<string, ComponentType> = {
+  basics: Basics,
   controls: Controls,
   code: CodeSamples,
   lists: Lists,

@@ -18,6 +18,7 @@ import {
   useContextMenu,
 } from '#renderer/kit';
 import { PlatformChromeActions, type PlatformNotices } from '#renderer/notice';
+import { SampleDialog, type SampleKind } from './dialogs.tsx';
 import { AddIcon, ArchiveIcon, CopyIcon, DeleteIcon, EditIcon, PinIcon } from './icons.ts';
 
 const PROJECTS = ['harbor-times', 'field-notes', 'atlas'].map((value) => ({ value, label: value }));
@@ -97,6 +98,7 @@ export function Overlays() {
   const [toasts, setToasts] = useState(TOASTS);
   const [project, setProject] = useState('harbor-times');
   const [chosen, setChosen] = useState('');
+  const [shown, setShown] = useState<SampleKind>();
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
   return (
     <>
@@ -164,6 +166,22 @@ export function Overlays() {
               Press the right button here. <output>{chosen}</output>
             </p>
             <ContextMenu state={contextMenu} onClose={closeContextMenu} />
+          </div>
+        </section>
+        <section>
+          <h2>Dialogs</h2>
+          <div className="samples">
+            {(['large', 'form', 'bare', 'delete'] as const).map((kind) => (
+              <Button
+                key={kind}
+                variant="ghost"
+                id={`${kind}-trigger`}
+                onClick={() => setShown(kind)}
+              >
+                {kind}
+              </Button>
+            ))}
+            {shown && <SampleDialog kind={shown} onClose={() => setShown(undefined)} />}
           </div>
         </section>
       </main>

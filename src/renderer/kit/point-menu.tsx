@@ -8,8 +8,9 @@ import {
   useState,
 } from 'react';
 import { joinClassNames } from './elements.ts';
+import { fadeAway } from './fade-away.ts';
 import { moveFocusByKey } from './list-keys.ts';
-import { portalToBody, useEscape } from './overlays.tsx';
+import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
 import { clampPopupPosition, type Point } from './popup-position.ts';
 
 export interface PointMenuProps {
@@ -34,7 +35,15 @@ function OpenPointMenu({ point, label, onClose, children, className }: PointMenu
   const isPlaced = position !== undefined;
   const close = useEffectEvent(onClose);
 
+  useOverlayPresence();
   useEscape(true, onClose);
+
+  useLayoutEffect(() => {
+    const element = menu.current;
+    return () => {
+      if (element) fadeAway(element);
+    };
+  }, []);
 
   useEffect(() => {
     const focusedBefore = document.activeElement;

@@ -1,5 +1,11 @@
-import { expect, it } from 'vitest';
-import { chosenTheme, type PageTheme, windowBackground } from './appearance.ts';
+import { afterEach, expect, it, vi } from 'vitest';
+import {
+  chosenTheme,
+  type PageTheme,
+  rememberAppearance,
+  rememberedAppearance,
+  windowBackground,
+} from './appearance.ts';
 
 const dusk: PageTheme = {
   id: 'plugin:acme.notes:dusk',
@@ -23,3 +29,18 @@ it.each([
     expect([choice.scheme, choice.palette, background]).toEqual(expected);
   },
 );
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('starts as it was left, also when the theme came with a plugin', () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+  });
+  expect(rememberedAppearance()).toEqual({});
+  rememberAppearance({ theme: 'light', palette: 'ocean', fontSize: 21 }, []);
+  expect(rememberedAppearance()).toEqual({ theme: 'light', palette: 'ocean', fontScale: 1.5 });
+  rememberAppearance({ theme: dusk.id, palette: 'ocean' }, [dusk]);
+  expect(rememberedAppearance()).toEqual({ theme: 'dark', fontScale: 1 });
+});
