@@ -16,7 +16,7 @@ export * from './sidebar/sizes.ts';
 export type * from './state.ts';
 export { readStoredText, writeStoredText } from './storage.ts';
 export type { StoreAccess } from './store-access.ts';
-export { hasText, isShownMessage, messageThinking } from './transcripts/messages.ts';
+export { isShownMessage, messageThinking } from './transcripts/messages.ts';
 export { transcriptViewMessages } from './transcripts/transcript-views.ts';
 export * from './work-panel/tabs.ts';
 export * from './work-panel/widths.ts';

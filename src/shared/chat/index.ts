@@ -17,4 +17,4 @@ export {
   type ToolCallStart,
 } from './tool-row.ts';
 export { addUsage } from './usage.ts';
-export { hasVisibleContent } from './visible.ts';
+export { hasText, hasVisibleContent, saysNothing } from './visible.ts';

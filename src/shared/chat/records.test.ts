@@ -22,4 +22,7 @@ it('adds usages and keeps unknown counts unknown', () => {
     cacheReadTokens: 3,
   });
   expect(addUsage(undefined, second)).toBe(second);
+  // Some endpoints leave counts out.
+  const odd = { totalTokens: -1, outputTokens: '7' } as unknown as typeof first;
+  expect(addUsage(first, odd)).toEqual(first);
 });

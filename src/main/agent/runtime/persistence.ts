@@ -7,6 +7,7 @@ import {
   endedToolRow,
   interruptedToolRow,
   type MessageUpdateEvent,
+  saysNothing,
   type TranscriptMessage,
 } from '#shared/chat';
 import { messageOf } from '#shared/errors';
@@ -43,8 +44,10 @@ function subagentTagged(
 }
 
 /** It ended before it said anything, and gives no reason either. */
-const saysNothing = ({ status, content, thinking, error }: TranscriptMessage) =>
-  (status === 'error' || status === 'aborted') && !content.trim() && !thinking?.trim() && !error;
+const leavesNothing = (message: TranscriptMessage) =>
+  (message.status === 'error' || message.status === 'aborted') &&
+  saysNothing(message) &&
+  !message.error;
 
 /**
  * Makes the durable record of what an agent does: the transcript's messages in their order, the
@@ -100,7 +103,7 @@ export function createEventPersistence(options: EventPersistenceOptions) {
 
   function storeReply(envelope: AgentEventEnvelope, message: TranscriptMessage): void {
     const wasCut = cutReplies.delete(message.id);
-    if (saysNothing(message) && !wasCut) return;
+    if (leavesNothing(message) && !wasCut) return;
     const { sessionId } = envelope;
     const failure = 'assistant message persistence enqueue failed';
     store(sessionId, subagentTagged(message, envelope), activeTurns.get(sessionId), failure);
@@ -244,7 +247,7 @@ export function createEventPersistence(options: EventPersistenceOptions) {
       };
       for (const [sessionId, message] of streaming) {
         const cut: TranscriptMessage = { ...message, status: 'aborted' };
-        if (!saysNothing(cut)) keep(sessionId, cut, activeTurns.get(sessionId));
+        if (!leavesNothing(cut)) keep(sessionId, cut, activeTurns.get(sessionId));
       }
       const held = persistenceOutbox.held();
       const calls = held.filter(({ message }) => message.role === 'tool');

@@ -1,8 +1,7 @@
-import type { TranscriptMessage } from '#shared/chat';
+import { saysNothing, type TranscriptMessage } from '#shared/chat';
 import type { DraftText } from '../drafts/records.ts';
 import { withResponseStats } from '../rules/response-stats.ts';
 import type { SubmittedPrompt } from '../session-runtime.ts';
-import { hasText } from '../transcripts/messages.ts';
 
 type Submitted = Pick<SubmittedPrompt, 'messageCountBeforeSend' | 'draft'>;
 
@@ -21,8 +20,8 @@ export function promptPosition(
   return messages.findLastIndex(({ role }, index) => index >= from && role === 'user');
 }
 
-const isAnswer = ({ role, content, thinking }: TranscriptMessage) =>
-  role === 'tool' || (role === 'assistant' && (hasText(content) || hasText(thinking)));
+const isAnswer = (message: TranscriptMessage) =>
+  message.role === 'tool' || (message.role === 'assistant' && !saysNothing(message));
 
 /** What to do with a turn that was stopped. `submitted` is what the composer sent, if it did. */
 export function classifyAbortedTurn(

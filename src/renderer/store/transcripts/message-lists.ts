@@ -1,4 +1,9 @@
-import type { AgentEvent, SessionWindow, TranscriptMessage } from '#shared/chat';
+import {
+  type AgentEvent,
+  type SessionWindow,
+  saysNothing,
+  type TranscriptMessage,
+} from '#shared/chat';
 
 /**
  * Transcripts are never changed in place. Each function here answers the very list it was given
@@ -54,9 +59,6 @@ export function replaceOptimisticMessage(
     ? messages
     : upsertMessage(messages.with(position, persisted), persisted);
 }
-
-const saysNothing = ({ content, thinking }: TranscriptMessage) =>
-  !content?.trim() && !thinking?.trim();
 
 /** A reply that ended before it said anything leaves no trace, unless it tells why. */
 export function applyMessageEnd(

@@ -1,7 +1,4 @@
-import type { TranscriptMessage } from '#shared/chat';
-
-/** Whether there is anything to read. Long texts are looked at only up to their first letter. */
-export const hasText = (text: string | undefined) => text !== undefined && /\S/.test(text);
+import { hasText, type TranscriptMessage } from '#shared/chat';
 
 /** What a model thought before it answered; empty when there is nothing to read. */
 export function messageThinking({ thinking = '' }: TranscriptMessage): string {

@@ -1,12 +1,12 @@
-import type { TranscriptMessage } from '#shared/chat';
+import { saysNothing, type TranscriptMessage } from '#shared/chat';
 import { type AppError, ErrorCodes } from '#shared/errors';
 import { assistantErrorMessage } from '../prompts/failures.ts';
 
 const isFailedReply = (message: TranscriptMessage | undefined) =>
   message?.role === 'assistant' && (message.status === 'error' || message.isError === true);
 
-const isBlankReply = ({ role, content, thinking, error }: TranscriptMessage) =>
-  role === 'assistant' && !content.trim() && !thinking?.trim() && !error;
+const isBlankReply = (message: TranscriptMessage) =>
+  message.role === 'assistant' && saysNothing(message) && !message.error;
 
 /**
  * The transcript of a turn that has failed or was stopped: nothing in it goes on, and unless it was

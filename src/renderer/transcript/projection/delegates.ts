@@ -1,5 +1,5 @@
-import { hasText, messageThinking } from '#renderer/store';
-import type { TranscriptMessage } from '#shared/chat';
+import { messageThinking } from '#renderer/store';
+import { hasText, type TranscriptMessage } from '#shared/chat';
 import { record, trimmed } from '#shared/values';
 import { isSubagentToolName } from './tool-names.ts';
 

@@ -1,7 +1,8 @@
-import { hasText, isShownMessage, messageThinking } from '#renderer/store';
+import { isShownMessage, messageThinking } from '#renderer/store';
 import {
   type CompactionMark,
   type HostedSearchRound,
+  hasText,
   hostedSearchRounds,
   type TranscriptMessage,
 } from '#shared/chat';

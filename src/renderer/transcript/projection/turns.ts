@@ -1,4 +1,5 @@
 import { addUsage, type TokenUsage, type TranscriptMessage } from '#shared/chat';
+import { positiveTokenCount } from '#shared/models';
 import type { AssistantTurn, TranscriptEntry } from './entries.ts';
 
 /** The messages that a turn says something with. */
@@ -47,6 +48,7 @@ export function turnResponseDuration(turn: AssistantTurn): number | undefined {
 export function turnOutputTokens(turn: AssistantTurn): number | undefined {
   return sumOf(
     turn,
-    ({ usage, responseOutputTokens }) => usage?.outputTokens ?? responseOutputTokens,
+    ({ usage, responseOutputTokens }) =>
+      positiveTokenCount(usage?.outputTokens) ?? responseOutputTokens,
   );
 }
