@@ -2,9 +2,11 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { createBrowserHost } from '#main/browser';
 import { AgentSidecar, HostProcess } from '#main/children';
 import { createMainEvents } from '#main/core';
 import type { AgentEventEnvelope } from '#shared/chat';
+import { fakeBackends } from '#test/fake-host';
 import { type RunningService, startService } from '#test/service';
 
 // From a new installation to the agent's answer, with the real service, store and agent.
@@ -50,16 +52,16 @@ async function assemble() {
   const { createBuiltinSkills } = await import('#main/skills');
 
   await providers.provideDevelopmentService(host, { TESSARY_SERVICE_KEY_FILE: service.keyFile });
-  const getHost = () => host;
+  const backends = fakeBackends(() => host);
   const modelsDevCatalog = new providers.ModelsDevCatalog({
     catalogPath: resolve('resources/models/catalog.json'),
     fetchPublic: fetch,
   });
   const common = {
-    getHost,
+    backends,
     logger: { app() {} },
     dataDir: join(folder, 'data'),
-    providers: providers.createProviderCatalogRuntime(getHost, modelsDevCatalog),
+    providers: providers.createProviderCatalogRuntime(backends, modelsDevCatalog),
     instructions: createInstructions({ home: folder }),
     plugins: createPluginServices().plugins,
     builtinSkills: createBuiltinSkills(),
@@ -74,13 +76,13 @@ async function assemble() {
   });
   agent.createSidecarEquipment({
     ...common,
-    getAgentHostBridge: () => null,
+    getAgentHostBridge: () => ({}) as never,
     events: createMainEvents(),
     sendToRenderer: () => {},
     vendorOAuth: providers.createVendorOAuth(),
     extensions: launches,
     agentExtensions: createAgentExtensions(),
-    previewWorkspaceFile: agent.previewWithoutBrowser,
+    browserHost: createBrowserHost(),
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };

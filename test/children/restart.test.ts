@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createRuntimeLifecycle } from '#main/agent';
 import { AgentSidecar, type ChildrenState, createHostRuntime } from '#main/children';
-import { createMainEvents } from '#main/core';
+import { createBackends, createMainEvents } from '#main/core';
 import { temporaryFolder } from '#test/host-core';
 import { loneHostRuntime } from '#test/lone-host-runtime';
 
@@ -33,6 +33,7 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
   const lifecycle = createRuntimeLifecycle({
     ...common,
     state,
+    backends: createBackends(state),
     startHost,
     async startSidecar() {
       const sidecar = new AgentSidecar({

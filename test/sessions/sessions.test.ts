@@ -7,6 +7,7 @@ import { createProviderCatalogRuntime } from '#main/providers';
 import { registerSessionIpc } from '#main/sessions';
 import type { HostClient } from '#shared/host';
 import type { SessionSearchPage } from '#shared/ipc';
+import { fakeBackends } from '#test/fake-host';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 import { createRequests } from '#test/requests';
 
@@ -25,16 +26,21 @@ beforeAll(async () => {
   registerSessionIpc({
     registrar: requests.registrar,
     events: createMainEvents(),
-    getHost: () => host,
-    getSidecar: () => null,
+    backends: fakeBackends(
+      () => host,
+      () => null,
+    ),
     coordination: createSessionCoordination({
       state: createMainProcessState(false),
-      getAgentHostBridge: () => null,
+      onSessionFree: () => {},
     }),
-    providers: createProviderCatalogRuntime(() => host, {
-      ensureLoaded: async () => true,
-      find: () => undefined,
-    }),
+    providers: createProviderCatalogRuntime(
+      fakeBackends(() => host),
+      {
+        ensureLoaded: async () => true,
+        find: () => undefined,
+      },
+    ),
     sessionProjects: new Map(),
     tellRunningTurn: () => {},
     persistenceOutbox: { dropSession: async () => {} },

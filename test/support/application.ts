@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
+  createEnds,
   createMainEvents,
   createMainProcessState,
   createRegistrar,
@@ -12,6 +13,7 @@ import { type ApplicationLifecycleOptions, createApplicationLifecycle } from '#m
 import { createMemoryShell, type MemoryWindow } from '#platform/memory';
 import type { HostClient } from '#shared/host';
 import { IPC, type IpcResult, type RequestKey } from '#shared/ipc';
+import { fakeBackends } from '#test/fake-host';
 import { pageFolder } from '#test/pages';
 
 /** Host-core with the answers of a table; a method without one fails. */
@@ -37,6 +39,7 @@ export function openApplication(
   const state = createMainProcessState(false);
   const logged: { level: string; message: string; fields: unknown }[] = [];
   const events = createMainEvents();
+  const ends = createEnds({ app() {} });
   const sendToRenderer = createSendToRenderer(state);
   tellPage(events, sendToRenderer);
   const lifecycle = createApplicationLifecycle({
@@ -50,7 +53,8 @@ export function openApplication(
       developmentAddress: options.pageAddress,
     },
     logger: { app: (_category, level, message, fields) => logged.push({ level, message, fields }) },
-    getHost: () => null,
+    backends: fakeBackends(() => null),
+    ends,
     getRunningSessionIds: () => [],
     onPageReady() {},
     events,
@@ -84,6 +88,7 @@ export function openApplication(
     state,
     lifecycle,
     events,
+    ends,
     logged,
     dataDir,
     sendToRenderer,

@@ -1,5 +1,6 @@
 import {
   createAgentAnnouncer,
+  createChatCommands,
   createEventPersistence,
   createPlanRuntime,
   createRuntimeLifecycle,
@@ -10,6 +11,7 @@ import {
 } from '#main/agent';
 import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
 import {
+  createBackends,
   createMainEvents,
   createMainProcessState,
   type InvokeInternal,
@@ -19,7 +21,6 @@ import {
 import { PersistenceOutbox } from '#main/outbox';
 import { registerScheduledIpc } from '#main/scheduled';
 import {
-  type AgentHostBridge,
   createAgentHostBridge,
   createSessionCollaborationService,
   InflightCheckpointer,
@@ -119,13 +120,11 @@ export async function startDesktopAgent(
   const registrar = {
     handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
   } as IpcRegistrar;
-  let bridge: AgentHostBridge | null = null;
 
   const common = {
     ...loneHostRuntime(state, dataDir),
     state,
-    getHost: () => state.host,
-    getSidecar: () => state.sidecar,
+    backends: createBackends(state),
     getAgentHostBridge: () => bridge,
     isQuitting: () => mainState.quitting,
     persistenceOutbox: new PersistenceOutbox({ dataDir, log: () => {} }),
@@ -142,9 +141,12 @@ export async function startDesktopAgent(
     },
   };
 
-  const coordination = createSessionCoordination({ ...common, state: mainState });
+  const coordination = createSessionCoordination({
+    state: mainState,
+    onSessionFree: (sessionId) => bridge.agentHost.kick(sessionId),
+  });
   const emitAgentEvent = createAgentAnnouncer({ coordination, events });
-  events.agent.event(({ envelope }) => bridge?.ingest(envelope));
+  events.agent.event(({ envelope }) => bridge.ingest(envelope));
   tellPage(events, common.sendToRenderer);
   const plans = createPlanRuntime({
     ...common,
@@ -158,9 +160,36 @@ export async function startDesktopAgent(
     onTurnSettled: (session, turn) => collaboration.settle(session, turn),
     recoverMissedReplies: async () => {},
   });
+  const assertChatAccount = async () => () => {};
+  const chat = createChatCommands({
+    ...common,
+    state: mainState,
+    coordination,
+    plans,
+    emitAgentEvent,
+    assertChatAccount,
+    cancelSessionTools: () => {},
+    agentExtensions: { cancelPrompts: () => {} },
+    resolveSessionMessageInput,
+    bindReportingTurn: () => {},
+    optionalWorkspaceRoot: async () => null,
+    buildComposerCommands: async () => [],
+    expandTemplate: async () => undefined,
+  });
+  const bridge = createAgentHostBridge({
+    chat,
+    backends: common.backends,
+    isSessionBusy: (sessionId) => !state.sidecar || coordination.isSessionBusy(sessionId),
+    onQueueChange(change) {
+      common.sendToRenderer('agentQueueChanged', change);
+      void collaboration.drain();
+    },
+    onStartFailed: (failure) => common.sendToRenderer('toast', failure),
+    log: () => {},
+  });
   const collaboration = createSessionCollaborationService({
     ...common,
-    getBridge: () => bridge,
+    bridge,
     getActiveTurn: (sessionId) => coordination.activeTurns.get(sessionId),
     async flushTranscript() {
       await common.persistenceOutbox.flush(() => state.host);
@@ -199,7 +228,7 @@ export async function startDesktopAgent(
     startSidecar,
     async drainApprovedPlanExecutions() {
       await plans.drainApprovedPlanExecutions();
-      bridge?.agentHost.retry();
+      bridge.agentHost.retry();
     },
     applyNetworkProxyFromAppSettings: async () => {},
     plugins: { setServices: () => {}, loadFromPath: async () => {}, watchDevPlugin: () => {} },
@@ -209,38 +238,18 @@ export async function startDesktopAgent(
     refreshUserMcp: async () => {},
     getDisplayLocale: () => 'en',
   });
-  registerAgentIpc({
-    ...common,
-    state: mainState,
-    registrar,
-    coordination,
-    plans,
-    emitAgentEvent,
-    assertChatAccount: async () => () => {},
-    cancelSessionTools: () => {},
-    agentExtensions: { cancelPrompts: () => {} },
-    resolveSessionMessageInput,
-    bindReportingTurn: () => {},
-    optionalWorkspaceRoot: async () => null,
-    buildComposerCommands: async () => [],
-    expandTemplate: async () => undefined,
-  });
   registerScheduledIpc({
     ...common,
     registrar,
     scheduledRuns: coordination.scheduledRuns,
-    invokeInternal: invoke,
+    prompt: chat.prompt,
   });
-  bridge = createAgentHostBridge({
-    invoke,
-    getHost: () => state.host,
-    isSessionBusy: (sessionId) => !state.sidecar || coordination.isSessionBusy(sessionId),
-    onQueueChange(change) {
-      common.sendToRenderer('agentQueueChanged', change);
-      void collaboration.drain();
-    },
-    onStartFailed: (failure) => common.sendToRenderer('toast', failure),
-    log: () => {},
+  registerAgentIpc({
+    registrar,
+    backends: common.backends,
+    chat,
+    queue: bridge.queue,
+    assertChatAccount,
   });
   await lifecycle.bootBackends();
   await bridge.agentHost.start();

@@ -43,7 +43,7 @@ const invoke = application.invokeInternal as (key: string, ...args: unknown[]) =
 async function carryOut(order: Order): Promise<unknown> {
   if ('request' in order) return invoke(order.request, ...order.args);
   if ('quit' in order) return shell.application.quit();
-  const host = application.getHost();
+  const host = application.children.host;
   if (!host) throw new Error('host-core is away');
   const call = host.call as unknown as (method: string, params: unknown) => Promise<unknown>;
   return call(order.host, order.params);

@@ -1,3 +1,4 @@
+import { type Backends, createBackends, type SidecarClient } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { HostClient, HostMethods } from '#shared/host';
 
@@ -23,4 +24,19 @@ export function createFakeHost(answers: Answers): FakeHost {
     return typeof answer === 'function' ? answer(params as never) : answer;
   };
   return { isAvailable: () => true, call: call as HostClient['call'], calls, answers };
+}
+
+/** The back ends with these clients, asked for at each use. */
+export function fakeBackends(
+  getHost: () => HostClient | null,
+  getSidecar: () => unknown = () => null,
+): Backends {
+  return createBackends({
+    get host() {
+      return getHost();
+    },
+    get sidecar() {
+      return getSidecar() as SidecarClient | null;
+    },
+  });
 }

@@ -1,19 +1,21 @@
 import {
   type AgentHostBridge,
-  type AgentIpcOptions,
   type AgentRuntimeLaunch,
+  type ChatCommandsOptions,
   createAgentAnnouncer,
+  createChatCommands,
   createEventPersistence,
   createPlanRuntime,
   createSessionCoordination,
   registerAgentIpc,
-  type SidecarClient,
 } from '#main/agent';
 import {
+  createBackends,
   createMainEvents,
   createMainProcessState,
   type InvokeInternal,
   type IpcRegistrar,
+  type SidecarClient,
 } from '#main/core';
 import type { OutboxEntry } from '#main/outbox';
 import { resolveSessionMessageInput } from '#main/turn-queue';
@@ -33,7 +35,7 @@ const launch = {
 } satisfies AgentRuntimeLaunch;
 
 /** The turns of the main process, with back ends that do as the test says. */
-export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
+export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
   /** All that was done, in its order: calls of the back ends, events and news to the engine. */
   const steps: string[] = [];
   const details = new Map<string, unknown[]>();
@@ -76,6 +78,8 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     host: { isAvailable: () => true, call: noted(host.call) as HostClient['call'] },
     sidecar: {
       setProjectInstructionRoot: () => {},
+      clearProjectInstructionRoot: () => {},
+      clearVendorAuthBindings: () => {},
       call: noted((method, params) => {
         const answer = sidecarAnswers[method];
         return typeof answer === 'function' ? answer(params) : (answer ?? {});
@@ -107,8 +111,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
   events.backends.event((status) => note('hostStatus', status));
 
   const common = {
-    getHost: () => running.host,
-    getSidecar: () => running.sidecar,
+    backends: createBackends(running),
     getAgentHostBridge: () => engine,
     logger: {
       app: (_category: string, _level: string, message: string) => note(`log: ${message}`),
@@ -125,7 +128,10 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
       letGo: async () => note('let go'),
     },
   };
-  const coordination = createSessionCoordination({ ...common, state });
+  const coordination = createSessionCoordination({
+    state,
+    onSessionFree: engine.agentHost.kick,
+  });
   const emitAgentEvent = createAgentAnnouncer({ coordination, events });
   const plans = createPlanRuntime({
     ...common,
@@ -148,17 +154,15 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     },
   });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
-  const clearAccountSessions = registerAgentIpc({
+  const assertChatAccount = async () => () => {};
+  const chat = createChatCommands({
     ...common,
     state,
     coordination,
     plans,
     emitAgentEvent,
     dataDir: '/data',
-    registrar: {
-      handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
-    } as Pick<IpcRegistrar, 'handle'>,
-    assertChatAccount: async () => () => {},
+    assertChatAccount,
     cancelSessionTools: (_sessionId, reason) => note(`cancel tools: ${reason}`),
     agentExtensions: { cancelPrompts: () => {} },
     resolveSessionMessageInput,
@@ -167,6 +171,15 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     buildComposerCommands: async () => [],
     expandTemplate: async () => undefined,
     ...overrides,
+  });
+  registerAgentIpc({
+    registrar: {
+      handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
+    } as Pick<IpcRegistrar, 'handle'>,
+    backends: common.backends,
+    chat,
+    queue: engine.queue,
+    assertChatAccount,
   });
 
   return {
@@ -185,7 +198,7 @@ export function createTurns(overrides: Partial<AgentIpcOptions> = {}) {
     persistence,
     emitAgentEvent,
     common,
-    clearAccountSessions,
+    chat,
     invoke: (async (key: string, ...args: unknown[]) =>
       handlers.get(key)?.(...args)) as InvokeInternal,
 

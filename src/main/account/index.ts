@@ -1,8 +1,3 @@
-/**
- * Fails when the signed-in account may not chat. Answers a check that fails once somebody else has
- * signed in since.
- */
-export type AssertChatAccount = () => Promise<() => void>;
-
-/** Until there are accounts, the key of the service alone decides. */
-export const assertChatAccount: AssertChatAccount = async () => () => {};
+/** The account at the service, and what is told to the service of its turns. */
+export { type Account, createAccount } from './account.ts';
+export { createReporting, type Reporting } from './reporting.ts';

@@ -1,18 +1,7 @@
-import type { AgentSidecar } from '#main/children';
 import type { InflightCheckpointer, AgentHostBridge as WholeBridge } from '#main/turn-queue';
 import type { SessionMode, SessionRecord, SessionThinkingLevel } from '#shared/chat';
-import type { HostClient } from '#shared/host';
 import type { AppSettings } from '#shared/settings';
 import type { SidecarParams } from '#shared/sidecar';
-
-/** Read them anew at each use: a restart replaces the children, and the bridge comes late. */
-export interface Backends {
-  getHost(): HostClient | null;
-  getSidecar(): SidecarClient | null;
-  getAgentHostBridge(): AgentHostBridge | null;
-}
-
-export type SidecarClient = Pick<AgentSidecar, 'call' | 'setProjectInstructionRoot'>;
 
 /** All that a turn needs, resolved afresh for each. */
 export interface AgentRuntimeLaunch {

@@ -1,25 +1,49 @@
 import process from 'node:process';
+import type { ChildrenState } from '#main/children';
+import type { InvokeInternal, MainEvents, MainProcessState } from '#main/core';
 import { reportPreviousCrashDumps } from '#main/diagnostics';
+import type { Logger } from '#main/log';
 import { provideDevelopmentService } from '#main/providers';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
 import { messageOf } from '#shared/errors';
-import { endingOf } from './ending.ts';
+import type { CurrentWorkspace } from './current-workspace.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
 import { buildParts } from './parts.ts';
 import { registerRequests } from './requests.ts';
 import { registerShutdownHandlers } from './shutdown.ts';
 import { type BootReport, registerApplicationActivation, startUp } from './start-up.ts';
 
+/** The main process, as its entry, its automations and its tests work with it. */
+export interface DesktopApplication {
+  dataDir: string;
+  logger: Logger;
+  state: MainProcessState;
+  workspace: CurrentWorkspace;
+  /** The programs that run now. */
+  children: ChildrenState;
+  events: MainEvents;
+  /** Does what a request of the page does. */
+  invokeInternal: InvokeInternal;
+  /**
+   * Settles when the window stands; `onBooted` is told a moment later how the start went. A second
+   * instance starts nothing.
+   */
+  start(onBooted?: (report: BootReport) => void): Promise<void>;
+  /** Ends all in order, without asking. */
+  quitNow(): void;
+}
+
 /**
- * The whole main process: `foundation.ts` says who it is, `parts.ts` builds what it consists of,
- * `requests.ts` lets the page ask for it. `start-up.ts` and `shutdown.ts` are its two sequences.
+ * `foundation.ts` says who this process is, `parts.ts` builds what it consists of, `requests.ts`
+ * lets the page ask for it. `start-up.ts` and `shutdown.ts` are its two sequences.
  */
-export function createApplication(options: ApplicationOptions) {
+export function createApplication(options: ApplicationOptions): DesktopApplication {
   const foundation = layFoundation(options);
   const parts = buildParts(foundation);
   const { shell, env, dataDir, logger, hasSingleInstanceLock } = foundation;
   const { application } = shell;
-  const { state, children, lifecycle, turns, network, updater } = parts;
+  const { state, backends, events, lifecycle, updater, invokeInternal } = parts;
+  const { runtime } = parts.turns;
 
   registerApplicationActivation(application, lifecycle, state);
   const quitNow = registerShutdownHandlers({
@@ -31,47 +55,53 @@ export function createApplication(options: ApplicationOptions) {
     isInstallingUpdate: () => updater.isInstallingUpdate(),
     confirmQuitDialog: lifecycle.confirmQuitDialog,
     restoreMainWindow: lifecycle.restoreMainWindow,
-    ...endingOf(foundation, parts),
+    ends: parts.ends,
   });
 
+  async function bootBackends(): Promise<void> {
+    await runtime.bootBackends();
+    const host = backends.getHost();
+    if (!host) return;
+    await provideDevelopmentService(host, env).catch((error) =>
+      logger.app('provider', 'warn', 'development service could not be set up', {
+        data: messageOf(error),
+      }),
+    );
+  }
+
+  function prepare(): void {
+    lookBack(foundation);
+    state.closeBehavior = readCloseBehavior(dataDir) ?? state.closeBehavior;
+    registerRequests(foundation, parts);
+    void parts.remoteHosts.open();
+    void parts.modelsDevCatalog.ensureLoaded();
+  }
+
   return {
-    ...parts,
     dataDir,
     logger,
-    /** Ends all in order, without asking. */
+    state,
+    workspace: parts.workspace,
+    children: parts.children,
+    events,
+    invokeInternal,
     quitNow,
 
-    /**
-     * Settles when the window stands; `onBooted` is told a moment later how the start went. A
-     * second instance starts nothing.
-     */
-    async start(onBooted: (report: BootReport) => void = () => {}): Promise<void> {
+    async start(onBooted = () => {}) {
       if (!hasSingleInstanceLock) return;
       await application.whenReady();
       await startUp({
-        ...parts,
         application,
+        state,
         logger,
-        applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
-        whenBooted: turns.lifecycle.whenBooted,
-        bootHostStatus: turns.lifecycle.bootHostStatus,
-        async bootBackends() {
-          await turns.lifecycle.bootBackends();
-          if (!children.host) return;
-          await provideDevelopmentService(children.host, env).catch((error) =>
-            logger.app('provider', 'warn', 'development service could not be set up', {
-              data: messageOf(error),
-            }),
-          );
-        },
-        prepare() {
-          lookBack(foundation);
-          state.closeBehavior = readCloseBehavior(dataDir) ?? state.closeBehavior;
-          registerRequests(foundation, parts);
-          turns.openAgentHost();
-          void parts.remoteHosts.open();
-          void parts.modelsDevCatalog.ensureLoaded();
-        },
+        lifecycle,
+        backends,
+        events,
+        followSettings: parts.followSettings,
+        whenBooted: runtime.whenBooted,
+        bootHostStatus: runtime.bootHostStatus,
+        bootBackends,
+        prepare,
         afterBoot: parts.scheduledRunner.start,
         onBooted(report) {
           void updater.startAutoCheck();
@@ -81,8 +111,6 @@ export function createApplication(options: ApplicationOptions) {
     },
   };
 }
-
-export type DesktopApplication = ReturnType<typeof createApplication>;
 
 /** What concerns earlier runs, and the place of a portable build. Nothing waits for it. */
 function lookBack({ shell: { application, system }, dataDir, logger, env }: Foundation): void {

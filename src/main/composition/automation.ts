@@ -26,9 +26,9 @@ const probeBoot: Automation = async (_application, report) => {
   runBootProbe({ report, print });
 };
 
-const probeSupervision: Automation = ({ getHost, logger }) =>
+const probeSupervision: Automation = ({ children, logger }) =>
   runSupervisionProbe({
-    getHost,
+    getHost: () => children.host,
     print,
     log: (message) => logger.app('runtime', 'info', message),
   });

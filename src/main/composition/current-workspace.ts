@@ -1,16 +1,30 @@
+import type { Backends } from '#main/core';
 import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
 import { createProjectGroups } from '#main/workspace';
-import type { HostClient, PluginRow } from '#shared/host';
+import type { PluginRow } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
 
 export interface CurrentWorkspaceOptions {
-  getHost(): HostClient | null;
+  backends: Backends;
   plugins: Pick<PluginRuntime, 'broadcastEvent'>;
   surfaces: Pick<PluginSurfaces, 'broadcast'>;
 }
 
 /** The folder that the window works in, and which plugins are active where. */
-export function createCurrentWorkspace({ getHost, plugins, surfaces }: CurrentWorkspaceOptions) {
+export interface CurrentWorkspace {
+  /** Which folders belong to one project. */
+  groups: ReturnType<typeof createProjectGroups>;
+  getCurrentWorkspacePath(): string | null;
+  /** Also tells plugins. */
+  setCurrentWorkspacePath(path: string | null): void;
+  /** Takes the place of what was remembered. */
+  rememberPluginScopes(rows: PluginRow[]): void;
+  /** A plugin without a scope is active everywhere. */
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+}
+
+export function createCurrentWorkspace(options: CurrentWorkspaceOptions): CurrentWorkspace {
+  const { backends, plugins, surfaces } = options;
   const groups = createProjectGroups();
   const scopes = new Map<string, unknown>();
   let current: string | null = null;
@@ -25,23 +39,24 @@ export function createCurrentWorkspace({ getHost, plugins, surfaces }: CurrentWo
     groups,
     getCurrentWorkspacePath: () => current,
 
-    setCurrentWorkspacePath(path: string | null): void {
+    setCurrentWorkspacePath(path) {
       if (path === current) return;
       current = path;
       announce();
       // Until host-core has told which folders belong together, each stands for itself.
       if (!groups.knownProjectGroups()) {
-        void groups.refreshProjectGroups(getHost()).then((changed) => changed && announce());
+        void groups
+          .refreshProjectGroups(backends.getHost())
+          .then((changed) => changed && announce());
       }
     },
 
-    rememberPluginScopes(rows: PluginRow[]): void {
+    rememberPluginScopes(rows) {
       scopes.clear();
       for (const { id, scope } of rows) if (id && scope) scopes.set(id, scope);
     },
 
-    /** A plugin without a scope is active everywhere. */
-    pluginActiveInProject(pluginId: string, projectPath?: string): boolean {
+    pluginActiveInProject(pluginId, projectPath) {
       const scope = scopes.get(pluginId);
       return !scope || isActiveInProject({ enabled: true, scope }, projectPath);
     },

@@ -3,9 +3,27 @@ import process from 'node:process';
 import { ensurePrivateFolder, resolveDataDir } from '#main/core';
 import { startCrashReporter } from '#main/diagnostics';
 import { ignoreBrokenStdio, installMainProcessErrorHandlers, Logger } from '#main/log';
-import type { Application, Shell } from '#platform';
+import type { Application, SchemeOptions, Shell } from '#platform';
 import { APP_ID, APP_NAME } from '#shared/app';
-import { bundledFiles } from './folders.ts';
+import { type BundledFiles, bundledFiles } from './folders.ts';
+
+/**
+ * Pages load pictures, scripts and video from these. They have to be known before the desktop is
+ * ready; their areas serve them, with `schemes.handle`, before a window opens.
+ */
+const URL_SCHEMES: SchemeOptions[] = [
+  // Video files that a chat refers to.
+  { scheme: 'wexa-video', standard: true, secure: true, fetch: true, stream: true },
+  // What a plugin's theme brings along.
+  {
+    scheme: 'plugin-asset',
+    standard: true,
+    secure: true,
+    fetch: true,
+    cors: true,
+    stream: true,
+  },
+];
 
 export interface ApplicationOptions {
   shell: Shell;
@@ -27,7 +45,21 @@ function userDataFolder(application: Application, dataDir: string): string {
 }
 
 /** Who this process is, where its files lie, and where it writes what went wrong. */
-export function layFoundation({ shell, programs, env }: ApplicationOptions) {
+export interface Foundation {
+  shell: Shell;
+  env: NodeJS.ProcessEnv;
+  /** Everything that the application keeps for its user. */
+  dataDir: string;
+  logger: Logger;
+  /** Run from its sources, or told to be one. */
+  isDevelopmentBuild: boolean;
+  /** False in a second instance, which only calls the first one and starts nothing. */
+  hasSingleInstanceLock: boolean;
+  /** The programs and pages that belong to the application. */
+  files: BundledFiles;
+}
+
+export function layFoundation({ shell, programs, env }: ApplicationOptions): Foundation {
   ignoreBrokenStdio();
   installMainProcessErrorHandlers();
 
@@ -61,6 +93,7 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions) {
     emit: ({ message, code, recoverable, detail }) =>
       logger.app('runtime', 'error', message, { code, data: { recoverable, detail } }),
   });
+  shell.schemes.register(URL_SCHEMES);
   startCrashReporter({ application, crashReporter: shell.crashReporter, dataDir, logger });
 
   return {
@@ -73,5 +106,3 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions) {
     files: bundledFiles(programs, application.resourcesPath, env),
   };
 }
-
-export type Foundation = ReturnType<typeof layFoundation>;

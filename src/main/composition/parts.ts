@@ -1,71 +1,155 @@
 import { join } from 'node:path';
+import { type Account, createAccount, createReporting } from '#main/account';
 import {
   createSessionLaunchRuntime,
   createSidecarEquipment,
-  previewWithoutBrowser,
+  type SessionLaunchRuntime,
 } from '#main/agent';
+import { createBrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
 import {
+  type Backends,
+  createBackends,
+  createEnds,
   createMainEvents,
   createMainProcessState,
   createRegistrar,
   createSendToRenderer,
+  type Ends,
+  type InvokeInternal,
+  type IpcRegistrar,
+  type MainEvents,
+  type MainProcessState,
+  type SendToRenderer,
   tellPage,
 } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
-import { createNetwork } from '#main/network';
-import { createAgentExtensions, createPluginServices } from '#main/plugins';
-import { createInstructions } from '#main/prompts';
-import { createProviderCatalogRuntime, createVendorOAuth, ModelsDevCatalog } from '#main/providers';
-import { createRemoteHosts } from '#main/remote';
-import { createScheduledRunner } from '#main/scheduled';
-import { listReadyPluginModels } from '#main/sessions';
-import { createApplicationLifecycle, createSafeOpenExternal } from '#main/shell';
+import { createNetwork, type Network } from '#main/network';
+import { createPhoneLink } from '#main/phone';
+import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
+import { createInstructions, type Instructions } from '#main/prompts';
+import {
+  createProviderCatalogRuntime,
+  createVendorOAuth,
+  ModelsDevCatalog,
+  type ProviderCatalogRuntime,
+  type VendorOAuth,
+} from '#main/providers';
+import { createRemoteHosts, type RemoteHosts } from '#main/remote';
+import { createScheduledRunner, type ScheduledRunner } from '#main/scheduled';
+import { createSettingsFollower, type FollowSettings } from '#main/settings';
+import {
+  type ApplicationLifecycle,
+  createApplicationLifecycle,
+  createSafeOpenExternal,
+} from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
+import { type Composer, createComposer } from '#main/workspace';
+import type { RequestKey } from '#shared/ipc';
 import { captureOf } from './automation.ts';
-import { createCurrentWorkspace } from './current-workspace.ts';
+import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
 import type { Foundation } from './foundation.ts';
-import { composeTurns } from './turns.ts';
+import { composeTurns, type Turns } from './turns.ts';
+
+/** What the application consists of, as far as its start and its requests work with it. */
+export interface Parts {
+  /** What changes while the application runs. */
+  state: MainProcessState;
+  /** The programs that run now, for who has to end or watch them. */
+  children: ChildrenState;
+  backends: Backends;
+  /** How everybody hears of what happens. */
+  events: MainEvents;
+  /** What has to end before the process may. */
+  ends: Ends;
+  sendToRenderer: SendToRenderer;
+  safeOpenExternal(url: string): Promise<void>;
+
+  /** Windows, tray, menus and shortcuts. */
+  lifecycle: ApplicationLifecycle;
+  network: Network;
+  updater: AppUpdaterController;
+  followSettings: FollowSettings;
+  workspace: CurrentWorkspace;
+  composer: Composer;
+  /** Session to the project that its turns work in. */
+  sessionProjects: Map<string, string>;
+
+  modelsDevCatalog: ModelsDevCatalog;
+  providers: ProviderCatalogRuntime;
+  vendorOAuth: VendorOAuth;
+  instructions: Instructions;
+  launch: SessionLaunchRuntime;
+  turns: Turns;
+  scheduledRunner: ScheduledRunner;
+
+  account: Account;
+  plugins: PluginRuntime;
+  remoteHosts: RemoteHosts;
+
+  registrar: IpcRegistrar;
+  /** Does what a request does, inside this process. */
+  invokeInternal: InvokeInternal;
+  /** Answers requests that are still to be built. `what` begins the sentence that the user reads. */
+  answerLater(keys: readonly RequestKey[], what: string): void;
+  /** The requests that nobody answers so far. */
+  missingRequests(): RequestKey[];
+}
 
 /**
  * Builds everything that lives as long as the process, once, in the order in which one thing needs
  * another. Each gets what it uses and no more. Children and windows come and go later, so they are
  * asked for at the moment of use.
  */
-export function buildParts(foundation: Foundation) {
+export function buildParts(foundation: Foundation): Parts {
   const { shell, env, dataDir, logger, files, isDevelopmentBuild } = foundation;
 
-  // What changes while the application runs, and how the rest hears of it.
+  // What changes, who hears of it, and how it ends.
   const state = createMainProcessState(shell.theme.isDark);
   const children: ChildrenState = { host: null, sidecar: null };
-  const getHost = () => children.host;
+  const backends = createBackends(children);
   const events = createMainEvents();
+  const ends = createEnds(logger);
   const sendToRenderer = createSendToRenderer(state);
   tellPage(events, sendToRenderer);
+  ends.add('withdrawing from the desktop', () => shell.shortcuts.unregisterAll());
+
   const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
+  const network = createNetwork({ sendToRenderer, env, sessions: shell.sessions });
   const updater = new AppUpdaterController({
     logger,
     sendToRenderer,
-    getHost,
+    backends,
     isPackaged: !isDevelopmentBuild,
     getLocale: () => state.updaterLocale,
     safeOpenExternal,
     env,
   });
-  const network = createNetwork({ sendToRenderer, env, sessions: shell.sessions });
+  ends.add('withdrawing from the desktop', () => updater.dispose());
 
   // Areas that bring their own tools and pages.
   const { plugins, surfaces } = createPluginServices();
+  ends.add('closing plugin surfaces', () => surfaces.closeAll());
+  ends.add('ending the back ends', () => plugins.disposeAll());
   const agentExtensions = createAgentExtensions();
   const userMcp = createUserMcpRuntime();
+  ends.add('ending the back ends', () => userMcp.disposeAll());
   const remoteHosts = createRemoteHosts();
+  ends.add('ending the back ends', () => remoteHosts.closeAll());
   const voice = createVoiceService();
-  const workspace = createCurrentWorkspace({ getHost, plugins, surfaces });
-  const builtinSkills = createBuiltinSkills();
-  /** Session to the project that its turns work in. */
-  const sessionProjects = new Map<string, string>();
+  ends.add('withdrawing from the desktop', () => voice.dispose());
+  const browserHost = createBrowserHost();
+  const phoneLink = createPhoneLink({ events });
+  const reporting = createReporting({ events });
+  const account = createAccount({
+    async endAccountWork() {
+      voice.cancel();
+      phoneLink.disconnect();
+      await turns.chat.clearAccountSessions();
+    },
+  });
 
   const lifecycle = createApplicationLifecycle({
     shell,
@@ -74,32 +158,36 @@ export function buildParts(foundation: Foundation) {
     isDevelopmentBuild,
     renderer: files.renderer,
     logger,
-    getHost,
-    getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
-    onPageReady: () => void turns.tellNewPage(),
+    backends,
     events,
+    ends,
+    getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
+    onPageReady: () => void turns.pageCatchUp.tellNewPage(),
     sendToRenderer,
     safeOpenExternal,
     refreshReleaseNotes: () => updater.refreshReleaseNotes(),
     plugins,
     broadcastPluginPanelEvent: surfaces.broadcast,
-    browserHost: { setWindow() {}, disposeGuest() {} },
-    pluginViews: { setWindow() {} },
+    browserHost,
+    pluginViews: surfaces,
     capture: captureOf(env, { dataDir, state, quit: () => shell.application.quit() }),
     env,
   });
 
   // What a turn needs: a model, a key, instructions, tools.
+  const workspace = createCurrentWorkspace({ backends, plugins, surfaces });
+  const composer = createComposer({ logger });
+  const builtinSkills = createBuiltinSkills();
+  const sessionProjects = new Map<string, string>();
   const modelsDevCatalog = new ModelsDevCatalog({
     catalogPath: join(files.resourcesPath, 'models', 'catalog.json'),
     fetchPublic: network.fetchPublic,
   });
   const vendorOAuth = createVendorOAuth();
-  const providers = createProviderCatalogRuntime(getHost, modelsDevCatalog);
+  const providers = createProviderCatalogRuntime(backends, modelsDevCatalog);
   const instructions = createInstructions();
   const launch = createSessionLaunchRuntime({
-    ...workspace,
-    getHost,
+    backends,
     logger,
     dataDir,
     modelsDevCatalog,
@@ -109,85 +197,99 @@ export function buildParts(foundation: Foundation) {
     plugins,
     builtinSkills,
     sessionProjects,
+    pluginActiveInProject: workspace.pluginActiveInProject,
+    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+  });
+  const equipSidecar = createSidecarEquipment({
+    backends,
+    getAgentHostBridge: () => turns.agentHostBridge,
+    logger,
+    dataDir,
+    events,
+    sendToRenderer,
+    instructions,
+    providers,
+    vendorOAuth,
+    extensions: launch,
+    builtinSkills,
+    agentExtensions,
+    plugins,
+    sessionProjects,
+    pluginActiveInProject: workspace.pluginActiveInProject,
+    browserHost,
+    relaxedNetworkPolicyEnabled: network.relaxedNetworkPolicyEnabled,
   });
 
-  const { registrar, invokeInternal, missing } = createRegistrar({
+  const turns = composeTurns({
+    state,
+    children,
+    backends,
+    events,
+    ends,
+    sendToRenderer,
+    dataDir,
+    folders: files,
+    logger,
+    lifecycle,
+    network,
+    workspace,
+    composer,
+    sessionProjects,
+    launch,
+    equipSidecar,
+    account,
+    reporting,
+    plugins,
+    surfaces,
+    agentExtensions,
+    userMcp,
+  });
+
+  const { registrar, invokeInternal, answerLater, missing } = createRegistrar({
     requests: shell.requests,
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
     getRouter: () => remoteHosts.router,
   });
-
-  const turns = composeTurns({
-    ...workspace,
-    ...launch,
-    ...network,
-    state,
-    children,
-    dataDir,
-    folders: files,
+  const scheduledRunner = createScheduledRunner({
+    backends,
+    execute: (id) => invokeInternal('scheduledExecute', id, true),
     logger,
-    events,
-    sendToRenderer,
-    invokeInternal,
-    sessionProjects,
-    plugins,
-    surfaces,
-    userMcp,
-    togglePluginLauncher: lifecycle.togglePluginLauncher,
-    onHandshake: lifecycle.tellHostLauncherBinding,
-    listReadyPluginModels,
-    equipSidecar: createSidecarEquipment({
-      ...workspace,
-      ...network,
-      getHost,
-      getAgentHostBridge: () => turns.backends.getAgentHostBridge(),
-      logger,
-      dataDir,
-      events,
-      sendToRenderer,
-      instructions,
-      providers,
-      vendorOAuth,
-      extensions: launch,
-      builtinSkills,
-      agentExtensions,
-      plugins,
-      sessionProjects,
-      previewWorkspaceFile: previewWithoutBrowser,
-    }),
   });
-  const scheduledRunner = createScheduledRunner({ getHost, invokeInternal, logger });
+  ends.add('withdrawing from the desktop', () => scheduledRunner.stop());
 
   return {
     state,
     children,
-    getHost,
+    backends,
     events,
+    ends,
     sendToRenderer,
     safeOpenExternal,
-    updater,
-    network,
-    plugins,
-    surfaces,
-    agentExtensions,
-    userMcp,
-    remoteHosts,
-    voice,
-    workspace,
-    sessionProjects,
     lifecycle,
+    network,
+    updater,
+    followSettings: createSettingsFollower({
+      lifecycle,
+      applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
+      reconfigureSidecar: turns.reconfigureSidecar,
+    }),
+    workspace,
+    composer,
+    sessionProjects,
     modelsDevCatalog,
-    vendorOAuth,
     providers,
+    vendorOAuth,
     instructions,
     launch,
-    registrar,
-    invokeInternal,
-    missing,
     turns,
     scheduledRunner,
+    account,
+    plugins,
+    remoteHosts,
+    registrar,
+    invokeInternal,
+    answerLater,
+    missingRequests: missing,
   };
 }
-
-export type Parts = ReturnType<typeof buildParts>;

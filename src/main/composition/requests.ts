@@ -1,6 +1,4 @@
-import { assertChatAccount } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
-import { type IpcRegistrar, notAvailableYet } from '#main/core';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
@@ -9,122 +7,105 @@ import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
 import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } from '#main/settings';
 import { registerAppIpc } from '#main/shell';
-import { resolveSessionMessageInput } from '#main/turn-queue';
 import { registerUpdateIpc } from '#main/updates';
-import { createComposer, registerWorkspaceIpc } from '#main/workspace';
-import type { RequestKey } from '#shared/ipc';
+import { registerWorkspaceIpc } from '#main/workspace';
 import type { Foundation } from './foundation.ts';
+import { NOT_BUILT } from './not-built.ts';
 import type { Parts } from './parts.ts';
-
-/** What to call the areas that are still to be built, by the beginning of their requests' names. */
-const LATER: [RegExp, string][] = [
-  [/^(?:phone)/, 'The phone link'],
-  [/^(?:speech|voice)/, 'Voice'],
-  [/^(?:account|platform|reporting)/, 'The account'],
-  [/^(?:remoteHost)/, 'Working on remote hosts'],
-  [/^(?:mcp)/, 'MCP servers'],
-  [/^(?:skill|subagent)/, 'Managing skills and subagents'],
-  [/^(?:plugin|market|extensions|commandPalette)/, 'Plugins'],
-  [/^(?:browser|fs|composer|clipboard|pulls|workspace|stats|project)/, 'Files and projects'],
-];
-
-/** Answers, for the requests that no area took, that their area is still to come. */
-function registerLaterRequests(registrar: IpcRegistrar, missing: RequestKey[]): void {
-  for (const key of missing) {
-    const area = LATER.find(([name]) => name.test(key))?.[1] ?? key;
-    registrar.handle(key, () => {
-      throw notAvailableYet(area);
-    });
-  }
-}
 
 /** Has every area register the requests that it answers. */
 export function registerRequests({ shell, dataDir, logger }: Foundation, parts: Parts): void {
-  const { registrar, getHost, state, events, sendToRenderer, invokeInternal } = parts;
-  const { turns, launch, lifecycle, updater, network, plugins, userMcp, workspace } = parts;
-  /** What nearly every area answers with. */
-  const basics = { registrar, getHost, state, logger, events, sendToRenderer };
+  const { registrar, backends, state, events, sendToRenderer, safeOpenExternal } = parts;
+  const { lifecycle, updater, network, workspace, composer, launch, turns } = parts;
+  const { coordination, persistenceOutbox, chat } = turns;
+  const { assertChatAccount } = parts.account;
+  const { system } = shell;
 
   lifecycle.registerIpc(registrar);
   registerAppIpc({
-    ...basics,
+    registrar,
+    backends,
     application: shell.application,
+    state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
   });
   registerUpdateIpc({ registrar, updater });
-  registerDiagnosticsIpc({
-    ...basics,
-    system: shell.system,
-    dataDir,
-    safeOpenExternal: parts.safeOpenExternal,
-  });
-  registerInstructionIpc({
+  registerDiagnosticsIpc({ registrar, backends, state, system, dataDir, safeOpenExternal });
+  registerNotificationIpc({
     registrar,
-    getHost,
-    globalInstructionPath: parts.instructions.globalInstructionPath,
+    backends,
+    state,
+    notifications: shell.notifications,
+    events,
+    sendToRenderer,
   });
-  registerNotificationIpc({ ...basics, notifications: shell.notifications });
   registerSettingsIpc({
-    ...network,
     registrar,
-    getHost,
-    lifecycle,
+    backends,
+    followSettings: parts.followSettings,
     setUpdatePreference: (preference) => updater.setPreference(preference),
-    reconfigureSidecar: turns.reconfigureSidecar,
+    testNetworkProxy: network.testNetworkProxy,
     resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
   });
-  registerConfigSyncIpc(basics);
-  registerScheduledIpc({
+  registerConfigSyncIpc({ registrar, backends, sendToRenderer });
+  registerInstructionIpc({
     registrar,
-    getHost,
-    invokeInternal,
-    scheduledRuns: turns.coordination.scheduledRuns,
-    isQuitting: () => state.quitting,
+    backends,
+    globalInstructionPath: parts.instructions.globalInstructionPath,
   });
 
-  const { providers, modelsDevCatalog, vendorOAuth, agentExtensions } = parts;
   registerSessionIpc({
-    ...basics,
-    ...turns,
-    getSidecar: () => parts.children.sidecar,
-    providers,
-    plugins,
+    registrar,
+    backends,
+    events,
+    coordination,
+    providers: parts.providers,
     sessionProjects: parts.sessionProjects,
-    system: shell.system,
+    persistenceOutbox,
+    plugins: parts.plugins,
+    system,
     dataDir,
+    logger,
+    tellRunningTurn: turns.pageCatchUp.tellRunningTurn,
   });
-  const composer = createComposer({ logger });
   registerWorkspaceIpc({
-    ...basics,
-    ...workspace,
+    registrar,
+    backends,
+    state,
     dialogs: shell.dialogs,
-    system: shell.system,
+    system,
     composer,
+    groups: workspace.groups,
+    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+    setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,
   });
-  registerProviderIpc({ ...basics, providers, modelsDevCatalog, vendorOAuth });
+  registerProviderIpc({
+    registrar,
+    backends,
+    logger,
+    providers: parts.providers,
+    modelsDevCatalog: parts.modelsDevCatalog,
+    vendorOAuth: parts.vendorOAuth,
+  });
   registerOneShotIpc({
-    ...basics,
+    registrar,
+    backends,
+    logger,
     assertChatAccount,
     resolveChatModel: launch.resolveChatModel,
     oneShotRequests: createOneShotRequests(createOneShot()),
   });
-  registerAgentIpc({
-    ...basics,
-    ...turns,
-    ...turns.backends,
-    dataDir,
-    assertChatAccount,
-    agentExtensions,
-    resolveAgentRuntimeLaunch: launch.resolveAgentRuntimeLaunch,
-    resolveSessionMessageInput,
-    cancelSessionTools(sessionId, reason) {
-      plugins.cancelSessionTools(sessionId, reason);
-      userMcp.cancelSessionCalls(sessionId);
-    },
-    bindReportingTurn() {},
-    optionalWorkspaceRoot: async () => workspace.getCurrentWorkspacePath(),
-    ...composer,
+  const { queue } = turns.agentHostBridge;
+  registerAgentIpc({ registrar, backends, chat, queue, assertChatAccount });
+  registerScheduledIpc({
+    registrar,
+    backends,
+    scheduledRuns: coordination.scheduledRuns,
+    prompt: chat.prompt,
+    isQuitting: () => state.quitting,
   });
 
-  registerLaterRequests(registrar, parts.missing());
+  for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);
+  const forgotten = parts.missingRequests();
+  if (forgotten.length > 0) throw new Error(`nobody answers ${forgotten.join(', ')}`);
 }

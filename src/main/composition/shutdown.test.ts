@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { createMainProcessState } from '#main/core';
+import { createEnds, createMainProcessState } from '#main/core';
 import type { Refusable, TrayIcon } from '#platform';
 import { settleRunningTurnsForQuit } from './settle-turns.ts';
 import { quitWithLastWindow, registerShutdownHandlers, type ShutdownOptions } from './shutdown.ts';
@@ -9,6 +9,13 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
   let onQuit: (request: Refusable) => void = () => {};
   let onSessionEnd = () => {};
   const done: string[] = [];
+  const ends = createEnds({ app: vi.fn() });
+  ends.add('closing plugin surfaces', () => Promise.reject(new Error('broken')));
+  ends.add('ending the back ends', () => done.push('back ends'));
+  ends.add('withdrawing from the desktop', () => {
+    throw new Error('no tray');
+  });
+  ends.add('withdrawing from the desktop', () => done.push('shortcuts'));
   /** Asks to quit, as the system does; true when nobody refused. */
   const quit = () => {
     let refused = false;
@@ -35,30 +42,17 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
     isInstallingUpdate: () => false,
     confirmQuitDialog: async () => true,
     restoreMainWindow: () => done.push('restore'),
-    withdraw: () => done.push('withdraw'),
-    steps: [
-      { name: 'first', run: async () => Promise.reject(new Error('broken')) },
-      { name: 'second', run: async () => done.push('second') },
-    ],
+    ends,
     ...overrides,
   });
   return { state, done, quit, endSession: () => onSessionEnd() };
 }
 
 describe('quitting', () => {
-  it('asks once, ends everything in order, and then quits', async () => {
+  it('asks once, ends everything in order whatever fails, and then quits', async () => {
     const { quit, done } = application();
     expect(quit()).toBe(false);
-    await vi.waitFor(() => expect(done).toEqual(['withdraw', 'second', 'quit']));
-  });
-
-  it('quits although the desktop fails to let go', async () => {
-    const withdraw = () => {
-      throw new Error('no tray');
-    };
-    const { quit, done } = application({ withdraw });
-    quit();
-    await vi.waitFor(() => expect(done).toEqual(['second', 'quit']));
+    await vi.waitFor(() => expect(done).toEqual(['shortcuts', 'back ends', 'quit']));
   });
 
   it('goes on running when the answer is no, and asks again later', async () => {
@@ -83,7 +77,7 @@ describe('quitting', () => {
     quit();
     expect(done).toEqual([]);
     endSession();
-    await vi.waitFor(() => expect(done).toEqual(['withdraw', 'second', 'quit']));
+    await vi.waitFor(() => expect(done).toEqual(['shortcuts', 'back ends', 'quit']));
     expect(confirmQuitDialog).toHaveBeenCalledOnce();
   });
 

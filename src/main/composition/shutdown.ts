@@ -1,5 +1,5 @@
 import process from 'node:process';
-import type { MainWindowState, QuitState } from '#main/core';
+import type { Ends, MainWindowState, QuitState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application } from '#platform';
 import { messageOf } from '#shared/errors';
@@ -14,10 +14,7 @@ export interface ShutdownOptions {
   isInstallingUpdate(): boolean;
   confirmQuitDialog(): Promise<boolean>;
   restoreMainWindow(): void;
-  /** Takes back at once what others see: tray, shortcuts, power blockers, timers. */
-  withdraw(): void;
-  /** Ends what still runs, in this order; a step that fails is logged and the next one runs. */
-  steps: { name: string; run(): Promise<unknown> }[];
+  ends: Pick<Ends, 'run'>;
 }
 
 const AUTOMATIONS = [
@@ -66,18 +63,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
   }
 
   async function shutDown(): Promise<void> {
-    const withdrawing = {
-      name: 'withdrawing from the desktop',
-      run: async () => options.withdraw(),
-    };
-    for (const { name, run } of [withdrawing, ...options.steps]) {
-      try {
-        await run();
-      } catch (error) {
-        const data = messageOf(error);
-        logger.app('lifecycle', 'warn', `${name} failed while quitting`, { data });
-      }
-    }
+    await options.ends.run();
     state.shutdownComplete = true;
     application.quit();
   }

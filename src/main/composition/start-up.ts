@@ -1,13 +1,12 @@
 import process from 'node:process';
-import type { MainEvents, MainProcessState } from '#main/core';
+import type { Backends, MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
+import type { FollowSettings } from '#main/settings';
 import type { ApplicationLifecycle } from '#main/shell';
 import type { Application } from '#platform';
 import { APP_NAME, APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import type { HostStatus } from '#shared/ipc';
-import type { AppSettings } from '#shared/settings';
 import { quitWithLastWindow } from './shutdown.ts';
 
 /** The page gets this long to listen before it is told how the start went. */
@@ -25,14 +24,14 @@ export interface StartUpOptions {
   state: MainProcessState;
   logger: Pick<Logger, 'app'>;
   lifecycle: ApplicationLifecycle;
-  getHost(): HostClient | null;
+  backends: Backends;
   events: Pick<MainEvents, 'backends'>;
   /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
   bootBackends(): Promise<void>;
   /** Settles once they are up, which may be long after a boot that failed. */
   whenBooted(): Promise<void>;
   bootHostStatus(bootError: unknown): HostStatus;
-  applyNetworkProxyFromAppSettings(settings: AppSettings): Promise<void>;
+  followSettings: FollowSettings;
   /** Jobs before the back ends: none waits, and none may fail. */
   prepare(): void;
   /** Jobs that run by themselves from now on. */
@@ -95,19 +94,18 @@ export async function startUp(options: StartUpOptions): Promise<void> {
 
 /** Without readable settings the global shortcuts still get their default keys. */
 async function applyStoredSettings(options: StartUpOptions): Promise<void> {
-  const { lifecycle, getHost } = options;
-  try {
-    const settings = await getHost()?.call('settings.get');
-    if (!settings) throw new Error('host unavailable');
-    lifecycle.applyApplicationMenuSettings(settings);
-    lifecycle.applyDeveloperMode(settings);
-    lifecycle.applyPreventScreenSleep(settings);
-    lifecycle.applyKeepAwakeWhileRunning(settings);
-    await options.applyNetworkProxyFromAppSettings(settings);
-  } catch {
-    lifecycle.applyPluginLauncherShortcut(undefined);
-    lifecycle.applyToggleWindowShortcut(undefined);
+  const { lifecycle, backends, followSettings } = options;
+  const settings = await backends
+    .getHost()
+    ?.call('settings.get')
+    .catch(() => undefined);
+  if (settings) {
+    // The back ends have met a proxy that is no use already, and logged it.
+    await followSettings(settings).catch(() => {});
+    return;
   }
+  lifecycle.applyPluginLauncherShortcut(undefined);
+  lifecycle.applyToggleWindowShortcut(undefined);
 }
 
 /** Brings the window back when the user starts the application again or clicks its dock icon. */

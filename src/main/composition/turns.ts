@@ -1,5 +1,8 @@
+import type { Account, Reporting } from '#main/account';
 import {
+  type ChatCommands,
   createAgentAnnouncer,
+  createChatCommands,
   createEventPersistence,
   createPageCatchUp,
   createPlanRuntime,
@@ -7,114 +10,119 @@ import {
   createScheduledRuntime,
   createSessionCoordination,
   createSidecarRuntime,
-  type ResolveAgentRuntimeLaunch,
-  type RuntimeLifecycleOptions,
-  type SidecarRuntimeOptions,
+  type PageCatchUp,
+  type RuntimeLifecycle,
+  type SessionCoordination,
+  type SessionLaunchRuntime,
 } from '#main/agent';
 import {
+  type AgentSidecar,
   type ApplicationFolders,
   type ChildKind,
   type ChildrenState,
   createHostRuntime,
-  type HostRuntimeOptions,
 } from '#main/children';
-import type { InvokeInternal, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import type { Backends, Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
+import type { UserMcpRuntime } from '#main/mcp';
+import type { Network } from '#main/network';
 import { PersistenceOutbox } from '#main/outbox';
-import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
+import type { AgentExtensionBridge, PluginRuntime, PluginSurfaces } from '#main/plugins';
+import { listReadyPluginModels } from '#main/sessions';
+import type { ApplicationLifecycle } from '#main/shell';
 import {
   type AgentHostBridge,
   createAgentHostBridge,
   createSessionCollaborationService,
   InflightCheckpointer,
-  type SessionCollaborationOptions,
+  resolveSessionMessageInput,
 } from '#main/turn-queue';
+import type { Composer } from '#main/workspace';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
+import type { CurrentWorkspace } from './current-workspace.ts';
+import { settleRunningTurnsForQuit } from './settle-turns.ts';
 
 const SNAPSHOT_TIMEOUT_MS = 5000;
 
-export interface TurnsOptions
-  extends Pick<HostRuntimeOptions, 'userMcp' | 'pluginActiveInProject' | 'togglePluginLauncher'>,
-    Pick<SidecarRuntimeOptions, 'equipSidecar' | 'currentNetworkProxy'>,
-    Pick<SessionCollaborationOptions, 'listReadyPluginModels'>,
-    Pick<
-      RuntimeLifecycleOptions,
-      | 'applyNetworkProxyFromAppSettings'
-      | 'getCurrentWorkspacePath'
-      | 'setCurrentWorkspacePath'
-      | 'rememberPluginScopes'
-      | 'refreshUserMcp'
-    > {
+export interface TurnsOptions {
   state: MainProcessState;
   children: ChildrenState;
+  backends: Backends;
+  events: MainEvents;
+  ends: Ends;
+  sendToRenderer: SendToRenderer;
   dataDir: string;
   folders: ApplicationFolders;
   logger: Logger;
-  events: MainEvents;
-  sendToRenderer: SendToRenderer;
-  invokeInternal: InvokeInternal;
+  lifecycle: ApplicationLifecycle;
+  network: Network;
+  workspace: CurrentWorkspace;
+  composer: Composer;
   sessionProjects: ReadonlyMap<string, string>;
+  launch: SessionLaunchRuntime;
+  /** Gives a new sidecar the desktop's own tools. */
+  equipSidecar(sidecar: AgentSidecar): void;
+  account: Account;
+  reporting: Reporting;
   plugins: PluginRuntime;
   surfaces: PluginSurfaces;
-  resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
-  /** A new host-core has to be told what only the desktop knows. */
-  onHandshake(): void;
+  agentExtensions: AgentExtensionBridge;
+  userMcp: UserMcpRuntime;
 }
 
-/**
- * All that carries a turn from its prompt to its end: the two children, the table of what runs,
- * the record of what the agent does, and the queues behind it.
- */
-export function composeTurns(options: TurnsOptions) {
-  const { state, children, dataDir, logger, events, sendToRenderer, plugins, surfaces } = options;
+/** All that carries a turn from its prompt to its end. */
+export interface Turns {
+  /** What can be done in the sessions' chats. */
+  chat: ChatCommands;
+  /** Which turn runs where, and who may change a session now. */
+  coordination: SessionCoordination;
+  /** The engine that lets prompts wait for each other. */
+  agentHostBridge: AgentHostBridge;
+  /** What host-core has yet to store. */
+  persistenceOutbox: PersistenceOutbox;
+  /** Brings the back ends up and watches them. */
+  runtime: RuntimeLifecycle;
+  /** Tells the page what it has missed of turns that run. */
+  pageCatchUp: PageCatchUp;
+  /** Tells a running sidecar the way into the network anew. */
+  reconfigureSidecar(): Promise<void>;
+}
+
+/** The two children, the table of what runs, the record of it, and the queues behind it. */
+export function composeTurns(options: TurnsOptions): Turns {
+  const { state, children, backends, events, ends, sendToRenderer, dataDir, logger } = options;
+  const { lifecycle, network, workspace, launch, plugins, surfaces, userMcp } = options;
+  const { resolveAgentRuntimeLaunch } = launch;
+  const isQuitting = () => state.quitting;
+  const getAgentHostBridge = () => agentHostBridge;
   const warn = (message: string, error: unknown) =>
     logger.app('runtime', 'warn', message, { data: messageOf(error) });
 
-  let bridge: AgentHostBridge | null = null;
-  const getHost = () => children.host;
   const persistenceOutbox = new PersistenceOutbox({
     dataDir,
     log: (level, message, data) => logger.app('persistence', level, message, { data }),
   });
-  const common = {
-    ...options,
-    getHost,
-    getSidecar: () => children.sidecar,
-    getAgentHostBridge: () => bridge,
-    isQuitting: () => state.quitting,
-    persistenceOutbox,
-    inflightCheckpointer: new InflightCheckpointer(async (checkpoint) => {
-      const host = getHost();
-      if (!host?.isAvailable()) return;
-      await host.call('session.saveInflightMessage', checkpoint, SNAPSHOT_TIMEOUT_MS);
-    }),
-    superviseRestart: (kind: ChildKind) => lifecycle.superviseRestart(kind),
-  };
+  const inflightCheckpointer = new InflightCheckpointer(async (checkpoint) => {
+    const host = backends.getHost();
+    if (!host?.isAvailable()) return;
+    await host.call('session.saveInflightMessage', checkpoint, SNAPSHOT_TIMEOUT_MS);
+  });
 
-  const coordination = createSessionCoordination(common);
+  // The turns themselves, and the record of what the agent does in them.
+  const coordination = createSessionCoordination({
+    state,
+    onSessionFree: (sessionId) => agentHostBridge.agentHost.kick(sessionId),
+  });
   const emitAgentEvent = createAgentAnnouncer({ coordination, events });
-  events.agent.event(({ envelope, origin }) => {
-    if (origin === 'desktop') bridge?.ingest(envelope);
-  });
-  // A withdrawn plan lets the session's next prompt go.
-  events.plans.event(({ sessionId }) => bridge?.agentHost.kick(sessionId));
-  const collaboration = createSessionCollaborationService({
-    ...common,
-    getBridge: () => bridge,
-    getActiveTurn: (sessionId) => coordination.activeTurns.get(sessionId),
-    async flushTranscript() {
-      await persistenceOutbox.flush(getHost);
-      return persistenceOutbox.size() === 0;
-    },
-    isPluginLoaded: (id) => plugins.listLoaded().some(({ manifest }) => manifest.id === id),
-    onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
-    log: (message, data) => logger.app('runtime', 'warn', message, { data }),
-  });
   const plans = createPlanRuntime({
-    ...common,
+    backends,
+    getAgentHostBridge,
     coordination,
+    events,
+    logger,
+    resolveAgentRuntimeLaunch,
     emitAgentEvent,
     announceTurnEnded(turn) {
       plugins.broadcastEvent('session:turnEnded', [turn]);
@@ -122,89 +130,179 @@ export function composeTurns(options: TurnsOptions) {
     },
     onTurnSettled: (sessionId, turnId) => collaboration.settle(sessionId, turnId),
     recoverMissedReplies: () => recoverMissedReplies(),
+    isQuitting,
+  });
+  const persistence = createEventPersistence({
+    backends,
+    coordination,
+    plans,
+    inflightCheckpointer,
+    persistenceOutbox,
+    logger,
+    emitAgentEvent,
+  });
+  const chat = createChatCommands({
+    backends,
+    getAgentHostBridge,
+    coordination,
+    plans,
+    logger,
+    state,
+    dataDir,
+    persistenceOutbox,
+    emitAgentEvent,
+    resolveAgentRuntimeLaunch,
+    resolveSessionMessageInput,
+    assertChatAccount: options.account.assertChatAccount,
+    bindReportingTurn: options.reporting.bindReportingTurn,
+    agentExtensions: options.agentExtensions,
+    cancelSessionTools(sessionId, reason) {
+      plugins.cancelSessionTools(sessionId, reason);
+      userMcp.cancelSessionCalls(sessionId);
+    },
+    optionalWorkspaceRoot: async () => workspace.getCurrentWorkspacePath(),
+    buildComposerCommands: options.composer.buildComposerCommands,
+    expandTemplate: options.composer.expandTemplate,
   });
 
-  const persistence = createEventPersistence({ ...common, coordination, plans, emitAgentEvent });
+  // What waits for a turn to end.
+  const agentHostBridge = createAgentHostBridge({
+    chat,
+    backends,
+    isSessionBusy: (sessionId) =>
+      backends.getSidecar() === null || coordination.isSessionBusy(sessionId),
+    onQueueChange(change) {
+      sendToRenderer('agentQueueChanged', change);
+      collaboration.drain().catch((error) => warn('session callback drain failed', error));
+    },
+    onStartFailed({ code, message }) {
+      const { text, find } = textsIn(resolveLocale(state.updaterLocale));
+      // Only a queued prompt can be refused for what its session was allowed before.
+      const known =
+        code === 'FORBIDDEN' ? text('chat.queuedPromptForbidden') : find(`errors.${code}`);
+      sendToRenderer('toast', { message: known ?? message });
+    },
+    log: (level, message, data) => logger.app('runtime', level, message, { data }),
+  });
+  events.agent.event(({ envelope, origin }) => {
+    if (origin === 'desktop') agentHostBridge.ingest(envelope);
+  });
+  // A withdrawn plan lets the session's next prompt go.
+  events.plans.event(({ sessionId }) => agentHostBridge.agentHost.kick(sessionId));
+  const collaboration = createSessionCollaborationService({
+    backends,
+    bridge: agentHostBridge,
+    getActiveTurn: (sessionId) => coordination.activeTurns.get(sessionId),
+    async flushTranscript() {
+      await persistenceOutbox.flush(backends.getHost);
+      return persistenceOutbox.size() === 0;
+    },
+    isPluginLoaded: (id) => plugins.listLoaded().some(({ manifest }) => manifest.id === id),
+    isQuitting,
+    onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
+    log: (message, data) => logger.app('runtime', 'warn', message, { data }),
+    listReadyPluginModels,
+  });
+
+  // The children that do the work.
+  const superviseRestart = (kind: ChildKind) => runtime.superviseRestart(kind);
   const { startSidecar, reconfigureSidecar } = createSidecarRuntime({
-    ...common,
     state: children,
+    dataDir,
+    folders: options.folders,
+    logger,
     coordination,
     plans,
     persistence,
+    inflightCheckpointer,
     emitAgentEvent,
+    events,
+    equipSidecar: options.equipSidecar,
+    currentNetworkProxy: network.currentNetworkProxy,
+    superviseRestart,
+    isQuitting,
   });
-  /** Takes up the prompts that waited when the application ended, also after a late or second boot. */
-  const restoreQueues = async () =>
-    bridge?.agentHost.start().catch((error) => warn('agent host queue restore failed', error));
-
-  const { importLegacyScheduled } = createScheduledRuntime(common);
+  const { importLegacyScheduled } = createScheduledRuntime({ dataDir, backends, logger });
   const { startHost, recoverMissedReplies } = createHostRuntime({
-    ...common,
     state: children,
+    dataDir,
+    folders: options.folders,
+    logger,
+    persistenceOutbox,
+    plugins,
+    userMcp,
+    sessionProjects: options.sessionProjects,
+    pluginActiveInProject: workspace.pluginActiveInProject,
+    events,
+    sendToRenderer,
     emitAgentEvent,
     findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
     isTurnDispatchable: coordination.isTurnDispatchable,
     interruptApprovedPlans: plans.interruptApprovedPlans,
+    togglePluginLauncher: lifecycle.togglePluginLauncher,
     onHandshake() {
       void importLegacyScheduled();
-      options.onHandshake();
+      lifecycle.tellHostLauncherBinding();
     },
+    superviseRestart,
+    isQuitting,
   });
-  const lifecycle = createRuntimeLifecycle({
-    ...common,
+  const runtime = createRuntimeLifecycle({
     state: children,
+    backends,
+    dataDir,
+    logger,
+    events,
     startHost,
     startSidecar,
     async drainApprovedPlanExecutions() {
-      await restoreQueues();
+      // Prompts that waited when the application ended, also after a late or second boot.
+      await agentHostBridge.agentHost
+        .start()
+        .catch((error) => warn('agent host queue restore failed', error));
       await plans.drainApprovedPlanExecutions();
-      bridge?.agentHost.retry();
+      agentHostBridge.agentHost.retry();
     },
+    applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
+    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+    setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,
+    rememberPluginScopes: workspace.rememberPluginScopes,
+    plugins,
+    refreshUserMcp: launch.refreshUserMcp,
+    isQuitting,
     getDisplayLocale: () => state.updaterLocale,
   });
 
+  ends.add('settling running turns', () =>
+    settleRunningTurnsForQuit({
+      activeTurns: coordination.activeTurns,
+      abort: async (sessionId) => backends.getSidecar()?.call('agent.abort', { sessionId }),
+      saveSnapshots: () => inflightCheckpointer.flushAll(),
+      outbox: {
+        flush: () => persistenceOutbox.flush(backends.getHost),
+        size: () => persistenceOutbox.size(),
+      },
+      logger,
+    }),
+  );
+  ends.add('ending the back ends', () => inflightCheckpointer.dispose());
+  ends.add('ending the back ends', () => persistenceOutbox.dispose());
+  ends.add('ending the back ends', () => children.host?.dispose());
+  ends.add('ending the back ends', () => children.sidecar?.dispose());
+
   return {
+    chat,
     coordination,
-    plans,
+    agentHostBridge,
     persistenceOutbox,
-    inflightCheckpointer: common.inflightCheckpointer,
-    emitAgentEvent,
-    ...createPageCatchUp({
+    runtime,
+    pageCatchUp: createPageCatchUp({
+      backends,
       coordination,
       replyUnderWay: persistence.replyUnderWay,
       events,
-      getHost,
       sendToRenderer,
     }),
-    collaboration,
-    lifecycle,
     reconfigureSidecar,
-    backends: {
-      getHost,
-      getSidecar: common.getSidecar,
-      getAgentHostBridge: common.getAgentHostBridge,
-    },
-
-    /** Lets prompts wait for each other. Needs the chat's requests. */
-    openAgentHost(): void {
-      bridge = createAgentHostBridge({
-        invoke: options.invokeInternal,
-        getHost,
-        isSessionBusy: (sessionId) =>
-          children.sidecar === null || coordination.isSessionBusy(sessionId),
-        onQueueChange(change) {
-          sendToRenderer('agentQueueChanged', change);
-          collaboration.drain().catch((error) => warn('session callback drain failed', error));
-        },
-        onStartFailed({ code, message }) {
-          const { text, find } = textsIn(resolveLocale(state.updaterLocale));
-          // Only a queued prompt can be refused for what its session was allowed before.
-          const known =
-            code === 'FORBIDDEN' ? text('chat.queuedPromptForbidden') : find(`errors.${code}`);
-          sendToRenderer('toast', { message: known ?? message });
-        },
-        log: (level, message, data) => logger.app('runtime', level, message, { data }),
-      });
-    },
   };
 }

@@ -2,10 +2,11 @@ import { IPC, type PushContract, type PushKey } from '#shared/ipc';
 import type { MainEvents } from './events.ts';
 import type { MainWindowState } from './state.ts';
 
-type Payload<Key extends PushKey> = Key extends keyof PushContract ? PushContract[Key] : unknown;
-
 /** Tells the main window's page something. Never fails; without a page it is lost. */
-export type SendToRenderer = <Key extends PushKey>(key: Key, payload: Payload<Key>) => void;
+export type SendToRenderer = <Key extends keyof PushContract & PushKey>(
+  key: Key,
+  payload: PushContract[Key],
+) => void;
 
 export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>): SendToRenderer {
   return (key, payload) => {

@@ -8,36 +8,33 @@ import {
   type RequestKey,
   wrap,
 } from '#shared/ipc';
+import { notAvailableYet } from './later.ts';
 
-type Arguments<Key extends RequestKey> = Key extends keyof RequestContract
-  ? RequestArgs<Key>
-  : unknown[];
-type Answer<Key extends RequestKey> = Key extends keyof RequestContract
-  ? RequestAnswer<Key>
-  : unknown;
+/** A request that its area has described. No other can be answered. */
+type TypedKey = keyof RequestContract & RequestKey;
 
 /** Typed by the request's contract. What a page sends is still a page's word: check it. */
-export type RequestHandler<Key extends RequestKey> = (
-  ...args: Arguments<Key>
-) => Answer<Key> | Promise<Answer<Key>>;
+export type RequestHandler<Key extends TypedKey> = (
+  ...args: RequestArgs<Key>
+) => RequestAnswer<Key> | Promise<RequestAnswer<Key>>;
 
-export type RequestHandlerWithSender<Key extends RequestKey> = (
+export type RequestHandlerWithSender<Key extends TypedKey> = (
   sender: RequestSender,
-  ...args: Arguments<Key>
-) => Answer<Key> | Promise<Answer<Key>>;
+  ...args: RequestArgs<Key>
+) => RequestAnswer<Key> | Promise<RequestAnswer<Key>>;
 
 /** Runs a request's own handler inside the main process: no envelope, no remote host. */
-export type InvokeInternal = <Key extends RequestKey>(
+export type InvokeInternal = <Key extends TypedKey>(
   key: Key,
-  ...args: Arguments<Key>
-) => Promise<Answer<Key>>;
+  ...args: RequestArgs<Key>
+) => Promise<RequestAnswer<Key>>;
 
 /** Through this, each area registers the requests that it answers. */
 export interface IpcRegistrar {
   /** The common form: also offered to remote hosts, and open to `invokeInternal`. */
-  handle<Key extends RequestKey>(key: Key, handler: RequestHandler<Key>): void;
+  handle<Key extends TypedKey>(key: Key, handler: RequestHandler<Key>): void;
   /** For requests that need to know who asks. Only the window itself reaches them. */
-  handleWithEvent<Key extends RequestKey>(key: Key, handler: RequestHandlerWithSender<Key>): void;
+  handleWithEvent<Key extends TypedKey>(key: Key, handler: RequestHandlerWithSender<Key>): void;
   /** Throws unless the request came from the main window's own document. */
   assertMainWindowSender(sender: RequestSender): void;
 }
@@ -108,17 +105,17 @@ export function createRegistrar(options: RegistrarOptions) {
     );
   };
 
+  function handle(key: RequestKey, handler: AnyHandler): void {
+    register(key, async (_sender, args) => {
+      const routed = await options.getRouter()?.route(IPC.invoke[key], args);
+      return routed && routed !== ROUTE_LOCAL ? routed.value : handler(...args);
+    });
+    handlers.set(key, handler);
+  }
+
   const registrar: IpcRegistrar = {
     assertMainWindowSender,
-    handle(key, handler) {
-      const channel = IPC.invoke[key];
-      const local = async (...args: unknown[]) => (handler as AnyHandler)(...args);
-      register(key, async (_sender, args) => {
-        const routed = await options.getRouter()?.route(channel, args);
-        return routed && routed !== ROUTE_LOCAL ? routed.value : local(...args);
-      });
-      handlers.set(key, local);
-    },
+    handle: (key, handler) => handle(key, handler as AnyHandler),
     handleWithEvent(key, handler) {
       register(key, (sender, args) => (handler as AnyHandler)(sender, ...args));
     },
@@ -138,7 +135,17 @@ export function createRegistrar(options: RegistrarOptions) {
   return {
     registrar,
     invokeInternal,
-    /** The requests that nobody answers yet. */
+
+    /** Answers requests that are still to be built. `what` begins the sentence that the user reads. */
+    answerLater(keys: readonly RequestKey[], what: string): void {
+      for (const key of keys) {
+        handle(key, () => {
+          throw notAvailableYet(what);
+        });
+      }
+    },
+
+    /** The requests that nobody answers so far. */
     missing: () => (Object.keys(IPC.invoke) as RequestKey[]).filter((key) => !registered.has(key)),
   };
 }

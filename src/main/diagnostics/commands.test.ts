@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { HostClient } from '#shared/host';
 import { openApplication } from '#test/application';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { registerDiagnosticsIpc } from './index.ts';
 
@@ -20,7 +19,7 @@ function setUp({ isHostThere = true } = {}) {
     state,
     system: shell.system,
     dataDir,
-    getHost: () => (isHostThere ? (host as HostClient) : null),
+    backends: fakeBackends(() => (isHostThere ? host : null)),
     safeOpenExternal: (url) => shell.system.openExternal(url),
     platform: 'darwin',
     arch: 'arm64',

@@ -2,13 +2,13 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   type AppearanceState,
+  type Backends,
   type IpcRegistrar,
   type MainWindowState,
   stripWinLongPrefix,
 } from '#main/core';
 import { isOpen } from '#main/shell';
 import type { SystemShell } from '#platform';
-import type { HostClient } from '#shared/host';
 import { buildBugReportUrl } from './feedback.ts';
 
 export interface DiagnosticsIpcOptions {
@@ -16,7 +16,7 @@ export interface DiagnosticsIpcOptions {
   state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'developerMode'>;
   system: Pick<SystemShell, 'openPath'>;
   dataDir: string;
-  getHost(): HostClient | null;
+  backends: Backends;
   safeOpenExternal(url: string): Promise<void>;
   platform?: string;
   arch?: string;
@@ -24,11 +24,12 @@ export interface DiagnosticsIpcOptions {
 
 /** Registers the requests of those who look for a fault, or report one. */
 export function registerDiagnosticsIpc(options: DiagnosticsIpcOptions): void {
-  const { registrar, state, system, dataDir, getHost } = options;
+  const { registrar, state, system, dataDir, backends } = options;
   const { platform = process.platform, arch = process.arch } = options;
 
   registrar.handle('appOpenFeedback', async () => {
-    const answer = await getHost()
+    const answer = await backends
+      .getHost()
       ?.call('app.getVersion')
       .catch(() => undefined);
     const hostVersion = answer?.version;

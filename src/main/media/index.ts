@@ -1,11 +1,10 @@
 import type { LocalToolHandler } from '#main/children';
-import { notAvailableYet } from '#main/core';
-import type { HostClient } from '#shared/host';
+import { type Backends, notAvailableYet } from '#main/core';
 import type { JsonRecord } from '#shared/values';
 
 export interface MediaToolOptions {
   dataDir: string;
-  getHost(): HostClient | null;
+  backends: Backends;
 }
 
 export interface ImageToolOptions extends MediaToolOptions {

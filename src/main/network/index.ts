@@ -1,3 +1,3 @@
-export { createNetwork } from './network.ts';
+export { createNetwork, type Network } from './network.ts';
 export { reasonOf } from './reason.ts';
 export { withRegistryOnlyProxy } from './registry-proxy.ts';

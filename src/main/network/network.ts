@@ -119,3 +119,5 @@ export function createNetwork({
     },
   };
 }
+
+export type Network = ReturnType<typeof createNetwork>;

@@ -1,13 +1,12 @@
-import {
-  type IpcRegistrar,
-  type MainEvents,
-  type MainWindowState,
-  requireHost,
-  type SendToRenderer,
+import type {
+  Backends,
+  IpcRegistrar,
+  MainEvents,
+  MainWindowState,
+  SendToRenderer,
 } from '#main/core';
 import { bringForward, isOpen } from '#main/shell';
 import type { Notifications } from '#platform';
-import type { HostClient } from '#shared/host';
 import type { NativeNotificationRequest } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import { shouldShowNativeNotification } from './attention.ts';
@@ -15,7 +14,7 @@ import { TaskNotifications } from './task-notifications.ts';
 
 export interface NotificationIpcOptions {
   registrar: IpcRegistrar;
-  getHost(): HostClient | null;
+  backends: Backends;
   state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'>;
   notifications: Notifications;
   events: Pick<MainEvents, 'notifications'>;
@@ -27,7 +26,7 @@ const MAX_BODY_LENGTH = 240;
 
 /** Registers the requests about the inbox, and keeps the system's notifications in step with it. */
 export function registerNotificationIpc(options: NotificationIpcOptions): void {
-  const { registrar, getHost, state, notifications, events, sendToRenderer } = options;
+  const { registrar, backends, state, notifications, events, sendToRenderer } = options;
   const tasks = new TaskNotifications();
 
   function activate(id: string, sessionId: string): void {
@@ -56,17 +55,17 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
   /** Everything that was in the inbox when the user asked; not what came while host-core worked. */
   async function settleAll(method: 'notification.markAllRead' | 'notification.clear') {
     const askedAt = Date.now();
-    const answer = await requireHost(getHost).call(method);
+    const answer = await backends.host().call(method);
     if (answer.ok !== false) tasks.settleAll(askedAt);
     events.notifications.emit({});
     return answer;
   }
 
   registrar.handle('notificationList', (query) =>
-    requireHost(getHost).call('notification.list', query ?? {}),
+    backends.host().call('notification.list', query ?? {}),
   );
   registrar.handle('notificationMarkRead', async (request) => {
-    const answer = await requireHost(getHost).call('notification.markRead', request);
+    const answer = await backends.host().call('notification.markRead', request);
     const id = trimmed(request?.id);
     if (id && answer.ok !== false) tasks.settle(id);
     events.notifications.emit({});

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { NativeNotificationRequest } from '#shared/ipc';
 import { openApplication } from '#test/application';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { registerNotificationIpc, shouldCreateTaskNotification } from './index.ts';
 
@@ -34,7 +34,7 @@ async function setUp() {
   const { notifications } = shell;
   registerNotificationIpc({
     registrar,
-    getHost: () => host,
+    backends: fakeBackends(() => host),
     state,
     notifications,
     events: application.events,

@@ -1,5 +1,6 @@
 import type { HostProxy } from '#main/children';
 import { notAvailableYet } from '#main/core';
+import type { ShellWindow } from '#platform';
 import type {
   ExtensionCommand,
   ExtensionDiagnostic,
@@ -72,6 +73,8 @@ export interface PluginRuntime {
 
 /** The windows and views that plugins show. */
 export interface PluginSurfaces {
+  /** The main window, in which docked views stand; null once it is gone. */
+  setWindow(window: ShellWindow | null): void;
   broadcast(event: string, payload: unknown): void;
   closeAll(): Promise<void>;
 }
@@ -95,7 +98,7 @@ export function createPluginServices(): { plugins: PluginRuntime; surfaces: Plug
       drainToasts: () => [],
       disposeAll: async () => {},
     },
-    surfaces: { broadcast() {}, closeAll: async () => {} },
+    surfaces: { setWindow() {}, broadcast() {}, closeAll: async () => {} },
   };
 }
 

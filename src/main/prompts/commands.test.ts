@@ -3,7 +3,7 @@ import type { ResolveChatModel } from '#main/agent';
 import { CodedError } from '#shared/errors';
 import type { PromptEnhanceRequest, SessionTitleSummaryRequest } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { registerOneShotIpc, withPromptEnhancementTimeout } from './commands.ts';
 import type { OneShotRequests } from './one-shot-requests.ts';
 
@@ -26,11 +26,12 @@ function setUp(settings: AppSettings = {}) {
       },
     } as never,
     assertChatAccount: async () => () => {},
-    getHost: () =>
+    backends: fakeBackends(() =>
       createFakeHost({
         'settings.get': settings,
         'session.get': ({ id }) => (id === 's' ? { session: { id, providerId: 'own' } } : {}),
       }),
+    ),
     logger,
     resolveChatModel,
     oneShotRequests,

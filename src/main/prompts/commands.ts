@@ -1,9 +1,8 @@
 import type { ChatModel, ResolveChatModel } from '#main/agent';
-import type { IpcRegistrar } from '#main/core';
+import type { Backends, IpcRegistrar } from '#main/core';
 import type { Logger } from '#main/log';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import type { PromptEnhanceRequest, SessionTitleSummaryRequest } from '#shared/ipc';
 import { canonicalThinkingLevel, normalizeThinkingLevel } from '#shared/models';
 import { trimmed } from '#shared/values';
@@ -37,7 +36,7 @@ export interface OneShotIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   /** Answers a test that fails as soon as another account has signed in. */
   assertChatAccount(): Promise<() => void>;
-  getHost(): HostClient | null;
+  backends: Backends;
   logger: Pick<Logger, 'app'>;
   resolveChatModel: ResolveChatModel;
   oneShotRequests: OneShotRequests;
@@ -47,14 +46,10 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 
 /** Registers the requests in which a model is asked one question, beside all conversations. */
 export function registerOneShotIpc(options: OneShotIpcOptions): void {
-  const { registrar, assertChatAccount, getHost, logger, resolveChatModel, oneShotRequests } =
+  const { registrar, assertChatAccount, backends, logger, resolveChatModel, oneShotRequests } =
     options;
 
-  const host = () => {
-    const client = getHost();
-    if (!client) throw new Error('backend unavailable');
-    return client;
-  };
+  const { host } = backends;
   const readSession = async (id: string): Promise<SessionRecord> => {
     const { session } = await host().call('session.get', { id, messageLimit: 1 });
     if (session) return session;

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { expect, it, vi } from 'vitest';
 import type { ProviderRow } from '#shared/models';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createProviderCatalogRuntime, ModelsDevCatalog } from './index.ts';
 
 const catalogPath = fileURLToPath(
@@ -81,7 +81,10 @@ it.each([
   [{ id: 'claude-sonnet-4-20250514' }, 200_000, ['low', 'medium', 'high'], true],
   [{ id: 'claude-sonnet-4', thinkingLevels: ['off'] }, 200_000, ['off'], true],
 ] as const)('puts together what holds for %j', async (binding, contextWindow, levels, vision) => {
-  const runtime = createProviderCatalogRuntime(() => null, await loadCatalog());
+  const runtime = createProviderCatalogRuntime(
+    fakeBackends(() => null),
+    await loadCatalog(),
+  );
   const row = provider([binding as unknown as ProviderRow['models'][number]]);
   const { modelConfig, capabilities } = runtime.effectiveModel(row, binding.id);
   expect(modelConfig.contextWindow).toBe(contextWindow);
@@ -95,7 +98,10 @@ it('tells a page what the model of a session can do', async () => {
     'providers.list': { providers: [provider([], { id: 'x', vendorKey: 'openai' }), own] },
     'settings.get': { defaultProviderId: 'p', defaultModelId: 'tessary-mini', theme: 'dark' },
   });
-  const runtime = createProviderCatalogRuntime(() => host, await loadCatalog());
+  const runtime = createProviderCatalogRuntime(
+    fakeBackends(() => host),
+    await loadCatalog(),
+  );
   const { providers, defaults } = await runtime.sessionCapabilityContext();
   expect(providers).toEqual([own]);
   const reasons = (session: { providerId?: string; modelId?: string }) =>

@@ -1,6 +1,5 @@
-import { type IpcRegistrar, requireHost } from '#main/core';
+import type { Backends, IpcRegistrar } from '#main/core';
 import type { Logger } from '#main/log';
-import type { HostClient } from '#shared/host';
 import { assertTessaryProvider, platformMediaModelBindings } from '#shared/models';
 import { trimmed } from '#shared/values';
 import type { ModelsDevCatalog } from './catalog.ts';
@@ -12,7 +11,7 @@ import type { VendorOAuth } from './vendor-accounts.ts';
 
 export interface ProviderIpcOptions {
   registrar: IpcRegistrar;
-  getHost(): HostClient | null;
+  backends: Backends;
   modelsDevCatalog: ModelsDevCatalog;
   vendorOAuth: VendorOAuth;
   logger: Pick<Logger, 'app'>;
@@ -24,11 +23,18 @@ export interface ProviderIpcOptions {
 
 /** Registers the requests about providers, their keys and their models. */
 export function registerProviderIpc(options: ProviderIpcOptions): void {
-  const { registrar, getHost, modelsDevCatalog: catalog, vendorOAuth, logger, providers } = options;
+  const {
+    registrar,
+    backends,
+    modelsDevCatalog: catalog,
+    vendorOAuth,
+    logger,
+    providers,
+  } = options;
   const { enrichProvider } = providers;
   const listModels = createModelList({ catalog });
 
-  const host = () => requireHost(getHost);
+  const { host } = backends;
   const find = async (id: string) => (await host().call('providers.get', { id })).provider;
 
   registrar.handle('providersList', async () => ({

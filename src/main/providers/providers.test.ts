@@ -9,7 +9,7 @@ import type { IpcRegistrar } from '#main/core';
 import type { HostMethods, ProviderInput } from '#shared/host';
 import type { RequestArgs, RequestContract } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 
 /** A service that answers by path; its address becomes that of the product's own service. */
 const answers: Record<string, [status: number, body: unknown]> = {};
@@ -74,11 +74,14 @@ function setUp(rows: ProviderRow[] = [row()], secret: string | null = 'sk-stored
         handlers[key] = handler;
       },
     } as unknown as IpcRegistrar,
-    getHost: () => host,
+    backends: fakeBackends(() => host),
     modelsDevCatalog,
     vendorOAuth: createVendorOAuth(),
     logger: { app() {} },
-    providers: createProviderCatalogRuntime(() => host, modelsDevCatalog),
+    providers: createProviderCatalogRuntime(
+      fakeBackends(() => host),
+      modelsDevCatalog,
+    ),
   });
   const ask = async <Key extends keyof RequestContract>(key: Key, ...args: RequestArgs<Key>) =>
     handlers[key]?.(...args) as ReturnType<RequestContract[Key]>;

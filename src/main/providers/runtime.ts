@@ -1,6 +1,5 @@
-import { requireHost } from '#main/core';
+import type { Backends } from '#main/core';
 import type { ModelCapabilities, SessionRecord } from '#shared/chat';
-import type { HostClient } from '#shared/host';
 import {
   findProviderModel,
   isTessaryProvider,
@@ -40,7 +39,7 @@ type ModelSource = Pick<ProviderRow, 'vendorKey' | 'baseUrl' | 'apiStyle' | 'mod
 
 /** What the main process knows of the providers that can be used, and of their models. */
 export function createProviderCatalogRuntime(
-  getHost: () => HostClient | null,
+  backends: Backends,
   catalog: Pick<ModelsDevCatalog, 'ensureLoaded' | 'find'>,
 ) {
   /** The catalogue must be loaded. */
@@ -61,7 +60,7 @@ export function createProviderCatalogRuntime(
 
   /** The service's own providers; others stay stored, but nothing uses them. */
   async function listRuntimeProviders(includeDisabled = false): Promise<ProviderRow[]> {
-    const host = requireHost(getHost);
+    const host = backends.host();
     await catalog.ensureLoaded();
     const { providers } = await host.call('providers.list', { includeDisabled });
     return providers.filter(isTessaryProvider);
@@ -85,7 +84,8 @@ export function createProviderCatalogRuntime(
       defaults: ProviderDefaults;
     }> {
       const providers = await listRuntimeProviders(true);
-      const settings = await getHost()
+      const settings = await backends
+        .getHost()
         ?.call('settings.get')
         .catch(() => undefined);
       const { defaultProviderId, defaultModelId } = settings ?? {};

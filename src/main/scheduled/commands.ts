@@ -1,14 +1,15 @@
-import { type InvokeInternal, type IpcRegistrar, requireHost } from '#main/core';
-import type { HostClient, ScheduledLaunch } from '#shared/host';
+import type { ChatCommands } from '#main/agent';
+import type { Backends, IpcRegistrar } from '#main/core';
+import type { ScheduledLaunch } from '#shared/host';
 import { trimmed } from '#shared/values';
 
 export interface ScheduledIpcOptions {
   registrar: IpcRegistrar;
-  getHost(): HostClient | null;
+  backends: Backends;
   /** Session to the run that its turn serves. The end of the turn takes it out and closes it. */
   scheduledRuns: Map<string, string>;
   /** Sends the prompts, by the same rules as those of the page. */
-  invokeInternal: InvokeInternal;
+  prompt: ChatCommands['prompt'];
   isQuitting(): boolean;
 }
 
@@ -16,8 +17,8 @@ const MAX_RUNS = 100;
 
 /** Registers the requests about tasks that run by themselves. Host-core keeps and times them. */
 export function registerScheduledIpc(options: ScheduledIpcOptions): void {
-  const { registrar, getHost, scheduledRuns } = options;
-  const host = () => requireHost(getHost);
+  const { registrar, backends, scheduledRuns } = options;
+  const { host } = backends;
 
   /** Opens a run and sends its prompt. A run whose prompt is not taken is closed as failed. */
   async function execute(id: string, automatic: boolean): Promise<ScheduledLaunch> {
@@ -25,11 +26,11 @@ export function registerScheduledIpc(options: ScheduledIpcOptions): void {
     const launch = await client.call('scheduled.run', { id, automatic });
     const { sessionId, runId, prompt } = launch;
     try {
-      if (options.isQuitting() || getHost() !== client) {
+      if (options.isQuitting() || backends.getHost() !== client) {
         throw new Error('scheduled runtime stopped');
       }
       scheduledRuns.set(sessionId, runId);
-      await options.invokeInternal('agentPrompt', { sessionId, content: prompt });
+      await options.prompt({ sessionId, content: prompt });
     } catch (error) {
       if (scheduledRuns.get(sessionId) === runId) scheduledRuns.delete(sessionId);
       const failed = { runId, status: 'error', errorCode: 'SCHEDULE_DISPATCH_FAILED' };

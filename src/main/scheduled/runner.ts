@@ -1,4 +1,4 @@
-import type { InvokeInternal } from '#main/core';
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
@@ -6,9 +6,9 @@ import type { HostClient } from '#shared/host';
 const POLL_MS = 30_000;
 
 export interface ScheduledRunnerOptions {
-  getHost(): HostClient | null;
-  /** Runs the tasks, as the page would. */
-  invokeInternal: InvokeInternal;
+  backends: Backends;
+  /** Runs a task whose time has come. */
+  execute(id: string): Promise<unknown>;
   logger: Pick<Logger, 'app'>;
 }
 
@@ -21,7 +21,7 @@ export interface ScheduledRunner {
 
 /** Runs the tasks that host-core calls due. */
 export function createScheduledRunner(options: ScheduledRunnerOptions): ScheduledRunner {
-  const { getHost, invokeInternal, logger } = options;
+  const { backends, execute, logger } = options;
   /** Task to the host-core that opened its run: a new one knows nothing of that, and may run it. */
   const running = new Map<string, HostClient>();
   let timer: NodeJS.Timeout | undefined;
@@ -35,7 +35,7 @@ export function createScheduledRunner(options: ScheduledRunnerOptions): Schedule
   async function run(id: string, host: HostClient): Promise<void> {
     running.set(id, host);
     try {
-      await invokeInternal('scheduledExecute', id, true);
+      await execute(id);
     } catch (error) {
       report(error);
     } finally {
@@ -44,12 +44,12 @@ export function createScheduledRunner(options: ScheduledRunnerOptions): Schedule
   }
 
   async function poll(): Promise<void> {
-    const host = getHost();
+    const host = backends.getHost();
     if (isPolling || !host) return;
     isPolling = true;
     try {
       const { ids } = await host.call('scheduled.due');
-      if (isStopped || getHost() !== host) return;
+      if (isStopped || backends.getHost() !== host) return;
       for (const id of ids) if (running.get(id) !== host) void run(id, host);
     } catch (error) {
       report(error);

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { InvokeInternal } from '#main/core';
 import type { HostClient } from '#shared/host';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { createScheduledRunner, registerScheduledIpc } from './index.ts';
 
@@ -16,14 +15,13 @@ function setUp() {
   });
   const { registrar, invoke } = createRequests();
   const scheduledRuns = new Map<string, string>();
-  const prompt = vi.fn(async (_request: unknown): Promise<unknown> => ({ accepted: true }));
-  registrar.handle('agentPrompt', prompt as never);
+  const prompt = vi.fn(async (_request: unknown) => ({ turnId: 't', accepted: true }));
   const surroundings = { host: host as HostClient | null, isQuitting: false };
   registerScheduledIpc({
     registrar,
-    getHost: () => surroundings.host,
+    backends: fakeBackends(() => surroundings.host),
     scheduledRuns,
-    invokeInternal: invoke,
+    prompt,
     isQuitting: () => surroundings.isQuitting,
   });
   return { host, invoke, scheduledRuns, prompt, surroundings };
@@ -94,11 +92,11 @@ describe('the runner', () => {
     const started: string[] = [];
     const logger = { app: vi.fn() };
     const runner = createScheduledRunner({
-      getHost: () => surroundings.host,
-      invokeInternal: (async (_key: string, id: string) => {
+      backends: fakeBackends(() => surroundings.host),
+      async execute(id) {
         started.push(id);
         await execute(id);
-      }) as InvokeInternal,
+      },
       logger,
     });
     return { host, surroundings, started, logger, runner };

@@ -25,10 +25,10 @@ const MAX_SESSION_ID_LENGTH = 256;
 
 /** Registers the requests about sessions, and those that import from other coding tools. */
 export function registerSessionIpc(options: SessionIpcOptions): void {
-  const { registrar, events, getSidecar, logger } = options;
+  const { registrar, events, backends, logger } = options;
   const access = createSessionAccess(options);
   const { host } = access;
-  const reading = createSessionReading(access, getSidecar);
+  const reading = createSessionReading(access, backends.getSidecar);
   const changes = createSessionChanges(options, access);
   const transcripts = createTranscriptCommands(access);
   const scratch = createScratchCommands(options, access);
@@ -56,7 +56,7 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
   });
   registrar.handle('sessionOpen', reading.open);
   registrar.handle('sessionSearch', (request) =>
-    searchSessionsAcrossSources(host(), getSidecar(), request),
+    searchSessionsAcrossSources(host(), backends.getSidecar(), request),
   );
   registrar.handle('sessionSearchContext', (request) => host().call('search.context', request));
   registrar.handle('sessionCollaboration', ({ sessionId: given }) => {
@@ -68,7 +68,7 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
       );
     }
     desktopSession(sessionId, 'collaboration');
-    return readSessionCollaboration(host(), getSidecar(), sessionId);
+    return readSessionCollaboration(host(), backends.getSidecar(), sessionId);
   });
 
   registrar.handle('sessionCreate', announced('create', changes.create));

@@ -6,8 +6,8 @@ import { createSessionCoordination } from '#main/agent';
 import { createMainEvents, createMainProcessState } from '#main/core';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import type { RequestKey } from '#shared/ipc';
-import { createFakeHost } from '#test/fake-host';
+import type { SessionRequests } from '#shared/ipc';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { registerSessionIpc } from './index.ts';
 
@@ -48,7 +48,7 @@ function setUp({ hasSidecar = true } = {}) {
   };
   const coordination = createSessionCoordination({
     state: createMainProcessState(false),
-    getAgentHostBridge: () => null,
+    onSessionFree: () => {},
   });
   const sessionProjects = new Map([['s', '/old']]);
   const dropSession = vi.fn(async () => {});
@@ -59,8 +59,10 @@ function setUp({ hasSidecar = true } = {}) {
   registerSessionIpc({
     registrar,
     events: createMainEvents(),
-    getHost: () => running.host,
-    getSidecar: () => (hasSidecar ? (sidecar as never) : null),
+    backends: fakeBackends(
+      () => running.host,
+      () => (hasSidecar ? (sidecar as never) : null),
+    ),
     coordination,
     providers: {
       sessionCapabilityContext: async () => ({ providers: [], defaults: {} }),
@@ -149,7 +151,7 @@ it('opens what is there, also of the other history', async () => {
   expect((await invoke('sessionOpen', NATIVE)).session?.id).toBe(NATIVE);
 });
 
-it.each<[RequestKey, unknown[]]>([
+it.each<[keyof SessionRequests, unknown[]]>([
   ['sessionRename', [NATIVE, 'title']],
   ['sessionDelete', [NATIVE]],
   ['sessionConfigure', [NATIVE, {}]],
@@ -177,7 +179,7 @@ describe('while a turn runs', () => {
     return sessions;
   };
 
-  it.each<[RequestKey, object]>([
+  it.each<[keyof SessionRequests, object]>([
     ['sessionFork', {}],
     ['sessionMoveProject', { projectPath: '/new' }],
     ['sessionReplaceMessages', { messages: [] }],

@@ -1,9 +1,9 @@
-import { type IpcRegistrar, requireHost, type SendToRenderer } from '#main/core';
-import type { ConfigSyncMethods, ConfigSyncState, HostClient } from '#shared/host';
+import type { Backends, IpcRegistrar, SendToRenderer } from '#main/core';
+import type { ConfigSyncMethods, ConfigSyncState } from '#shared/host';
 
 export interface ConfigSyncIpcOptions {
   registrar: IpcRegistrar;
-  getHost(): HostClient | null;
+  backends: Backends;
   sendToRenderer: SendToRenderer;
 }
 
@@ -26,11 +26,11 @@ type StateRequest = keyof typeof STATE_METHODS;
 
 /** Host-core synchronises and checks; here its answers only become known to the whole page. */
 export function registerConfigSyncIpc(options: ConfigSyncIpcOptions): void {
-  const { registrar, getHost, sendToRenderer } = options;
+  const { registrar, backends, sendToRenderer } = options;
 
   for (const key of Object.keys(STATE_METHODS) as StateRequest[]) {
     registrar.handle(key, async (request?: unknown) => {
-      const call = requireHost(getHost).call as (
+      const call = backends.host().call as (
         method: string,
         params: unknown,
       ) => Promise<ConfigSyncState>;
@@ -39,10 +39,6 @@ export function registerConfigSyncIpc(options: ConfigSyncIpcOptions): void {
       return state;
     });
   }
-  registrar.handle('configSyncTest', (request) =>
-    requireHost(getHost).call('configSync.test', request),
-  );
-  registrar.handle('configSyncListHistory', () =>
-    requireHost(getHost).call('configSync.listHistory'),
-  );
+  registrar.handle('configSyncTest', (request) => backends.host().call('configSync.test', request));
+  registrar.handle('configSyncListHistory', () => backends.host().call('configSync.listHistory'));
 }

@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { HostClient } from '#shared/host';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { registerInstructionIpc } from './index.ts';
 
@@ -32,7 +32,7 @@ function setUp() {
   const { registrar, invoke } = createRequests();
   registerInstructionIpc({
     registrar,
-    getHost: () => host as HostClient,
+    backends: fakeBackends(() => host as HostClient),
     globalInstructionPath: globalFile,
   });
   return { invoke };

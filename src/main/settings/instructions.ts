@@ -1,14 +1,19 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type IpcRegistrar, isWithin, readRegularFile, replaceFile, requireHost } from '#main/core';
+import {
+  type Backends,
+  type IpcRegistrar,
+  isWithin,
+  readRegularFile,
+  replaceFile,
+} from '#main/core';
 import { managedProjectPath } from '#main/workspace';
 import { CodedError } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import type { InstructionFile } from '#shared/ipc';
 
 export interface InstructionIpcOptions {
   registrar: IpcRegistrar;
-  getHost(): HostClient | null;
+  backends: Backends;
   /** The user's own file, which counts in every project. */
   globalInstructionPath(): string;
 }
@@ -42,11 +47,11 @@ async function read(scope: InstructionFile['scope'], path: string): Promise<Inst
 
 /** Registers the requests about what the user tells the agent before every task. */
 export function registerInstructionIpc(options: InstructionIpcOptions): void {
-  const { registrar, getHost, globalInstructionPath } = options;
+  const { registrar, backends, globalInstructionPath } = options;
 
   /** The file of a project that the application knows. */
   async function projectFile(projectPath: unknown): Promise<string> {
-    const folder = await managedProjectPath(requireHost(getHost), projectPath);
+    const folder = await managedProjectPath(backends.host(), projectPath);
     const file = join(folder, 'AGENTS.md');
     // Whoever made the project must not choose which other file of the user is edited here.
     const target = await realpath(file).catch(() => undefined);

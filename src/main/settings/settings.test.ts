@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { AppSettings } from '#shared/settings';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
-import { registerConfigSyncIpc, registerSettingsIpc } from './index.ts';
+import { createSettingsFollower, registerConfigSyncIpc, registerSettingsIpc } from './index.ts';
 
 const PROXY = { mode: 'custom', url: 'http://proxy:8080' } as const;
 
@@ -22,17 +22,19 @@ function setUp(stored: AppSettings = {}) {
     };
   registerSettingsIpc({
     registrar,
-    getHost: () => host,
-    lifecycle: {
-      applyApplicationMenuSettings: follower('menus'),
-      applyDeveloperMode: follower('developer mode'),
-      applyKeepAwakeWhileRunning: follower('keep awake'),
-      applyPreventScreenSleep: follower('screen'),
-    },
+    backends: fakeBackends(() => host),
+    followSettings: createSettingsFollower({
+      lifecycle: {
+        applyApplicationMenuSettings: follower('menus'),
+        applyDeveloperMode: follower('developer mode'),
+        applyKeepAwakeWhileRunning: follower('keep awake'),
+        applyPreventScreenSleep: follower('screen'),
+      },
+      applyNetworkProxyFromAppSettings: applyNetwork,
+      reconfigureSidecar: () => Promise.reject(new Error('no sidecar')),
+    }),
     setUpdatePreference: follower('updates'),
-    applyNetworkProxyFromAppSettings: applyNetwork,
     testNetworkProxy: async () => ({ ok: true }),
-    reconfigureSidecar: () => Promise.reject(new Error('no sidecar')),
     resolveEffectiveCommandShell: () => Promise.reject(new Error('no shell')),
     platform: 'linux',
   });
@@ -121,7 +123,7 @@ describe('the synchronisation of the configuration', () => {
     });
     const { registrar, invoke } = createRequests();
     const sendToRenderer = vi.fn();
-    registerConfigSyncIpc({ registrar, getHost: () => host, sendToRenderer });
+    registerConfigSyncIpc({ registrar, backends: fakeBackends(() => host), sendToRenderer });
     return { host, invoke, sendToRenderer };
   }
 

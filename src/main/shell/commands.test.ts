@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { HostClient } from '#shared/host';
 import { openApplication } from '#test/application';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { createSafeOpenExternal, registerAppIpc } from './index.ts';
 
@@ -17,7 +17,7 @@ function setUp() {
   const { registrar, invoke, send } = createRequests(state);
   registerAppIpc({
     registrar,
-    getHost: () => host as HostClient,
+    backends: fakeBackends(() => host as HostClient),
     application: shell.application,
     state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,

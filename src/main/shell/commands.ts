@@ -1,12 +1,11 @@
-import { type IpcRegistrar, type LauncherState, requireHost } from '#main/core';
+import type { Backends, IpcRegistrar, LauncherState } from '#main/core';
 import type { Application } from '#platform';
 import { APP_NAME, APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
-import type { HostClient } from '#shared/host';
 import { createFontList } from './fonts.ts';
 
 export interface AppIpcOptions {
   registrar: IpcRegistrar;
-  getHost(): HostClient | null;
+  backends: Backends;
   application: Pick<Application, 'quit'>;
   state: Pick<LauncherState, 'pluginLauncherWindow'>;
   togglePluginLauncher(): Promise<void>;
@@ -16,12 +15,12 @@ export interface AppIpcOptions {
 
 /** Registers the requests about the application as a whole. */
 export function registerAppIpc(options: AppIpcOptions): void {
-  const { registrar, getHost, state } = options;
+  const { registrar, backends, state } = options;
   const { platform = process.platform, arch = process.arch } = options;
-  const host = () => requireHost(getHost);
+  const { host } = backends;
 
   registrar.handle('appGetVersion', async () => {
-    const { version, protocolVersion } = (await getHost()?.call('app.getVersion')) ?? {};
+    const { version, protocolVersion } = (await backends.getHost()?.call('app.getVersion')) ?? {};
     return {
       name: APP_NAME,
       version: APP_VERSION,

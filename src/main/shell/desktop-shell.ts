@@ -1,12 +1,19 @@
 import { join } from 'node:path';
 import process from 'node:process';
-import type { IpcRegistrar, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import type {
+  Backends,
+  Ends,
+  IpcRegistrar,
+  MainEvents,
+  MainProcessState,
+  SendToRenderer,
+} from '#main/core';
 import type { Logger } from '#main/log';
 import type { Shell } from '#platform';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
+import type { KeybindingOverrides } from '#shared/keys';
 import type { AppSettings } from '#shared/settings';
-import { createAppearance, type ThemedPlugins } from './appearance.ts';
+import { type Appearance, createAppearance, type ThemedPlugins } from './appearance.ts';
 import { createTaskbarUnreadBadge } from './badge/unread-badge.ts';
 import { createCloseBehaviorRuntime } from './close-behavior.ts';
 import { createLauncher } from './launcher/launcher.ts';
@@ -37,12 +44,14 @@ export interface ApplicationLifecycleOptions {
   isDevelopmentBuild: boolean;
   renderer: RendererPage;
   logger: Pick<Logger, 'app'>;
-  getHost(): HostClient | null;
+  backends: Backends;
   /** The sessions in which a turn runs. */
   getRunningSessionIds(): Iterable<string>;
   /** The main window has a page that listens, be it the first or one after a reload. */
   onPageReady(): void;
   events: MainEvents;
+  /** The tray and what keeps the system awake go with it. */
+  ends: Pick<Ends, 'add'>;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
   refreshReleaseNotes(): void;
@@ -60,40 +69,111 @@ export interface ApplicationLifecycleOptions {
  * All that the user sees of the application outside its page: the main window and what closing it
  * means, the tray, the menus, the launcher, the badge, and the settings that these follow.
  */
+export interface ApplicationLifecycle {
+  /** Opens the main window unless there is one. */
+  ensureWindow(): Promise<unknown>;
+  /** Brings the main window to the front, and opens it if need be. */
+  restoreMainWindow(): void;
+  hasVisibleWindow(): boolean;
+  /** Does nothing where the system has no place for one. */
+  createTray(): void;
+  /** Asks the user whether the application may end, if they want to be asked. */
+  confirmQuitDialog(): Promise<boolean>;
+  /** Makes the launcher's window ahead of its first use. */
+  prewarmPluginLauncher(): void;
+  togglePluginLauncher(): Promise<void>;
+  /** A new host-core knows of no shortcut: call this after every handshake. */
+  tellHostLauncherBinding(): void;
+  /** The shortcuts that no plugin can have. */
+  hostGlobalShortcutBindings(): string[];
+
+  /** The menu bar until the settings are read. */
+  installFirstApplicationMenu(): void;
+  /** Does what was chosen in menus before there was a page. */
+  flushPendingApplicationMenuCommands(): void;
+  /** macOS shows the runtime's own icon for an application that runs from its sources. */
+  applyDevelopmentBranding(): void;
+
+  /** Each takes all settings, and lets the desktop follow those that its name says. */
+  applyApplicationMenuSettings(settings: AppSettings): void;
+  applyDeveloperMode(settings: AppSettings): void;
+  applyPreventScreenSleep(settings: AppSettings): void;
+  applyKeepAwakeWhileRunning(settings: AppSettings): void;
+  /** Without the user's own key bindings, the default ones. */
+  applyPluginLauncherShortcut(keybindings?: KeybindingOverrides): void;
+  applyToggleWindowShortcut(keybindings?: KeybindingOverrides): void;
+  applyAppThemePreference(preference: unknown): void;
+
+  /** What plugins learn of the application's looks. */
+  resolveAppearance(): Appearance;
+  /** Tells them, unless they know already. */
+  broadcastAppearance(): void;
+
+  /** Registers the requests about the window, its menus and the tray. */
+  registerIpc(registrar: IpcRegistrar): void;
+}
+
 export function createApplicationLifecycle({
   shell,
   env = process.env,
   platform = process.platform,
   capture,
   ...options
-}: ApplicationLifecycleOptions) {
-  const { application } = shell;
-  const { state, logger, isDevelopmentBuild } = options;
-  const common = { ...shell, ...options, env, platform, isQuitting: () => state.quitting };
+}: ApplicationLifecycleOptions): ApplicationLifecycle {
+  const { application, windows, displays, theme, dialogs, images, menus } = shell;
+  const { state, dataDir, renderer, logger, backends, events, ends } = options;
+  const { sendToRenderer, safeOpenExternal } = options;
+  const isQuitting = () => state.quitting;
 
-  const access = createWindowAccess({ ...common, createWindow: () => createWindow() });
+  // The main window, and the ways to it.
+  const access = createWindowAccess({ state, windows, logger, createWindow: () => createWindow() });
   const { ensureWindow, restoreMainWindow, toggleMainWindow, hasVisibleWindow } = access;
   const actions = createNativeActions({
     restoreMainWindow,
     toggleMainWindow,
     getMainWindow: () => state.mainWindow,
   });
-  const menuCommands = createMenuCommands({ ...common, ensureWindow });
+  const menuCommands = createMenuCommands({ state, logger, sendToRenderer, ensureWindow });
 
-  const taskbarUnreadBadge = createTaskbarUnreadBadge(common);
-  const traySessions = createTraySessions({ ...common, onChanged: () => tray.updateTrayMenu() });
+  // What the desktop shows of the sessions.
+  const taskbarUnreadBadge = createTaskbarUnreadBadge({
+    state,
+    events,
+    application,
+    images,
+    platform,
+    backends,
+    isQuitting,
+    logger,
+  });
+  const traySessions = createTraySessions({
+    events,
+    backends,
+    getRunningSessionIds: options.getRunningSessionIds,
+    isQuitting,
+    onChanged: () => tray.updateTrayMenu(),
+    logger,
+  });
   const tray = createTrayIcon({
-    ...common,
+    state,
+    application,
+    trays: shell.trays,
+    images,
+    platform,
     restoreMainWindow,
     getGroups: traySessions.getGroups,
     refreshSessions: traySessions.refresh,
     activateSession: createTrayActivation({
-      ...common,
-      traySessions,
+      state,
       ensureWindow,
       waitForMenuRenderer: menuCommands.waitForMenuRenderer,
+      traySessions,
+      sendToRenderer,
+      logger,
     }),
+    logger,
   });
+  ends.add('withdrawing from the desktop', tray.removeTray);
 
   function createTray(): void {
     if (!tray.createTray()) return;
@@ -109,18 +189,54 @@ export function createApplicationLifecycle({
   });
 
   const { applyCloseBehavior, confirmQuitDialog, mayClose } = createCloseBehaviorRuntime({
-    ...common,
+    state,
+    windows,
+    dataDir,
+    platform,
+    dialogs,
+    application,
     createTray,
+    getRunningSessionIds: options.getRunningSessionIds,
+    logger,
   });
-  const { prewarmPluginLauncher, showPluginLauncher, togglePluginLauncher } =
-    createLauncher(common);
-  const shortcuts = createShellShortcuts({ ...common, togglePluginLauncher, toggleMainWindow });
+  const { prewarmPluginLauncher, showPluginLauncher, togglePluginLauncher } = createLauncher({
+    state,
+    application,
+    windows,
+    displays,
+    platform,
+    renderer,
+    safeOpenExternal,
+    logger,
+  });
+  const shortcuts = createShellShortcuts({
+    state,
+    shortcuts: shell.shortcuts,
+    application,
+    platform,
+    backends,
+    togglePluginLauncher,
+    toggleMainWindow,
+    logger,
+  });
 
   const workPanel = createWorkPanelRuntime({ state, windowMinWidth: WINDOW_MIN_WIDTH });
   const createWindow = createMainWindowFactory({
-    ...common,
+    state,
+    application,
+    windows,
+    displays,
+    theme,
+    dialogs,
+    platform,
+    env,
+    dataDir,
+    renderer,
     workPanel,
     menuCommands,
+    browserHost: options.browserHost,
+    pluginViews: options.pluginViews,
+    safeOpenExternal,
     showPluginLauncher,
     mayClose,
     reopen() {
@@ -132,19 +248,31 @@ export function createApplicationLifecycle({
       });
     },
     capture,
+    logger,
   });
 
+  // What follows the settings.
   const installMenu = (menu: Partial<ApplicationMenuOptions>) =>
-    installApplicationMenu(shell.menus, {
+    installApplicationMenu(menus, {
       ...menu,
       platform,
       dispatch: menuCommands.dispatchApplicationMenuCommand,
       dispatchNative: actions.dispatchNativeMenuAction,
     });
-  const appearance = createAppearance(common);
+  const appearance = createAppearance({
+    state,
+    events,
+    theme,
+    platform,
+    plugins: options.plugins,
+    broadcastPluginPanelEvent: options.broadcastPluginPanelEvent,
+  });
   const applyApplicationMenuSettings = createMenuSettings({
-    ...common,
+    state,
     systemLocale: application.locale,
+    backends,
+    events,
+    refreshReleaseNotes: options.refreshReleaseNotes,
     applyAppThemePreference: appearance.applyAppThemePreference,
     applyShortcuts(keybindings) {
       shortcuts.applyPluginLauncherShortcut(keybindings);
@@ -156,11 +284,14 @@ export function createApplicationLifecycle({
     },
   });
 
-  const powerBlocker = (word: string, kind: 'prevent-display-sleep' | 'prevent-app-suspension') =>
-    createPowerSaveBlockerController(shell.power, kind, (operation, error) => {
+  function powerBlocker(word: string, kind: 'prevent-display-sleep' | 'prevent-app-suspension') {
+    const blocker = createPowerSaveBlockerController(shell.power, kind, (operation, error) => {
       const message = `power blocker ${word} ${operation} failed`;
       logger.app('lifecycle', 'warn', message, { data: messageOf(error) });
     });
+    ends.add('withdrawing from the desktop', () => blocker.dispose());
+    return blocker;
+  }
   const displayBlocker = powerBlocker('display', 'prevent-display-sleep');
   const systemBlocker = powerBlocker('system', 'prevent-app-suspension');
 
@@ -172,61 +303,53 @@ export function createApplicationLifecycle({
     confirmQuitDialog,
     prewarmPluginLauncher,
     togglePluginLauncher,
-    applyApplicationMenuSettings,
-    flushPendingApplicationMenuCommands: menuCommands.flushPendingApplicationMenuCommands,
-    applyPluginLauncherShortcut: shortcuts.applyPluginLauncherShortcut,
-    applyToggleWindowShortcut: shortcuts.applyToggleWindowShortcut,
     tellHostLauncherBinding: shortcuts.tellHostLauncherBinding,
     hostGlobalShortcutBindings: shortcuts.hostGlobalShortcutBindings,
-    applyAppThemePreference: appearance.applyAppThemePreference,
-    resolveAppearance: appearance.resolveAppearance,
-    broadcastAppearance: appearance.broadcastAppearance,
 
-    /** The menu bar until the settings are read. */
     installFirstApplicationMenu: () => installMenu({ locale: application.locale }),
+    flushPendingApplicationMenuCommands: menuCommands.flushPendingApplicationMenuCommands,
+    applyDevelopmentBranding(): void {
+      if (platform !== 'darwin' || !options.isDevelopmentBuild || !application.dock) return;
+      const iconPath = join(application.resourcesPath, 'icons', 'icon_1024.png');
+      const icon = images.fromFile(iconPath);
+      if (!icon.isEmpty) application.dock.setIcon(icon);
+      else {
+        logger.app('lifecycle', 'warn', 'development dock icon missing', { data: { iconPath } });
+      }
+    },
 
-    registerIpc: (registrar: IpcRegistrar) =>
-      registerWindowIpc(registrar, {
-        ...common,
-        workPanel,
-        traySessions,
-        applyCloseBehavior,
-        markMenuRendererReady(window) {
-          const isReady = menuCommands.markMenuRendererReady(window);
-          if (isReady) options.onPageReady();
-          return isReady;
-        },
-        executeNativeMenuAction: actions.executeNativeMenuAction,
-      }),
-
-    applyDeveloperMode({ developerMode }: AppSettings): void {
+    applyApplicationMenuSettings,
+    applyDeveloperMode({ developerMode }) {
       const isOn = developerMode === true;
       if (isOn === state.developerMode) return;
       state.developerMode = isOn;
       const window = state.mainWindow;
       if (!isOn && isOpen(window)) window.page.devTools.close();
     },
-
-    applyPreventScreenSleep: ({ preventScreenSleep }: AppSettings) =>
+    applyPreventScreenSleep: ({ preventScreenSleep }) =>
       displayBlocker.setEnabled(preventScreenSleep === true),
-    applyKeepAwakeWhileRunning: ({ keepAwakeWhileRunning }: AppSettings) =>
+    applyKeepAwakeWhileRunning: ({ keepAwakeWhileRunning }) =>
       systemBlocker.setEnabled(keepAwakeWhileRunning === true),
-    disposePowerSaveBlockers(): void {
-      displayBlocker.dispose();
-      systemBlocker.dispose();
-    },
+    applyPluginLauncherShortcut: shortcuts.applyPluginLauncherShortcut,
+    applyToggleWindowShortcut: shortcuts.applyToggleWindowShortcut,
+    applyAppThemePreference: appearance.applyAppThemePreference,
+    resolveAppearance: appearance.resolveAppearance,
+    broadcastAppearance: appearance.broadcastAppearance,
 
-    /** macOS shows the runtime's own icon for an application that runs from its sources. */
-    applyDevelopmentBranding(): void {
-      if (platform !== 'darwin' || !isDevelopmentBuild || !application.dock) return;
-      const iconPath = join(application.resourcesPath, 'icons', 'icon_1024.png');
-      const icon = shell.images.fromFile(iconPath);
-      if (!icon.isEmpty) application.dock.setIcon(icon);
-      else {
-        logger.app('lifecycle', 'warn', 'development dock icon missing', { data: { iconPath } });
-      }
-    },
+    registerIpc: (registrar) =>
+      registerWindowIpc(registrar, {
+        state,
+        windows,
+        platform,
+        workPanel,
+        traySessions,
+        markMenuRendererReady(window) {
+          const isReady = menuCommands.markMenuRendererReady(window);
+          if (isReady) options.onPageReady();
+          return isReady;
+        },
+        executeNativeMenuAction: actions.executeNativeMenuAction,
+        applyCloseBehavior,
+      }),
   };
 }
-
-export type ApplicationLifecycle = ReturnType<typeof createApplicationLifecycle>;

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { HostClient } from '#shared/host';
+import { fakeBackends } from '#test/fake-host';
 import { createHostRefresh } from './host-refresh.ts';
 
 function start() {
@@ -8,7 +9,7 @@ function start() {
   const readings: { resolve(value: string): void; reject(error: Error): void }[] = [];
   const seen: string[] = [];
   const refresh = createHostRefresh({
-    getHost: () => world.host,
+    backends: fakeBackends(() => world.host),
     isQuitting: () => world.quitting,
     read: () => new Promise<string>((resolve, reject) => readings.push({ resolve, reject })),
     apply: (answer) => void seen.push(answer),

@@ -1,7 +1,8 @@
+import type { Backends } from '#main/core';
 import type { HostClient } from '#shared/host';
 
 export interface HostRefreshOptions<Answer> {
-  getHost(): HostClient | null;
+  backends: Backends;
   isQuitting(): boolean;
   read(host: HostClient): Promise<Answer>;
   apply(answer: Answer): void | Promise<void>;
@@ -17,7 +18,7 @@ export interface HostRefreshOptions<Answer> {
  * replaced, is never applied.
  */
 export function createHostRefresh<Answer>(options: HostRefreshOptions<Answer>) {
-  const { getHost, isQuitting, read, apply, clear, failed } = options;
+  const { backends, isQuitting, read, apply, clear, failed } = options;
   let revision = 0;
   let running: Promise<void> | undefined;
 
@@ -26,8 +27,8 @@ export function createHostRefresh<Answer>(options: HostRefreshOptions<Answer>) {
       let isOvertaken = () => true;
       while (isOvertaken()) {
         const served = revision;
-        const host = getHost();
-        isOvertaken = () => revision !== served || getHost() !== host;
+        const host = backends.getHost();
+        isOvertaken = () => revision !== served || backends.getHost() !== host;
         try {
           if (!host || isQuitting()) await clear();
           else {

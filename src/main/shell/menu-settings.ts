@@ -1,5 +1,4 @@
-import type { AppearanceState, MainEvents } from '#main/core';
-import type { HostClient } from '#shared/host';
+import type { AppearanceState, Backends, MainEvents } from '#main/core';
 import { type KeybindingOverrides, migrateKeybindingOverrides } from '#shared/keys';
 import type { AppSettings } from '#shared/settings';
 
@@ -7,7 +6,7 @@ export interface MenuSettingsOptions {
   state: AppearanceState;
   /** The system's own. */
   systemLocale: string;
-  getHost(): HostClient | null;
+  backends: Backends;
   events: Pick<MainEvents, 'plugins'>;
   refreshReleaseNotes(): void;
   applyAppThemePreference(preference: unknown): void;
@@ -24,7 +23,7 @@ export function createMenuSettings(options: MenuSettingsOptions) {
   const { state } = options;
 
   async function tellPluginsTheLocale(locale: string): Promise<void> {
-    const host = options.getHost();
+    const host = options.backends.getHost();
     // A host-core that is away is told when it starts.
     await host?.call('plugins.setLocale', { locale }).catch(() => {});
     options.events.plugins.emit({ reason: 'locale' });

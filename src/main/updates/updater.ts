@@ -1,9 +1,8 @@
-import { requireHost, type SendToRenderer } from '#main/core';
+import type { Backends, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { reasonOf } from '#main/network';
 import { APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import type { UpdatePreference, UpdateState } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { formatChangelogNotes } from '#shared/release-notes';
@@ -21,7 +20,7 @@ const MAX_FEED_NOTES_LENGTH = 65_536;
 export interface AppUpdaterOptions {
   logger: Pick<Logger, 'app'>;
   sendToRenderer: SendToRenderer;
-  getHost(): HostClient | null;
+  backends: Backends;
   /** False for a build that runs from its sources: it gets no updates. */
   isPackaged: boolean;
   /** The language of the interface. */
@@ -247,7 +246,7 @@ export class AppUpdaterController {
     const revision = this.#preferenceRevision;
     let preference: UpdatePreference = 'manual';
     try {
-      const settings = await requireHost(this.#options.getHost).call('settings.get');
+      const settings = await this.#options.backends.host().call('settings.get');
       this.#reminders.hydrate(settings.lastNotifiedUpdateVersion);
       const { updatePreference } = settings;
       preference = isUpdatePreference(updatePreference)
@@ -294,7 +293,7 @@ export class AppUpdaterController {
 
   async #store(settings: { lastNotifiedUpdateVersion: string }): Promise<void> {
     try {
-      await requireHost(this.#options.getHost).call('settings.set', settings);
+      await this.#options.backends.host().call('settings.set', settings);
     } catch (error) {
       const data = { detail: messageOf(error), version: settings.lastNotifiedUpdateVersion };
       this.#log('warn', 'manual update reminder persistence failed', data);

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import type { UpdateState } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { AppUpdaterController, createUpdateCache } from './index.ts';
 import type { AppUpdaterOptions } from './updater.ts';
 
@@ -49,7 +49,7 @@ function setUp(options: Partial<AppUpdaterOptions> = {}, settings: AppSettings =
   updater = new AppUpdaterController({
     logger,
     sendToRenderer: (_key, state) => states.push(state as UpdateState),
-    getHost: () => host,
+    backends: fakeBackends(() => host),
     isPackaged: true,
     getLocale: () => 'en',
     safeOpenExternal,

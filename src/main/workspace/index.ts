@@ -1,4 +1,4 @@
-export { createComposer } from './composer.ts';
+export { type Composer, createComposer } from './composer.ts';
 export { resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups } from './project-groups.ts';

@@ -1,8 +1,7 @@
 import { resolve } from 'node:path';
-import { requireHost, stripWinLongPrefix } from '#main/core';
+import { type Backends, stripWinLongPrefix } from '#main/core';
 import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import type { RequestArgs } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
@@ -11,7 +10,7 @@ import { isFolder, managedProjectPath, projectPathOf } from './managed-project.t
 import type { createProjectGroups } from './project-groups.ts';
 
 export interface ProjectCommandOptions extends FolderPickerOptions {
-  getHost(): HostClient | null;
+  backends: Backends;
   system: Pick<SystemShell, 'openPath'>;
   getCurrentWorkspacePath(): string | null;
   /** Also tells plugins. */
@@ -26,8 +25,8 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 
 /** The folder that the window works in, and the projects that host-core keeps. */
 export function createProjectCommands(options: ProjectCommandOptions) {
-  const { getHost, system, getCurrentWorkspacePath, setCurrentWorkspacePath, groups } = options;
-  const host = () => requireHost(getHost);
+  const { backends, system, getCurrentWorkspacePath, setCurrentWorkspacePath, groups } = options;
+  const { host } = backends;
   const pickFolders = createFolderPicker(options);
 
   async function set(path: string) {
@@ -94,7 +93,7 @@ export function createProjectCommands(options: ProjectCommandOptions) {
         throw invalid('project group folders must be directories');
       }
       const answer = await host().call('project.group.create', { name, folders });
-      void groups.refreshProjectGroups(getHost());
+      void groups.refreshProjectGroups(backends.getHost());
       return answer;
     },
   };

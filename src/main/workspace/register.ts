@@ -1,4 +1,4 @@
-import { type IpcRegistrar, requireHost } from '#main/core';
+import type { IpcRegistrar } from '#main/core';
 import type { Composer } from './composer.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';
 
@@ -9,7 +9,7 @@ export interface WorkspaceIpcOptions extends ProjectCommandOptions {
 
 /** Registers the requests about projects, and what the composer asks of them. */
 export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
-  const { registrar, getHost, composer, getCurrentWorkspacePath } = options;
+  const { registrar, backends, composer, getCurrentWorkspacePath } = options;
   const projects = createProjectCommands(options);
 
   registrar.handle('projectGet', projects.get);
@@ -24,7 +24,7 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   registrar.handle('projectGroupCreate', projects.createGroup);
 
   registrar.handle('workspaceReviewRollback', (request) =>
-    requireHost(getHost).call('review.rollback', request),
+    backends.host().call('review.rollback', request),
   );
   registrar.handle('composerCommands', async () => ({
     commands: await composer.buildComposerCommands(getCurrentWorkspacePath()),

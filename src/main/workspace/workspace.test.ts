@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { ShellWindow } from '#platform';
-import { createFakeHost } from '#test/fake-host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { createComposer, createProjectGroups, registerWorkspaceIpc } from './index.ts';
 
@@ -33,7 +33,7 @@ function setUp() {
   const { registrar, invoke } = createRequests();
   registerWorkspaceIpc({
     registrar,
-    getHost: () => host,
+    backends: fakeBackends(() => host),
     state: desktop.state,
     dialogs: { open },
     system: { openPath },

@@ -1,5 +1,5 @@
 import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
-import { type ChatCommandOptions, createBackendAccess, sessionOf } from './commands.ts';
+import { type ChatCommandOptions, sessionOf } from './commands.ts';
 
 export interface TurnAbortOptions extends ChatCommandOptions {
   /** Ends the session's running tools of plugins and of the user's MCP servers. */
@@ -15,7 +15,7 @@ export interface AbortRequest {
 
 export function createTurnAbort(options: TurnAbortOptions) {
   const { getAgentHostBridge, coordination, plans, logger } = options;
-  const { sidecar } = createBackendAccess(options);
+  const { sidecar } = options.backends;
 
   /**
    * Ends at once whatever runs in the session. The turn is over in any case when this is done, also
@@ -26,7 +26,7 @@ export function createTurnAbort(options: TurnAbortOptions) {
     const turnId = coordination.activeTurns.get(sessionId);
     const execution = plans.executions.unfinished().find((plan) => plan.sessionId === sessionId);
     if (turnId) {
-      getAgentHostBridge()?.markAborting(sessionId);
+      getAgentHostBridge().markAborting(sessionId);
       coordination.lockAbortReason(sessionId, turnId);
     }
     options.agentExtensions.cancelPrompts(sessionId);

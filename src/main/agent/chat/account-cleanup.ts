@@ -1,19 +1,19 @@
 import type { TurnAbort } from './abort.ts';
-import { type ChatCommandOptions, createBackendAccess } from './commands.ts';
+import type { ChatCommandOptions } from './commands.ts';
 
 /** Ends what an account has left behind in the sessions when it signs out. */
 export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbort) {
-  const { getHost, getSidecar, getAgentHostBridge, coordination } = options;
-  const { sidecar } = createBackendAccess(options);
+  const { backends, getAgentHostBridge, coordination } = options;
+  const { sidecar } = options.backends;
 
   /** Goes on after a failure, and answers all of them. */
   async function clearSession(sessionId: string): Promise<unknown[]> {
-    const queue = getAgentHostBridge()?.queue;
+    const { queue } = getAgentHostBridge();
     const steps = [
-      ...(queue?.list(sessionId) ?? []).map(
+      ...queue.list(sessionId).map(
         ({ id }) =>
           () =>
-            queue?.remove(id),
+            queue.remove(id),
       ),
       async () => {
         if (coordination.activeTurns.has(sessionId)) await turns.abortSession({ sessionId });
@@ -32,8 +32,8 @@ export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbo
   }
 
   return async function clearAccountSessions(): Promise<void> {
-    const host = getHost();
-    if (!host || !getSidecar()) return;
+    const host = backends.getHost();
+    if (!host || !backends.getSidecar()) return;
     const { sessions } = await host.call('session.list');
     const sessionIds = new Set([
       ...sessions.map(({ id }) => id),

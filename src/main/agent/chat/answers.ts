@@ -3,7 +3,7 @@ import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
 import type { Params } from '#shared/rpc';
 import { trimmed } from '#shared/values';
-import { type ChatCommandOptions, createBackendAccess } from './commands.ts';
+import type { ChatCommandOptions } from './commands.ts';
 
 type PlanResolution = Params<HostMethods, 'plans.resolve'>;
 
@@ -36,7 +36,7 @@ function checkedPlanResolution(given: PlanResolution): PlanResolution {
 /** What the user answers to a permission request, a question or a plan. */
 export function createAnswerCommands(options: ChatCommandOptions) {
   const { plans, logger, getAgentHostBridge } = options;
-  const { host, sidecar } = createBackendAccess(options);
+  const { host, sidecar } = options.backends;
 
   return {
     async resolvePermission(request: { requestId: string; decision: PermissionDecision }) {
@@ -44,7 +44,7 @@ export function createAnswerCommands(options: ChatCommandOptions) {
       logger.app('permission', 'info', 'permission resolved', { requestId, data: { decision } });
       const answer = await host().call('permissions.resolve', request);
       const outcome = DECISIONS.includes(decision) ? { decision } : {};
-      getAgentHostBridge()?.settleApproval(requestId, outcome);
+      getAgentHostBridge().settleApproval(requestId, outcome);
       return answer;
     },
 
@@ -71,7 +71,7 @@ export function createAnswerCommands(options: ChatCommandOptions) {
           : plans.dispatchExecutionForProposal(proposalId));
       }
       const outcome = { decision: action, ...(permissionMode && { permissionMode }) };
-      getAgentHostBridge()?.settleApproval(proposalId, outcome);
+      getAgentHostBridge().settleApproval(proposalId, outcome);
       return answer;
     },
   };

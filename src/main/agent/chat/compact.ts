@@ -4,7 +4,6 @@ import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import {
   type AssertCurrentAccount,
   type ChatCommandOptions,
-  createBackendAccess,
   refuseNativeSession,
   sessionOf,
 } from './commands.ts';
@@ -16,7 +15,7 @@ export interface CompactionOptions extends ChatCommandOptions {
 /** Puts a summary in the place of the older part of what the agent remembers. */
 export function createCompaction(options: CompactionOptions) {
   const { coordination, logger } = options;
-  const { host, sidecar } = createBackendAccess(options);
+  const { host, sidecar } = options.backends;
 
   return async function compact(
     request: { sessionId: string },

@@ -104,7 +104,7 @@ it('clears all sessions when the account signs out, whatever fails on the way', 
   turns.host.answers['session.list'] = () => ({ sessions: [{ id: 's' }, { id: 'other' }] });
   turns.queued.push({ id: 'q', sessionId: 's', content: '', position: 1, createdAt: '' });
   turns.sidecarAnswers['agent.disposeSession'] = failing('INTERNAL');
-  const failure = await turns.clearAccountSessions().catch((error) => error);
+  const failure = await turns.chat.clearAccountSessions().catch((error) => error);
   expect(failure).toMatchObject({ message: 'Account runtime cleanup failed' });
   expect(failure.errors).toHaveLength(2);
   expect(turns.steps).toEqual(expect.arrayContaining(['remove', 't interrupted']));

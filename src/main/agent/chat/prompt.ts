@@ -14,12 +14,7 @@ import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
 import type { TurnAbort } from './abort.ts';
-import {
-  type AssertCurrentAccount,
-  type ChatCommandOptions,
-  createBackendAccess,
-  sessionOf,
-} from './commands.ts';
+import { type AssertCurrentAccount, type ChatCommandOptions, sessionOf } from './commands.ts';
 import { createPromptExpansion, type PromptExpansionOptions } from './expansion.ts';
 import { userMessage } from './user-message.ts';
 
@@ -53,8 +48,8 @@ function revisionFields(revision: TranscriptRevision | undefined): Partial<Trans
 
 /** Makes of a prompt a durable turn, a stored message of the user, and a running agent. */
 export function createPromptCommand(options: PromptCommandOptions, turns: TurnAbort) {
-  const { dataDir, coordination, plans, logger, getHost, persistenceOutbox } = options;
-  const { host, sidecar } = createBackendAccess(options);
+  const { dataDir, coordination, plans, logger, backends, persistenceOutbox } = options;
+  const { host, sidecar } = options.backends;
   const expandPrompt = createPromptExpansion(options);
 
   const readSession = async (id: string) => {
@@ -84,7 +79,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     try {
       const { revision } = await host().call('session.truncateFrom', { sessionId, ...cut });
       // Without the agent the new prompt still has to take the place of the old one.
-      await options
+      await options.backends
         .getSidecar()
         ?.call('agent.disposeSession', { sessionId })
         .catch(() => {});
@@ -142,11 +137,11 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       const prepared = await preparePromptAttachments(places, attachments, supportsVision);
 
       // The last words of the turn before this one may still be on their way.
-      await persistenceOutbox.flush(getHost);
+      await persistenceOutbox.flush(backends.getHost);
       assertWanted(turnId);
       const revision = cut && (await cutTranscript(sessionId, cut));
       if (cut) session = (await readSession(sessionId)) ?? session;
-      options.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
+      options.backends.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
 
       const message: TranscriptMessage = {
         ...userMessage(content, request.messageId, session.messages, prepared),

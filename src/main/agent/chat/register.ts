@@ -1,59 +1,30 @@
-import type { IpcRegistrar } from '#main/core';
-import { createTurnAbort, type TurnAbortOptions } from './abort.ts';
-import { createAccountCleanup } from './account-cleanup.ts';
-import { createAnswerCommands } from './answers.ts';
-import {
-  type AssertCurrentAccount,
-  createBackendAccess,
-  refuseNativeSession,
-  sessionOf,
-} from './commands.ts';
-import { createCompaction } from './compact.ts';
-import { createPromptCommand, type PromptCommandOptions } from './prompt.ts';
-import { createSteering, type SteeringOptions } from './steer.ts';
+import type { Backends, IpcRegistrar } from '#main/core';
+import type { AgentHostBridge } from '../ports.ts';
+import type { ChatCommands } from './chat-commands.ts';
+import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './commands.ts';
 
-export interface AgentIpcOptions extends TurnAbortOptions, PromptCommandOptions, SteeringOptions {
+export interface AgentIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
-  persistenceOutbox: PromptCommandOptions['persistenceOutbox'] &
-    SteeringOptions['persistenceOutbox'];
-  /**
-   * Fails with the account's own code unless it may chat. Answers a test that fails as soon as
-   * another account has taken its place.
-   */
+  backends: Backends;
+  chat: ChatCommands;
+  /** The prompts that wait. */
+  queue: AgentHostBridge['queue'];
   assertChatAccount(): Promise<AssertCurrentAccount>;
 }
 
-/**
- * Registers the requests of the chat. Answers what has to run when the account signs out: it ends
- * all that the sessions still do, and fails with everything that went wrong.
- */
-export function registerAgentIpc(options: AgentIpcOptions): () => Promise<void> {
-  const { registrar, assertChatAccount, logger } = options;
-  const { sidecar, agentHost } = createBackendAccess(options);
-  const turns = createTurnAbort(options);
-  const answers = createAnswerCommands(options);
+/** Registers the requests of the chat. */
+export function registerAgentIpc(options: AgentIpcOptions): void {
+  const { registrar, backends, chat, queue } = options;
 
-  /** For what costs the account something. */
-  const paid =
-    <Request, Result>(
-      handler: (request: Request, assertCurrentAccount: AssertCurrentAccount) => Promise<Result>,
-    ) =>
-    async (request: Request): Promise<Result> =>
-      handler(request, await assertChatAccount());
-
-  registrar.handle('agentPrompt', paid(createPromptCommand(options, turns)));
-  registrar.handle('agentSteer', paid(createSteering(options)));
-  registrar.handle('agentCompact', paid(createCompaction(options)));
-  registrar.handle('agentAbort', turns.abortSession);
-  registrar.handle('agentStop', (request) => {
-    const { sessionId } = request;
-    logger.app('session', 'info', 'prompt graceful stop requested', { sessionId });
-    return sidecar().call('agent.stop', request);
-  });
+  registrar.handle('agentPrompt', chat.prompt);
+  registrar.handle('agentSteer', chat.steer);
+  registrar.handle('agentCompact', chat.compact);
+  registrar.handle('agentAbort', chat.abort);
+  registrar.handle('agentStop', chat.stop);
   registrar.handle('agentGetStatus', async (sessionId) => {
     const [{ status }, permissions] = await Promise.all([
-      sidecar().call('agent.getStatus', { sessionId }),
-      options
+      backends.sidecar().call('agent.getStatus', { sessionId }),
+      backends
         .getHost()
         ?.call('permissions.pending', { sessionId })
         .catch(() => undefined),
@@ -64,40 +35,35 @@ export function registerAgentIpc(options: AgentIpcOptions): () => Promise<void> 
     return { status: { ...status, pendingToolConfirmations } };
   });
 
-  registrar.handle(
-    'agentQueuePush',
-    paid(async (request, assertCurrentAccount) => {
-      const sessionId = sessionOf(request);
-      refuseNativeSession(sessionId);
-      const { queue } = agentHost();
-      assertCurrentAccount();
-      return queue.push({ ...request, sessionId });
-    }),
-  );
+  registrar.handle('agentQueuePush', async (request) => {
+    const assertCurrentAccount = await options.assertChatAccount();
+    const sessionId = sessionOf(request);
+    refuseNativeSession(sessionId);
+    assertCurrentAccount();
+    return queue.push({ ...request, sessionId });
+  });
   registrar.handle('agentQueueList', (request) => {
     const sessionId = sessionOf(request);
     refuseNativeSession(sessionId);
-    return { entries: agentHost().queue.list(sessionId) };
+    return { entries: queue.list(sessionId) };
   });
   registrar.handle('agentQueueRemove', async ({ turnId }) => {
-    await agentHost().queue.remove(turnId);
+    await queue.remove(turnId);
     return { ok: true };
   });
   registrar.handle('agentQueuePrioritize', async ({ turnId }) => {
-    await agentHost().queue.prioritize(turnId);
+    await queue.prioritize(turnId);
     return { ok: true };
   });
   registrar.handle('agentQueueReorder', ({ turnId, direction }) => {
     if (direction !== 'up' && direction !== 'down') {
       throw new Error(`unknown queue reorder direction: ${direction}`);
     }
-    return agentHost().queue.reorder(turnId, direction);
+    return queue.reorder(turnId, direction);
   });
 
-  registrar.handle('toolResolvePermission', answers.resolvePermission);
-  registrar.handle('askToolResolve', answers.resolveQuestion);
-  registrar.handle('plansPending', answers.pendingPlans);
-  registrar.handle('plansResolve', answers.resolvePlan);
-
-  return createAccountCleanup(options, turns);
+  registrar.handle('toolResolvePermission', chat.resolvePermission);
+  registrar.handle('askToolResolve', chat.resolveQuestion);
+  registrar.handle('plansPending', chat.pendingPlans);
+  registrar.handle('plansResolve', chat.resolvePlan);
 }

@@ -2,11 +2,7 @@ import { outboxEntry, type PersistenceOutbox } from '#main/outbox';
 import type { AgentSteerRequest, TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
-import {
-  type AssertCurrentAccount,
-  type ChatCommandOptions,
-  createBackendAccess,
-} from './commands.ts';
+import type { AssertCurrentAccount, ChatCommandOptions } from './commands.ts';
 import { userMessage } from './user-message.ts';
 
 export interface SteeringOptions extends ChatCommandOptions {
@@ -20,7 +16,7 @@ export interface SteeringOptions extends ChatCommandOptions {
  */
 export function createSteering(options: SteeringOptions) {
   const { dataDir, coordination, persistenceOutbox } = options;
-  const { host, sidecar } = createBackendAccess(options);
+  const { host, sidecar } = options.backends;
 
   return async function steer(
     { sessionId, content, expectedTurnId, messageId, attachments = [] }: AgentSteerRequest,

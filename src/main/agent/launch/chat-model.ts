@@ -1,4 +1,4 @@
-import { requireHost } from '#main/core';
+import type { Backends } from '#main/core';
 import {
   type EffectiveModel,
   type ProviderCatalogRuntime,
@@ -71,16 +71,16 @@ async function listUsable(host: HostClient, requestedId: string | undefined) {
 
 /** Finds the model for a session, with its key; what is missing is said by the code of the failure. */
 export function createChatModelResolver({
-  getHost,
+  backends,
   catalog,
   effectiveModel,
 }: {
-  getHost(): HostClient | null;
+  backends: Backends;
   catalog: { ensureLoaded(): Promise<unknown> };
   effectiveModel: ProviderCatalogRuntime['effectiveModel'];
 }): ResolveChatModel {
   return async (session, settings, overrides = {}) => {
-    const host = requireHost(getHost);
+    const host = backends.host();
     await catalog.ensureLoaded();
 
     const requestedId = overrides.providerId ?? session.providerId;

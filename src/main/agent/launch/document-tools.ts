@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
+import type { BrowserHost } from '#main/browser';
 import type { LocalToolHandler, LocalToolResult } from '#main/children';
-import type { SendToRenderer } from '#main/core';
+import type { Backends, SendToRenderer } from '#main/core';
 import type { PluginRuntime } from '#main/plugins';
 import type { BuiltinSkills, SkillDocument } from '#main/skills';
 import { resolveLocalFile } from '#main/workspace';
@@ -25,33 +26,26 @@ export async function projectOf(
   return trimmed(answer?.session?.projectPath);
 }
 
-/** Whether the built-in browser can show a file, or why not. */
-export type PreviewWorkspaceFile = (
-  sessionId: string,
-  path: string,
-  root: string,
-) => { ok: true } | { ok: false; content: string };
-
 export interface BrowserPreviewOptions {
-  getHost(): HostClient | null;
+  backends: Backends;
   sendToRenderer: SendToRenderer;
-  previewWorkspaceFile: PreviewWorkspaceFile;
+  browserHost: Pick<BrowserHost, 'previewWorkspaceFile'>;
 }
 
 /** Opens a file of the project in a new tab of the built-in browser. */
 export function createBrowserPreviewTool(options: BrowserPreviewOptions): LocalToolHandler {
-  const { getHost, sendToRenderer, previewWorkspaceFile } = options;
+  const { backends, sendToRenderer, browserHost } = options;
   return async ({ sessionId, args }) => {
     const path = trimmed(record(args)?.path);
     if (!path) return refusal('BrowserPreview: `path` is required.');
-    const root = await projectOf(getHost(), sessionId);
+    const root = await projectOf(backends.getHost(), sessionId);
     if (!root) return refusal('BrowserPreview: no workspace is open.');
     if (!(await resolveLocalFile(path, root))) {
       return refusal(
         `BrowserPreview: "${path}" does not resolve to an existing file inside the workspace.`,
       );
     }
-    const preview = previewWorkspaceFile(sessionId, path, root);
+    const preview = browserHost.previewWorkspaceFile(sessionId, path, root);
     if (!preview.ok) return refusal(preview.content);
     sendToRenderer('browserPreview', { sessionId, path });
     const content = `Requested a new Browser tab for ${path}. Once loaded, live reload updates the page when the file or sibling assets change.`;
@@ -105,10 +99,3 @@ export function createSkillTool(options: SkillToolOptions): LocalToolHandler {
     }
   };
 }
-
-/** As long as there is no built-in browser. */
-export const previewWithoutBrowser: PreviewWorkspaceFile = () => ({
-  ok: false,
-  content:
-    'BrowserPreview: the Browser plugin is disabled. Enable wexa.browser in Plugins to preview HTML.',
-});

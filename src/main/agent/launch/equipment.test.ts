@@ -2,14 +2,14 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { type BrowserHost, createBrowserHost } from '#main/browser';
 import { HostProxy } from '#main/children';
 import { createMainEvents, tellPage } from '#main/core';
 import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
-import { createFakeHost, type FakeHost } from '#test/fake-host';
-import { type PreviewWorkspaceFile, previewWithoutBrowser } from './document-tools.ts';
+import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
 import { createSidecarEquipment } from './equipment.ts';
 
 const luna = { id: 'gpt-6-luna', availableForSubagents: true };
@@ -27,8 +27,11 @@ function setUp(
   answers: FakeHost['answers'] = {},
   {
     plugins = {},
-    previewWorkspaceFile = () => ({ ok: true }),
-  }: { plugins?: Partial<PluginRuntime>; previewWorkspaceFile?: PreviewWorkspaceFile } = {},
+    browserHost = { previewWorkspaceFile: () => ({ ok: true }) },
+  }: {
+    plugins?: Partial<PluginRuntime>;
+    browserHost?: Pick<BrowserHost, 'previewWorkspaceFile'>;
+  } = {},
 ) {
   const host = createFakeHost({
     'providers.list': { providers: [service] },
@@ -43,7 +46,7 @@ function setUp(
   const sidecar = new HostProxy(() => {});
   sidecar.setProjectInstructionRoot('s', '/work');
   createSidecarEquipment({
-    getHost: () => host,
+    backends: fakeBackends(() => host),
     getAgentHostBridge: () => ({ queue }) as never,
     logger: { app() {} },
     dataDir: '/data',
@@ -54,10 +57,13 @@ function setUp(
         entries: [{ source: '', content: `for ${path}` }],
       }),
     },
-    providers: createProviderCatalogRuntime(() => host, {
-      ensureLoaded: async () => true,
-      find: () => undefined,
-    }),
+    providers: createProviderCatalogRuntime(
+      fakeBackends(() => host),
+      {
+        ensureLoaded: async () => true,
+        find: () => undefined,
+      },
+    ),
     vendorOAuth: createVendorOAuth(),
     extensions: {
       activeUserSkills: async () => [{ id: 'mine', name: 'Mine', path: '/skills/mine/SKILL.md' }],
@@ -71,7 +77,7 @@ function setUp(
     plugins: { ...createPluginServices().plugins, broadcastEvent, ...plugins },
     sessionProjects: new Map([['s', '/work']]),
     pluginActiveInProject: () => true,
-    previewWorkspaceFile,
+    browserHost,
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   const tool = (toolName: string, args: object) =>
@@ -151,7 +157,7 @@ it('opens a page of the project, and nothing else, in the browser', async () => 
     ['browserPreview', { sessionId: 's', path: './index.html' }],
   ]);
 
-  const without = setUp(session, { previewWorkspaceFile: previewWithoutBrowser });
+  const without = setUp(session, { browserHost: createBrowserHost() });
   expect(await without.tool('BrowserPreview', { path: 'index.html' })).toMatchObject({
     ok: false,
     content: expect.stringContaining('Enable wexa.browser'),

@@ -1,5 +1,6 @@
+import type { BrowserHost } from '#main/browser';
 import type { HostProxy } from '#main/children';
-import { type MainEvents, requireHost, type SendToRenderer } from '#main/core';
+import type { Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
 import {
@@ -11,15 +12,9 @@ import {
 import type { Instructions } from '#main/prompts';
 import type { ProviderCatalogRuntime, VendorOAuth } from '#main/providers';
 import type { BuiltinSkills } from '#main/skills';
-import type { HostClient } from '#shared/host';
 import { record, trimmed } from '#shared/values';
 import type { AgentHostBridge } from '../ports.ts';
-import {
-  createBrowserPreviewTool,
-  createSkillTool,
-  type PreviewWorkspaceFile,
-  projectOf,
-} from './document-tools.ts';
+import { createBrowserPreviewTool, createSkillTool, projectOf } from './document-tools.ts';
 import { createExtensionBridge } from './extension-bridge.ts';
 import type { UserExtensions } from './extensions.ts';
 import { withGroupInstructions } from './project.ts';
@@ -32,8 +27,8 @@ import { createSubagentModelResolver } from './subagent-model.ts';
 export const WORKING_DESKTOP_TOOLS = ['Skill'];
 
 export interface SidecarEquipmentOptions {
-  getHost(): HostClient | null;
-  getAgentHostBridge(): Pick<AgentHostBridge, 'queue'> | null;
+  backends: Backends;
+  getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
   events: Pick<MainEvents, 'plugins'>;
@@ -47,13 +42,13 @@ export interface SidecarEquipmentOptions {
   plugins: PluginRuntime;
   sessionProjects: ReadonlyMap<string, string>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
-  previewWorkspaceFile: PreviewWorkspaceFile;
+  browserHost: Pick<BrowserHost, 'previewWorkspaceFile'>;
   relaxedNetworkPolicyEnabled(): boolean;
 }
 
 /** Answers what a new sidecar will ask of the desktop, and gives it the desktop's own tools. */
 export function createSidecarEquipment(options: SidecarEquipmentOptions) {
-  const { getHost, logger, dataDir, sendToRenderer, plugins, instructions } = options;
+  const { backends, logger, dataDir, sendToRenderer, plugins, instructions } = options;
 
   /** The same instructions as at the start of a turn, for a folder that the agent comes to later. */
   async function resolveInstructions({
@@ -65,16 +60,17 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
   }) {
     const chain = await instructions.loadInstructionChain(projectPath, path);
     if (!projectPath) return chain;
-    const answer = await getHost()
+    const answer = await backends
+      .getHost()
       ?.call('project.group.context', { path: projectPath })
       .catch(() => undefined);
     return answer?.context ? withGroupInstructions(chain, projectPath, answer.context) : chain;
   }
 
   const pluginDevelopment: PluginDevServices = {
-    resolveWorkspace: async (sessionId) => (await projectOf(getHost(), sessionId)) ?? null,
+    resolveWorkspace: async (sessionId) => (await projectOf(backends.getHost(), sessionId)) ?? null,
     async registerDevPlugin(path) {
-      const { plugin } = await requireHost(getHost).call('plugins.loadDev', { path });
+      const { plugin } = await backends.host().call('plugins.loadDev', { path });
       return plugin?.permissions ?? [];
     },
     async loadPlugin(path, permissions = []) {
@@ -92,12 +88,12 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
     sidecar.setVendorAuthResolver(({ providerId }) => options.vendorOAuth.resolveAuth(providerId));
     sidecar.setSubagentModelResolver(createSubagentModelResolver(options));
 
-    sidecar.setLocalTool('PlatformMedia', createPlatformMediaTool({ dataDir, getHost }));
+    sidecar.setLocalTool('PlatformMedia', createPlatformMediaTool({ dataDir, backends }));
     sidecar.setLocalTool(
       'GenerateImages',
       createImageGenerationTool({
         dataDir,
-        getHost,
+        backends,
         allowFakeIp: options.relaxedNetworkPolicyEnabled,
         onDiagnostic({ sessionId, requestId, ...data }) {
           const level = data.outcome === 'failed' ? 'error' : 'info';

@@ -1,14 +1,13 @@
 import type { TrustedExtensionBridge } from '#main/children';
-import { requireHost } from '#main/core';
+import type { Backends } from '#main/core';
 import type { AgentExtensionBridge, PluginRuntime } from '#main/plugins';
 import { normalizeMode } from '#shared/chat';
-import type { HostClient } from '#shared/host';
 import { isSessionThinkingLevel } from '#shared/models';
 import type { AgentHostBridge } from '../ports.ts';
 
 export interface ExtensionBridgeOptions {
-  getHost(): HostClient | null;
-  getAgentHostBridge(): Pick<AgentHostBridge, 'queue'> | null;
+  backends: Backends;
+  getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   agentExtensions: AgentExtensionBridge;
   plugins: Pick<PluginRuntime, 'broadcastEvent'>;
 }
@@ -18,13 +17,9 @@ const list = (value: unknown) => (Array.isArray(value) ? value : []);
 
 /** Carries out what the agent's trusted extensions ask for in their sessions. */
 export function createExtensionBridge(options: ExtensionBridgeOptions): TrustedExtensionBridge {
-  const { getHost, getAgentHostBridge, agentExtensions, plugins } = options;
+  const { backends, getAgentHostBridge, agentExtensions, plugins } = options;
 
-  const queue = () => {
-    const bridge = getAgentHostBridge();
-    if (!bridge) throw new Error('agent host unavailable');
-    return bridge.queue;
-  };
+  const queue = () => getAgentHostBridge().queue;
 
   return {
     publishCommands: ({ sessionId, commands }) =>
@@ -34,7 +29,7 @@ export function createExtensionBridge(options: ExtensionBridgeOptions): TrustedE
     requestUi: (request) => agentExtensions.requestUi(request),
 
     async configureModel({ sessionId, mode, providerId, modelId, thinkingLevel }) {
-      const { session } = await requireHost(getHost).call('session.configure', {
+      const { session } = await backends.host().call('session.configure', {
         id: text(sessionId).trim(),
         mode: normalizeMode(mode),
         providerId: text(providerId),

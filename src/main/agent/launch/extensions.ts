@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import type { UserMcpRuntime } from '#main/mcp';
 import type { SubagentDocument } from '#main/prompts';
@@ -8,7 +9,7 @@ import type { HostClient, UserSkill } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
 
 export interface UserExtensionOptions {
-  getHost(): HostClient | null;
+  backends: Backends;
   logger: Pick<Logger, 'app'>;
   userMcp: Pick<UserMcpRuntime, 'setRecords'>;
   getCurrentWorkspacePath(): string | null;
@@ -19,12 +20,12 @@ export interface UserExtensionOptions {
  * is empty: the agent works without it.
  */
 export function createUserExtensions(options: UserExtensionOptions) {
-  const { getHost, logger, userMcp, getCurrentWorkspacePath } = options;
+  const { backends, logger, userMcp, getCurrentWorkspacePath } = options;
 
   const warn = (message: string, data: unknown) => logger.app('plugin', 'warn', message, { data });
 
   async function list<Item>(failure: string, read: (host: HostClient) => Promise<Item[]>) {
-    const host = getHost();
+    const host = backends.getHost();
     if (!host?.isAvailable()) return [];
     try {
       return await read(host);
@@ -76,7 +77,7 @@ export function createUserExtensions(options: UserExtensionOptions) {
       id: string,
       projectPath: string | undefined,
     ): Promise<SkillDocument | undefined> {
-      const host = getHost();
+      const host = backends.getHost();
       // Only plugins name their skills with a slash.
       if (!host || id.includes('/')) return undefined;
       const params = { id, projectPath: projectPath ?? null };

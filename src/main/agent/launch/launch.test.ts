@@ -11,7 +11,7 @@ import type { SessionRecord } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
-import { createFakeHost, type FakeHost } from '#test/fake-host';
+import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
 import type { LaunchOverrides } from '../ports.ts';
 import { createSessionLaunchRuntime } from './launch.ts';
 
@@ -68,11 +68,14 @@ function setUp(
     loadCustomSystemPrompt: async () => undefined,
   };
   const runtime = createSessionLaunchRuntime({
-    getHost: () => host,
+    backends: fakeBackends(() => host),
     logger,
     dataDir: '/data',
     modelsDevCatalog,
-    providers: createProviderCatalogRuntime(() => host, modelsDevCatalog),
+    providers: createProviderCatalogRuntime(
+      fakeBackends(() => host),
+      modelsDevCatalog,
+    ),
     instructions,
     userMcp: { ...createUserMcpRuntime(), toolsForProject },
     plugins: { ...createPluginServices().plugins, ...plugins },

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { requireHost } from '#main/core';
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import type { McpTool, UserMcpRuntime } from '#main/mcp';
 import type { PluginRuntime, PluginTool } from '#main/plugins';
@@ -7,7 +7,6 @@ import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
 import type { BuiltinSkills } from '#main/skills';
 import { normalizeMode } from '#shared/chat';
-import type { HostClient } from '#shared/host';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
@@ -19,7 +18,7 @@ import { readProjectTexts } from './project.ts';
 import { resolveSubagentModels } from './subagent-models.ts';
 
 export interface SessionLaunchOptions {
-  getHost(): HostClient | null;
+  backends: Backends;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
   modelsDevCatalog: Pick<ModelsDevCatalog, 'ensureLoaded'>;
@@ -53,12 +52,12 @@ function launchPluginTool(tool: PluginTool): LaunchTool {
 
 /** Puts together what a turn needs, anew for each: whatever the user has changed counts at once. */
 export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
-  const { getHost, logger, dataDir, instructions, userMcp, plugins, builtinSkills } = options;
+  const { backends, logger, dataDir, instructions, userMcp, plugins, builtinSkills } = options;
   const { sessionProjects, pluginActiveInProject } = options;
   const { effectiveModel } = options.providers;
   const extensions = createUserExtensions(options);
   const resolveChatModel = createChatModelResolver({
-    getHost,
+    backends,
     catalog: options.modelsDevCatalog,
     effectiveModel,
   });
@@ -97,7 +96,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
     settings,
     overrides = {},
   ) => {
-    const host = requireHost(getHost);
+    const host = backends.host();
     const { effective: commandShell } = await resolveEffectiveCommandShell(host);
     const { provider, thinkingLevel, rows } = await resolveChatModel(session, settings, overrides);
 
@@ -165,8 +164,10 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
 
   return {
     ...extensions,
-    resolveEffectiveCommandShell: async () => resolveEffectiveCommandShell(requireHost(getHost)),
+    resolveEffectiveCommandShell: async () => resolveEffectiveCommandShell(backends.host()),
     resolveChatModel,
     resolveAgentRuntimeLaunch,
   };
 }
+
+export type SessionLaunchRuntime = ReturnType<typeof createSessionLaunchRuntime>;

@@ -1,16 +1,16 @@
 import type { SubagentModelResolver } from '#main/children';
+import type { Backends } from '#main/core';
 import { findSubagentProviderSource, subagentProviderLookupError } from '#main/prompts';
 import type { ProviderCatalogRuntime } from '#main/providers';
-import type { HostClient } from '#shared/host';
 import { findProviderModel } from '#shared/models';
 import { launchProvider } from './chat-model.ts';
 
 /** Finds the model that the agent has chosen for a helper while the turn runs. */
 export function createSubagentModelResolver({
-  getHost,
+  backends,
   providers: { listRuntimeProviders, effectiveModel },
 }: {
-  getHost(): HostClient | null;
+  backends: Backends;
   providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;
 }): SubagentModelResolver {
   return async (key) => {
@@ -24,7 +24,7 @@ export function createSubagentModelResolver({
     if (!findProviderModel(row, modelId)?.availableForSubagents) {
       throw new Error(`model "${modelId}" on provider "${row.name}" is not enabled for delegation`);
     }
-    const secret = await getHost()?.call('providers.getSecret', { id: row.id });
+    const secret = await backends.getHost()?.call('providers.getSecret', { id: row.id });
     if (!secret?.value) throw new Error(`provider "${row.name}" has no API key`);
     return launchProvider(row, modelId, secret.value, effectiveModel(row, modelId));
   };

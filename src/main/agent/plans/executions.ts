@@ -1,12 +1,13 @@
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PlanExecution } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import type { Backends } from '../ports.ts';
 
 /** The code of an approved plan that something else than its own turn has ended. */
 export const PLAN_EXECUTION_INTERRUPTED = 'PLAN_EXECUTION_INTERRUPTED';
 
-export interface ApprovedExecutionsOptions extends Pick<Backends, 'getHost'> {
+export interface ApprovedExecutionsOptions {
+  backends: Backends;
   logger: Pick<Logger, 'app'>;
 }
 
@@ -72,8 +73,8 @@ export class ApprovedExecutions {
   }
 
   async #tell(executionId: string, execution: ClaimedExecution): Promise<void> {
-    const { getHost, logger } = this.#options;
-    const host = getHost();
+    const { backends, logger } = this.#options;
+    const host = backends.getHost();
     if (!host || !execution.end || execution.isBeingTold) return;
     execution.isBeingTold = true;
     try {

@@ -1,13 +1,14 @@
+import type { SidecarClient } from '#main/core';
 import type { PlanExecution } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';
-import type { Backends, ResolveAgentRuntimeLaunch, SidecarClient } from '../ports.ts';
+import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import { createTurnFinishing, type TurnFinishingOptions } from '../turns/finish.ts';
 import { planExecutionFromUnknown } from './execution-record.ts';
 import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
 
-export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
+export interface PlanRuntimeOptions extends TurnFinishingOptions {
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
   /** Ends the turns of a crashed application, if that failed when this one started. */
   recoverMissedReplies(): Promise<void>;
@@ -15,7 +16,7 @@ export interface PlanRuntimeOptions extends Backends, TurnFinishingOptions {
 
 /** Ends turns, and carries out the plans and goals that the user has approved. */
 export function createPlanRuntime(options: PlanRuntimeOptions) {
-  const { getHost, getSidecar, coordination, logger, resolveAgentRuntimeLaunch } = options;
+  const { backends, coordination, logger, resolveAgentRuntimeLaunch } = options;
   const turns = createTurnFinishing(options);
   const { finishTurn } = turns;
   const executions = new ApprovedExecutions(options);
@@ -90,8 +91,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     const { id, sessionId, state } = execution;
     const release = await coordination.acquireSessionOperation(sessionId);
     try {
-      const host = getHost();
-      const sidecar = getSidecar();
+      const host = backends.getHost();
+      const sidecar = backends.getSidecar();
       if (state !== 'queued' || executions.isClaimed(id) || options.isQuitting()) return;
       if (!host || !sidecar) return;
       const running = coordination.activeTurns.get(sessionId);
@@ -114,8 +115,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
 
   async function drain(): Promise<void> {
     await tellMissedEnds();
-    const host = getHost();
-    if (!host || !getSidecar()) return;
+    const host = backends.getHost();
+    if (!host || !backends.getSidecar()) return;
     const { executions: queued } = await host.call('plans.queuedExecutions');
     for (const execution of queued) await dispatchApprovedPlan(execution);
   }
@@ -129,7 +130,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     /** The same for the proposal that the execution comes from. */
     async dispatchExecutionForProposal(proposalId: string): Promise<void> {
       try {
-        const answer = await getHost()?.call('plans.queuedExecutions');
+        const answer = await backends.getHost()?.call('plans.queuedExecutions');
         const execution = answer?.executions.find((queued) => queued.proposalId === proposalId);
         if (execution) await dispatchApprovedPlan(execution);
       } catch (error) {
@@ -154,7 +155,8 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
       for (const { id, sessionId, turnId } of executions.unfinished()) {
         if (turnId) {
           // The agent would go on, in a turn that nobody can see or stop.
-          getSidecar()
+          backends
+            .getSidecar()
             ?.call('agent.abort', { sessionId, turnId })
             .catch(() => {});
           // What the agent says of its end comes too late for a turn that has ended here.

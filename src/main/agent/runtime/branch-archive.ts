@@ -1,11 +1,12 @@
 import { setImmediate as eventsAreIn } from 'node:timers/promises';
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import type { Backends } from '../ports.ts';
 
-export interface BranchArchiveOptions extends Pick<Backends, 'getHost'> {
+export interface BranchArchiveOptions {
+  backends: Backends;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush' | 'size'>;
   logger: Pick<Logger, 'app'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
@@ -18,20 +19,20 @@ const MAX_FLUSHES = 3;
  * Never fails; what is not filed now is filed after a later turn.
  */
 export function createBranchArchive(options: BranchArchiveOptions) {
-  const { getHost, persistenceOutbox, logger, emitAgentEvent } = options;
+  const { backends, persistenceOutbox, logger, emitAgentEvent } = options;
 
   return async function archiveBranch(sessionId: string): Promise<void> {
     const warn = (message: string, data: unknown) =>
       logger.app('persistence', 'warn', message, { sessionId, data });
-    if (!getHost()) return;
+    if (!backends.getHost()) return;
     await eventsAreIn();
     try {
       for (let flushes = 0; flushes < MAX_FLUSHES && persistenceOutbox.size() > 0; flushes += 1) {
-        await persistenceOutbox.flush(getHost);
+        await persistenceOutbox.flush(backends.getHost);
       }
       const pending = persistenceOutbox.size();
       if (pending > 0) return warn('skipped regenerate branch archive', { pending });
-      const answer = await getHost()?.call('session.saveActiveRevision', { sessionId });
+      const answer = await backends.getHost()?.call('session.saveActiveRevision', { sessionId });
       const message = answer?.saved?.root;
       if (!message) return;
       // The readers then show the prompt with its revisions.

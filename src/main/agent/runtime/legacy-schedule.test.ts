@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { HostClient } from '#shared/host';
+import { fakeBackends } from '#test/fake-host';
 import { createScheduledRuntime } from './legacy-schedule.ts';
 
 const FILE = 'scheduled-tasks.json';
@@ -25,7 +26,7 @@ it.each([
   });
   const runtime = createScheduledRuntime({
     dataDir,
-    getHost: () => ({ isAvailable: () => true, call }) as unknown as HostClient,
+    backends: fakeBackends(() => ({ isAvailable: () => true, call }) as unknown as HostClient),
     logger: { app: (_, level) => levels.push(level) },
   });
   await runtime.importLegacyScheduled();

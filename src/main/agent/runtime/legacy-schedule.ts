@@ -1,23 +1,23 @@
 import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import { record } from '#shared/values';
 
 export interface ScheduledRuntimeOptions {
   dataDir: string;
-  getHost(): HostClient | null;
+  backends: Backends;
   logger: Pick<Logger, 'app'>;
 }
 
 /** Hands the scheduled tasks that older versions kept in a file over to host-core. */
-export function createScheduledRuntime({ dataDir, getHost, logger }: ScheduledRuntimeOptions) {
+export function createScheduledRuntime({ dataDir, backends, logger }: ScheduledRuntimeOptions) {
   const scheduledPath = () => join(dataDir, 'scheduled-tasks.json');
 
   /** Never fails. A file that cannot be read or imported stays where it is, for the next start. */
   async function importLegacyScheduled(): Promise<void> {
-    const host = getHost();
+    const host = backends.getHost();
     if (!host) return;
     const path = scheduledPath();
     try {

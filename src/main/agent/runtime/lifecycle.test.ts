@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentSidecar, ChildrenState, HostProcess } from '#main/children';
-import { createMainEvents } from '#main/core';
+import { createBackends, createMainEvents } from '#main/core';
 import { createRuntimeLifecycle, type RuntimeLifecycleOptions } from './lifecycle.ts';
 
 beforeEach(() => {
@@ -53,6 +53,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
 
   const lifecycle = createRuntimeLifecycle({
     state,
+    backends: createBackends(state),
     dataDir: tmpdir(),
     logger: { app: () => {} },
     events,

@@ -17,7 +17,7 @@ import { bootStatus, failureOf } from './host-status.ts';
 import { createRestore, type RestoreOptions } from './restore.ts';
 import { PING_TIMEOUT_MS, startWatchdog } from './watchdog.ts';
 
-export interface RuntimeLifecycleOptions extends Omit<RestoreOptions, 'getHost'> {
+export interface RuntimeLifecycleOptions extends RestoreOptions {
   state: ChildrenState;
   dataDir: string;
   events: Pick<MainEvents, 'backends' | 'plugins'>;
@@ -35,7 +35,7 @@ const RETRY_AFTER_FATAL_MS = 180_000;
 /** Brings host-core and the agent sidecar up, watches both, and announces how they are. */
 export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
   const { state, logger, events, isQuitting } = options;
-  const restore = createRestore({ ...options, getHost: () => state.host });
+  const restore = createRestore(options);
   const stopWatchdog: Partial<Record<ChildKind, () => void>> = {};
 
   /** The children that the supervisor is bringing back. */
@@ -213,3 +213,5 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     },
   };
 }
+
+export type RuntimeLifecycle = ReturnType<typeof createRuntimeLifecycle>;

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { createMainEvents } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope, TranscriptMessage } from '#shared/chat';
-import type { HostClient } from '#shared/host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { ToolCalls } from '../turns/tool-calls.ts';
 import { createPageCatchUp } from './page-catch-up.ts';
 
@@ -12,8 +12,9 @@ it('tells a new page which turns run, and what is still asked of the user in the
     events,
     coordination: { activeTurns: new Map([['s', 't']]), toolCalls: new ToolCalls() },
     replyUnderWay: () => undefined,
-    getHost: () =>
-      ({ call: async () => ({ requests: [{ requestId: 'open' }] }) }) as never as HostClient,
+    backends: fakeBackends(() =>
+      createFakeHost({ 'permissions.pending': { requests: [{ requestId: 'open' } as never] } }),
+    ),
     sendToRenderer(_channel, payload) {
       const { sessionId, event } = payload as AgentEventEnvelope;
       told.push([sessionId, 'request' in event ? event.request.requestId : event.type]);
@@ -64,7 +65,7 @@ it('tells who reads a session what its agent is just doing, from the beginning',
     events: createMainEvents(),
     coordination: { activeTurns: new Map([['s', 't']]), toolCalls },
     replyUnderWay: () => message,
-    getHost: () => null,
+    backends: fakeBackends(() => null),
     sendToRenderer,
   });
   tellRunningTurn('at rest');

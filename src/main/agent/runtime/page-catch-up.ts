@@ -1,10 +1,10 @@
-import type { MainEvents, SendToRenderer } from '#main/core';
+import type { Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
-import type { Backends } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
 import type { EventPersistence } from './persistence.ts';
 
-export interface PageCatchUpOptions extends Pick<Backends, 'getHost'> {
+export interface PageCatchUpOptions {
+  backends: Backends;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls'>;
   replyUnderWay: EventPersistence['replyUnderWay'];
   events: Pick<MainEvents, 'agent'>;
@@ -31,7 +31,7 @@ export interface PageCatchUp {
 }
 
 export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
-  const { coordination, events, getHost, sendToRenderer } = options;
+  const { backends, coordination, events, sendToRenderer } = options;
   const statuses = new Map<string, AgentEventEnvelope>();
   const requests = new Map<string, RequestEnvelope>();
 
@@ -42,7 +42,8 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
   /** Host-core knows which of its requests the user has answered. */
   async function forgetAnswered(): Promise<void> {
     if (requests.size === 0) return;
-    const answer = await getHost()
+    const answer = await backends
+      .getHost()
       ?.call('permissions.pending')
       .catch(() => undefined);
     const pending = new Set(answer?.requests.map(({ requestId }) => requestId));

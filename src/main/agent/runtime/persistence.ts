@@ -1,3 +1,4 @@
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import { outboxEntry, type PersistenceOutbox } from '#main/outbox';
 import {
@@ -13,11 +14,12 @@ import {
 import { messageOf } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';
 import type { PlanRuntime } from '../plans/runtime.ts';
-import type { Backends, InflightCheckpoints } from '../ports.ts';
+import type { InflightCheckpoints } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
 import { createBranchArchive } from './branch-archive.ts';
 
-export interface EventPersistenceOptions extends Pick<Backends, 'getHost'> {
+export interface EventPersistenceOptions {
+  backends: Backends;
   coordination: SessionCoordination;
   plans: Pick<PlanRuntime, 'finishTurn' | 'executions'>;
   inflightCheckpointer: InflightCheckpoints;
@@ -54,7 +56,8 @@ const leavesNothing = (message: TranscriptMessage) =>
  * last state of a reply that still streams, the use of the model, and the end of the turn.
  */
 export function createEventPersistence(options: EventPersistenceOptions) {
-  const { getHost, coordination, plans, inflightCheckpointer, persistenceOutbox, logger } = options;
+  const { backends, coordination, plans, inflightCheckpointer, persistenceOutbox, logger } =
+    options;
   const { activeTurns, toolCalls } = coordination;
   const archiveBranch = createBranchArchive(options);
   /** What each session's main agent is saying, as far as it has come. */
@@ -71,11 +74,13 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     turnId: string | undefined,
     failure: string,
   ): void {
-    persistenceOutbox.enqueue(outboxEntry(sessionId, message, turnId), getHost).catch((error) => {
-      const { toolCallId } = message;
-      const fields = { sessionId, toolCallId, data: messageOf(error) };
-      logger.app('persistence', 'warn', failure, fields);
-    });
+    persistenceOutbox
+      .enqueue(outboxEntry(sessionId, message, turnId), backends.getHost)
+      .catch((error) => {
+        const { toolCallId } = message;
+        const fields = { sessionId, toolCallId, data: messageOf(error) };
+        logger.app('persistence', 'warn', failure, fields);
+      });
   }
 
   function markPlanSubmission(envelope: AgentEventEnvelope): void {
@@ -231,7 +236,7 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     replyUnderWay: (sessionId: string) => streaming.get(sessionId),
 
     /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
-    stored: () => persistenceOutbox.flush(getHost),
+    stored: () => persistenceOutbox.flush(backends.getHost),
 
     /**
      * The sidecar is gone, perhaps with an earlier run of the application. Its unfinished replies

@@ -1,11 +1,12 @@
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import { APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import type { HostClient, PluginRow } from '#shared/host';
+import type { PluginRow } from '#shared/host';
 import type { AppSettings } from '#shared/settings';
 
 export interface RestoreOptions {
-  getHost(): HostClient | null;
+  backends: Backends;
   logger: Pick<Logger, 'app'>;
   applyNetworkProxyFromAppSettings(settings: AppSettings): Promise<void>;
   getCurrentWorkspacePath(): string | null;
@@ -26,7 +27,7 @@ export interface RestoreOptions {
 
 /** Takes up again what the last run left: network, project, plugins, MCP servers. Never fails. */
 export function createRestore(options: RestoreOptions) {
-  const { getHost, logger, plugins } = options;
+  const { backends, logger, plugins } = options;
 
   const failed = (category: string, message: string, error: unknown, pluginId?: string) =>
     logger.app(category, 'error', message, { pluginId, data: messageOf(error) });
@@ -34,7 +35,7 @@ export function createRestore(options: RestoreOptions) {
   /** Without readable settings the system's own proxy and the usual policy hold. */
   async function restoreNetwork(): Promise<void> {
     try {
-      const settings = await getHost()?.call('settings.get');
+      const settings = await backends.getHost()?.call('settings.get');
       await options.applyNetworkProxyFromAppSettings(settings ?? {});
     } catch {
       await options
@@ -44,7 +45,8 @@ export function createRestore(options: RestoreOptions) {
   }
 
   async function restoreWorkspace(): Promise<void> {
-    const answer = await getHost()
+    const answer = await backends
+      .getHost()
       ?.call('workspace.get')
       .catch(() => undefined);
     options.setCurrentWorkspacePath(answer?.workspace?.path ?? null);
@@ -54,7 +56,7 @@ export function createRestore(options: RestoreOptions) {
   async function restorePlugins(): Promise<void> {
     let rows: PluginRow[];
     try {
-      rows = (await getHost()?.call('plugins.list'))?.plugins ?? [];
+      rows = (await backends.getHost()?.call('plugins.list'))?.plugins ?? [];
     } catch (error) {
       return failed('plugin', 'plugin list failed', error);
     }

@@ -7,7 +7,7 @@ function setUp() {
   const kicks: string[] = [];
   const coordination = createSessionCoordination({
     state: createMainProcessState(false),
-    getAgentHostBridge: () => ({ agentHost: { kick: (id: string) => kicks.push(id) } }) as never,
+    onSessionFree: (sessionId) => kicks.push(sessionId),
   });
   return { coordination, kicks };
 }

@@ -2,13 +2,14 @@ import type { MainWindowState, QuitState } from '#main/core';
 import { shouldCreateTaskNotification } from '#main/notifications';
 import { type AgentEventEnvelope, addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import type { Backends } from '../ports.ts';
 import { SessionOperations } from './operations.ts';
 import { ToolCalls } from './tool-calls.ts';
 
-export interface SessionCoordinationOptions extends Pick<Backends, 'getAgentHostBridge'> {
+export interface SessionCoordinationOptions {
   state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'> &
     Pick<QuitState, 'quitting'>;
+  /** Nothing runs in the session any more, so its next prompt may start. */
+  onSessionFree(sessionId: string): void;
 }
 
 /** What is known of a turn that ends. */
@@ -41,10 +42,7 @@ const keyOf = (sessionId: string, turnId: string) => `${sessionId}:${turnId}`;
  * Which turn runs in a session, how far its end has come, and who may change the session now. All
  * of it is lost with the process: the durable record of turns is host-core's.
  */
-export function createSessionCoordination({
-  state,
-  getAgentHostBridge,
-}: SessionCoordinationOptions) {
+export function createSessionCoordination({ state, onSessionFree }: SessionCoordinationOptions) {
   const activeTurns = new Map<string, string>();
   const scheduledRuns = new Map<string, string>();
   /** How often each session was stopped. */
@@ -71,9 +69,7 @@ export function createSessionCoordination({
   }
 
   function startNextPrompt(sessionId: string): void {
-    if (!state.quitting && !isSessionBusy(sessionId)) {
-      getAgentHostBridge()?.agentHost.kick(sessionId);
-    }
+    if (!state.quitting && !isSessionBusy(sessionId)) onSessionFree(sessionId);
   }
 
   function settle(sessionId: string, turnId: string): void {

@@ -1,10 +1,10 @@
-import type { MainEvents } from '#main/core';
+import type { Backends, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
 import type { HostClient, TurnStatus } from '#shared/host';
 import { isRpcTimeoutError } from '#shared/rpc';
-import type { Backends } from '../ports.ts';
+import type { AgentHostBridge } from '../ports.ts';
 import type { SessionCoordination } from './coordination.ts';
 
 export interface TurnEnded {
@@ -13,7 +13,9 @@ export interface TurnEnded {
   reason: TurnStatus;
 }
 
-export interface TurnFinishingOptions extends Pick<Backends, 'getHost' | 'getAgentHostBridge'> {
+export interface TurnFinishingOptions {
+  backends: Backends;
+  getAgentHostBridge(): AgentHostBridge;
   coordination: SessionCoordination;
   logger: Pick<Logger, 'app'>;
   events: Pick<MainEvents, 'notifications'>;
@@ -64,7 +66,7 @@ const wasMissed = (error: unknown) =>
   ['HOST_UNAVAILABLE', 'INTERNAL'].includes(stableCode(error) ?? '') || isRpcTimeoutError(error);
 
 export function createTurnFinishing(options: TurnFinishingOptions) {
-  const { getHost, getAgentHostBridge, coordination, logger, isQuitting } = options;
+  const { backends, getAgentHostBridge, coordination, logger, isQuitting } = options;
   const unheard: Report[] = [];
   let telling: Promise<void> = Promise.resolve();
 
@@ -73,7 +75,7 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
 
   /** True when host-core has heard it. What it missed is kept for later. */
   async function tell(report: Report): Promise<boolean> {
-    const host = getHost();
+    const host = backends.getHost();
     try {
       if (host) await report.send(host);
       else unheard.push(report);
@@ -101,7 +103,7 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
   function tellEngine({ sessionId, turnId, reason }: TurnEnded, errorCode = 'TURN_ERROR'): void {
     if (isQuitting()) return;
     const error = { code: errorCode, message: errorCode, retriable: false, traceId: '' };
-    getAgentHostBridge()?.endTurn(
+    getAgentHostBridge().endTurn(
       sessionId,
       turnId,
       ENGINE_STATUS[reason],

@@ -1,6 +1,5 @@
 import type { SessionCoordination } from '#main/agent';
-import type { AgentSidecar } from '#main/children';
-import { type MainEvents, requireHost } from '#main/core';
+import type { Backends, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { PluginRuntime } from '#main/plugins';
@@ -8,14 +7,12 @@ import type { ProviderCatalogRuntime } from '#main/providers';
 import type { SystemShell } from '#platform';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 
 export interface SessionCommandOptions {
   events: Pick<MainEvents, 'sessions'>;
-  getHost(): HostClient | null;
-  getSidecar(): SessionSidecar | null;
+  backends: Backends;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'changeIdleSession'>;
   providers: Pick<ProviderCatalogRuntime, 'sessionCapabilityContext' | 'enrichSession'>;
   /** Session to the project that its turns work in. */
@@ -26,11 +23,6 @@ export interface SessionCommandOptions {
   dataDir: string;
   logger: Pick<Logger, 'app'>;
 }
-
-type SessionSidecar = Pick<
-  AgentSidecar,
-  'call' | 'setProjectInstructionRoot' | 'clearProjectInstructionRoot' | 'clearVendorAuthBindings'
->;
 
 type Capabilities = Awaited<ReturnType<ProviderCatalogRuntime['sessionCapabilityContext']>>;
 
@@ -46,24 +38,19 @@ export function desktopSession(sessionId: unknown, action: string): string {
 
 /** What the commands of sessions have in common. */
 export function createSessionAccess(options: SessionCommandOptions) {
-  const { getHost, getSidecar, coordination, providers } = options;
+  const { backends, coordination, providers } = options;
 
   /** The agent begins the session's next turn with what is stored by then. */
   async function forgetInAgent(sessionId: string): Promise<void> {
-    const sidecar = getSidecar();
+    const sidecar = backends.getSidecar();
     sidecar?.clearProjectInstructionRoot(sessionId);
     sidecar?.clearVendorAuthBindings(sessionId);
     await sidecar?.call('agent.disposeSession', { sessionId }).catch(() => {});
   }
 
   return {
-    host: () => requireHost(getHost),
-
-    sidecar() {
-      const sidecar = getSidecar();
-      if (!sidecar) throw new Error('sidecar unavailable');
-      return sidecar;
-    },
+    host: backends.host,
+    sidecar: backends.sidecar,
 
     /** Read it before a change: without it the page could not be told of what was changed. */
     capabilities: providers.sessionCapabilityContext,

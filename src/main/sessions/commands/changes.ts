@@ -15,7 +15,7 @@ const refusedAs = (refusal: string) => (error: unknown) => {
 
 /** Makes, changes and deletes whole sessions. */
 export function createSessionChanges(options: SessionCommandOptions, access: SessionAccess) {
-  const { getSidecar, coordination, sessionProjects, persistenceOutbox, plugins } = options;
+  const { backends, coordination, sessionProjects, persistenceOutbox, plugins } = options;
   const { host, sidecar, capabilities, enriched, forgetInAgent } = access;
 
   const log = (message: string, sessionId: string, data?: object) =>
@@ -100,7 +100,7 @@ export function createSessionChanges(options: SessionCommandOptions, access: Ses
         if (moved) sessionProjects.set(sessionId, moved);
         else sessionProjects.delete(sessionId);
         await forgetInAgent(sessionId);
-        getSidecar()?.setProjectInstructionRoot(sessionId, moved);
+        backends.getSidecar()?.setProjectInstructionRoot(sessionId, moved);
         log('session project moved', sessionId, { projectPath: moved });
         return enriched(answer, context);
       });

@@ -1,6 +1,7 @@
 import { PNG } from 'pngjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { fakeHost, openApplication } from '#test/application';
+import { fakeBackends } from '#test/fake-host';
 import { formatTaskbarUnreadOverlayLabel } from './label.ts';
 import { buildTaskbarUnreadOverlayPng } from './picture.ts';
 
@@ -43,7 +44,7 @@ function start(platform: NodeJS.Platform) {
     'notification.list': () => ({ ...inbox, notifications: [] }),
     'session.list': () => ({ sessions: [] }),
   });
-  application = openApplication({ platform, getHost: () => host });
+  application = openApplication({ platform, backends: fakeBackends(() => host) });
   return { ...application, inbox };
 }
 

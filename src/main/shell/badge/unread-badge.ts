@@ -1,8 +1,7 @@
-import type { MainEvents, MainWindowState } from '#main/core';
+import type { Backends, MainEvents, MainWindowState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, Images, ShellWindow } from '#platform';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import { createHostRefresh } from '../host-refresh.ts';
 import { renderTaskbarUnreadOverlayPng } from './canvas.ts';
 import { formatTaskbarUnreadOverlayLabel } from './label.ts';
@@ -16,7 +15,7 @@ export interface UnreadBadgeOptions {
   application: Pick<Application, 'setBadgeCount'>;
   images: Images;
   platform: NodeJS.Platform;
-  getHost(): HostClient | null;
+  backends: Backends;
   isQuitting(): boolean;
   logger: Pick<Logger, 'app'>;
 }
@@ -77,7 +76,7 @@ export function createTaskbarUnreadBadge(options: UnreadBadgeOptions) {
   }
 
   const refresh = createHostRefresh({
-    getHost: options.getHost,
+    backends: options.backends,
     isQuitting,
     read: (host) => host.call('notification.list', { limit: 1 }),
     apply: ({ unreadCount }) => apply(unreadCount),

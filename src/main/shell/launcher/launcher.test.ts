@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { IPC } from '#shared/ipc';
 import { fakeHost, openApplication } from '#test/application';
+import { fakeBackends } from '#test/fake-host';
 
 let application: ReturnType<typeof openApplication>;
 afterEach(() => application.close());
@@ -104,7 +105,7 @@ describe('the global shortcuts', () => {
 
   it('leave "Alt+Space" to host-core on Windows, also to a new one', async () => {
     const host = fakeHost({ 'keyboard.setGlobalShortcut': () => ({ ok: true }) });
-    application = openApplication({ platform: 'win32', getHost: () => host });
+    application = openApplication({ platform: 'win32', backends: fakeBackends(() => host) });
     const { lifecycle, shell, state } = application;
     lifecycle.applyPluginLauncherShortcut();
     lifecycle.tellHostLauncherBinding();

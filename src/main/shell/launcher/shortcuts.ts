@@ -1,8 +1,7 @@
-import type { LauncherState } from '#main/core';
+import type { Backends, LauncherState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, GlobalShortcuts } from '#platform';
 import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import {
   KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
@@ -18,7 +17,7 @@ export interface ShellShortcutOptions {
   shortcuts: GlobalShortcuts;
   application: Pick<Application, 'isReady'>;
   platform: NodeJS.Platform;
-  getHost(): HostClient | null;
+  backends: Backends;
   togglePluginLauncher(): Promise<void>;
   toggleMainWindow(): void;
   logger: Pick<Logger, 'app'>;
@@ -71,7 +70,7 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
   /** A new host-core knows of no binding: call this after every handshake. */
   function tellHostLauncherBinding(): void {
     if (platform !== 'win32') return;
-    options
+    options.backends
       .getHost()
       ?.call('keyboard.setGlobalShortcut', { binding: state.pluginLauncherBinding })
       .catch((error) => {

@@ -3,6 +3,7 @@ import type { MenuItem } from '#platform';
 import { labelsOf } from '#platform/memory';
 import { IPC } from '#shared/ipc';
 import { fakeHost, openApplication } from '#test/application';
+import { fakeBackends } from '#test/fake-host';
 
 let application: ReturnType<typeof openApplication>;
 afterEach(() => application.close());
@@ -104,7 +105,7 @@ describe('the settings', () => {
     const host = fakeHost({ 'plugins.setLocale': () => ({ ok: true }) });
     const themes = [{ id: 'plugin:a:night', base: 'dark' as const, css: 'x' }];
     application = openApplication({
-      getHost: () => host,
+      backends: fakeBackends(() => host),
       refreshReleaseNotes: releaseNotes,
       plugins: { getThemes: () => themes, broadcastEvent: (...event) => heard.push(event) },
     });
@@ -129,24 +130,24 @@ describe('the settings', () => {
     expect(state).toMatchObject({ updaterLocale: 'en-US', pluginPanelTheme: 'dark' });
   });
 
-  it('keep the machine awake until the application ends', () => {
+  it('keep the machine awake until the application ends', async () => {
     application = openApplication();
-    const { lifecycle, shell } = application;
+    const { lifecycle, shell, ends } = application;
     lifecycle.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
     lifecycle.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
     lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
     expect(shell.power.held).toEqual(['prevent-app-suspension', 'prevent-display-sleep']);
     lifecycle.applyPreventScreenSleep({});
     expect(shell.power.held).toEqual(['prevent-app-suspension']);
-    lifecycle.disposePowerSaveBlockers();
+    await ends.run();
     lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
     expect(shell.power.held).toEqual([]);
   });
 
-  it('are taken again when the system has let go, and it is said once', () => {
+  it('are taken again when the system has let go, and it is said once', async () => {
     vi.useFakeTimers();
     application = openApplication();
-    const { lifecycle, shell, logged } = application;
+    const { lifecycle, shell, ends, logged } = application;
     lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
     for (const count of [2, 3]) {
       shell.power.lose(new Error('refused'));
@@ -154,7 +155,7 @@ describe('the settings', () => {
       expect(shell.power.held).toHaveLength(count);
     }
     expect(logged.map(({ message }) => message)).toEqual(['power blocker display start failed']);
-    lifecycle.disposePowerSaveBlockers();
+    await ends.run();
     vi.useRealTimers();
   });
 });

@@ -1,8 +1,8 @@
-import type { MainEvents } from '#main/core';
+import type { Backends, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEvent, SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import type { HostClient, NotificationRecord } from '#shared/host';
+import type { NotificationRecord } from '#shared/host';
 import type { TraySessionPreferences } from '#shared/ipc';
 import { normalizeProjectPath } from '#shared/projects';
 import { sessionIsArchived, sessionIsPinned } from '#shared/sessions';
@@ -33,7 +33,7 @@ function runningAfter(event: AgentEvent): boolean | undefined {
 
 export interface TraySessionsOptions {
   events: Pick<MainEvents, 'agent' | 'sessions' | 'notifications' | 'backends'>;
-  getHost(): HostClient | null;
+  backends: Backends;
   /** The sessions in which a turn runs, as the main process counts them. */
   getRunningSessionIds(): Iterable<string>;
   isQuitting(): boolean;
@@ -87,7 +87,7 @@ export function createTraySessions(options: TraySessionsOptions) {
   }
 
   const refresh = createHostRefresh({
-    getHost: options.getHost,
+    backends: options.backends,
     isQuitting,
     async read(host) {
       const answer = await host.call('notification.list', { limit: NOTIFICATION_LIMIT });

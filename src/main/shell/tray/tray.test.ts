@@ -3,6 +3,7 @@ import { labelsOf, type MemoryTray } from '#platform/memory';
 import type { AgentEvent } from '#shared/chat';
 import { IPC } from '#shared/ipc';
 import { fakeHost, openApplication } from '#test/application';
+import { fakeBackends } from '#test/fake-host';
 import { allocateTraySessionRows } from './groups.ts';
 import { parseTraySessionPreferences } from './preferences.ts';
 import { traySessionTitle } from './title.ts';
@@ -102,7 +103,7 @@ describe('the tray', () => {
     });
     application = openApplication({
       platform,
-      getHost: () => host,
+      backends: fakeBackends(() => host),
       getRunningSessionIds: () => ['running'],
     });
     application.lifecycle.createTray();

@@ -187,7 +187,17 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       },
     });
     const { isRecovering } = recovery;
-    const placement = followPlacement({ ...options, ...opened, isRecovering });
+    const placement = followPlacement({
+      window,
+      restoredBounds: opened.restoredBounds,
+      state,
+      workPanel,
+      displays: options.displays,
+      dataDir: options.dataDir,
+      platform,
+      isLive,
+      isRecovering,
+    });
     followWindowState({ window, state, isMac, refit: placement.refitWindowToWorkArea });
 
     let wasVisible = false;
@@ -247,7 +257,14 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     if (env.WEXA_DESKTOP_START_MAXIMIZED === '1' && !isMac) window.maximize();
     followWindow(opened);
     followPage(opened);
-    handleWindowKeys({ ...options, window });
+    handleWindowKeys({
+      window,
+      application,
+      state,
+      platform,
+      showPluginLauncher: options.showPluginLauncher,
+      logger,
+    });
     options.browserHost.setWindow(window);
     options.pluginViews.setWindow(window);
 

@@ -1,12 +1,12 @@
-import type { InvokeInternal } from '#main/core';
-import type { HostClient } from '#shared/host';
+import type { ChatCommands } from '#main/agent';
+import type { Backends } from '#main/core';
 import { RacpError } from '#shared/racp';
 import type { ApprovalsPort } from '../engine/ports.ts';
 import { requireHost } from './host-records.ts';
 
 export interface ApprovalsPortOptions {
-  invoke: InvokeInternal;
-  getHost(): HostClient | null;
+  chat: Pick<ChatCommands, 'resolvePermission' | 'resolvePlan'>;
+  backends: Backends;
   /**
    * The approvals that the engine is answering. The desktop's commands report every answer, also
    * those that come from the engine itself, which then need no report.
@@ -16,8 +16,8 @@ export interface ApprovalsPortOptions {
 
 /** Gives the engine's answers through the commands that the window uses. */
 export function createApprovalsPort({
-  invoke,
-  getHost,
+  chat,
+  backends,
   resolvingViaModule,
 }: ApprovalsPortOptions): ApprovalsPort {
   async function resolve(approvalId: string, give: () => Promise<unknown>): Promise<void> {
@@ -31,15 +31,15 @@ export function createApprovalsPort({
 
   return {
     resolveTool: (requestId, decision) =>
-      resolve(requestId, () => invoke('toolResolvePermission', { requestId, decision })),
+      resolve(requestId, () => chat.resolvePermission({ requestId, decision })),
 
     async resolveContract({ proposalId, sessionId, action, permissionMode, version }) {
-      const { plans } = await requireHost(getHost).call('plans.pending', { sessionId });
+      const { plans } = await requireHost(backends).call('plans.pending', { sessionId });
       const plan = plans.find(({ id }) => id === proposalId);
       if (!plan) throw new RacpError('NOT_FOUND', `proposal ${proposalId} is not pending`);
       const { turnId = '', toolCallId = '' } = plan;
       await resolve(proposalId, () =>
-        invoke('plansResolve', {
+        chat.resolvePlan({
           proposalId,
           sessionId,
           turnId,
@@ -52,7 +52,9 @@ export function createApprovalsPort({
     },
 
     async listPendingTools(sessionId) {
-      const answer = await getHost()?.call('permissions.pending', sessionId ? { sessionId } : {});
+      const answer = await backends
+        .getHost()
+        ?.call('permissions.pending', sessionId ? { sessionId } : {});
       return answer?.requests ?? [];
     },
   };

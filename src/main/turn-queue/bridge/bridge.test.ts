@@ -1,9 +1,10 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { InvokeInternal } from '#main/core';
+import type { ChatCommands } from '#main/agent';
 import type { PermissionMode } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { RacpError, type RacpEvent, type RacpTurn } from '#shared/racp';
+import { fakeBackends } from '#test/fake-host';
 import { createAgentHostBridge, DESKTOP_PRINCIPAL } from './bridge.ts';
 
 /** A bridge over chat commands and a host-core that remember their calls. */
@@ -30,26 +31,28 @@ async function setUp() {
   } as unknown as HostClient;
 
   const commands: Record<string, (request: never) => unknown> = {
-    agentPrompt() {
+    prompt() {
       running = true;
       turns += 1;
       return { turnId: `turn-${turns}` };
     },
     // Both report each answer, also when the engine itself has given it.
-    toolResolvePermission: ({ requestId }: { requestId: string }) =>
+    resolvePermission: ({ requestId }: { requestId: string }) =>
       bridge.settleApproval(requestId, { decision: 'deny' }),
-    plansResolve: ({ proposalId }: { proposalId: string }) =>
+    resolvePlan: ({ proposalId }: { proposalId: string }) =>
       bridge.settleApproval(proposalId, { decision: 'reject' }),
   };
-  const invoke = (async (key: string, request: never) => {
-    calls.push([key, request]);
-    return commands[key]?.(request) ?? {};
-  }) as unknown as InvokeInternal;
+  const chat = new Proxy({} as ChatCommands, {
+    get: (_, name: string) => async (request: never) => {
+      calls.push([name, request]);
+      return commands[name]?.(request) ?? {};
+    },
+  });
 
   const log = vi.fn();
   const bridge = createAgentHostBridge({
-    invoke,
-    getHost: () => host,
+    chat,
+    backends: fakeBackends(() => host),
     isSessionBusy: () => running,
     log,
   });
@@ -90,7 +93,7 @@ it('starts a prompt at once in a free session, and queues the next', async () =>
     createdAt: expect.stringMatching(/^\d{4}-/),
   });
   await expect(bridge.queue.push(push('b'))).resolves.toMatchObject({ content: 'b', position: 1 });
-  expect(calls).toEqual([['agentPrompt', push('a', { attachments })]]);
+  expect(calls).toEqual([['prompt', push('a', { attachments })]]);
   await expect(bridge.queue.push({ sessionId: 'x', content: 'a' })).rejects.toMatchObject({
     errorCode: 'NOT_FOUND',
     message: 'session x is unknown',
@@ -110,7 +113,7 @@ it.each([
   session.permissionMode = test.now;
   await end('agent_end');
   const later = push('later', { ...test.runs, queuedId: expect.any(String) });
-  expect(calls).toEqual(test.runs ? [['agentPrompt', later]] : []);
+  expect(calls).toEqual(test.runs ? [['prompt', later]] : []);
   const problems = test.runs ? [] : ['queued prompt could not start'];
   expect(log.mock.calls.map(([, message]) => message)).toEqual(problems);
   // What may not run is not lost.
@@ -156,7 +159,7 @@ it('settles an answer of its own once, although the command reports it too', asy
   ]);
   const contract = { proposalId: 'plan', sessionId: 's', turnId: 't', toolCallId: 'c' };
   expect(calls).toContainEqual([
-    'plansResolve',
+    'resolvePlan',
     { ...contract, action: 'approve', targetPermissionMode: 'auto' },
   ]);
 });
@@ -184,7 +187,7 @@ describe('a message of another session', () => {
     { error: new CodedError('AGENT_BUSY', 'busy'), failures: [] },
   ])('that cannot be delivered is reported to its sender: $error.message', async (test) => {
     const { bridge, calls, commands } = await setUp();
-    commands.agentPrompt = () => {
+    commands.prompt = () => {
       throw test.error;
     };
     await expect(bridge.queue.push(push('a', message))).rejects.toThrow(test.error.message);
@@ -203,7 +206,7 @@ it('never fails to steer', async () => {
   });
   const steer = () => bridge.agentHost.steerTurn(DESKTOP_PRINCIPAL, turn.id, { text: 'b' });
   await expect(steer()).resolves.toEqual({ accepted: true });
-  commands.agentSteer = () => {
+  commands.steer = () => {
     throw new Error('The target turn has ended');
   };
   await expect(steer()).resolves.toEqual({ accepted: false });

@@ -1,4 +1,5 @@
-import type { InvokeInternal } from '#main/core';
+import type { ChatCommands } from '#main/agent';
+import type { Backends } from '#main/core';
 import {
   type AgentEventEnvelope,
   isGlobalPermissionMode,
@@ -6,7 +7,6 @@ import {
   type QueueSummary,
 } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import {
   type RacpDecision,
   RacpError,
@@ -21,9 +21,9 @@ import { createHostQueueStore, createHostSessionPort, requireHost } from './host
 import { createRuntimePort } from './runtime-port.ts';
 
 export interface AgentHostBridgeOptions {
-  /** Runs the desktop's own chat commands, as the window does. */
-  invoke: InvokeInternal;
-  getHost(): HostClient | null;
+  /** What runs the turns. */
+  chat: ChatCommands;
+  backends: Backends;
   /**
    * Whether a turn runs or ends in the session, somebody changes it just now, or no agent is there
    * to run one. The queue waits as long, so kick the engine when that changes.
@@ -68,16 +68,23 @@ async function forIpc<Result>(operation: () => Promise<Result>): Promise<Result>
  * commands, and hears here what happens past it.
  */
 export function createAgentHostBridge(options: AgentHostBridgeOptions) {
-  const { invoke, getHost, log } = options;
+  const { chat, backends, isSessionBusy, log } = options;
   const abortingSessions = new Set<string>();
   const resolvingViaModule = new Set<string>();
-  const sessions = createHostSessionPort(getHost);
+  const sessions = createHostSessionPort(backends);
 
   const agentHost = new AgentHost({
-    runtime: createRuntimePort({ ...options, sessions, abortingSessions }),
+    runtime: createRuntimePort({
+      chat,
+      backends,
+      sessions,
+      isSessionBusy,
+      abortingSessions,
+      log,
+    }),
     sessions,
-    approvals: createApprovalsPort({ invoke, getHost, resolvingViaModule }),
-    queueStore: createHostQueueStore(getHost),
+    approvals: createApprovalsPort({ chat, backends, resolvingViaModule }),
+    queueStore: createHostQueueStore(backends),
     onQueueChange: (sessionId, entries) =>
       options.onQueueChange?.({ sessionId, entries: entries.map(toQueueSummary) }),
     onStartFailed(sessionId, error) {
@@ -124,7 +131,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
       const { sessionId } = agentHost.getTurn(turnId);
       const entry = agentHost.queueEntries(sessionId).find(({ turn }) => turn.id === turnId);
       const messageId = entry?.sessionMessageId;
-      const host = messageId ? requireHost(getHost) : null;
+      const host = messageId ? requireHost(backends) : null;
       // First the turn: when it has just started, the message is being delivered after all.
       await forIpc(() => agentHost.cancelTurn(DESKTOP_PRINCIPAL, turnId));
       if (messageId) await host?.call('session.collaboration.cancel', { sessionId, messageId });
@@ -148,7 +155,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
 
     /** Aborts the turn that delivers a message, by the id that host-core has for it. */
     async interruptSessionMessage(sessionId: string, turnId: string): Promise<boolean> {
-      const { aborted } = await invoke('agentAbort', { sessionId, turnId });
+      const { aborted } = await chat.abort({ sessionId, turnId });
       return aborted !== false;
     },
 

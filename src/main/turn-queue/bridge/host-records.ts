@@ -1,23 +1,22 @@
+import type { Backends } from '#main/core';
 import { normalizeGlobalPermissionMode } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
 import type { QueueStore, SessionsPort } from '../engine/ports.ts';
 
-type GetHost = () => HostClient | null;
-
 /** Fails with "AGENT_UNAVAILABLE", which passes. */
-export function requireHost(getHost: GetHost): HostClient {
+export function requireHost({ getHost }: Backends): HostClient {
   const host = getHost();
   if (!host) throw new RacpError('AGENT_UNAVAILABLE', 'host is not running', { retriable: true });
   return host;
 }
 
 /** The engine's queues, kept by host-core. */
-export function createHostQueueStore(getHost: GetHost): QueueStore {
-  const host = () => requireHost(getHost);
+export function createHostQueueStore(backends: Backends): QueueStore {
+  const host = () => requireHost(backends);
   return {
     async list() {
-      const answer = await getHost()?.call('session.queueList');
+      const answer = await backends.getHost()?.call('session.queueList');
       return answer?.entries ?? [];
     },
     async push(record) {
@@ -36,10 +35,10 @@ export function createHostQueueStore(getHost: GetHost): QueueStore {
 }
 
 /** Sessions as the engine needs them, without their transcripts. */
-export function createHostSessionPort(getHost: GetHost): SessionsPort {
+export function createHostSessionPort(backends: Backends): SessionsPort {
   return {
     async get(sessionId) {
-      const answer = await getHost()?.call('session.get', {
+      const answer = await backends.getHost()?.call('session.get', {
         id: sessionId,
         messageLimit: 1,
         contentLimit: 1,

@@ -1,15 +1,14 @@
-import type { InvokeInternal } from '#main/core';
+import type { ChatCommands } from '#main/agent';
+import type { Backends } from '#main/core';
 import { PERMISSION_MODES, type PermissionMode } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
-import type { HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
 import type { AgentRuntimePort, PromptRequest, SessionsPort } from '../engine/ports.ts';
 import { requireHost } from './host-records.ts';
 
 export interface RuntimePortOptions {
-  /** Runs the desktop's own chat commands, as the window does. */
-  invoke: InvokeInternal;
-  getHost(): HostClient | null;
+  chat: ChatCommands;
+  backends: Backends;
   sessions: SessionsPort;
   isSessionBusy?(sessionId: string): boolean;
   /** The sessions whose running turn is being aborted, so that its end is an interruption. */
@@ -22,8 +21,8 @@ const isWidening = (sessionMode: PermissionMode, effectiveMode: PermissionMode) 
 
 /** Lets the engine run turns through the desktop's chat commands. */
 export function createRuntimePort({
-  invoke,
-  getHost,
+  chat,
+  backends,
   sessions,
   isSessionBusy,
   abortingSessions,
@@ -50,7 +49,7 @@ export function createRuntimePort({
   async function recordFailure(sessionId: string, messageId: string, error: unknown) {
     try {
       const failure = { messageId, error: messageOf(error) };
-      await requireHost(getHost).call('session.collaboration.fail', failure);
+      await requireHost(backends).call('session.collaboration.fail', failure);
     } catch (failure) {
       const data = { sessionId, messageId, error: messageOf(failure) };
       log('warn', 'collaboration dispatch failure persistence failed', data);
@@ -62,7 +61,7 @@ export function createRuntimePort({
       const { sessionId, effectivePermissionMode: _, ...input } = request;
       try {
         const permissionMode = await ownPermissionMode(request);
-        const { turnId } = await invoke('agentPrompt', {
+        const { turnId } = await chat.prompt({
           sessionId,
           ...input,
           ...(permissionMode && { permissionMode }),
@@ -79,7 +78,7 @@ export function createRuntimePort({
 
     async steer({ sessionId, turnId, content, sessionMessageId, attachments }) {
       try {
-        const { accepted } = await invoke('agentSteer', {
+        const { accepted } = await chat.steer({
           sessionId,
           expectedTurnId: turnId,
           content,
@@ -94,14 +93,14 @@ export function createRuntimePort({
     },
 
     async stop(sessionId) {
-      const { requested = true } = await invoke('agentStop', { sessionId });
+      const { requested = true } = await chat.stop({ sessionId });
       return { requested };
     },
 
     async abort(sessionId, turnId) {
       abortingSessions.add(sessionId);
       try {
-        await invoke('agentAbort', { sessionId, ...(turnId && { turnId }) });
+        await chat.abort({ sessionId, ...(turnId && { turnId }) });
       } catch (error) {
         abortingSessions.delete(sessionId);
         throw error;
@@ -109,7 +108,7 @@ export function createRuntimePort({
     },
 
     async respondInput(answer) {
-      await invoke('askToolResolve', answer);
+      await chat.resolveQuestion(answer);
     },
 
     isBusy: (sessionId) => isSessionBusy?.(sessionId) ?? false,

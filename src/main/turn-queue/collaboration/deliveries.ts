@@ -1,5 +1,5 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
-import type { AgentSidecar } from '#main/children';
+import type { Backends } from '#main/core';
 import { messageOf, stableCode } from '#shared/errors';
 import type { CollaborationMessage, HostClient, HostMethods } from '#shared/host';
 import { record, trimmed } from '#shared/values';
@@ -7,9 +7,8 @@ import { type AgentHostBridge, DESKTOP_PRINCIPAL } from '../bridge/bridge.ts';
 import { failure } from './arguments.ts';
 
 export interface DeliveryOptions {
-  getHost(): HostClient | null;
-  getSidecar(): Pick<AgentSidecar, 'call'> | null;
-  getBridge(): AgentHostBridge | null;
+  backends: Backends;
+  bridge: AgentHostBridge;
   /** The turn that runs in the session. */
   getActiveTurn(sessionId: string): string | undefined;
   /** Stores what waits of the transcripts; answers whether nothing waits any more. */
@@ -49,7 +48,7 @@ const codeOf = (error: unknown) => stableCode(error) ?? trimmed(record(error)?.c
  * on its list and is tried again with the next `drain`.
  */
 export function createDeliveries(options: DeliveryOptions) {
-  const { getHost, getBridge, isQuitting, onChanged, log } = options;
+  const { backends, bridge, isQuitting, onChanged, log } = options;
   /** By message: one delivery at a time. */
   const dispatching = new Map<string, Promise<Delivery>>();
   /** Turns whose end host-core does not know the outcome of yet. */
@@ -59,7 +58,7 @@ export function createDeliveries(options: DeliveryOptions) {
 
   function requireHost(): HostClient {
     if (isQuitting()) throw failure('ABORTED', 'The application is shutting down');
-    const host = getHost();
+    const host = backends.getHost();
     if (!host) throw failure('HOST_UNAVAILABLE', 'The host is unavailable');
     return host;
   }
@@ -69,7 +68,7 @@ export function createDeliveries(options: DeliveryOptions) {
     if (signal?.aborted || isQuitting()) {
       throw failure('ABORTED', 'The session operation was cancelled');
     }
-    if (getHost() !== host) {
+    if (backends.getHost() !== host) {
       throw failure('HOST_UNAVAILABLE', 'The host restarted during the session operation');
     }
   }
@@ -81,8 +80,7 @@ export function createDeliveries(options: DeliveryOptions) {
   }
 
   async function startTurn({ id, targetSessionId, content, pluginId }: CollaborationMessage) {
-    const bridge = getBridge();
-    if (!bridge || !options.getSidecar()) {
+    if (!backends.getSidecar()) {
       throw failure('HOST_UNAVAILABLE', 'The Agent runtime is unavailable');
     }
     const queue = bridge.queue.list(targetSessionId);
@@ -128,7 +126,7 @@ export function createDeliveries(options: DeliveryOptions) {
       // The next run goes on where this one stops, and a notice waits for room in a full queue.
       const isPassing =
         isQuitting() ||
-        getHost() !== host ||
+        backends.getHost() !== host ||
         (message?.kind === 'completion' && codeOf(error) === 'AGENT_BUSY');
       if (!isPassing) await recordFailure(host, messageId, error);
       throw error;
@@ -150,13 +148,12 @@ export function createDeliveries(options: DeliveryOptions) {
     const cancelled = await host.call('session.collaboration.cancel', request);
     checkCurrent(host);
     const { sessionId, messageIds, runningTurnIds } = cancelled;
-    const bridge = getBridge();
     for (const messageId of messageIds) {
-      await bridge?.queue.cancelSessionMessage(sessionId, messageId);
+      await bridge.queue.cancelSessionMessage(sessionId, messageId);
     }
     for (const turnId of runningTurnIds) {
       if (options.getActiveTurn(sessionId) !== turnId) continue;
-      await bridge?.interruptSessionMessage(sessionId, turnId);
+      await bridge.interruptSessionMessage(sessionId, turnId);
     }
     onChanged();
     return { sessionId, cancelled: true, sessionRetained: true };
@@ -178,7 +175,7 @@ export function createDeliveries(options: DeliveryOptions) {
     const { messages } = await host.call('session.collaboration.pending');
     checkCurrent(host);
     // While the agent restarts, the messages just wait.
-    if (!getBridge() || !options.getSidecar()) return;
+    if (!backends.getSidecar()) return;
     await Promise.all(
       messages.map(({ id: messageId }) =>
         dispatch(messageId).catch((error) => {
@@ -191,7 +188,7 @@ export function createDeliveries(options: DeliveryOptions) {
 
   async function drainAll(): Promise<void> {
     try {
-      while (isDirty && getHost() && !isQuitting()) {
+      while (isDirty && backends.getHost() && !isQuitting()) {
         isDirty = false;
         await drainOnce();
       }
@@ -216,7 +213,7 @@ export function createDeliveries(options: DeliveryOptions) {
 
     /** A turn has ended, and host-core knows it. */
     async settle(_sessionId: string, turnId: string): Promise<void> {
-      if (!getHost() || isQuitting()) return;
+      if (!backends.getHost() || isQuitting()) return;
       settlements.add(turnId);
       await nextRound();
       await drain();

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { CollaborationMessage, HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
+import { fakeBackends } from '#test/fake-host';
 import type { AgentHostBridge } from '../bridge/bridge.ts';
 import { createSessionCollaborationService } from './service.ts';
 
@@ -78,9 +79,11 @@ function setUp() {
     }),
   };
   const service = createSessionCollaborationService({
-    getHost: () => host,
-    getSidecar: () => (state.hasAgent ? (sidecar as never) : null),
-    getBridge: () => bridge as unknown as AgentHostBridge,
+    backends: fakeBackends(
+      () => host,
+      () => (state.hasAgent ? (sidecar as never) : null),
+    ),
+    bridge: bridge as unknown as AgentHostBridge,
     getActiveTurn: () => state.activeTurn,
     flushTranscript: async () => state.isStored,
     isPluginLoaded: () => true,

@@ -133,7 +133,7 @@ export function createSessionCollaborationService(options: SessionCollaborationO
         case 'session/collaboration/status': {
           const sessionId = requiredText(data, 'sessionId');
           await drain();
-          return readSessionCollaboration(host, options.getSidecar(), sessionId);
+          return readSessionCollaboration(host, options.backends.getSidecar(), sessionId);
         }
         case 'session/collaboration/list':
           await drain();

@@ -6,6 +6,8 @@ export interface BrowserRequests {
 
 export interface BrowserPushes {
   browserState: BrowserState;
+  /** The agent wants a file of the session's project, or an address, shown in a new tab. */
+  browserPreview: { sessionId: string; path?: string; url?: string };
 }
 
 export interface BrowserState {

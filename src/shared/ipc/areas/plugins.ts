@@ -19,6 +19,8 @@ export interface PluginRequests {
 export interface PluginPushes {
   /** `reason` names what has happened: "hostRestart", "locale", "scaffold" … */
   pluginChanged: { reason: string; pluginId?: string };
+  /** As host-core tells it, while it installs or updates one. */
+  pluginInstallProgress: Record<string, unknown>;
 }
 
 export interface PluginRecord extends PluginRow {

@@ -33,4 +33,6 @@ export interface SettingsRequests {
 export interface SettingsPushes {
   configSyncChanged: ConfigSyncState;
   configSyncProgress: ConfigSyncProgress;
+  /** A plugin has changed these settings, not the page. */
+  settingsChanged: Pick<AppSettings, 'theme'>;
 }
