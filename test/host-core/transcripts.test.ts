@@ -187,12 +187,18 @@ it('keeps every version of a prompt with what followed it', async () => {
     sessionId,
     compaction: { id: 'c1', throughMessageId: 'a2', summary: 'so far' },
   });
-  const { revision } = await host.call('session.truncateFrom', { sessionId, fromMessageId: 'u2' });
-  expect(revision).toEqual({ rootUserId: 'u2', revisionCount: 2, activeRevision: 2 });
-  expect(await read(sessionId)).not.toHaveProperty('compaction');
-
   const marks = { revisionRootId: 'u2', revisionCount: 2, activeRevision: 2 };
-  await append(sessionId, message('u2b', 'better', marks));
+  const sendAnew = (id: string) =>
+    host.call('session.appendMessage', {
+      sessionId,
+      message: message(id, 'better'),
+      inPlaceOf: { fromMessageId: 'u2' },
+    });
+  // One that cannot be stored leaves the old one where it is.
+  await expect(sendAnew('u1')).rejects.toThrow('UNIQUE');
+  expect(await ids(sessionId)).toEqual(['u1', 'a1', 'u2', 'a2']);
+  expect(await sendAnew('u2b')).toMatchObject({ message: marks });
+  expect(await read(sessionId)).not.toHaveProperty('compaction');
   await append(sessionId, message('a2b', 'reply', { role: 'assistant' }));
   expect(await host.call('session.saveActiveRevision', { sessionId })).toMatchObject({
     saved: { root: { id: 'u2b', ...marks } },

@@ -19,7 +19,7 @@ import type { Compactions } from './compactions.ts';
 import { type CreateSession, planningStateOf } from './create.ts';
 import { transcriptMessage } from './message.ts';
 import type { PromptQueue } from './queue.ts';
-import type { Revisions } from './revisions.ts';
+import { cutPoint, type Revisions } from './revisions.ts';
 import { scratchFolder } from './scratch.ts';
 import { type Sessions, sessionRecord } from './sessions.ts';
 import type { Transcript } from './transcript.ts';
@@ -201,12 +201,16 @@ export function createSessionHandlers(
         turnId: optionalText,
         replace: z.boolean().optional(),
         queuedId: optionalText,
+        inPlaceOf: cutPoint.optional(),
       }),
-      ({ sessionId, message, turnId, replace, queuedId }) => {
-        transcript.append(sessionId, plans.withDecision(message), { turnId, replace });
+      ({ sessionId, message: given, turnId, replace, queuedId, inPlaceOf }) => {
+        const message = inPlaceOf
+          ? revisions.makeRoom(sessions.get(sessionId), inPlaceOf, given)
+          : plans.withDecision(given);
+        transcript.append(sessionId, message, { turnId, replace });
         if (queuedId) queue.remove(queuedId);
         if (message.revisionRootId) revisions.promptStored(sessions.get(sessionId), message);
-        return { ok: true };
+        return { ok: true, ...(inPlaceOf && { message }) };
       },
     ),
 

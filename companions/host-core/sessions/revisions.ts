@@ -15,6 +15,8 @@ import type { Transcript } from './transcript.ts';
  * counted from 1. The one that stands in the transcript is kept nowhere else, so it is never stale.
  */
 export interface Revisions {
+  /** Files what stands from a place on, and answers the new prompt as the revision it begins. */
+  makeRoom(session: SessionRow, from: CutPoint, prompt: TranscriptMessage): TranscriptMessage;
   /** Notes that a regenerated prompt was stored, and so that its revision now stands. */
   promptStored(session: SessionRow, prompt: TranscriptMessage): void;
   /** Gives a fork the revisions of the prompts that it took over. */
@@ -27,6 +29,13 @@ export interface Revisions {
     | 'session.activateRevision'
   >;
 }
+
+/** Where a transcript is cut: before a message, or before a position. */
+export const cutPoint = z.object({
+  fromMessageId: optionalText,
+  truncateBefore: count.optional(),
+});
+export type CutPoint = z.output<typeof cutPoint>;
 
 interface RevisionRow {
   number: number;
@@ -105,6 +114,14 @@ export function createRevisions(
     return { rootUserId: rootId, revisionCount: next, activeRevision: next };
   }
 
+  function truncateFrom(session: SessionRow, { fromMessageId, truncateBefore }: CutPoint) {
+    // A prompt that was never stored has nothing behind it either.
+    const position = fromMessageId
+      ? transcript.position(session.number, fromMessageId)
+      : truncateBefore;
+    return position === undefined ? undefined : truncate(session, position);
+  }
+
   /** Puts a filed revision where another one stands now. */
   function activate(session: SessionRow, rootId: string, number: number) {
     const revisions = all.all(session.number, rootId);
@@ -131,6 +148,13 @@ export function createRevisions(
   }
 
   return {
+    makeRoom(session, from, prompt) {
+      const revision = truncateFrom(session, from);
+      if (!revision) return prompt;
+      const { rootUserId: revisionRootId, revisionCount, activeRevision } = revision;
+      return { ...prompt, revisionRootId, revisionCount, activeRevision };
+    },
+
     promptStored(session, { id, revisionRootId, activeRevision }) {
       if (revisionRootId && activeRevision) store(session, revisionRootId, activeRevision, id);
     },
@@ -138,18 +162,10 @@ export function createRevisions(
     copy: (from, to) => copy.run(to, from),
 
     handlers: {
-      'session.truncateFrom': accept(
-        inSession.extend({ fromMessageId: optionalText, truncateBefore: count.optional() }),
-        ({ sessionId, fromMessageId, truncateBefore }) => {
-          const session = sessions.get(sessionId);
-          // A prompt that was never stored has nothing behind it either.
-          const position = fromMessageId
-            ? transcript.position(session.number, fromMessageId)
-            : truncateBefore;
-          const revision = position === undefined ? undefined : truncate(session, position);
-          return revision ? { revision } : {};
-        },
-      ),
+      'session.truncateFrom': accept(inSession.extend(cutPoint.shape), ({ sessionId, ...from }) => {
+        const revision = truncateFrom(sessions.get(sessionId), from);
+        return revision ? { revision } : {};
+      }),
 
       'session.saveRevision': accept(
         ofRoot.extend({

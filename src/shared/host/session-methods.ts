@@ -16,6 +16,9 @@ import type {
   TranscriptRevision,
 } from '#shared/chat';
 
+/** Where a transcript is cut: before a message, or before a position. */
+export type CutPoint = { fromMessageId: string } | { truncateBefore: number };
+
 /** How a turn ended. */
 export type TurnStatus = 'completed' | 'aborted' | 'error';
 
@@ -99,7 +102,13 @@ export interface SessionMethods {
     replace?: true;
     /** The queued prompt that the message was; it leaves the queue in the same step. */
     queuedId?: string;
-  }) => { ok: boolean };
+    /** A prompt that is sent anew: the transcript is cut there in the same step. */
+    inPlaceOf?: CutPoint;
+  }) => {
+    ok: boolean;
+    /** With `inPlaceOf`: the prompt as it is stored, with its revision. */
+    message?: TranscriptMessage;
+  };
   'session.appendCompaction': (params: { sessionId: string; compaction: CompactionRecord }) => {
     compaction: CompactionRecord;
   };
@@ -119,9 +128,9 @@ export interface SessionMethods {
     ok: boolean;
   };
   /** Cuts the transcript, and files what was cut when it began with a prompt of the user. */
-  'session.truncateFrom': (
-    params: { sessionId: string } & ({ fromMessageId: string } | { truncateBefore: number }),
-  ) => { revision?: TranscriptRevision };
+  'session.truncateFrom': (params: { sessionId: string } & CutPoint) => {
+    revision?: TranscriptRevision;
+  };
   'session.saveRevision': (params: {
     sessionId: string;
     rootUserId: string;

@@ -38,7 +38,6 @@ it('begins a durable turn, stores the message, and tells the agent', async () =>
 it.each([
   ['the message is refused', { 'session.appendMessage': failing('LIMIT_EXCEEDED') }, {}],
   ['the agent is busy', {}, { 'agent.prompt': failing('AGENT_BUSY') }],
-  ['the transcript cannot be cut', { 'session.truncateFrom': failing('NOT_FOUND') }, {}],
 ])('ends the turn that it has begun when %s', async (_, hostAnswers, sidecarAnswers) => {
   const turns = createTurns();
   Object.assign(turns.host.answers, hostAnswers);
@@ -91,10 +90,9 @@ it.each([
 
 it('replaces the running turn and its prompt', async () => {
   const turns = createTurns();
-  turns.host.answers['session.truncateFrom'] = {
-    revision: { rootUserId: 'root', revisionCount: 2, activeRevision: 2 },
-  };
   await turns.invoke('agentPrompt', prompt);
+  const stored = { id: 'm', revisionRootId: 'root', revisionCount: 2, activeRevision: 2 };
+  turns.host.answers['session.appendMessage'] = { message: stored };
   turns.steps.length = 0;
   await turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: ' root ' });
   expect(turns.steps.filter((step) => /^(?:session|agent|cancel|flush|turn)/.test(step))).toEqual([
@@ -105,15 +103,14 @@ it('replaces the running turn and its prompt', async () => {
     'turn-1 interrupted',
     'session.beginTurn',
     'flush',
-    'session.truncateFrom',
-    'agent.disposeSession',
-    'session.get',
     'session.appendMessage',
+    'agent.disposeSession',
     'agent.prompt',
   ]);
   expect(turns.detail('session.appendMessage')).toMatchObject({
-    message: { revisionRootId: 'root', revisionCount: 2, activeRevision: 2 },
+    inPlaceOf: { fromMessageId: 'root' },
   });
+  expect(turns.detail('event message_end')).toMatchObject({ message: stored });
 });
 
 it('does not begin beside a turn that host-core has forgotten in a crash', async () => {
@@ -172,7 +169,7 @@ it.each([
 
 it('puts the new prompt in the place of the old one also when the agent dies meanwhile', async () => {
   const turns = createTurns();
-  turns.host.answers['session.truncateFrom'] = () => {
+  turns.host.answers['session.appendMessage'] = () => {
     turns.running.sidecar = null;
     return {};
   };

@@ -6,9 +6,10 @@ import type {
   AgentPromptRequest,
   AgentPromptResult,
   TranscriptMessage,
-  TranscriptRevision,
 } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
+import type { CutPoint, HostMethods } from '#shared/host';
+import type { Params } from '#shared/rpc';
 import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
@@ -29,21 +30,18 @@ export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansio
   emitAgentEvent(envelope: AgentEventEnvelope): void;
 }
 
-type CutPoint = { fromMessageId: string } | { truncateBefore: number };
+type StoredPrompt = Params<HostMethods, 'session.appendMessage'>;
 
 /** Where a regenerated prompt cuts the transcript; nothing for a prompt that goes on from its end. */
-function cutPointOf({ truncateFromMessageId, truncateBefore }: AgentPromptRequest) {
+function cutPointOf({
+  truncateFromMessageId,
+  truncateBefore,
+}: AgentPromptRequest): CutPoint | undefined {
   const fromMessageId = trimmed(truncateFromMessageId);
   if (fromMessageId) return { fromMessageId };
   return Number.isFinite(truncateBefore) && Number(truncateBefore) >= 0
     ? { truncateBefore: Math.trunc(Number(truncateBefore)) }
     : undefined;
-}
-
-function revisionFields(revision: TranscriptRevision | undefined): Partial<TranscriptMessage> {
-  const { rootUserId, revisionCount, activeRevision } = revision ?? {};
-  if (!rootUserId || !revisionCount || typeof activeRevision !== 'number') return {};
-  return { revisionRootId: rootUserId, revisionCount, activeRevision };
 }
 
 /** Makes of a prompt a durable turn, a stored message of the user, and a running agent. */
@@ -74,21 +72,28 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     return turnId;
   }
 
-  /** Takes the old prompt and its answer out of the transcript, and out of the agent's memory. */
-  async function cutTranscript(sessionId: string, cut: CutPoint) {
+  /** Puts a prompt in the place of an old one and its answer, also in the agent's memory. */
+  async function replacePrompt(request: StoredPrompt, inPlaceOf: CutPoint) {
+    const { sessionId } = request;
     try {
-      const { revision } = await host().call('session.truncateFrom', { sessionId, ...cut });
+      const { message } = await host().call('session.appendMessage', { ...request, inPlaceOf });
       // Without the agent the new prompt still has to take the place of the old one.
       await options.backends
         .getSidecar()
         ?.call('agent.disposeSession', { sessionId })
         .catch(() => {});
-      return revision;
+      return message ?? request.message;
     } catch (error) {
       const message = 'truncate regenerate transcript failed';
       logger.app('persistence', 'warn', message, { sessionId, data: messageOf(error) });
       throw error;
     }
+  }
+
+  async function storePrompt(request: StoredPrompt, inPlaceOf: CutPoint | undefined) {
+    if (inPlaceOf) return replacePrompt(request, inPlaceOf);
+    await host().call('session.appendMessage', request);
+    return request.message;
   }
 
   /** `isStopped` tells of a stop that came while the turn was yet to begin. */
@@ -111,7 +116,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     }
 
     const settings = await host().call('settings.get');
-    let session = await readSession(sessionId);
+    const session = await readSession(sessionId);
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
     assertCurrentAccount();
     const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);
@@ -139,18 +144,15 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       // The last words of the turn before this one may still be on their way.
       await persistenceOutbox.flush(backends.getHost);
       assertWanted(turnId);
-      const revision = cut && (await cutTranscript(sessionId, cut));
-      if (cut) session = (await readSession(sessionId)) ?? session;
       options.backends.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
 
-      const message: TranscriptMessage = {
-        ...userMessage(content, request.messageId, session.messages, prepared),
+      const given: TranscriptMessage = {
+        ...userMessage(content, request.messageId, cut ? [] : session.messages, prepared),
         ...typed,
         ...(delivery && { sessionMessage: delivery.origin }),
-        ...revisionFields(revision),
       };
       const { queuedId } = request;
-      await host().call('session.appendMessage', { sessionId, message, turnId, queuedId });
+      const message = await storePrompt({ sessionId, message: given, turnId, queuedId }, cut);
       for (const type of ['message_start', 'message_end'] as const) {
         options.emitAgentEvent({ sessionId, ts: Date.now(), event: { type, message } });
       }
