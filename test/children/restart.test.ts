@@ -1,14 +1,17 @@
+import { statSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createRuntimeLifecycle } from '#main/agent';
 import { AgentSidecar, type ChildrenState, createHostRuntime } from '#main/children';
 import { createBackends, createMainEvents } from '#main/core';
-import { temporaryFolder } from '#test/host-core';
+import { startHostCore, temporaryFolder } from '#test/host-core';
 import { loneHostRuntime } from '#test/lone-host-runtime';
 
 const SIDECAR = fileURLToPath(new URL('../../dist/companions/agent-sidecar.mjs', import.meta.url));
 
-it('brings a killed host-core back with its sessions, for the same sidecar', async () => {
+/** Both back ends in a folder of their own, as yet unstarted. */
+function setUp() {
   const { path: dataDir, remove } = temporaryFolder();
   const state: ChildrenState = { host: null, sidecar: null };
   const statuses: unknown[] = [];
@@ -26,7 +29,7 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
     isQuitting: () => isQuitting,
     events,
   };
-  const { startHost } = createHostRuntime({
+  const { startHost, renewStore } = createHostRuntime({
     ...common,
     superviseRestart: (kind) => lifecycle.superviseRestart(kind),
   });
@@ -35,6 +38,7 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
     state,
     backends: createBackends(state),
     startHost,
+    renewStore,
     async startSidecar() {
       const sidecar = new AgentSidecar({
         launch: { command: process.execPath, args: [SIDECAR] },
@@ -53,7 +57,11 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
     refreshUserMcp: async () => {},
     getDisplayLocale: () => 'en',
   });
+  return { dataDir, state, statuses, lifecycle };
+}
 
+it('brings a killed host-core back with its sessions, for the same sidecar', async () => {
+  const { state, statuses, lifecycle } = setUp();
   await lifecycle.bootBackends();
   const { host, sidecar } = state;
   const created = await host?.call('session.create', { title: 'Kept', mode: 'agent' });
@@ -70,4 +78,21 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
   });
   expect(state.sidecar).toBe(sidecar);
   expect(await sidecar?.call('sidecar.health')).toMatchObject({ ok: true });
+});
+
+it('names a damaged store, and goes on with what it can save of it', async () => {
+  const { dataDir, state, statuses, lifecycle } = setUp();
+  const file = join(dataDir, 'host-core.sqlite');
+  const host = await startHostCore(dataDir);
+  await host.call('session.create', { title: 'Kept', mode: 'agent' });
+  await host.end();
+  truncateSync(file, statSync(file).size - 8192);
+
+  const failure = await lifecycle.bootBackends().catch((error) => error);
+  const damage = { file, reason: 'database disk image is malformed' };
+  expect(lifecycle.bootHostStatus(failure)).toMatchObject({ message: 'STORE_DAMAGED', damage });
+  await vi.waitFor(() => expect(statuses.at(-1)).toMatchObject({ fatal: true, damage }), 10_000);
+  await lifecycle.renewStore();
+  expect(statuses.at(-1)).toMatchObject({ ok: true });
+  expect(await state.host?.call('session.list')).toMatchObject({ sessions: [{ title: 'Kept' }] });
 });

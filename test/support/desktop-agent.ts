@@ -214,7 +214,7 @@ export async function startDesktopAgent(
     currentNetworkProxy: () => ({ mode: 'direct' }),
     superviseRestart,
   });
-  const { startHost } = createHostRuntime({
+  const { startHost, renewStore } = createHostRuntime({
     ...common,
     emitAgentEvent,
     findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
@@ -225,6 +225,7 @@ export async function startDesktopAgent(
   const lifecycle = createRuntimeLifecycle({
     ...common,
     startHost,
+    renewStore,
     startSidecar,
     async drainApprovedPlanExecutions() {
       await plans.drainApprovedPlanExecutions();

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { PROTOCOL_VERSION } from '#shared/app';
 import { CodedError, stableCode } from '#shared/errors';
 import type { HostClient, HostMethods, HostNotifications } from '#shared/host';
@@ -32,8 +34,20 @@ export interface HostProcessOptions {
   diagnoseFailure?(failure: { lastStderr: string; message: string }): Error | null;
 }
 
+/** Has host-core renew its damaged store; done when it has ended. */
+export async function renewHostStore(
+  options: Pick<HostProcessOptions, 'binaryPath' | 'dataDir'>,
+): Promise<void> {
+  const { command, args, env } = launchOf(options);
+  await promisify(execFile)(command, [...args, '--renew-store'], { env });
+}
+
 /** A script is run by this process's own Node.js, so that a development build runs anywhere. */
-function launchOf({ binaryPath, dataDir, env }: HostProcessOptions): Launch {
+function launchOf({
+  binaryPath,
+  dataDir,
+  env,
+}: Pick<HostProcessOptions, 'binaryPath' | 'dataDir' | 'env'>): Launch {
   const isScript = ['.js', '.mjs', '.cjs'].includes(extname(binaryPath));
   return {
     command: isScript ? process.execPath : binaryPath,

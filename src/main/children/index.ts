@@ -11,7 +11,10 @@ export type { ApplicationFolders } from './host-runtime/binary.ts';
 export {
   DB_SCHEMA_TOO_NEW_STATUS,
   isUnrecoverableHostFailure,
+  STORE_DAMAGED_STATUS,
+  type StoreDamage,
   schemaTooNewOf,
+  storeDamageOf,
 } from './host-runtime/diagnosis.ts';
 export { GLIBC_UNSUPPORTED_STATUS, isGlibcUnsupportedError } from './host-runtime/glibc.ts';
 export {

@@ -28,6 +28,7 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     application: shell.application,
     state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
+    renewStore: turns.runtime.renewStore,
   });
   registerUpdateIpc({ registrar, updater });
   registerDiagnosticsIpc({ registrar, backends, state, system, dataDir, safeOpenExternal });

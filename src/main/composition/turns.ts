@@ -223,7 +223,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     isQuitting,
   });
   const { importLegacyScheduled } = createScheduledRuntime({ dataDir, backends, logger });
-  const { startHost, recoverMissedReplies } = createHostRuntime({
+  const { startHost, recoverMissedReplies, renewStore } = createHostRuntime({
     state: children,
     dataDir,
     folders: options.folders,
@@ -255,6 +255,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     events,
     startHost,
     startSidecar,
+    renewStore,
     async drainApprovedPlanExecutions() {
       // Prompts that waited when the application ended, also after a late or second boot.
       await agentHostBridge.agentHost

@@ -21,6 +21,7 @@ function setUp() {
     application: shell.application,
     state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
+    renewStore: async () => {},
   });
   return { host, invoke, send };
 }

@@ -9,6 +9,7 @@ export interface AppIpcOptions {
   application: Pick<Application, 'quit'>;
   state: Pick<LauncherState, 'pluginLauncherWindow'>;
   togglePluginLauncher(): Promise<void>;
+  renewStore(): Promise<void>;
   platform?: string;
   arch?: string;
 }
@@ -35,6 +36,10 @@ export function registerAppIpc(options: AppIpcOptions): void {
   registrar.handle('appGetOnboarding', () => host().call('app.getOnboarding'));
   registrar.handle('appDismissOnboarding', async () => {
     await host().call('settings.set', { onboardingDismissed: true });
+    return { ok: true };
+  });
+  registrar.handle('appRenewStore', async () => {
+    await options.renewStore();
     return { ok: true };
   });
   registrar.handle('appQuit', () => {

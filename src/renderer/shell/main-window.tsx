@@ -4,6 +4,7 @@ import {
   installShortcuts,
   runMenuCommand,
   shortcutLabel,
+  showError,
   toggleSidebar,
   useWindowState,
 } from '#renderer/commands';
@@ -107,9 +108,11 @@ function TopBar() {
 function StartFailure() {
   const { t } = useTranslator();
   const error = useAppStore((state) => state.error);
+  const damage = useWindowState((state) => state.trouble?.damage);
   const [isBusy, setBusy] = useState(false);
   const retry = async () => {
     setBusy(true);
+    if (damage) await api.renewStore().catch(showError);
     await useAppStore.getState().bootstrap();
     setBusy(false);
   };
@@ -117,12 +120,12 @@ function StartFailure() {
     <div className="start-screen" role="alert">
       <BrandLogo size={40} />
       <h1>{t('startup.stalledTitle')}</h1>
-      <p>{t('startup.stalledBody')}</p>
-      {error && <pre>{error}</pre>}
+      <p>{damage ? t('startup.damagedBody', damage) : t('startup.stalledBody')}</p>
+      {error && !damage && <pre>{error}</pre>}
       <div className="start-actions">
         <Button onClick={() => runMenuCommand('openLogs')}>{t('status.openLogs')}</Button>
         <Button variant="primary" busy={isBusy} onClick={retry}>
-          {t('search.retry')}
+          {damage ? t('startup.renewStore') : t('search.retry')}
         </Button>
       </div>
     </div>

@@ -16,6 +16,7 @@ export const IPC = {
     appGetOnboarding: 'wexa-desktop/app/getOnboarding',
     appDismissOnboarding: 'wexa-desktop/app/dismissOnboarding',
     appQuit: 'wexa-desktop/app/quit',
+    appRenewStore: 'wexa-desktop/app/renewStore',
     systemFontsList: 'wexa-desktop/app/systemFonts',
     // updates
     updatesGetState: 'wexa-desktop/updates/getState',

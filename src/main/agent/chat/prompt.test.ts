@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { TranscriptMessage } from '#shared/chat';
 import { createTurns, failing } from '#test/turns';
 
 const prompt = { sessionId: 's', content: 'hello' };
@@ -91,8 +92,15 @@ it.each([
 it('replaces the running turn and its prompt', async () => {
   const turns = createTurns();
   await turns.invoke('agentPrompt', prompt);
-  const stored = { id: 'm', revisionRootId: 'root', revisionCount: 2, activeRevision: 2 };
-  turns.host.answers['session.appendMessage'] = { message: stored };
+  const stored: TranscriptMessage = {
+    id: 'm',
+    role: 'user',
+    content: 'hello',
+    createdAt: '',
+    status: 'complete',
+    revisionRootId: 'root',
+  };
+  turns.host.answers['session.appendMessage'] = { ok: true, message: stored };
   turns.steps.length = 0;
   await turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: ' root ' });
   expect(turns.steps.filter((step) => /^(?:session|agent|cancel|flush|turn)/.test(step))).toEqual([

@@ -59,6 +59,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
     events,
     startHost: startChild('host'),
     startSidecar: startChild('sidecar'),
+    renewStore: async () => void log.push('renewal'),
     drainApprovedPlanExecutions: async () => void log.push('plans'),
     applyNetworkProxyFromAppSettings: async ({ networkProxy }) =>
       void log.push(`network ${networkProxy?.mode}`),
@@ -152,6 +153,17 @@ describe('the boot', () => {
     });
     expect(log).toEqual(['host']);
   });
+});
+
+it('renews a damaged store when asked, and starts with it', async () => {
+  const { lifecycle, log, failures, statuses, boot } = setUp();
+  const damage = { file: '/data/host-core.sqlite', reason: 'malformed' };
+  failures.host = [new Error(`the store "${damage.file}" is damaged: ${damage.reason}`)];
+  expect(lifecycle.bootHostStatus(await boot())).toMatchObject({ fatal: true, damage });
+  await Promise.all([lifecycle.renewStore(), lifecycle.renewStore()]);
+  expect(log.slice(0, 3)).toEqual(['host', 'renewal', 'host']);
+  expect(statuses).toMatchObject([{ ok: true }]);
+  await expect(lifecycle.renewStore()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
 });
 
 it('never runs two host-cores when the work after a restart fails', async () => {

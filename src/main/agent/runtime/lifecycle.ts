@@ -8,10 +8,12 @@ import {
   type RuntimeArch,
   RuntimeSupervisor,
   type RuntimeSupervisorEvent,
+  type StoreDamage,
+  storeDamageOf,
 } from '#main/children';
 import type { MainEvents } from '#main/core';
 import { APP_NAME, APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
-import { messageOf } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import type { HostStatus } from '#shared/ipc';
 import { bootStatus, failureOf } from './host-status.ts';
 import { createRestore, type RestoreOptions } from './restore.ts';
@@ -24,6 +26,8 @@ export interface RuntimeLifecycleOptions extends RestoreOptions {
   /** Each starts a child and makes its client the current one, or fails and leaves none. */
   startHost(): Promise<void>;
   startSidecar(): Promise<void>;
+  /** Saves what can be read of a damaged store, and sets that aside. Needs host-core away. */
+  renewStore(): Promise<void>;
   drainApprovedPlanExecutions(): Promise<void>;
   isQuitting(): boolean;
   getDisplayLocale(): string;
@@ -50,6 +54,9 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     tellBooted = resolve;
   });
   let arch: RuntimeArch | undefined;
+  /** Why host-core does not start, when the user can do something about it. */
+  let damage: StoreDamage | null = null;
+  let renewal: Promise<void> | undefined;
 
   /** A restart can fail after its child was up. Two of a kind must not run side by side. */
   async function makeRoom(kind: ChildKind): Promise<void> {
@@ -61,7 +68,10 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
   const start: Record<ChildKind, () => Promise<void>> = {
     async host() {
       await makeRoom('host');
-      await options.startHost();
+      await options.startHost().catch((error) => {
+        damage = storeDamageOf(error);
+        throw error;
+      });
       const { host, sidecar } = state;
       if (!host) return;
       sidecar?.setHost(host);
@@ -111,10 +121,11 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
       reportFatal(kind, `${kind} restart limit reached; will retry after a slow backoff`);
     } else if (phase === 'fatal') {
       const failure = failureOf(event.error);
-      const message = failure.schema
-        ? 'local data schema is newer than this build'
-        : 'linux glibc is below the packaged host floor';
-      reportFatal(kind, message, failure);
+      const cause =
+        (failure.schema && 'local data schema is newer than this build') ??
+        (failure.damage && 'local data is damaged') ??
+        'linux glibc is below the packaged host floor';
+      reportFatal(kind, cause, failure);
     }
   }
 
@@ -195,7 +206,27 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     return bootStatus(isBooted ? undefined : bootError, runtimeArch());
   }
 
+  async function renew({ file, reason }: StoreDamage): Promise<void> {
+    logger.app('runtime', 'warn', 'a damaged store is renewed', { data: { file, reason } });
+    await options.renewStore();
+    damage = null;
+    if (isBooted) return superviseRestart('host');
+    await startBoot();
+    events.backends.emit(bootHostStatus());
+  }
+
   return {
+    /** The way out of a damaged store, at the user's wish. */
+    async renewStore(): Promise<void> {
+      if (!renewal) {
+        if (!damage) throw new CodedError('CONFLICT', 'the store is not damaged');
+        renewal = renew(damage).finally(() => {
+          renewal = undefined;
+        });
+      }
+      await renewal;
+    },
+
     superviseRestart,
     runtimeArch,
     bootHostStatus,

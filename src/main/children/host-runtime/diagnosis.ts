@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { GlibcUnsupportedError, glibcMissingSymbol, isGlibcUnsupportedError } from './glibc.ts';
 
@@ -45,6 +45,22 @@ export function schemaTooNewOf(error: unknown): SchemaVersions | null {
     : parseSchemaTooNew(messageOf(error));
 }
 
+export const STORE_DAMAGED_STATUS = 'STORE_DAMAGED';
+
+const STORE_DAMAGED_RE = /the store "(.+)" is damaged: (.+)/;
+
+/** The file that cannot be read as it is, and what is wrong with it. */
+export interface StoreDamage {
+  file: string;
+  reason: string;
+}
+
+/** What is damaged, when an error or host-core's last words say so. A renewal may cure that. */
+export function storeDamageOf(error: unknown): StoreDamage | null {
+  const [, file, reason] = STORE_DAMAGED_RE.exec(messageOf(error)) ?? [];
+  return file && reason ? { file, reason } : null;
+}
+
 /** Recognises a failure that no restart cures by what host-core wrote, or by the error's message. */
 export function diagnoseHostFailure({
   lastStderr,
@@ -52,14 +68,20 @@ export function diagnoseHostFailure({
 }: {
   lastStderr: string;
   message: string;
-}): DbSchemaTooNewError | GlibcUnsupportedError | null {
+}): DbSchemaTooNewError | GlibcUnsupportedError | CodedError | null {
   const text = `${lastStderr}\n${message}`;
   const schema = parseSchemaTooNew(text);
   if (schema) return new DbSchemaTooNewError(schema);
+  const [damage] = STORE_DAMAGED_RE.exec(text) ?? [];
+  if (damage) return new CodedError('HOST_UNAVAILABLE', damage);
   return glibcMissingSymbol(text) ? new GlibcUnsupportedError() : null;
 }
 
 /** Whether starting host-core again would only fail again. */
 export function isUnrecoverableHostFailure(error: unknown): boolean {
-  return schemaTooNewOf(error) !== null || isGlibcUnsupportedError(error);
+  return (
+    schemaTooNewOf(error) !== null ||
+    storeDamageOf(error) !== null ||
+    isGlibcUnsupportedError(error)
+  );
 }

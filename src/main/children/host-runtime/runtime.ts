@@ -4,7 +4,7 @@ import type { PersistenceOutbox } from '#main/outbox';
 import type { AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
 import type { AgentSidecar } from '../agent-sidecar.ts';
-import { HostProcess } from '../host-process.ts';
+import { HostProcess, renewHostStore } from '../host-process.ts';
 import type { ChildExitInfo } from '../rpc-child.ts';
 import type { ChildKind } from '../supervisor.ts';
 import { type ApplicationFolders, resolveBuiltinPluginsDir, resolveHostBinary } from './binary.ts';
@@ -196,6 +196,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
   return {
     startHost,
     wireHost,
+    renewStore: () => renewHostStore({ binaryPath: resolveHostBinary(folders), dataDir }),
 
     /** Tries again what failed at the start: until then, the sessions concerned stay busy. */
     async recoverMissedReplies(): Promise<void> {

@@ -63,6 +63,7 @@ const BARE = {
   subagentCatalog: 'subagentCatalog',
 
   openLogs: 'logOpenFolder',
+  renewStore: 'appRenewStore',
   workspaceDiff: 'workspaceDiff',
   browserGetState: 'browserGetState',
   fsIndex: 'fsIndex',

@@ -14,6 +14,11 @@ export interface AppRequests {
   appHealth(): { ok: boolean };
   appGetOnboarding(): Onboarding;
   appDismissOnboarding(): { ok: boolean };
+  /**
+   * Puts what can be read of a damaged store into a new one, sets the damaged file aside, and starts
+   * the back ends. Fails with "CONFLICT" when the store is in order.
+   */
+  appRenewStore(): { ok: boolean };
   /** Opens the form for a problem in the browser, with what is known of this machine filled in. */
   appOpenFeedback(): { ok: boolean };
   /** Answered before the application ends, or asks whether it may. */
@@ -66,5 +71,7 @@ export interface HostStatus {
   fatal?: true;
   message?: string;
   schema?: { found: number; supported: number };
+  /** With the message "STORE_DAMAGED", for which `appRenewStore` is the way out. */
+  damage?: { file: string; reason: string };
   archMismatch?: { platform: string; processArch: string; machineArch: string };
 }
