@@ -1,6 +1,6 @@
 import type { Backends } from '#main/core';
 import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
-import { createProjectGroups } from '#main/workspace';
+import { createProjectGroups, type ProjectGroups } from '#main/workspace';
 import type { PluginRow } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
 
@@ -13,7 +13,7 @@ export interface CurrentWorkspaceOptions {
 /** The folder that the window works in, and which plugins are active where. */
 export interface CurrentWorkspace {
   /** Which folders belong to one project. */
-  groups: ReturnType<typeof createProjectGroups>;
+  groups: ProjectGroups;
   getCurrentWorkspacePath(): string | null;
   /** Also tells plugins. */
   setCurrentWorkspacePath(path: string | null): void;

@@ -2,6 +2,7 @@ import { setGlobalDispatcher } from 'undici';
 import type { SendToRenderer } from '#main/core';
 import type { BrowserSessions, ProxyRules } from '#platform';
 import { CodedError } from '#shared/errors';
+import type { NetworkProxyTestResult } from '#shared/ipc';
 import {
   createProxyChoice,
   type NetworkProxySettings,
@@ -39,13 +40,35 @@ const rulesOf = ({ mode, url = '', bypass }: NetworkProxySettings): ProxyRules =
  * The way out of this process. From here on every `fetch` goes through the proxy of the settings
  * and stays within the network policy.
  */
+export interface Network {
+  /** Whether the policy lets more through than the strict one. */
+  relaxedNetworkPolicyEnabled(): boolean;
+  /** Whether endpoints that the user typed may be reached without encryption. */
+  allowInsecureUserEndpointsEnabled(): boolean;
+  /** Call it before such a request. The user is told once, until they have said that they know. */
+  noteInsecureUserEndpoint(host: string): void;
+  /** The proxy in force, as the settings name it. */
+  currentNetworkProxy(): NetworkProxySettings;
+  /** Takes the settings, or their member `networkProxy`. */
+  applyNetworkProxy(settings: unknown): Promise<void>;
+  /** Lets proxy and policy follow the settings. */
+  applyNetworkProxyFromAppSettings(settings: unknown): Promise<void>;
+  /** Sends one request through a proxy that is not saved yet. */
+  testNetworkProxy(proxy: unknown): Promise<NetworkProxyTestResult>;
+  /**
+   * Reads an address that somebody else has written, or that can lead to one. Each redirect is
+   * judged like the first address: public, encrypted, and by name as well as by where it leads.
+   */
+  fetchPublic(address: string, init?: RequestInit): Promise<Response>;
+}
+
 export function createNetwork({
   sendToRenderer,
   env = process.env,
   sessions,
   lookup,
   systemProxy,
-}: NetworkOptions) {
+}: NetworkOptions): Network {
   const { apply: applyPolicy, ...policy } = createNetworkPolicy(sendToRenderer);
   const environment = createProxyEnvironment(env);
   const guard = createGuard({ allowsFakeIp: policy.relaxedNetworkPolicyEnabled, lookup });
@@ -67,7 +90,6 @@ export function createNetwork({
       .catch(() => {});
   }
 
-  /** Takes the settings, or their member `networkProxy`. */
   async function applyNetworkProxy(settings: unknown): Promise<void> {
     const fields = record(settings);
     const checked = validateNetworkProxy(
@@ -97,10 +119,6 @@ export function createNetwork({
 
     testNetworkProxy: createProxyTest(() => system),
 
-    /**
-     * Reads an address that somebody else has written, or that can lead to one. Each redirect is
-     * judged like the first address: public, encrypted, and by name as well as by where it leads.
-     */
     async fetchPublic(address: string, init: RequestInit = {}): Promise<Response> {
       let url = new URL(address);
       for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
@@ -119,5 +137,3 @@ export function createNetwork({
     },
   };
 }
-
-export type Network = ReturnType<typeof createNetwork>;

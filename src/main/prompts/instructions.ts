@@ -36,11 +36,22 @@ export interface InstructionOptions {
 }
 
 /** The texts that users and projects put beside the system prompt. None of these calls fails. */
-export function createInstructions({ home = homedir() }: InstructionOptions = {}) {
+export interface Instructions {
+  /** The user's own file, which counts in every project. */
+  globalInstructionPath(): string;
+  /** The user's own instructions first, then those of each folder down to that of the file. */
+  loadInstructionChain(
+    projectRoot: string | undefined,
+    file?: string,
+  ): Promise<InstructionChain | undefined>;
+  /** What the user puts in the place of the agent's own instructions, or behind them. */
+  loadCustomSystemPrompt(projectPath?: string): Promise<CustomSystemPrompt | undefined>;
+}
+
+export function createInstructions({ home = homedir() }: InstructionOptions = {}): Instructions {
   const globalFolder = agentFolder(home);
   const globalFile = join(globalFolder, 'AGENTS.md');
 
-  /** The user's own instructions first, then those of each folder down to that of the file. */
   async function loadInstructionChain(
     projectRoot: string | undefined,
     file = '',
@@ -87,5 +98,3 @@ export function createInstructions({ home = homedir() }: InstructionOptions = {}
     },
   };
 }
-
-export type Instructions = ReturnType<typeof createInstructions>;

@@ -47,9 +47,25 @@ function cleanTitle(text: string): string {
 }
 
 /** What the application asks a model for by itself, outside any conversation. */
-export function createOneShotRequests(complete: CompleteOneShot) {
+export interface OneShotRequests {
+  /** Rewrites the draft into a better prompt. */
+  enhancePromptDraft(
+    provider: LaunchProvider,
+    draft: string,
+    thinkingLevel: SessionThinkingLevel,
+    options?: PromptEnhancementOverrides & { signal?: AbortSignal },
+  ): Promise<string>;
+  /** Names a session after its first exchange. */
+  summarizeSessionTitle(
+    provider: LaunchProvider,
+    userPrompt: string,
+    assistantReply: string | undefined,
+    thinkingLevel: SessionThinkingLevel,
+  ): Promise<string>;
+}
+
+export function createOneShotRequests(complete: CompleteOneShot): OneShotRequests {
   return {
-    /** Rewrites the draft into a better prompt. */
     async enhancePromptDraft(
       provider: LaunchProvider,
       draft: string,
@@ -72,7 +88,6 @@ export function createOneShotRequests(complete: CompleteOneShot) {
       return text;
     },
 
-    /** Names a session after its first exchange. */
     async summarizeSessionTitle(
       provider: LaunchProvider,
       userPrompt: string,
@@ -96,5 +111,3 @@ export function createOneShotRequests(complete: CompleteOneShot) {
     },
   };
 }
-
-export type OneShotRequests = ReturnType<typeof createOneShotRequests>;

@@ -38,11 +38,29 @@ const NO_CAPABILITIES: ModelCapabilities = {
 type ModelSource = Pick<ProviderRow, 'vendorKey' | 'baseUrl' | 'apiStyle' | 'models'>;
 
 /** What the main process knows of the providers that can be used, and of their models. */
+export interface ProviderCatalogRuntime {
+  /** A model as it is used now. The catalogue must be loaded. */
+  effectiveModel(provider: ModelSource, modelId: string): EffectiveModel;
+  /** The service's own providers; others stay stored, but nothing uses them. */
+  listRuntimeProviders(includeDisabled?: boolean): Promise<ProviderRow[]>;
+  /** With what the first of its models can do. */
+  enrichProvider(provider: ProviderRow): ProviderRow;
+  /** The same for each of them. */
+  enrichProviderList(providers: ProviderRow[]): ProviderRow[];
+  /** What `enrichSession` needs, read once for a whole list of sessions. */
+  sessionCapabilityContext(): Promise<{ providers: ProviderRow[]; defaults: ProviderDefaults }>;
+  /** The session with what its model can do; the model that a prompt would use now. */
+  enrichSession<Session extends Pick<SessionRecord, 'providerId' | 'modelId'>>(
+    session: Session,
+    providers: readonly ProviderRow[],
+    defaults: ProviderDefaults,
+  ): Session & ModelCapabilities;
+}
+
 export function createProviderCatalogRuntime(
   backends: Backends,
   catalog: Pick<ModelsDevCatalog, 'ensureLoaded' | 'find'>,
-) {
-  /** The catalogue must be loaded. */
+): ProviderCatalogRuntime {
   function effectiveModel(provider: ModelSource, modelId: string): EffectiveModel {
     const { vendorKey, baseUrl, apiStyle } = provider;
     const stored = findProviderModel(provider, modelId);
@@ -58,7 +76,6 @@ export function createProviderCatalogRuntime(
     return { ...capabilities, supportsVision: visionFromModelConfig(modelConfig) };
   }
 
-  /** The service's own providers; others stay stored, but nothing uses them. */
   async function listRuntimeProviders(includeDisabled = false): Promise<ProviderRow[]> {
     const host = backends.host();
     await catalog.ensureLoaded();
@@ -66,7 +83,6 @@ export function createProviderCatalogRuntime(
     return providers.filter(isTessaryProvider);
   }
 
-  /** With what the first of its models can do. */
   function enrichProvider(provider: ProviderRow): ProviderRow {
     const modelId = selectPlatformChatModel(provider, undefined, undefined, {});
     return { ...provider, ...capabilitiesOf(provider, modelId) };
@@ -78,7 +94,6 @@ export function createProviderCatalogRuntime(
     enrichProvider,
     enrichProviderList: (providers: ProviderRow[]) => providers.map(enrichProvider),
 
-    /** What `enrichSession` needs, read once for a whole list of sessions. */
     async sessionCapabilityContext(): Promise<{
       providers: ProviderRow[];
       defaults: ProviderDefaults;
@@ -92,7 +107,6 @@ export function createProviderCatalogRuntime(
       return { providers, defaults: { defaultProviderId, defaultModelId } };
     },
 
-    /** The session with what its model can do; the model that a prompt would use now. */
     enrichSession<Session extends Pick<SessionRecord, 'providerId' | 'modelId'>>(
       session: Session,
       providers: readonly ProviderRow[],
@@ -110,5 +124,3 @@ export function createProviderCatalogRuntime(
     },
   };
 }
-
-export type ProviderCatalogRuntime = ReturnType<typeof createProviderCatalogRuntime>;

@@ -28,7 +28,20 @@ const BUILTIN_COMMANDS: ComposerCommand[] = [
 const TEMPLATES_FRESH_MS = 5000;
 
 /** What can follow a slash in the composer, and what becomes of it when it is sent. */
-export function createComposer({ logger, loadTemplates = loadComposerTemplates }: ComposerOptions) {
+export interface Composer {
+  /** In a project, or for no project. The first command of a name hides the others. */
+  buildComposerCommands(root: string | null): Promise<ComposerCommand[]>;
+  /** The text that a template makes of "/name and more"; nothing when none has that name. */
+  expandTemplate(
+    root: string | null,
+    content: string,
+  ): Promise<{ expanded: string; command: string } | undefined>;
+}
+
+export function createComposer({
+  logger,
+  loadTemplates = loadComposerTemplates,
+}: ComposerOptions): Composer {
   let latest: { root: string | null; readAt: number; templates: Templates } | undefined;
 
   async function templatesOf(root: string | null): Promise<Templates> {
@@ -45,7 +58,6 @@ export function createComposer({ logger, loadTemplates = loadComposerTemplates }
   }
 
   return {
-    /** In a project, or for no project. The first command of a name hides the others. */
     async buildComposerCommands(root: string | null): Promise<ComposerCommand[]> {
       const templates = await templatesOf(root).catch(() => []);
       const commands = [
@@ -65,10 +77,7 @@ export function createComposer({ logger, loadTemplates = loadComposerTemplates }
       return commands.filter(({ name }, index) => names.indexOf(name) === index);
     },
 
-    /** The text that a template makes of "/name and more"; nothing when none has that name. */
     expandTemplate: async (root: string | null, content: string) =>
       expandSlashInvocation(content, await templatesOf(root)),
   };
 }
-
-export type Composer = ReturnType<typeof createComposer>;

@@ -1,5 +1,5 @@
 export { type Composer, createComposer } from './composer.ts';
 export { resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
-export { createProjectGroups } from './project-groups.ts';
+export { createProjectGroups, type ProjectGroups } from './project-groups.ts';
 export { registerWorkspaceIpc } from './register.ts';

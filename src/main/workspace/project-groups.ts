@@ -21,7 +21,22 @@ const comparable = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, 
  * Which folders belong together, as host-core last told. Until then, and after a failed refresh,
  * each folder is a project of its own.
  */
-export function createProjectGroups() {
+export interface ProjectGroups {
+  /** Takes the place of what was known. */
+  rememberProjectGroups(groups: ProjectGroup[] | undefined): void;
+  /** Nothing until they were read once. */
+  knownProjectGroups(): ProjectGroup[] | undefined;
+  /** Answers whether anything changed. Never fails; without host-core it leaves all as it is. */
+  refreshProjectGroups(host: HostClient | null | undefined): Promise<boolean>;
+  /** The folders that belong together with one. */
+  workspaceRootsFor(path: string | null | undefined): WorkspaceRoots;
+  /** Every folder of the project that holds this one. */
+  projectFolderPaths(path: string | null | undefined): string[];
+  /** The workspace as plugins learn it. */
+  pluginWorkspaceInfo(path: string | null | undefined): PluginWorkspaceInfo | null;
+}
+
+export function createProjectGroups(): ProjectGroups {
   let known: ProjectGroup[] | undefined;
 
   function workspaceRootsFor(path: string | null | undefined): WorkspaceRoots {
@@ -51,7 +66,6 @@ export function createProjectGroups() {
 
     knownProjectGroups: (): ProjectGroup[] | undefined => known,
 
-    /** Answers whether anything changed. Never fails; without host-core it leaves all as it is. */
     async refreshProjectGroups(host: HostClient | null | undefined): Promise<boolean> {
       if (!host?.isAvailable()) return false;
       const answer = await host
@@ -64,13 +78,11 @@ export function createProjectGroups() {
 
     workspaceRootsFor,
 
-    /** Every folder of the project that holds this one. */
     projectFolderPaths(path: string | null | undefined): string[] {
       if (!path) return [];
       return workspaceRootsFor(path).roots?.map((root) => root.path) ?? [path];
     },
 
-    /** The workspace as plugins learn it. */
     pluginWorkspaceInfo(path: string | null | undefined): PluginWorkspaceInfo | null {
       if (!path) return null;
       const name = path.split(/[\\/]/).findLast(Boolean) ?? path;

@@ -7,7 +7,7 @@ import { trimmed } from '#shared/values';
 import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { withGitBranch } from './git-branch.ts';
 import { isFolder, managedProjectPath, projectPathOf } from './managed-project.ts';
-import type { createProjectGroups } from './project-groups.ts';
+import type { ProjectGroups } from './project-groups.ts';
 
 export interface ProjectCommandOptions extends FolderPickerOptions {
   backends: Backends;
@@ -15,10 +15,7 @@ export interface ProjectCommandOptions extends FolderPickerOptions {
   getCurrentWorkspacePath(): string | null;
   /** Also tells plugins. */
   setCurrentWorkspacePath(path: string | null): void;
-  groups: Pick<
-    ReturnType<typeof createProjectGroups>,
-    'rememberProjectGroups' | 'refreshProjectGroups'
-  >;
+  groups: Pick<ProjectGroups, 'rememberProjectGroups' | 'refreshProjectGroups'>;
 }
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);

@@ -13,14 +13,20 @@ export interface AbortRequest {
   turnId?: string;
 }
 
-export function createTurnAbort(options: TurnAbortOptions) {
-  const { getAgentHostBridge, coordination, plans, logger } = options;
-  const { sidecar } = options.backends;
-
+export interface TurnAbort {
   /**
    * Ends at once whatever runs in the session. The turn is over in any case when this is done, also
    * when it fails because the agent could not be told.
    */
+  abortRunningTurn(request: AbortRequest, reason: string): Promise<{ aborted: boolean }>;
+  /** A turn that is named is ended only while it runs, and not while another one begins. */
+  abortSession(request: AbortRequest): Promise<{ ok?: boolean; aborted?: boolean }>;
+}
+
+export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
+  const { getAgentHostBridge, coordination, plans, logger } = options;
+  const { sidecar } = options.backends;
+
   async function abortRunningTurn(request: AbortRequest, reason: string) {
     const { sessionId } = request;
     const turnId = coordination.activeTurns.get(sessionId);
@@ -49,7 +55,6 @@ export function createTurnAbort(options: TurnAbortOptions) {
   return {
     abortRunningTurn,
 
-    /** A turn that is named is ended only while it runs, and not while another one begins. */
     async abortSession(request: AbortRequest): Promise<{ ok?: boolean; aborted?: boolean }> {
       const sessionId = sessionOf(request);
       const { turnId } = request;
@@ -67,5 +72,3 @@ export function createTurnAbort(options: TurnAbortOptions) {
     },
   };
 }
-
-export type TurnAbort = ReturnType<typeof createTurnAbort>;

@@ -19,7 +19,23 @@ export interface UserExtensionOptions {
  * The user's own skills, servers and subagents, as host-core keeps them. A list that cannot be read
  * is empty: the agent works without it.
  */
-export function createUserExtensions(options: UserExtensionOptions) {
+export interface UserExtensions {
+  /** Hands the servers of a project to those who connect them; without one, of the window's. */
+  refreshUserMcp(projectPath?: string | null): Promise<unknown[]>;
+  /** The skills of the user that hold in a project; without one, those that hold everywhere. */
+  activeUserSkills(projectPath?: string): Promise<UserSkill[]>;
+  /** The same for the subagents that they have described. */
+  activeUserSubagentDocuments(projectPath?: string): Promise<SubagentDocument[]>;
+  /** The subagents of the application that the user does without. */
+  disabledBuiltinSubagents(): Promise<string[]>;
+  /** Nothing for a skill that is not the user's; fails for one that is not active here. */
+  loadUserSkillBody(
+    id: string,
+    projectPath: string | undefined,
+  ): Promise<SkillDocument | undefined>;
+}
+
+export function createUserExtensions(options: UserExtensionOptions): UserExtensions {
   const { backends, logger, userMcp, getCurrentWorkspacePath } = options;
 
   const warn = (message: string, data: unknown) => logger.app('plugin', 'warn', message, { data });
@@ -36,7 +52,6 @@ export function createUserExtensions(options: UserExtensionOptions) {
   }
 
   return {
-    /** Hands the servers of a project to those who connect them; without one, of the window's. */
     refreshUserMcp: (projectPath = getCurrentWorkspacePath()) =>
       list('mcp active list failed', async (host) => {
         const { servers } = await host.call('mcp.active', { projectPath });
@@ -72,7 +87,6 @@ export function createUserExtensions(options: UserExtensionOptions) {
         async (host) => (await host.call('agents.disabledBuiltins')).disabled,
       ),
 
-    /** Nothing for a skill that is not the user's; fails for one that is not active here. */
     async loadUserSkillBody(
       id: string,
       projectPath: string | undefined,
@@ -90,5 +104,3 @@ export function createUserExtensions(options: UserExtensionOptions) {
     },
   };
 }
-
-export type UserExtensions = ReturnType<typeof createUserExtensions>;

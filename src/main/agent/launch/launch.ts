@@ -10,10 +10,10 @@ import { normalizeMode } from '#shared/chat';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
-import { createChatModelResolver } from './chat-model.ts';
+import { createChatModelResolver, type ResolveChatModel } from './chat-model.ts';
 import { resolveEffectiveCommandShell } from './command-shell.ts';
 import { WORKING_DESKTOP_TOOLS } from './equipment.ts';
-import { createUserExtensions } from './extensions.ts';
+import { createUserExtensions, type UserExtensions } from './extensions.ts';
 import { readProjectTexts } from './project.ts';
 import { resolveSubagentModels } from './subagent-models.ts';
 
@@ -51,7 +51,16 @@ function launchPluginTool(tool: PluginTool): LaunchTool {
 }
 
 /** Puts together what a turn needs, anew for each: whatever the user has changed counts at once. */
-export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
+export interface SessionLaunchRuntime extends UserExtensions {
+  /** The shells that can run the agent's commands, and the one that does. */
+  resolveEffectiveCommandShell(): ReturnType<typeof resolveEffectiveCommandShell>;
+  /** The model that a session talks to now. */
+  resolveChatModel: ResolveChatModel;
+  /** All that a turn needs. Fails with a code when the session cannot run one as it is set up. */
+  resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
+}
+
+export function createSessionLaunchRuntime(options: SessionLaunchOptions): SessionLaunchRuntime {
   const { backends, logger, dataDir, instructions, userMcp, plugins, builtinSkills } = options;
   const { sessionProjects, pluginActiveInProject } = options;
   const { effectiveModel } = options.providers;
@@ -169,5 +178,3 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions) {
     resolveAgentRuntimeLaunch,
   };
 }
-
-export type SessionLaunchRuntime = ReturnType<typeof createSessionLaunchRuntime>;

@@ -4,7 +4,11 @@ import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
-import { createTurnFinishing, type TurnFinishingOptions } from '../turns/finish.ts';
+import {
+  createTurnFinishing,
+  type FinishTurn,
+  type TurnFinishingOptions,
+} from '../turns/finish.ts';
 import { planExecutionFromUnknown } from './execution-record.ts';
 import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
 
@@ -15,7 +19,31 @@ export interface PlanRuntimeOptions extends TurnFinishingOptions {
 }
 
 /** Ends turns, and carries out the plans and goals that the user has approved. */
-export function createPlanRuntime(options: PlanRuntimeOptions) {
+export interface PlanRuntime {
+  /** Ends a turn once, whatever ended it. */
+  finishTurn: FinishTurn;
+  /** For host-core, a turn runs and keeps its session until the end is told. */
+  tellMissedEnds(): Promise<void>;
+  /** The approved plans that this process has taken over. */
+  executions: ApprovedExecutions;
+  /**
+   * Carries out an execution that host-core has queued, as soon as the session is free: the turn
+   * that submitted the plan may still be at its end. Never fails. Without one of the back ends the
+   * execution stays in host-core's queue for the next drain.
+   */
+  dispatchApprovedPlan(value: unknown): Promise<void>;
+  /** The same for the proposal that the execution comes from. */
+  dispatchExecutionForProposal(proposalId: string): Promise<void>;
+  /**
+   * Tells host-core of the ends that it missed while it was away, then carries out what it has
+   * queued. One drain runs at a time. Fails when the queue cannot be read.
+   */
+  drainApprovedPlanExecutions(): Promise<void>;
+  /** Ends the approved plans at work, and their turns: the record of them is out of reach. */
+  interruptApprovedPlans(): void;
+}
+
+export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
   const { backends, coordination, logger, resolveAgentRuntimeLaunch } = options;
   const turns = createTurnFinishing(options);
   const { finishTurn } = turns;
@@ -77,11 +105,6 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     }
   }
 
-  /**
-   * Carries out an execution that host-core has queued, as soon as the session is free: the turn
-   * that submitted the plan may still be at its end. Never fails. Without one of the back ends the
-   * execution stays in host-core's queue for the next drain.
-   */
   async function dispatchApprovedPlan(value: unknown): Promise<void> {
     const execution = planExecutionFromUnknown(value);
     if (!execution) {
@@ -106,7 +129,6 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     }
   }
 
-  /** For host-core, a turn runs and keeps its session until the end is told. */
   async function tellMissedEnds(): Promise<void> {
     await options.recoverMissedReplies();
     await turns.tellMissedEnds();
@@ -127,7 +149,6 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     executions,
     dispatchApprovedPlan,
 
-    /** The same for the proposal that the execution comes from. */
     async dispatchExecutionForProposal(proposalId: string): Promise<void> {
       try {
         const answer = await backends.getHost()?.call('plans.queuedExecutions');
@@ -139,10 +160,6 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
       }
     },
 
-    /**
-     * Tells host-core of the ends that it missed while it was away, then carries out what it has
-     * queued. One drain runs at a time. Fails when the queue cannot be read.
-     */
     drainApprovedPlanExecutions(): Promise<void> {
       draining ??= drain().finally(() => {
         draining = undefined;
@@ -150,7 +167,6 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
       return draining;
     },
 
-    /** Ends the approved plans at work, and their turns: the record of them is out of reach. */
     interruptApprovedPlans(): void {
       for (const { id, sessionId, turnId } of executions.unfinished()) {
         if (turnId) {
@@ -171,5 +187,3 @@ export function createPlanRuntime(options: PlanRuntimeOptions) {
     },
   };
 }
-
-export type PlanRuntime = ReturnType<typeof createPlanRuntime>;

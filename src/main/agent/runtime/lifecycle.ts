@@ -37,7 +37,22 @@ export interface RuntimeLifecycleOptions extends RestoreOptions {
 const RETRY_AFTER_FATAL_MS = 180_000;
 
 /** Brings host-core and the agent sidecar up, watches both, and announces how they are. */
-export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
+export interface RuntimeLifecycle {
+  /** The way out of a damaged store, at the user's wish. */
+  renewStore(): Promise<void>;
+  /** Brings back a child that has died. Done when it is up again, or lost for good. */
+  superviseRestart(kind: ChildKind): Promise<void>;
+  /** Whether the build is native to the processor; looked up once. */
+  runtimeArch(): RuntimeArch;
+  /** The status after the start; a failure that was made good meanwhile is none. */
+  bootHostStatus(bootError?: unknown): HostStatus;
+  /** Settles once all is up, which may be long after a boot that failed. */
+  whenBooted(): Promise<void>;
+  /** Fails when host-core or the sidecar cannot be started; all else is logged. */
+  bootBackends(): Promise<void>;
+}
+
+export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): RuntimeLifecycle {
   const { state, logger, events, isQuitting } = options;
   const restore = createRestore(options);
   const stopWatchdog: Partial<Record<ChildKind, () => void>> = {};
@@ -138,7 +153,6 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     onEvent: handleRestart,
   });
 
-  /** Brings back a child that has died. Done when it is up again, or lost for good. */
   async function superviseRestart(kind: ChildKind): Promise<void> {
     supervised.add(kind);
     await supervisor.superviseRestart(kind);
@@ -190,7 +204,6 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     );
   }
 
-  /** Whether the build is native to the processor; looked up once. */
   function runtimeArch(): RuntimeArch {
     if (!arch) {
       arch = detectRuntimeArch();
@@ -201,7 +214,6 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     return arch;
   }
 
-  /** The status after the start; a failure that was made good meanwhile is none. */
   function bootHostStatus(bootError?: unknown): HostStatus {
     return bootStatus(isBooted ? undefined : bootError, runtimeArch());
   }
@@ -216,7 +228,6 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
   }
 
   return {
-    /** The way out of a damaged store, at the user's wish. */
     async renewStore(): Promise<void> {
       if (!renewal) {
         if (!damage) throw new CodedError('CONFLICT', 'the store is not damaged');
@@ -231,10 +242,8 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     runtimeArch,
     bootHostStatus,
 
-    /** Settles once all is up, which may be long after a boot that failed. */
     whenBooted: () => booted,
 
-    /** Fails when host-core or the sidecar cannot be started; all else is logged. */
     async bootBackends(): Promise<void> {
       await mkdir(join(options.dataDir, 'logs'), { recursive: true });
       logger.app('lifecycle', 'info', `app boot ${APP_NAME} ${APP_VERSION}`, {
@@ -244,5 +253,3 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions) {
     },
   };
 }
-
-export type RuntimeLifecycle = ReturnType<typeof createRuntimeLifecycle>;

@@ -55,7 +55,25 @@ const leavesNothing = (message: TranscriptMessage) =>
  * Makes the durable record of what an agent does: the transcript's messages in their order, the
  * last state of a reply that still streams, the use of the model, and the end of the turn.
  */
-export function createEventPersistence(options: EventPersistenceOptions) {
+export interface EventPersistence {
+  /**
+   * Takes each event of the sidecar after all receivers have seen it, and waits for nothing.
+   * Answers the transcript's row for a tool call that has ended.
+   */
+  persistAgentEvent(envelope: AgentEventEnvelope): TranscriptMessage | undefined;
+  /** What a session's main agent is saying, as far as it has come. */
+  replyUnderWay(sessionId: string): TranscriptMessage | undefined;
+  /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
+  stored(): Promise<void>;
+  /**
+   * The sidecar is gone, perhaps with an earlier run of the application. Its unfinished replies
+   * stay as far as they came. Behind them come the calls that it was cut off in, and what the
+   * user said that it has not read.
+   */
+  keepLastWords(): void;
+}
+
+export function createEventPersistence(options: EventPersistenceOptions): EventPersistence {
   const { backends, coordination, plans, inflightCheckpointer, persistenceOutbox, logger } =
     options;
   const { activeTurns, toolCalls } = coordination;
@@ -222,27 +240,16 @@ export function createEventPersistence(options: EventPersistenceOptions) {
   }
 
   return {
-    /**
-     * Takes each event of the sidecar after all receivers have seen it, and waits for nothing.
-     * Answers the transcript's row for a tool call that has ended.
-     */
     persistAgentEvent(envelope: AgentEventEnvelope): TranscriptMessage | undefined {
       if (envelope.event.type === 'tool_end') return endToolCall(envelope, envelope.event);
       persist(envelope);
       return undefined;
     },
 
-    /** What a session's main agent is saying, as far as it has come. */
     replyUnderWay: (sessionId: string) => streaming.get(sessionId),
 
-    /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
     stored: () => persistenceOutbox.flush(backends.getHost),
 
-    /**
-     * The sidecar is gone, perhaps with an earlier run of the application. Its unfinished replies
-     * stay as far as they came. Behind them come the calls that it was cut off in, and what the
-     * user said that it has not read.
-     */
     keepLastWords(): void {
       const failure = 'last words persistence enqueue failed';
       const keep = (sessionId: string, message: TranscriptMessage, turnId: string | undefined) => {
@@ -265,5 +272,3 @@ export function createEventPersistence(options: EventPersistenceOptions) {
     },
   };
 }
-
-export type EventPersistence = ReturnType<typeof createEventPersistence>;

@@ -42,7 +42,68 @@ const keyOf = (sessionId: string, turnId: string) => `${sessionId}:${turnId}`;
  * Which turn runs in a session, how far its end has come, and who may change the session now. All
  * of it is lost with the process: the durable record of turns is host-core's.
  */
-export function createSessionCoordination({ state, onSessionFree }: SessionCoordinationOptions) {
+export interface SessionCoordination {
+  /** Session to the turn that runs in it. */
+  activeTurns: ReadonlyMap<string, string>;
+  /**
+   * Session to the scheduled run that its next or present turn serves. The scheduler enters and
+   * withdraws it; the end of the turn takes it out and closes the run.
+   */
+  scheduledRuns: Map<string, string>;
+  /** The tool calls that run. */
+  toolCalls: ToolCalls;
+  /**
+   * Waits for the session's earlier operations. Whatever happens, call the release that it
+   * answers, and ask for the same session again only after that.
+   */
+  acquireSessionOperation(sessionId: string): Promise<() => void>;
+  /**
+   * Changes a session at rest: its transcript, its revision or its project. Fails with
+   * "AGENT_BUSY" and the given words while a turn runs.
+   */
+  changeIdleSession<Result>(
+    sessionId: string,
+    refusal: string,
+    change: () => Promise<Result>,
+  ): Promise<Result>;
+  /** A durable turn now runs in the session. */
+  beginTurn(sessionId: string, turnId: string): void;
+  /** Whether it is this turn that runs in the session. */
+  isActiveTurn(sessionId: string, turnId: string | undefined): boolean;
+  /** Whether tools and messages of the user may still go into the turn. */
+  isTurnDispatchable(sessionId: string, turnId: string | undefined): boolean;
+  /** A turn runs or is being ended, or somebody is at work on the session. */
+  isSessionBusy(sessionId: string): boolean;
+  /** An end that belongs to a subagent, or to a turn that no longer runs. */
+  isStaleTerminalEvent(envelope: AgentEventEnvelope): boolean;
+  /** What the running turn has cost so far; told with its end. */
+  addActiveTurnUsage(sessionId: string, usage: TokenUsage | undefined): void;
+  /** The user wants nothing of what was asked for so far, also when its turn is yet to begin. */
+  noteStop(sessionId: string): void;
+  /** Answers a test whether the session was stopped since this call. */
+  watchForStop(sessionId: string): () => boolean;
+  /** From now on the active turn counts as aborted, whatever the agent says of its end. */
+  lockAbortReason(sessionId: string, turnId: string): void;
+  /** The turn has handed in a plan or a goal, so its end is no news for the inbox. */
+  markPlanSubmission(sessionId: string, turnId: string): void;
+  /**
+   * Calls back once the turn's end is recorded, at once when the turn does not run. The callback
+   * is the first that can take the session.
+   */
+  waitForTurnSettlement(sessionId: string, turnId: string, callback: () => void): void;
+  /**
+   * Ends a turn once: who comes later gets the first one's promise, and for a turn that does not
+   * run there is nothing to do.
+   */
+  finalizeTurn(sessionId: string, turnId: string, record: RecordEnd): Promise<void>;
+  /** Whether the end of the session's turn is news: nobody looks at it. */
+  shouldCreateTaskNotification(sessionId: string): boolean;
+}
+
+export function createSessionCoordination({
+  state,
+  onSessionFree,
+}: SessionCoordinationOptions): SessionCoordination {
   const activeTurns = new Map<string, string>();
   const scheduledRuns = new Map<string, string>();
   /** How often each session was stopped. */
@@ -97,27 +158,14 @@ export function createSessionCoordination({ state, onSessionFree }: SessionCoord
   }
 
   return {
-    /** Session to the turn that runs in it. */
     activeTurns: activeTurns as ReadonlyMap<string, string>,
 
-    /**
-     * Session to the scheduled run that its next or present turn serves. The scheduler enters and
-     * withdraws it; the end of the turn takes it out and closes the run.
-     */
     scheduledRuns,
 
     toolCalls,
 
-    /**
-     * Waits for the session's earlier operations. Whatever happens, call the release that it
-     * answers, and ask for the same session again only after that.
-     */
     acquireSessionOperation: (sessionId: string) => operations.acquire(sessionId.trim()),
 
-    /**
-     * Changes a session at rest: its transcript, its revision or its project. Fails with
-     * "AGENT_BUSY" and the given words while a turn runs.
-     */
     async changeIdleSession<Result>(
       sessionId: string,
       refusal: string,
@@ -135,7 +183,6 @@ export function createSessionCoordination({ state, onSessionFree }: SessionCoord
       }
     },
 
-    /** A durable turn now runs in the session. */
     beginTurn(sessionId: string, turnId: string): void {
       const replaced = activeTurns.get(sessionId);
       if (replaced && !activeTurn(sessionId)?.finalization) settle(sessionId, replaced);
@@ -150,16 +197,13 @@ export function createSessionCoordination({ state, onSessionFree }: SessionCoord
 
     isActiveTurn,
 
-    /** Whether tools and messages of the user may still go into the turn. */
     isTurnDispatchable(sessionId: string, turnId: string | undefined): boolean {
       const turn = activeTurn(sessionId.trim());
       return isActiveTurn(sessionId, turnId) && !turn?.aborted && !turn?.finalization;
     },
 
-    /** A turn runs or is being ended, or somebody is at work on the session. */
     isSessionBusy,
 
-    /** An end that belongs to a subagent, or to a turn that no longer runs. */
     isStaleTerminalEvent({ sessionId, turnId, parentToolCallId, event }: AgentEventEnvelope) {
       if (event.type !== 'agent_end' && event.type !== 'error') return false;
       return Boolean(parentToolCallId) || !isActiveTurn(sessionId, turnId);
@@ -170,18 +214,15 @@ export function createSessionCoordination({ state, onSessionFree }: SessionCoord
       if (turn) turn.usage = addUsage(turn.usage, usage);
     },
 
-    /** The user wants nothing of what was asked for so far, also when its turn is yet to begin. */
     noteStop(sessionId: string): void {
       stops.set(sessionId, (stops.get(sessionId) ?? 0) + 1);
     },
 
-    /** Answers a test whether the session was stopped since this call. */
     watchForStop(sessionId: string): () => boolean {
       const before = stops.get(sessionId);
       return () => stops.get(sessionId) !== before;
     },
 
-    /** From now on the active turn counts as aborted, whatever the agent says of its end. */
     lockAbortReason(sessionId: string, turnId: string): void {
       const turn = activeTurn(sessionId);
       if (turn && isActiveTurn(sessionId, turnId)) turn.aborted = true;
@@ -192,20 +233,12 @@ export function createSessionCoordination({ state, onSessionFree }: SessionCoord
       if (turn) turn.submittedPlan = true;
     },
 
-    /**
-     * Calls back once the turn's end is recorded, at once when the turn does not run. The callback
-     * is the first that can take the session.
-     */
     waitForTurnSettlement(sessionId: string, turnId: string, callback: () => void): void {
       const turn = activeTurn(sessionId);
       if (turn && isActiveTurn(sessionId, turnId)) turn.waiting.push(callback);
       else callback();
     },
 
-    /**
-     * Ends a turn once: who comes later gets the first one's promise, and for a turn that does not
-     * run there is nothing to do.
-     */
     finalizeTurn(sessionId: string, turnId: string, record: RecordEnd): Promise<void> {
       const turn = openTurns.get(keyOf(sessionId, turnId));
       if (!turn || turn.finalization) return turn?.finalization ?? Promise.resolve();
@@ -219,5 +252,3 @@ export function createSessionCoordination({ state, onSessionFree }: SessionCoord
       shouldCreateTaskNotification(state, sessionId),
   };
 }
-
-export type SessionCoordination = ReturnType<typeof createSessionCoordination>;

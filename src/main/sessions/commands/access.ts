@@ -37,10 +37,23 @@ export function desktopSession(sessionId: unknown, action: string): string {
 }
 
 /** What the commands of sessions have in common. */
-export function createSessionAccess(options: SessionCommandOptions) {
+export interface SessionAccess extends Pick<Backends, 'host' | 'sidecar'> {
+  /** Read it before a change: without it the page could not be told of what was changed. */
+  capabilities(): Promise<Capabilities>;
+  /** The answer with what the model of its session can do. */
+  enriched<Answer extends { session?: SessionRecord | null }>(
+    answer: Answer,
+    capabilities: Capabilities,
+  ): Answer;
+  /** The agent begins the session's next turn with what is stored by then. */
+  forgetInAgent(sessionId: string): Promise<void>;
+  /** Changes what is said in a session, while nothing runs there. */
+  changeTranscript<Result>(sessionId: string, change: () => Promise<Result>): Promise<Result>;
+}
+
+export function createSessionAccess(options: SessionCommandOptions): SessionAccess {
   const { backends, coordination, providers } = options;
 
-  /** The agent begins the session's next turn with what is stored by then. */
   async function forgetInAgent(sessionId: string): Promise<void> {
     const sidecar = backends.getSidecar();
     sidecar?.clearProjectInstructionRoot(sessionId);
@@ -52,10 +65,8 @@ export function createSessionAccess(options: SessionCommandOptions) {
     host: backends.host,
     sidecar: backends.sidecar,
 
-    /** Read it before a change: without it the page could not be told of what was changed. */
     capabilities: providers.sessionCapabilityContext,
 
-    /** The answer with what the model of its session can do. */
     enriched<Answer extends { session?: SessionRecord | null }>(
       answer: Answer,
       { providers: rows, defaults }: Capabilities,
@@ -68,7 +79,6 @@ export function createSessionAccess(options: SessionCommandOptions) {
 
     forgetInAgent,
 
-    /** Changes what is said in a session, while nothing runs there. */
     changeTranscript<Result>(sessionId: string, change: () => Promise<Result>): Promise<Result> {
       const refusal = 'Cannot change the messages of a running session';
       return coordination.changeIdleSession(sessionId, refusal, async () => {
@@ -78,5 +88,3 @@ export function createSessionAccess(options: SessionCommandOptions) {
     },
   };
 }
-
-export type SessionAccess = ReturnType<typeof createSessionAccess>;

@@ -16,13 +16,27 @@ export interface MenuCommandOptions {
  * Brings the commands of the menu to the page, which carries them out. A page that has just begun
  * to load hears nothing yet, so every load has a gate that the page opens.
  */
+export interface MenuCommands {
+  /** The window's page loads anew: it has to say again that it listens. */
+  resetMenuRendererReady(window: ShellWindow): void;
+  /** The window has gone, and nobody waits for its page any more. */
+  releaseMenuRenderer(window: ShellWindow): void;
+  /** The page of this window listens now. False when it is no longer the one that counts. */
+  markMenuRendererReady(window: ShellWindow): boolean;
+  /** Waits for the page, however long it takes. False when it went away or loaded anew meanwhile. */
+  waitForMenuRenderer(window: ShellWindow): Promise<boolean>;
+  /** Before the application has started up, commands wait for `flush…`. */
+  dispatchApplicationMenuCommand(command: AppMenuCommand): void;
+  /** Does what was chosen before the application was up. */
+  flushPendingApplicationMenuCommands(): void;
+}
+
 export function createMenuCommands({
   state,
   ensureWindow,
   sendToRenderer,
   logger,
-}: MenuCommandOptions) {
-  /** Whoever waits at the old gate wakes up and finds that it counts no more. */
+}: MenuCommandOptions): MenuCommands {
   function resetMenuRendererReady(window: ShellWindow): void {
     state.menuRendererReadyGate?.open();
     let open = () => {};
@@ -39,7 +53,6 @@ export function createMenuCommands({
     gate.open();
   }
 
-  /** The page of this window listens now. False when it is no longer the one that counts. */
   function markMenuRendererReady(window: ShellWindow): boolean {
     const gate = state.menuRendererReadyGate;
     if (gate?.window !== window || window.isDestroyed) return false;
@@ -48,7 +61,6 @@ export function createMenuCommands({
     return true;
   }
 
-  /** Waits for the page, however long it takes. False when it went away or loaded anew meanwhile. */
   async function waitForMenuRenderer(window: ShellWindow): Promise<boolean> {
     const gate = state.menuRendererReadyGate;
     if (gate?.window !== window) return false;
@@ -78,7 +90,6 @@ export function createMenuCommands({
     markMenuRendererReady,
     waitForMenuRenderer,
 
-    /** Before the application has started up, commands wait for `flush…`. */
     dispatchApplicationMenuCommand(command: AppMenuCommand): void {
       if (!APP_MENU_COMMANDS.includes(command)) return;
       if (state.applicationBooted) {
@@ -95,5 +106,3 @@ export function createMenuCommands({
     },
   };
 }
-
-export type MenuCommands = ReturnType<typeof createMenuCommands>;

@@ -43,7 +43,18 @@ export interface TraySessionsOptions {
 }
 
 /** The sessions that the tray's menu offers, kept up to date by what happens. */
-export function createTraySessions(options: TraySessionsOptions) {
+export interface TraySessions {
+  /** Reads the sessions anew; settles when the menu is up to date. */
+  refresh(): Promise<void>;
+  /** In the order of the menu. */
+  getGroups(): readonly TraySessionGroup[];
+  /** What the page knows of its sidebar. Settles when the menu follows. */
+  setPreferences(next: TraySessionPreferences): Promise<void>;
+  /** Whether the session is still there to be opened. */
+  canActivate(sessionId: string): boolean;
+}
+
+export function createTraySessions(options: TraySessionsOptions): TraySessions {
   const { events, getRunningSessionIds, isQuitting, logger } = options;
   /** Until the page has told what is archived, the tray shows no session. */
   let preferences: TraySessionPreferences | undefined;
@@ -140,7 +151,6 @@ export function createTraySessions(options: TraySessionsOptions) {
       return refresh();
     },
 
-    /** Whether the session is still there to be opened. */
     canActivate(sessionId: string): boolean {
       const session = listed.find(({ id }) => id === sessionId);
       return (
@@ -151,5 +161,3 @@ export function createTraySessions(options: TraySessionsOptions) {
     },
   };
 }
-
-export type TraySessions = ReturnType<typeof createTraySessions>;

@@ -49,8 +49,14 @@ export interface NativeActionOptions {
 }
 
 /** What menus and keys do to a window without asking its page. */
-export function createNativeActions(options: NativeActionOptions) {
+export interface NativeActions {
   /** Answers how the window is afterwards; without a window nothing happens. */
+  executeNativeMenuAction(action: NativeMenuAction, target?: ShellWindow | null): WindowFlags;
+  /** The same for a menu, which waits for no answer. */
+  dispatchNativeMenuAction(action: NativeMenuAction): void;
+}
+
+export function createNativeActions(options: NativeActionOptions): NativeActions {
   function executeNativeMenuAction(
     action: NativeMenuAction,
     target: ShellWindow | null = options.getMainWindow(),
@@ -70,5 +76,3 @@ export function createNativeActions(options: NativeActionOptions) {
     },
   };
 }
-
-export type NativeActions = ReturnType<typeof createNativeActions>;

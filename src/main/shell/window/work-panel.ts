@@ -33,17 +33,30 @@ export function parseWorkPanelChatWidth(input: unknown): number | undefined {
  * What the work panel means for the place of the main window. The panel takes its room from the
  * page, so the reservation is always empty; all that knows of it is here and in the geometry.
  */
+export interface WorkPanelRuntime {
+  /** The window cannot be made narrower. */
+  workPanelMinimumWindowWidth(): number;
+  /** The user's own placement, judged from where the window stands now. */
+  observedWorkPanelBaseBounds(
+    currentBounds: Rectangle,
+    displayTransition: DisplayTransition,
+  ): Rectangle;
+  /** What became of the display since the last call. */
+  classifyDisplayTransition(nextDisplayKey: string): DisplayTransition;
+  /** Makes room for the panel, and answers how much there is. */
+  applyWorkPanelReservation(): WorkPanelReservation;
+}
+
 export function createWorkPanelRuntime({
   state,
   windowMinWidth,
 }: {
   state: WorkPanelState;
   windowMinWidth: number;
-}) {
+}): WorkPanelRuntime {
   return {
     workPanelMinimumWindowWidth: () => windowMinWidth + state.workPanelReservation.width,
 
-    /** The user's own placement, judged from where the window stands now. */
     observedWorkPanelBaseBounds(
       currentBounds: Rectangle,
       displayTransition: DisplayTransition,
@@ -73,5 +86,3 @@ export function createWorkPanelRuntime({
     },
   };
 }
-
-export type WorkPanelRuntime = ReturnType<typeof createWorkPanelRuntime>;

@@ -67,7 +67,40 @@ async function forIpc<Result>(operation: () => Promise<Result>): Promise<Result>
  * Ties the one turn engine to the desktop: the engine runs turns through the desktop's own chat
  * commands, and hears here what happens past it.
  */
-export function createAgentHostBridge(options: AgentHostBridgeOptions) {
+export interface AgentHostBridge {
+  /** The engine itself. */
+  agentHost: AgentHost;
+  /** The prompts that wait. */
+  queue: {
+    /** Queues a prompt, or starts it when the session is free: then its position is 0. */
+    push(request: QueuePushRequest): Promise<QueueSummary>;
+    /** In the order of delivery. */
+    list: (sessionId: string) => QueueSummary[];
+    /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
+    remove(turnId: string): Promise<void>;
+    /** Cancels the delivery of another session's message; false when it does not wait. */
+    cancelSessionMessage: (sessionId: string, messageId: string) => Promise<boolean>;
+    /** Sends a prompt before all that were not moved to the front. */
+    prioritize: (turnId: string) => Promise<void>;
+    /** Within those that were moved to the front, or within the others. */
+    reorder: (turnId: string, direction: 'up' | 'down') => Promise<{ moved: boolean }>;
+  };
+  /** Aborts the turn that delivers a message, by the id that host-core has for it. */
+  interruptSessionMessage(sessionId: string, turnId: string): Promise<boolean>;
+  /** Takes every event of an agent. Never fails. */
+  ingest(envelope: AgentEventEnvelope): void;
+  /** The user has answered a permission request, a plan or a goal in the window. Never fails. */
+  settleApproval(
+    approvalId: string,
+    outcome: { decision?: RacpDecision; permissionMode?: string },
+  ): void;
+  /** A turn has ended, whoever ended it. Never fails. */
+  endTurn(sessionId: string, turnId: string, status: RacpTurnEnd, error?: RacpRemoteError): void;
+  /** The end that the session's turn comes to next is an interruption. */
+  markAborting(sessionId: string): void;
+}
+
+export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHostBridge {
   const { chat, backends, isSessionBusy, log } = options;
   const abortingSessions = new Set<string>();
   const resolvingViaModule = new Set<string>();
@@ -145,6 +178,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
     prioritize: (turnId: string): Promise<void> =>
       forIpc(() => agentHost.prioritizeTurn(DESKTOP_PRINCIPAL, turnId)),
 
+    /** Within those that were moved to the front, or within the others. */
     reorder: (turnId: string, direction: 'up' | 'down'): Promise<{ moved: boolean }> =>
       forIpc(() => agentHost.reorderTurn(DESKTOP_PRINCIPAL, turnId, direction)),
   };
@@ -153,13 +187,11 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
     agentHost,
     queue,
 
-    /** Aborts the turn that delivers a message, by the id that host-core has for it. */
     async interruptSessionMessage(sessionId: string, turnId: string): Promise<boolean> {
       const { aborted } = await chat.abort({ sessionId, turnId });
       return aborted !== false;
     },
 
-    /** Takes every event of an agent. Never fails. */
     ingest(envelope: AgentEventEnvelope): void {
       const { sessionId, event } = envelope;
       const interrupted = event.type === 'agent_end' && abortingSessions.has(sessionId);
@@ -172,7 +204,6 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
       }
     },
 
-    /** The user has answered a permission request, a plan or a goal in the window. Never fails. */
     settleApproval(
       approvalId: string,
       { decision, permissionMode }: { decision?: RacpDecision; permissionMode?: string },
@@ -189,7 +220,6 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
       }
     },
 
-    /** A turn has ended, whoever ended it. Never fails. */
     endTurn(sessionId: string, turnId: string, status: RacpTurnEnd, error?: RacpRemoteError): void {
       abortingSessions.delete(sessionId);
       try {
@@ -200,11 +230,8 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions) {
       }
     },
 
-    /** The end that the session's turn comes to next is an interruption. */
     markAborting(sessionId: string): void {
       abortingSessions.add(sessionId);
     },
   };
 }
-
-export type AgentHostBridge = ReturnType<typeof createAgentHostBridge>;
