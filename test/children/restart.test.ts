@@ -56,6 +56,7 @@ function setUp() {
     rememberPluginScopes: () => {},
     refreshUserMcp: async () => {},
     getDisplayLocale: () => 'en',
+    provideService: async () => {},
   });
   return { dataDir, state, statuses, lifecycle };
 }

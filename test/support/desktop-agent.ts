@@ -238,6 +238,7 @@ export async function startDesktopAgent(
     rememberPluginScopes: () => {},
     refreshUserMcp: async () => {},
     getDisplayLocale: () => 'en',
+    provideService: async () => {},
   });
   registerScheduledIpc({
     ...common,

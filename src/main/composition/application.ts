@@ -3,9 +3,7 @@ import type { ChildrenState } from '#main/children';
 import type { InvokeInternal, MainEvents, MainProcessState } from '#main/core';
 import { reportPreviousCrashDumps } from '#main/diagnostics';
 import type { Logger } from '#main/log';
-import { provideDevelopmentService } from '#main/providers';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
-import { messageOf } from '#shared/errors';
 import type { CurrentWorkspace } from './current-workspace.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
 import { buildParts } from './parts.ts';
@@ -58,17 +56,6 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     ends: parts.ends,
   });
 
-  async function bootBackends(): Promise<void> {
-    await runtime.bootBackends();
-    const host = backends.getHost();
-    if (!host) return;
-    await provideDevelopmentService(host, env).catch((error) =>
-      logger.app('provider', 'warn', 'development service could not be set up', {
-        data: messageOf(error),
-      }),
-    );
-  }
-
   function prepare(): void {
     lookBack(foundation);
     state.closeBehavior = readCloseBehavior(dataDir) ?? state.closeBehavior;
@@ -100,7 +87,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
         followSettings: parts.followSettings,
         whenBooted: runtime.whenBooted,
         bootHostStatus: runtime.bootHostStatus,
-        bootBackends,
+        bootBackends: runtime.bootBackends,
         prepare,
         afterBoot: parts.scheduledRunner.start,
         onBooted(report) {

@@ -227,6 +227,7 @@ export function buildParts(foundation: Foundation): Parts {
     events,
     ends,
     sendToRenderer,
+    env,
     dataDir,
     folders: files,
     logger,

@@ -28,6 +28,7 @@ import type { UserMcpRuntime } from '#main/mcp';
 import type { Network } from '#main/network';
 import { PersistenceOutbox } from '#main/outbox';
 import type { AgentExtensionBridge, PluginRuntime, PluginSurfaces } from '#main/plugins';
+import { provideDevelopmentService } from '#main/providers';
 import { listReadyPluginModels } from '#main/sessions';
 import type { ApplicationLifecycle } from '#main/shell';
 import {
@@ -53,6 +54,7 @@ export interface TurnsOptions {
   events: MainEvents;
   ends: Ends;
   sendToRenderer: SendToRenderer;
+  env: NodeJS.ProcessEnv;
   dataDir: string;
   folders: ApplicationFolders;
   logger: Logger;
@@ -270,6 +272,15 @@ export function composeTurns(options: TurnsOptions): Turns {
     rememberPluginScopes: workspace.rememberPluginScopes,
     plugins,
     refreshUserMcp: launch.refreshUserMcp,
+    async provideService() {
+      const host = backends.getHost();
+      if (!host) return;
+      await provideDevelopmentService(host, options.env).catch((error) =>
+        logger.app('provider', 'warn', 'development service could not be set up', {
+          data: messageOf(error),
+        }),
+      );
+    },
     isQuitting,
     getDisplayLocale: () => state.updaterLocale,
   });

@@ -77,6 +77,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
     refreshUserMcp: async () => log.push('mcp'),
     isQuitting: () => false,
     getDisplayLocale: () => 'de',
+    provideService: async () => {},
     ...overrides,
   });
 

@@ -29,6 +29,8 @@ export interface RuntimeLifecycleOptions extends RestoreOptions {
   /** Saves what can be read of a damaged store, and sets that aside. Needs host-core away. */
   renewStore(): Promise<void>;
   drainApprovedPlanExecutions(): Promise<void>;
+  /** Sets up what a development build talks to, once host-core can keep it. Never fails. */
+  provideService(): Promise<void>;
   isQuitting(): boolean;
   getDisplayLocale(): string;
 }
@@ -182,6 +184,7 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
       const data = messageOf(error);
       logger.app('runtime', 'warn', 'queued approved plan drain failed', { data });
     });
+    await options.provideService();
     watch('host');
     watch('sidecar');
     isBooted = true;
