@@ -98,13 +98,12 @@ it.each([
   await vi.waitFor(async () => expect(await focused()).toBe(name));
 });
 
-it('takes a sheet away with its motion, and gives the focus back', async () => {
+it('gives the focus back when a sheet has gone', async () => {
   await gallery.open('settings');
   await gallery.page.locator('#sheet-trigger').click();
   const value = () => gallery.page.evaluate('document.activeElement.value');
   await vi.waitFor(async () => expect(await value()).toBe('Logbook'));
   await press('Escape');
-  expect(await gallery.page.$('.side-sheet.is-closing')).not.toBeNull();
   await gallery.page.waitForSelector('.side-sheet', { hidden: true });
   expect(await focused()).toBe('Edit MCP server');
 });

@@ -1,8 +1,11 @@
 import { useMemo, useState } from 'react';
 import {
+  Button,
+  CheckIcon,
   ConfirmMenuItem,
   HoverCard,
   type HoverRequest,
+  ListboxPopup,
   MenuItem,
   MenuSeparator,
   moveInList,
@@ -17,6 +20,7 @@ import {
   useRowSelection,
   useSortable,
 } from '#renderer/kit';
+import { supportedLocales } from '#shared/locales';
 import { ArchiveIcon, DeleteIcon, FileIcon, FolderIcon } from './icons.ts';
 
 const SESSIONS = [
@@ -157,6 +161,66 @@ function Search() {
   );
 }
 
+const LANGUAGES = supportedLocales.map(({ id, nativeName, englishName }) => ({
+  key: id,
+  nativeName,
+  englishName,
+}));
+
+/** A choice of so many that one searches them. */
+function LanguagePicker() {
+  const [isOpen, setOpen] = useState(false);
+  const [query, setQuery] = useState('');
+  const [chosen, setChosen] = useState('en');
+  const items = LANGUAGES.filter(({ nativeName, englishName }) =>
+    `${nativeName} ${englishName}`.toLowerCase().includes(query.toLowerCase()),
+  );
+  const list = usePickList({
+    items,
+    isCircular: true,
+    onPick: ({ key }) => {
+      setChosen(key);
+      setOpen(false);
+    },
+  });
+  const open = () => {
+    setQuery('');
+    list.setActive(chosen);
+    setOpen(!isOpen);
+  };
+  return (
+    <ListboxPopup
+      open={isOpen}
+      onClose={() => setOpen(false)}
+      role="dialog"
+      label="Language"
+      initialFocus="input"
+      trigger={(ref) => (
+        <Button ref={ref} id="language-trigger" aria-haspopup="listbox" onClick={open}>
+          {LANGUAGES.find(({ key }) => key === chosen)?.nativeName}
+        </Button>
+      )}
+    >
+      <SearchField
+        {...list.fieldProps}
+        isBare
+        value={query}
+        placeholder="Search languages…"
+        onChange={setQuery}
+      />
+      <PickList {...list.listProps} label="Language">
+        {({ key, nativeName, englishName }) => (
+          <>
+            {key === chosen && <CheckIcon size={14} />}
+            <span>{nativeName}</span>
+            <span className="faint">{englishName}</span>
+          </>
+        )}
+      </PickList>
+    </ListboxPopup>
+  );
+}
+
 const file = (path: string): TreeItem => ({
   id: path,
   label: path.split('/').at(-1) ?? '',
@@ -215,6 +279,12 @@ export function Lists() {
       <section>
         <h2>Search</h2>
         <Search />
+      </section>
+      <section>
+        <h2>Search in a menu</h2>
+        <div>
+          <LanguagePicker />
+        </div>
       </section>
       <section>
         <h2>Tree</h2>

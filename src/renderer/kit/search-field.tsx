@@ -8,13 +8,15 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChang
   onChange(value: string): void;
   /** The accessible name; the placeholder unless it is given. */
   label?: string;
+  /** Without a box, at the top of a menu or dialog: a line parts it from the list. */
+  isBare?: boolean;
 }
 
 /** Finds something in the list below it. Escape empties it before it does anything else. */
 export function SearchField(props: SearchFieldProps) {
-  const { value, onChange, label, className, onKeyDown, ...input } = props;
+  const { value, onChange, label, isBare, className, onKeyDown, ...input } = props;
   return (
-    <div className={joinClassNames('search-field', className)}>
+    <div className={joinClassNames('search-field', isBare && 'is-bare', className)}>
       <SearchIcon />
       <input
         {...input}

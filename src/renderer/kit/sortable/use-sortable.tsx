@@ -66,7 +66,10 @@ export function useSortable(options: SortableOptions) {
     setMoved(undefined);
     setDrop(undefined);
   };
-  useEscape(moved !== undefined, end);
+  useEscape(moved !== undefined, () => {
+    end();
+    window.addEventListener('pointerup', swallowClick, { capture: true, once: true });
+  });
 
   const findDrop = ({ at, moved: taken = [] }: Drag): ListMove | undefined => {
     const element = document
@@ -150,7 +153,8 @@ export function useSortable(options: SortableOptions) {
     const options = { capture: true, signal: listeners.signal };
     window.addEventListener('pointermove', (later) => move(later), options);
     window.addEventListener('pointerup', (later) => lift(later), options);
-    window.addEventListener('pointercancel', () => cancel(), options);
+    const cancelOwn = ({ pointerId }: PointerEvent) => pointerId === event.pointerId && cancel();
+    window.addEventListener('pointercancel', cancelOwn, options);
     window.addEventListener('blur', () => cancel(), { signal: listeners.signal });
     drag.current = {
       pointerId: event.pointerId,
