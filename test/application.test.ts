@@ -30,7 +30,7 @@ beforeAll(async () => {
   Object.assign(process.env, {
     WEXA_DESKTOP_DATA_DIR: join(folder, 'data'),
     // Quit without a question.
-    WEXA_DESKTOP_CAPTURE: '1',
+    WEXA_DESKTOP_BOOT_PROBE: '1',
     TESSARY_SERVICE_URL: service.url,
     TESSARY_SERVICE_KEY_FILE: service.keyFile,
   });

@@ -64,7 +64,7 @@ writeFileSync(join(resourcesPath, 'agent-runtime', 'agent-sidecar.mjs'), AGENT);
 Object.assign(process.env, {
   WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
   // Quits without a question.
-  WEXA_DESKTOP_CAPTURE: '1',
+  WEXA_DESKTOP_BOOT_PROBE: '1',
   TESSARY_SERVICE_URL: service.url,
   TESSARY_SERVICE_KEY_FILE: service.keyFile,
 });

@@ -60,7 +60,7 @@ export async function createDesktopProgram(): Promise<DesktopProgram> {
         ...process.env,
         WEXA_DESKTOP_DATA_DIR: dataDir,
         // Quits without a question.
-        WEXA_DESKTOP_CAPTURE: '1',
+        WEXA_DESKTOP_BOOT_PROBE: '1',
         TESSARY_SERVICE_URL: service.url,
         TESSARY_SERVICE_KEY_FILE: service.keyFile,
       },
