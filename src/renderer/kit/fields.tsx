@@ -19,17 +19,17 @@ const AS_TYPED = { spellCheck: false, autoCorrect: 'off', autoCapitalize: 'off' 
 /** What a field gives the controls in it: its name, and the id that the name is the label of. */
 interface FieldNaming {
   name: { 'aria-labelledby'?: string; 'aria-describedby'?: string | undefined };
-  /** The first control to ask is the one that a press on the name leads to. */
-  claim(id: string): void;
+  /** A control is there, until the returned function is called. */
+  join(id: string): () => void;
 }
 
-const FieldName = createContext<FieldNaming>({ name: {}, claim() {} });
+const FieldName = createContext<FieldNaming>({ name: {}, join: () => () => {} });
 
 function useFieldName(id: string | undefined) {
   const ownId = useId();
-  const { name, claim } = useContext(FieldName);
+  const { name, join } = useContext(FieldName);
   const used = id ?? ownId;
-  useLayoutEffect(() => claim(used), [claim, used]);
+  useLayoutEffect(() => join(used), [join, used]);
   return { ...name, id: used };
 }
 
@@ -102,7 +102,8 @@ export interface FieldProps {
 /** A control with its name above it; or several, which then are a group of that name. */
 export function Field({ label, hint, aside, note, children }: FieldProps) {
   const id = useId();
-  const [controlId, setControlId] = useState<string>();
+  // A press on the name leads to the first of them.
+  const [controls, setControls] = useState<readonly string[]>([]);
   const hasNote = note !== undefined;
   const naming = useMemo<FieldNaming>(
     () => ({
@@ -110,15 +111,20 @@ export function Field({ label, hint, aside, note, children }: FieldProps) {
         'aria-labelledby': `${id}-name`,
         ...(hasNote && { 'aria-describedby': `${id}-note` }),
       },
-      claim: (claimed) => setControlId((first) => first ?? claimed),
+      join(control) {
+        setControls((others) => [...others, control]);
+        return () => setControls((all) => all.filter((other) => other !== control));
+      },
     }),
     [id, hasNote],
   );
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out like this
-    <div className="field" role="group" aria-labelledby={`${id}-name`}>
+    <div
+      className="field"
+      {...(controls.length !== 1 && { role: 'group', 'aria-labelledby': `${id}-name` })}
+    >
       <div className="field-label">
-        <label id={`${id}-name`} htmlFor={controlId}>
+        <label id={`${id}-name`} htmlFor={controls[0]}>
           {label}
         </label>
         {hint && <HelpIcon label={hint} />}

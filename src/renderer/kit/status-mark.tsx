@@ -22,13 +22,13 @@ const SHAPES: Record<Status, ReactNode> = {
   completed: <path d="m3.25 8.5 3 3 6.5-7" />,
   failed: (
     <path
-      d="M7.2 2.6a.95.95 0 0 1 1.6 0l5.6 9.9a.95.95 0 0 1-.8 1.4H2.4a.95.95 0 0 1-.8-1.4ZM7.3 6v3.6h1.4V6Zm0 4.8v1.4h1.4v-1.4Z"
+      d="M7.2 1.9a.95.95 0 0 1 1.6 0l6 10.6a.95.95 0 0 1-.8 1.4H2a.95.95 0 0 1-.8-1.4ZM7.2 5.6v4h1.6v-4Zm0 5.1v1.5h1.6v-1.5Z"
       className="filled"
     />
   ),
-  stopped: <rect x="4" y="4" width="8" height="8" rx="1.75" />,
-  unread: <circle cx="8" cy="8" r="3.25" className="filled" />,
-  selected: <circle cx="8" cy="8" r="3" />,
+  stopped: <rect x="4.25" y="4.25" width="7.5" height="7.5" rx="1.75" />,
+  unread: <circle cx="8" cy="8" r="3" className="filled" />,
+  selected: <circle cx="8" cy="8" r="2.75" />,
 };
 
 export interface StatusMarkProps {
