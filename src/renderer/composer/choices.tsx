@@ -6,6 +6,7 @@ import {
   ChevronDownIcon,
   FolderIcon,
   Menu,
+  MenuHeading,
   MenuItem,
   MenuSeparator,
   OpenFolderIcon,
@@ -194,7 +195,7 @@ export function ModelChoice() {
         <>
           {ready.map((row) => (
             <Fragment key={row.id}>
-              {ready.length > 1 && <p className="menu-heading">{row.name}</p>}
+              {ready.length > 1 && <MenuHeading>{row.name}</MenuHeading>}
               {providerModelOptions(row, providerModels[row.id] ?? [], []).map((option) => (
                 <MenuItem
                   key={option.modelId}
@@ -212,7 +213,7 @@ export function ModelChoice() {
           {levels.length > 1 && (
             <>
               <MenuSeparator />
-              <p className="menu-heading">{t('chat.reasoningLevel')}</p>
+              <MenuHeading>{t('chat.reasoningLevel')}</MenuHeading>
               {levels.map((level) => (
                 <MenuItem
                   key={level}

@@ -83,6 +83,7 @@ export { moveFocusByKey } from './list-keys.ts';
 export { ProgressBar, RoutePending, Skeleton, Spinner } from './loading.tsx';
 export {
   Menu,
+  MenuHeading,
   MenuItem,
   type MenuItemProps,
   MenuSeparator,

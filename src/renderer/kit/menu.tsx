@@ -44,6 +44,11 @@ export function MenuSeparator() {
   return <hr className="menu-separator" />;
 }
 
+/** Says what the items below it have in common. */
+export function MenuHeading({ children }: { children: ReactNode }) {
+  return <p className="menu-heading">{children}</p>;
+}
+
 type MenuProps = Omit<ListboxPopupProps, 'open' | 'onClose' | 'trigger' | 'role' | 'children'> & {
   /** Draws the trigger; it spreads the given props over its button. */
   trigger(props: MenuTriggerProps): ReactNode;
