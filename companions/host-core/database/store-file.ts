@@ -41,7 +41,7 @@ export function storeFile(dataDir: string): StoreFile {
   function check(database: Database) {
     if (!existsSync(suspicion)) return;
     const finding = reading(() => database.pragma('quick_check(1)', { simple: true }));
-    if (finding !== 'ok') throw new StoreDamagedError(file, finding);
+    if (finding !== 'ok') throw new StoreDamagedError(file, 'parts of it cannot be read');
     rmSync(suspicion);
   }
 
