@@ -136,6 +136,10 @@ function openRequest(
   return `\n\n## The user's latest message${wholly}\n${text}`;
 }
 
+/** Replies that said nothing leave no row in the transcript. */
+const isStored = (entry: ContextEntry) =>
+  Boolean(entry.id) && (entry.role !== 'assistant' || entry.text || entry.toolCalls.length > 0);
+
 export interface CompactionOptions {
   target: ModelTarget;
   signal: AbortSignal;
@@ -179,7 +183,7 @@ export async function compact(
     summary = conversation.summary?.text ?? 'Nothing is known of the earlier messages.';
   }
   const gone = entries.slice(0, cut);
-  record.throughMessageId = gone.findLast(({ id }) => id)?.id;
+  record.throughMessageId = gone.findLast(isStored)?.id;
   record.summary = summary + openRequest(gone, entries.slice(cut), room);
   conversation.compact(cut, { text: record.summary, generation });
   return record;

@@ -254,8 +254,10 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
       const failure = 'last words persistence enqueue failed';
       const keep = (sessionId: string, message: TranscriptMessage, turnId: string | undefined) => {
         store(sessionId, message, turnId, failure);
+        const { parentToolCallId, agentName } = message;
+        const origin = { sessionId, turnId, ...(parentToolCallId && { parentToolCallId, agentName }) };
         const event = { type: 'message_end', message } as const;
-        options.emitAgentEvent({ sessionId, turnId, ts: Date.now(), event });
+        options.emitAgentEvent({ ...origin, ts: Date.now(), event });
       };
       for (const [sessionId, message] of streaming) {
         const cut: TranscriptMessage = { ...message, status: 'aborted' };
