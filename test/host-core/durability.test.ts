@@ -83,16 +83,16 @@ it.skipIf(process.platform === 'win32')(
   async () => {
     const folder = newFolder();
     const hang = join(folder, 'hang.cjs');
-    writeFileSync(
-      hang,
-      `if (require('node:worker_threads').isMainThread) setTimeout(() => { for (;;); }, 1000);`,
-    );
+    writeFileSync(hang, `process.on('SIGUSR2', () => { for (;;); });`);
     // It answers once, so it has the store, and then never again.
     const parent = `
       const { spawn } = require('node:child_process');
       const child = spawn(process.execPath, ['--require', '${hang}', '${HOST_CORE}']);
       child.stdin.write('{"id": 1, "method": "app.health"}\\n');
-      child.stdout.once('data', () => setTimeout(() => process.exit(0), 1000));`;
+      child.stdout.once('data', () => {
+        child.kill('SIGUSR2');
+        setTimeout(() => process.exit(0), 500);
+      });`;
     const env = { ...process.env, WEXA_DESKTOP_DATA_DIR: folder };
     execFileSync(process.execPath, ['-e', parent], { env });
     await (await startHostCore(folder)).end();
