@@ -255,7 +255,11 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
       const keep = (sessionId: string, message: TranscriptMessage, turnId: string | undefined) => {
         store(sessionId, message, turnId, failure);
         const { parentToolCallId, agentName } = message;
-        const origin = { sessionId, turnId, ...(parentToolCallId && { parentToolCallId, agentName }) };
+        const origin = {
+          sessionId,
+          turnId,
+          ...(parentToolCallId && { parentToolCallId, agentName }),
+        };
         const event = { type: 'message_end', message } as const;
         options.emitAgentEvent({ ...origin, ts: Date.now(), event });
       };
