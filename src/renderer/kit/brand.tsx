@@ -1,5 +1,5 @@
 import './brand.css';
-import { useSyncExternalStore } from 'react';
+import { useColorScheme } from './color-scheme.ts';
 import logo from './pictures/logo.svg';
 import mascot from './pictures/mascot.svg';
 
@@ -35,17 +35,8 @@ export function HomeMascot() {
 const LOGO_LIGHT = pictureOf(logo, 'light');
 const LOGO_DARK = pictureOf(logo, 'dark');
 
-function watchTheme(listener: () => void) {
-  const watcher = new MutationObserver(listener);
-  watcher.observe(document.documentElement, { attributeFilter: ['data-theme'] });
-  return () => watcher.disconnect();
-}
-
-const logoOfTheme = () =>
-  document.documentElement.dataset.theme === 'light' ? LOGO_LIGHT : LOGO_DARK;
-
 export function BrandLogo({ size = 16 }: { size?: number }) {
-  const source = useSyncExternalStore(watchTheme, logoOfTheme);
+  const source = useColorScheme() === 'light' ? LOGO_LIGHT : LOGO_DARK;
   return (
     <img
       className="brand-logo"
