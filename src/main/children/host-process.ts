@@ -39,7 +39,10 @@ export async function renewHostStore(
   options: Pick<HostProcessOptions, 'binaryPath' | 'dataDir'>,
 ): Promise<void> {
   const { command, args, env } = launchOf(options);
-  await promisify(execFile)(command, [...args, '--renew-store'], { env });
+  const renewal = promisify(execFile)(command, [...args, '--renew-store'], { env });
+  // One that does not know the argument serves until its input ends.
+  renewal.child.stdin?.end();
+  await renewal;
 }
 
 /** A script is run by this process's own Node.js, so that a development build runs anywhere. */

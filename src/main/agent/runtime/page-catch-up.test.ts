@@ -48,6 +48,27 @@ it('tells a new page which turns run, and what is still asked of the user in the
   ]);
 });
 
+it('tells a new page what is wrong with a back end, for as long as that lasts', async () => {
+  const events = createMainEvents();
+  const sendToRenderer = vi.fn();
+  const { tellNewPage } = createPageCatchUp({
+    events,
+    coordination: { activeTurns: new Map(), toolCalls: new ToolCalls() },
+    replyUnderWay: () => undefined,
+    backends: fakeBackends(() => null),
+    sendToRenderer,
+  });
+  const sidecar = { ok: false, component: 'sidecar', fatal: true } as const;
+  events.backends.emit({ ok: false, component: 'host', restarting: true });
+  events.backends.emit(sidecar);
+  events.backends.emit({ ok: true, component: 'host', restarted: true });
+  await tellNewPage();
+  expect(sendToRenderer.mock.calls).toEqual([['hostStatus', sidecar]]);
+  events.backends.emit({ ok: true });
+  await tellNewPage();
+  expect(sendToRenderer).toHaveBeenCalledOnce();
+});
+
 it('tells who reads a session what its agent is just doing, from the beginning', () => {
   const toolCalls = new ToolCalls();
   const call = { type: 'tool_start', toolName: 'Bash', args: {} } as const;

@@ -1,5 +1,6 @@
 import type { Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { HostStatus } from '#shared/ipc';
 import type { SessionCoordination } from '../turns/coordination.ts';
 import type { EventPersistence } from './persistence.ts';
 
@@ -7,7 +8,7 @@ export interface PageCatchUpOptions {
   backends: Backends;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls'>;
   replyUnderWay: EventPersistence['replyUnderWay'];
-  events: Pick<MainEvents, 'agent'>;
+  events: Pick<MainEvents, 'agent' | 'backends'>;
   sendToRenderer: SendToRenderer;
 }
 
@@ -19,9 +20,9 @@ type RequestEnvelope = EnvelopeOf<'tool_permission_request' | 'asktool_request'>
 const isRequest = (envelope: AgentEventEnvelope): envelope is RequestEnvelope =>
   envelope.event.type === 'tool_permission_request' || envelope.event.type === 'asktool_request';
 
-/** Tells the page what it has missed of turns that run, and nobody would tell again. */
+/** Tells the page what it has missed of turns and back ends, and nobody would tell again. */
 export interface PageCatchUp {
-  /** For a page that comes in the middle of them, as after a crash or a reload. */
+  /** For a page that comes when all is under way, as after a crash or a reload. */
   tellNewPage(): Promise<void>;
   /**
    * For a page that reads a session: the reply that is being written and the calls that run, which
@@ -34,6 +35,8 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
   const { backends, coordination, events, sendToRenderer } = options;
   const statuses = new Map<string, AgentEventEnvelope>();
   const requests = new Map<string, RequestEnvelope>();
+  /** What is wrong with a back end, by its name. */
+  const troubles = new Map<HostStatus['component'], HostStatus>();
 
   const forget = (isOver: (request: RequestEnvelope) => boolean) => {
     for (const [id, request] of requests) if (isOver(request)) requests.delete(id);
@@ -66,8 +69,15 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
     }
   });
 
+  events.backends.event((status) => {
+    if (!status.ok) troubles.set(status.component, status);
+    else if (status.component) troubles.delete(status.component);
+    else troubles.clear();
+  });
+
   return {
     async tellNewPage() {
+      for (const status of troubles.values()) sendToRenderer('hostStatus', status);
       await forgetAnswered();
       for (const [sessionId, turnId] of coordination.activeTurns) {
         const event = { type: 'agent_start' } as const;
