@@ -16,6 +16,7 @@ import type { AppSettings } from '#shared/settings';
 import { type Appearance, createAppearance, type ThemedPlugins } from './appearance.ts';
 import { createTaskbarUnreadBadge } from './badge/unread-badge.ts';
 import { createCloseBehaviorRuntime } from './close-behavior.ts';
+import { Delay } from './delay.ts';
 import { createLauncher } from './launcher/launcher.ts';
 import { createShellShortcuts } from './launcher/shortcuts.ts';
 import { type ApplicationMenuOptions, installApplicationMenu } from './menu/application-menu.ts';
@@ -36,6 +37,9 @@ import { createWindowAccess, isOpen } from './window/window-access.ts';
 import { registerWindowIpc } from './window/window-commands.ts';
 import { WINDOW_MIN_WIDTH } from './window/window-state.ts';
 import { createWorkPanelRuntime } from './window/work-panel.ts';
+
+/** A panel that only starts anew is back sooner. After that, a window in the tray is out of reach. */
+const TRAY_LOSS_MS = 10_000;
 
 export interface ApplicationLifecycleOptions {
   shell: Shell;
@@ -182,10 +186,16 @@ export function createApplicationLifecycle({
     taskbarUnreadBadge.replay();
   }
 
+  const leaveLostTray = new Delay(TRAY_LOSS_MS, () => {
+    if (!state.quitting && !hasVisibleWindow()) restoreMainWindow();
+  });
   // A panel may start after the application, or end before it.
   shell.trays.onShownChange(() => {
-    if (!shell.trays.areShown) tray.removeTray();
-    else if (!state.quitting) createTray();
+    leaveLostTray.stop();
+    if (!shell.trays.areShown) {
+      tray.removeTray();
+      leaveLostTray.start();
+    } else if (!state.quitting) createTray();
   });
 
   const { applyCloseBehavior, confirmQuitDialog, mayClose } = createCloseBehaviorRuntime({

@@ -227,6 +227,19 @@ describe('a page whose process ends', () => {
 });
 
 describe('a window that is gone without anyone closing it', () => {
+  it('comes back from a tray that nobody shows any more', async () => {
+    const { lifecycle, shell, state } = open();
+    const window = await application.window();
+    lifecycle.createTray();
+    state.closeBehavior = 'tray';
+    window.clickClose();
+    shell.trays.show(false);
+    await vi.advanceTimersByTimeAsync(9000);
+    expect(window.isVisible).toBe(false);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(window.isVisible).toBe(true);
+  });
+
   it.each([
     { name: 'comes back', stood: 6000, isHidden: false, returnsAfter: 0 },
     { name: 'stays in the tray', stood: 6000, isHidden: true, returnsAfter: undefined },

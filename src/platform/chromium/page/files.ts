@@ -52,7 +52,10 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** What the application's own pages may load. Their data comes over the bridge. */
+/**
+ * What the application's own pages may load. Their data comes over the bridge. The web is open to
+ * pictures here, and closed in `traffic.ts` until the user asks for one.
+ */
 function contentPolicy(schemes: readonly string[]): string {
   const own = schemes.map((scheme) => `${scheme}:`).join(' ');
   return [
