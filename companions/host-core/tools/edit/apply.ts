@@ -163,6 +163,11 @@ function nearestPlace(lines: readonly Line[], search: readonly string[]): number
   return best[1] > 0 ? Math.max(0, best[0]) : undefined;
 }
 
+/** A long file has more lines than one call of `push` takes. */
+function append(result: Line[], lines: readonly Line[]) {
+  for (const line of lines) result.push(line);
+}
+
 /** The new lines of a block. What it leaves as it is keeps the file's own form. */
 function rewritten(
   old: readonly Line[],
@@ -186,7 +191,7 @@ function rewritten(
         result.push({ text, end });
       }
     } else {
-      for (const line of old.slice(at, at + part.value.length)) result.push(line);
+      append(result, old.slice(at, at + part.value.length));
       at += part.value.length;
     }
   }
@@ -242,12 +247,13 @@ export function applyEdits(text: string, blocks: readonly EditBlock[]): EditOutc
     throw new CodedError(problems[0].code, `Nothing was changed. ${said}`);
   }
 
+  const result: Line[] = [];
   let at = 0;
-  const parts = changes.flatMap((change) => {
-    const before = lines.slice(at, change.start);
+  for (const change of changes) {
+    append(result, lines.slice(at, change.start));
+    append(result, change.lines);
     at = change.until;
-    return [before, change.lines];
-  });
-  const result = [...parts, lines.slice(at)].flat();
+  }
+  append(result, lines.slice(at));
   return { text: joinLines(result, lines), warnings };
 }

@@ -22,8 +22,8 @@ const KEPT_REQUESTS = 500;
 
 export function toolRequest(request: ToolPermissionRequest): [string, OpenRequest] {
   const { requestId: id, sessionId, toolCallId, toolName, reason, risk } = request;
-  const { agentName, parentToolCallId } = request;
-  const summary = reason || toolName;
+  const { agentName, parentToolCallId, sessionScope } = request;
+  const summary = [reason, sessionScope].filter(Boolean).join(' ') || toolName;
   return [
     id,
     {
