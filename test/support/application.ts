@@ -11,22 +11,9 @@ import {
 } from '#main/core';
 import { type ApplicationLifecycleOptions, createApplicationLifecycle } from '#main/shell';
 import { createMemoryShell, type MemoryWindow } from '#platform/memory';
-import type { HostClient } from '#shared/host';
 import { IPC, type IpcResult, type RequestKey } from '#shared/ipc';
 import { fakeBackends } from '#test/fake-host';
 import { pageFolder } from '#test/pages';
-
-/** Host-core with the answers of a table; a method without one fails. */
-export function fakeHost(answers: Record<string, (params: unknown) => unknown> = {}) {
-  const calls: { method: string; params: unknown }[] = [];
-  const call = async (method: string, params: unknown) => {
-    calls.push({ method, params });
-    const answer = answers[method];
-    if (!answer) throw new Error(`no answer to ${method}`);
-    return answer(params);
-  };
-  return { calls, isAvailable: () => true, call: call as unknown as HostClient['call'] };
-}
 
 /** The application's windows, tray and menus on a desktop that a test plays. */
 export function openApplication(

@@ -1,33 +1,24 @@
-import {
-  createAgentAnnouncer,
-  createChatCommands,
-  createEventPersistence,
-  createPlanRuntime,
-  createRuntimeLifecycle,
-  createSessionCoordination,
-  createSidecarRuntime,
-  type ResolveAgentRuntimeLaunch,
-  registerAgentIpc,
-} from '#main/agent';
-import { type ChildrenState, createHostRuntime, type HostProcess } from '#main/children';
+import { createAccount, createReporting } from '#main/account';
+import { type ResolveAgentRuntimeLaunch, registerAgentIpc } from '#main/agent';
+import type { ChildrenState, HostProcess } from '#main/children';
 import {
   createBackends,
+  createEnds,
   createMainEvents,
   createMainProcessState,
   type InvokeInternal,
-  type IpcRegistrar,
   tellPage,
 } from '#main/core';
-import { PersistenceOutbox } from '#main/outbox';
+import { createUserMcpRuntime } from '#main/mcp';
+import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
 import { registerScheduledIpc } from '#main/scheduled';
-import {
-  createAgentHostBridge,
-  createSessionCollaborationService,
-  InflightCheckpointer,
-  resolveSessionMessageInput,
-} from '#main/turn-queue';
+import type { SessionCollaboration } from '#main/turn-queue';
+import { createComposer } from '#main/workspace';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import { createCurrentWorkspace } from '../../src/main/composition/current-workspace.ts';
+import { composeTurns } from '../../src/main/composition/turns.ts';
 import { loneHostRuntime } from './lone-host-runtime.ts';
+import { createRequests } from './requests.ts';
 import type { RunningService } from './service.ts';
 
 type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
@@ -38,7 +29,7 @@ export interface DesktopAgent {
   host(): HostProcess;
   invoke: InvokeInternal;
   /** Lets plugins have sessions work together. */
-  collaboration: ReturnType<typeof createSessionCollaborationService>;
+  collaboration: SessionCollaboration;
   /** What the page is told. */
   events: AgentEventEnvelope[];
   pushes: { key: string; payload: unknown }[];
@@ -104,8 +95,8 @@ export async function startDesktopAgent(
   dataDir: string,
   service: RunningService,
 ): Promise<DesktopAgent> {
-  const state: ChildrenState = { host: null, sidecar: null };
-  const mainState = createMainProcessState(false);
+  const children: ChildrenState = { host: null, sidecar: null };
+  const state = createMainProcessState(false);
   const events = createMainEvents();
   const agentEvents: AgentEventEnvelope[] = [];
   const pushes: DesktopAgent['pushes'] = [];
@@ -114,147 +105,76 @@ export async function startDesktopAgent(
   const changed = () => {
     for (const watcher of watchers) watcher();
   };
-  const handlers = new Map<string, (...args: unknown[]) => unknown>();
-  const invoke = (async (key: string, ...args: unknown[]) =>
-    handlers.get(key)?.(...args)) as InvokeInternal;
-  const registrar = {
-    handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
-  } as IpcRegistrar;
+  function sendToRenderer(key: string, payload: unknown): void {
+    pushes.push({ key, payload });
+    if (key === 'agentMessage') agentEvents.push(payload as AgentEventEnvelope);
+    changed();
+  }
 
-  const common = {
-    ...loneHostRuntime(state, dataDir),
-    state,
-    backends: createBackends(state),
-    getAgentHostBridge: () => bridge,
-    isQuitting: () => mainState.quitting,
-    persistenceOutbox: new PersistenceOutbox({ dataDir, log: () => {} }),
-    inflightCheckpointer: new InflightCheckpointer(
-      async (checkpoint) => state.host?.call('session.saveInflightMessage', checkpoint),
-      10,
-    ),
-    resolveAgentRuntimeLaunch: serviceLaunch(state, dataDir, service),
-    events,
-    sendToRenderer(key: string, payload: unknown) {
-      pushes.push({ key, payload });
-      if (key === 'agentMessage') agentEvents.push(payload as AgentEventEnvelope);
-      changed();
-    },
-  };
-
-  const coordination = createSessionCoordination({
-    state: mainState,
-    onSessionFree: (sessionId) => bridge.agentHost.kick(sessionId),
-  });
-  const emitAgentEvent = createAgentAnnouncer({ coordination, events });
-  events.agent.event(({ envelope }) => bridge.ingest(envelope));
-  tellPage(events, common.sendToRenderer);
-  const plans = createPlanRuntime({
-    ...common,
-    coordination,
-    emitAgentEvent,
-    announceTurnEnded(turn) {
-      ended.push(turn);
+  const { folders, logger } = loneHostRuntime(children, dataDir);
+  const backends = createBackends(children);
+  const ends = createEnds(logger);
+  const { plugins: resting, surfaces } = createPluginServices();
+  const plugins: PluginRuntime = {
+    ...resting,
+    listLoaded: () => [{ id: 'team', path: '', manifest: { id: 'team', name: 'Team' } }],
+    broadcastEvent(event, [turn]) {
+      if (event !== 'session:turnEnded') return;
+      ended.push(turn as DesktopAgent['ended'][number]);
       // The turn has settled by the time that its watchers go on.
       setImmediate(changed);
     },
-    onTurnSettled: (session, turn) => collaboration.settle(session, turn),
-    recoverMissedReplies: async () => {},
-  });
-  const assertChatAccount = async () => () => {};
-  const chat = createChatCommands({
-    ...common,
-    state: mainState,
-    coordination,
-    plans,
-    emitAgentEvent,
-    assertChatAccount,
-    cancelSessionTools: () => {},
-    agentExtensions: { cancelPrompts: () => {} },
-    resolveSessionMessageInput,
-    bindReportingTurn: () => {},
-    optionalWorkspaceRoot: async () => null,
-    buildComposerCommands: async () => [],
-    expandTemplate: async () => undefined,
-  });
-  const bridge = createAgentHostBridge({
-    chat,
-    backends: common.backends,
-    isSessionBusy: (sessionId) => !state.sidecar || coordination.isSessionBusy(sessionId),
-    onQueueChange(change) {
-      common.sendToRenderer('agentQueueChanged', change);
-      void collaboration.drain();
+  };
+  const account = createAccount({ endAccountWork: async () => {} });
+  const turns = composeTurns({
+    state,
+    children,
+    backends,
+    events,
+    ends,
+    sendToRenderer,
+    env: {},
+    dataDir,
+    folders,
+    logger,
+    lifecycle: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
+    network: {
+      currentNetworkProxy: () => ({ mode: 'direct' }),
+      applyNetworkProxyFromAppSettings: async () => {},
     },
-    onStartFailed: (failure) => common.sendToRenderer('toast', failure),
-    log: () => {},
-  });
-  const collaboration = createSessionCollaborationService({
-    ...common,
-    bridge,
-    getActiveTurn: (sessionId) => coordination.activeTurns.get(sessionId),
-    async flushTranscript() {
-      await common.persistenceOutbox.flush(() => state.host);
-      return common.persistenceOutbox.size() === 0;
+    workspace: createCurrentWorkspace({ backends, plugins, surfaces }),
+    composer: createComposer({ logger }),
+    sessionProjects: new Map(),
+    launch: {
+      resolveAgentRuntimeLaunch: serviceLaunch(children, dataDir, service),
+      refreshUserMcp: async () => [],
     },
-    isPluginLoaded: () => true,
-    onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
-    log: () => {},
+    equipSidecar: () => {},
+    account,
+    reporting: createReporting({ events }),
+    plugins,
+    surfaces,
+    agentExtensions: createAgentExtensions(),
+    userMcp: createUserMcpRuntime(),
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },
     ],
   });
-  const persistence = createEventPersistence({ ...common, coordination, plans, emitAgentEvent });
-  const superviseRestart = (kind: 'host' | 'sidecar') => lifecycle.superviseRestart(kind);
-  const { startSidecar } = createSidecarRuntime({
-    ...common,
-    coordination,
-    plans,
-    persistence,
-    emitAgentEvent,
-    equipSidecar: () => {},
-    currentNetworkProxy: () => ({ mode: 'direct' }),
-    superviseRestart,
-  });
-  const { startHost, renewStore } = createHostRuntime({
-    ...common,
-    emitAgentEvent,
-    findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
-    isTurnDispatchable: coordination.isTurnDispatchable,
-    interruptApprovedPlans: plans.interruptApprovedPlans,
-    superviseRestart,
-  });
-  const lifecycle = createRuntimeLifecycle({
-    ...common,
-    startHost,
-    renewStore,
-    startSidecar,
-    async drainApprovedPlanExecutions() {
-      await plans.drainApprovedPlanExecutions();
-      bridge.agentHost.retry();
-    },
-    applyNetworkProxyFromAppSettings: async () => {},
-    plugins: { setServices: () => {}, loadFromPath: async () => {}, watchDevPlugin: () => {} },
-    getCurrentWorkspacePath: () => null,
-    setCurrentWorkspacePath: () => {},
-    rememberPluginScopes: () => {},
-    refreshUserMcp: async () => {},
-    getDisplayLocale: () => 'en',
-    provideService: async () => {},
-  });
+  tellPage(events, sendToRenderer);
+
+  const { registrar, invoke } = createRequests();
+  const { chat, coordination, agentHostBridge, collaboration, persistenceOutbox } = turns;
+  const { queue } = agentHostBridge;
+  const { assertChatAccount } = account;
+  registerAgentIpc({ registrar, backends, chat, queue, assertChatAccount });
   registerScheduledIpc({
-    ...common,
     registrar,
+    backends,
     scheduledRuns: coordination.scheduledRuns,
     prompt: chat.prompt,
+    isQuitting: () => state.quitting,
   });
-  registerAgentIpc({
-    registrar,
-    backends: common.backends,
-    chat,
-    queue: bridge.queue,
-    assertChatAccount,
-  });
-  await lifecycle.bootBackends();
-  await bridge.agentHost.start();
+  await turns.runtime.bootBackends();
 
   const until = (condition: () => boolean): Promise<void> =>
     new Promise((resolve) => {
@@ -269,10 +189,10 @@ export async function startDesktopAgent(
   const seen = new Set<AgentEvent>();
 
   return {
-    state,
+    state: children,
     host() {
-      if (!state.host) throw new Error('host-core does not run');
-      return state.host;
+      if (!children.host) throw new Error('host-core does not run');
+      return children.host;
     },
     invoke,
     collaboration,
@@ -293,12 +213,10 @@ export async function startDesktopAgent(
       return event;
     },
     until,
-    stored: () => common.persistenceOutbox.flush(() => state.host),
+    stored: () => persistenceOutbox.flush(backends.getHost),
     async stop() {
-      mainState.quitting = true;
-      common.inflightCheckpointer.dispose();
-      common.persistenceOutbox.dispose();
-      await Promise.all([state.host?.dispose(), state.sidecar?.dispose()]);
+      state.quitting = true;
+      await ends.run();
     },
   };
 }

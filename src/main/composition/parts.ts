@@ -37,6 +37,7 @@ import {
 } from '#main/providers';
 import { createRemoteHosts, type RemoteHosts } from '#main/remote';
 import { createScheduledRunner, type ScheduledRunner } from '#main/scheduled';
+import { listReadyPluginModels } from '#main/sessions';
 import { createSettingsFollower, type FollowSettings } from '#main/settings';
 import {
   type ApplicationLifecycle,
@@ -113,7 +114,6 @@ export function buildParts(foundation: Foundation): Parts {
   const events = createMainEvents();
   const ends = createEnds(logger);
   const sendToRenderer = createSendToRenderer(state);
-  tellPage(events, sendToRenderer);
   ends.add('withdrawing from the desktop', () => shell.shortcuts.unregisterAll());
 
   const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
@@ -244,7 +244,11 @@ export function buildParts(foundation: Foundation): Parts {
     surfaces,
     agentExtensions,
     userMcp,
+    listReadyPluginModels,
   });
+
+  // The page comes last: what it asks when it hears of something finds all others up to date.
+  tellPage(events, sendToRenderer);
 
   const { registrar, invokeInternal, answerLater, missing } = createRegistrar({
     requests: shell.requests,

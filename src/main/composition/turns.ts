@@ -29,7 +29,6 @@ import type { Network } from '#main/network';
 import { PersistenceOutbox } from '#main/outbox';
 import type { AgentExtensionBridge, PluginRuntime, PluginSurfaces } from '#main/plugins';
 import { provideDevelopmentService } from '#main/providers';
-import { listReadyPluginModels } from '#main/sessions';
 import type { ApplicationLifecycle } from '#main/shell';
 import {
   type AgentHostBridge,
@@ -37,6 +36,8 @@ import {
   createSessionCollaborationService,
   InflightCheckpointer,
   resolveSessionMessageInput,
+  type SessionCollaboration,
+  type SessionCollaborationOptions,
 } from '#main/turn-queue';
 import type { Composer } from '#main/workspace';
 import { messageOf } from '#shared/errors';
@@ -57,13 +58,13 @@ export interface TurnsOptions {
   env: NodeJS.ProcessEnv;
   dataDir: string;
   folders: ApplicationFolders;
-  logger: Logger;
-  lifecycle: ApplicationLifecycle;
-  network: Network;
+  logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
+  lifecycle: Pick<ApplicationLifecycle, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
+  network: Pick<Network, 'currentNetworkProxy' | 'applyNetworkProxyFromAppSettings'>;
   workspace: CurrentWorkspace;
   composer: Composer;
   sessionProjects: ReadonlyMap<string, string>;
-  launch: SessionLaunchRuntime;
+  launch: Pick<SessionLaunchRuntime, 'resolveAgentRuntimeLaunch' | 'refreshUserMcp'>;
   /** Gives a new sidecar the desktop's own tools. */
   equipSidecar(sidecar: AgentSidecar): void;
   account: Account;
@@ -72,6 +73,8 @@ export interface TurnsOptions {
   surfaces: PluginSurfaces;
   agentExtensions: AgentExtensionBridge;
   userMcp: UserMcpRuntime;
+  /** What a plugin can choose from for a session that it makes. */
+  listReadyPluginModels: SessionCollaborationOptions['listReadyPluginModels'];
 }
 
 /** All that carries a turn from its prompt to its end. */
@@ -82,6 +85,8 @@ export interface Turns {
   coordination: SessionCoordination;
   /** The engine that lets prompts wait for each other. */
   agentHostBridge: AgentHostBridge;
+  /** Lets sessions work together, for the plugins and programs that will ask for it. */
+  collaboration: SessionCollaboration;
   /** What host-core has yet to store. */
   persistenceOutbox: PersistenceOutbox;
   /** Brings the back ends up and watches them. */
@@ -203,7 +208,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     isQuitting,
     onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
     log: (message, data) => logger.app('runtime', 'warn', message, { data }),
-    listReadyPluginModels,
+    listReadyPluginModels: options.listReadyPluginModels,
   });
 
   // The children that do the work.
@@ -306,6 +311,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     chat,
     coordination,
     agentHostBridge,
+    collaboration,
     persistenceOutbox,
     runtime,
     pageCatchUp: createPageCatchUp({

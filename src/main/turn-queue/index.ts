@@ -3,6 +3,10 @@ export { type AgentHostBridge, createAgentHostBridge } from './bridge/bridge.ts'
 export { InflightCheckpointer } from './checkpointer.ts';
 /** @public For the desktop control, which is still to come. */
 export { SESSION_COLLABORATION_OPERATIONS } from './collaboration/operations.ts';
-export { createSessionCollaborationService } from './collaboration/service.ts';
+export {
+  createSessionCollaborationService,
+  type SessionCollaboration,
+  type SessionCollaborationOptions,
+} from './collaboration/service.ts';
 export { readSessionCollaboration } from './collaboration/status.ts';
 export { resolveSessionMessageInput } from './session-message.ts';

@@ -1,7 +1,7 @@
 import { PNG } from 'pngjs';
 import { afterEach, expect, it, vi } from 'vitest';
-import { fakeHost, openApplication } from '#test/application';
-import { fakeBackends } from '#test/fake-host';
+import { openApplication } from '#test/application';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { formatTaskbarUnreadOverlayLabel } from './label.ts';
 import { buildTaskbarUnreadOverlayPng } from './picture.ts';
 
@@ -40,7 +40,7 @@ it('draws the badge: a black disc with white digits, in three chunks', () => {
 
 function start(platform: NodeJS.Platform) {
   const inbox = { unreadCount: 5 };
-  const host = fakeHost({
+  const host = createFakeHost({
     'notification.list': () => ({ ...inbox, notifications: [] }),
     'session.list': () => ({ sessions: [] }),
   });

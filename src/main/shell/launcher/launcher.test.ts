@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { IPC } from '#shared/ipc';
-import { fakeHost, openApplication } from '#test/application';
-import { fakeBackends } from '#test/fake-host';
+import { openApplication } from '#test/application';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 
 let application: ReturnType<typeof openApplication>;
 afterEach(() => application.close());
@@ -104,13 +104,13 @@ describe('the global shortcuts', () => {
   });
 
   it('leave "Alt+Space" to host-core on Windows, also to a new one', async () => {
-    const host = fakeHost({ 'keyboard.setGlobalShortcut': () => ({ ok: true }) });
+    const host = createFakeHost({ 'keyboard.setGlobalShortcut': () => ({ ok: true }) });
     application = openApplication({ platform: 'win32', backends: fakeBackends(() => host) });
     const { lifecycle, shell, state } = application;
     lifecycle.applyPluginLauncherShortcut();
     lifecycle.tellHostLauncherBinding();
     lifecycle.applyPluginLauncherShortcut({ openPluginLauncher: 'F9' });
-    const told = host.calls.map(({ params }) => params);
+    const told = host.calls.map(([, params]) => params);
     expect(told).toEqual([{ binding: 'Alt+Space' }, { binding: 'Alt+Space' }, { binding: 'F9' }]);
     expect(shell.shortcuts.registered).toEqual(['F9']);
 

@@ -2,8 +2,8 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { MenuItem } from '#platform';
 import { labelsOf } from '#platform/memory';
 import { IPC } from '#shared/ipc';
-import { fakeHost, openApplication } from '#test/application';
-import { fakeBackends } from '#test/fake-host';
+import { openApplication } from '#test/application';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 
 let application: ReturnType<typeof openApplication>;
 afterEach(() => application.close());
@@ -102,7 +102,7 @@ describe('the settings', () => {
   it('carry theme and language to windows and plugins, each change once', async () => {
     const heard: unknown[] = [];
     const releaseNotes = vi.fn();
-    const host = fakeHost({ 'plugins.setLocale': () => ({ ok: true }) });
+    const host = createFakeHost({ 'plugins.setLocale': () => ({ ok: true }) });
     const themes = [{ id: 'plugin:a:night', base: 'dark' as const, css: 'x' }];
     application = openApplication({
       backends: fakeBackends(() => host),
@@ -116,7 +116,7 @@ describe('the settings', () => {
     apply({ theme: 'plugin:a:night', language: 'fr' });
     expect(shell.theme.source).toBe('dark');
     expect(releaseNotes).toHaveBeenCalledTimes(1);
-    expect(host.calls).toEqual([{ method: 'plugins.setLocale', params: { locale: 'fr' } }]);
+    expect(host.calls).toEqual([['plugins.setLocale', { locale: 'fr' }]]);
     const appearance = { theme: 'plugin:a:night', base: 'dark', locale: 'fr' };
     expect(heard).toEqual([['appearance:changed', [{ ...appearance, pluginTheme: themes[0] }]]]);
 

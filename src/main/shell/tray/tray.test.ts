@@ -2,8 +2,8 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { labelsOf, type MemoryTray } from '#platform/memory';
 import type { AgentEvent } from '#shared/chat';
 import { IPC } from '#shared/ipc';
-import { fakeHost, openApplication } from '#test/application';
-import { fakeBackends } from '#test/fake-host';
+import { openApplication } from '#test/application';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { allocateTraySessionRows } from './groups.ts';
 import { parseTraySessionPreferences } from './preferences.ts';
 import { traySessionTitle } from './title.ts';
@@ -89,7 +89,7 @@ describe('the tray', () => {
       session('old', 'Of an old project', '/old'),
       session('plain', 'Nothing special'),
     ];
-    const host = fakeHost({
+    const host = createFakeHost({
       'session.list': () => ({ sessions }),
       'notification.list': () => ({
         unreadCount: 1,

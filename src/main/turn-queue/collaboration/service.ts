@@ -40,7 +40,18 @@ type Sent = Parameters<HostMethods['session.collaboration.send']>[0];
 type Source = Pick<Sent, 'pluginId' | 'sourceSessionId' | 'sourceTurnId'>;
 
 /** Lets the agents of sessions work together, through the plugins that serve them. */
-export function createSessionCollaborationService(options: SessionCollaborationOptions) {
+export interface SessionCollaboration {
+  /** Runs one operation of `SESSION_COLLABORATION_OPERATIONS`. */
+  invoke(call: CollaborationCall): Promise<unknown>;
+  /** Delivers the messages that wait. */
+  drain(): Promise<void>;
+  /** A turn has ended, perhaps one that has worked on a message. */
+  settle(sessionId: string, turnId: string): Promise<void>;
+}
+
+export function createSessionCollaborationService(
+  options: SessionCollaborationOptions,
+): SessionCollaboration {
   const deliveries = createDeliveries(options);
   const { requireHost, checkCurrent, drain } = deliveries;
 
@@ -110,7 +121,6 @@ export function createSessionCollaborationService(options: SessionCollaborationO
     drain,
     settle: deliveries.settle,
 
-    /** Runs one operation of `SESSION_COLLABORATION_OPERATIONS`. */
     async invoke(call: CollaborationCall): Promise<unknown> {
       const { operation, args, source, pluginContext, signal } = call;
       const pluginId = pluginContext?.pluginId;
