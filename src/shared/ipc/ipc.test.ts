@@ -3,9 +3,9 @@ import { CodedError } from '#shared/errors';
 import { IPC, IPC_WHITELIST, wrap } from './index.ts';
 
 it('names every channel once', () => {
-  expect(Object.keys(IPC.invoke)).toHaveLength(276);
+  expect(Object.keys(IPC.invoke)).toHaveLength(277);
   expect(Object.keys(IPC.event)).toHaveLength(28);
-  expect(IPC_WHITELIST.size).toBe(304);
+  expect(IPC_WHITELIST.size).toBe(305);
 });
 
 describe('the reply envelope', () => {
