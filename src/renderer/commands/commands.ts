@@ -3,7 +3,8 @@ import { useAppStore } from '#renderer/store';
 import type { AppMenuCommand } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import type { TextKey } from '#shared/texts';
-import { focusSoon, toggleSidebar, useWindowState } from './window-state.ts';
+import { focusComposer, focusSoon } from './focus.ts';
+import { toggleSidebar, useWindowState } from './window-state.ts';
 
 export function showError(error: unknown): void {
   useAppStore.getState().showToast(messageOf(error), { variant: 'error' });
@@ -30,7 +31,7 @@ const COMMANDS: Record<AppMenuCommand, () => unknown> = {
     await useAppStore.getState().newSession();
     // The list shows the new task, not what was searched for before.
     useWindowState.setState({ sessionQuery: '' });
-    focusSoon('.composer-input');
+    focusComposer();
   },
   openProject: openProjectFolder,
   openSearch,

@@ -9,6 +9,7 @@ import {
   resolveKeybinding,
 } from '#shared/keys';
 import { runMenuCommand, showError } from './commands.ts';
+import { focusComposer } from './focus.ts';
 
 const store = useAppStore.getState;
 const native = (action: NativeMenuAction) => () => api.nativeMenuAction(action);
@@ -54,7 +55,7 @@ const IS_COMPOSING_KEY_CODE = 229;
 function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
   if (isText && document.activeElement === document.body) {
-    document.querySelector<HTMLElement>('.composer-input')?.focus();
+    focusComposer({ atOnce: true });
   }
 }
 

@@ -28,8 +28,3 @@ export function setSidebarWidth(width: number, { keep }: { keep: boolean }): voi
   useWindowState.setState({ sidebarWidth });
   if (keep) saveSidebarWidth(sidebarWidth);
 }
-
-/** Puts the keyboard into a field once it is on screen. */
-export function focusSoon(selector: string): void {
-  requestAnimationFrame(() => document.querySelector<HTMLElement>(selector)?.focus());
-}

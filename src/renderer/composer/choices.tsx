@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { focusSoon, runMenuCommand, showError, useProjects } from '#renderer/commands';
+import { focusComposer, runMenuCommand, showError, useProjects } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   ChevronDownIcon,
@@ -77,7 +77,7 @@ function ChoiceMenu(props: {
       {(close) =>
         children(() => {
           close();
-          focusSoon('.composer-input');
+          focusComposer();
         })
       }
     </Menu>

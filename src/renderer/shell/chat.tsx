@@ -1,6 +1,6 @@
 import './home.css';
 import { useEffect, useState } from 'react';
-import { focusSoon } from '#renderer/commands';
+import { focusComposer } from '#renderer/commands';
 import { Composer, PlanBar, ProjectChoice, QuestionCard, Queue } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, HomeMascot, Notice, TooltipButton } from '#renderer/kit';
@@ -59,7 +59,7 @@ function Conversation({ sessionId }: { sessionId: string }) {
   const awaited = request?.requestId ?? ask?.requestId ?? proposal?.id;
   // Whoever has answered goes on where prompts are written.
   useEffect(() => {
-    if (!awaited && document.activeElement === document.body) focusSoon('.composer-input');
+    if (!awaited && document.activeElement === document.body) focusComposer();
   }, [awaited]);
   return (
     <>
