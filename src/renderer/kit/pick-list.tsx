@@ -93,7 +93,7 @@ export function usePickList<Item extends PickItem>(options: PickListOptions<Item
       id,
       items,
       active,
-      isFollowed: lit?.byKey ?? true,
+      isFollowed: lit?.byKey ?? false,
       onPick,
       onPoint: (item: Item) => setLit({ key: item.key, byKey: false }),
     },

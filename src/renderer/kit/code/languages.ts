@@ -71,10 +71,14 @@ export function resolveHighlightLanguage(name: string): string | undefined {
   return IDS_BY_NAME.get(name.trim().toLowerCase());
 }
 
-const LANGUAGES_BY_ENDING: Record<string, string> = { h: 'c', hpp: 'cpp' };
+/** File endings that no fence uses as a language's name. */
+const LANGUAGES_BY_ENDING = new Map([
+  ['h', 'c'],
+  ['hpp', 'cpp'],
+]);
 
 /** The language that a file is written in, by its name; empty for plain text. */
 export function languageOfFile(path: string): string {
-  const ending = /[^./\\]*$/.exec(path.toLowerCase())?.[0] ?? '';
-  return LANGUAGES_BY_ENDING[ending] ?? resolveHighlightLanguage(ending) ?? '';
+  const ending = /[^./\\]*$/.exec(path)?.[0].toLowerCase() ?? '';
+  return LANGUAGES_BY_ENDING.get(ending) ?? resolveHighlightLanguage(ending) ?? '';
 }

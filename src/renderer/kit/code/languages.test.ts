@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest';
+import { languageOfFile, resolveHighlightLanguage } from './languages.ts';
+
+it.each([
+  [' TS ', 'typescript'],
+  ['C++', 'cpp'],
+  ['plaintext', undefined],
+  ['constructor', undefined],
+  ['', undefined],
+])('a fence that says %j is in %s', (name, language) => {
+  expect(resolveHighlightLanguage(name)).toBe(language);
+});
+
+it.each([
+  ['src/main.TS', 'typescript'],
+  ['include\\atlas.h', 'c'],
+  ['deploy/Dockerfile', 'docker'],
+  ['src/constructor', ''],
+  ['notes.d/README', ''],
+])('%s is written in %j', (path, language) => {
+  expect(languageOfFile(path)).toBe(language);
+});
