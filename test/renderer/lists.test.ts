@@ -37,13 +37,13 @@ it('drags all selected rows to the line between two others, unless Escape ends t
     await mouse.move(...(await placeOf(4)));
     await mouse.down();
     await mouse.move(...(await placeOf(1, 0.2)), { steps: 3 });
+    await gallery.page.waitForSelector('[data-reordering]');
   };
   await dragUp();
   await press('Escape');
   await mouse.up();
   expect(await rows()).toBe(FIRST);
   await dragUp();
-  await gallery.page.waitForSelector('.sortable-chip');
   await mouse.up();
   await vi.waitFor(async () => expect(await rows()).toBe('Times Cache Print Move Import Ask'));
 });

@@ -34,13 +34,12 @@ const SESSIONS = [
 
 const SORTS = ['Recent', 'Oldest', 'Name'];
 
-/** Rows as the sidebar has them: to select, drag, sort, point at, and ask for their menu. */
+/** Rows as the sidebar has them: to select, drag, sort, and ask for their menu. */
 function SessionRows() {
   const [sessions, setSessions] = useState<readonly (typeof SESSIONS)[number][]>(SESSIONS);
   const [menu, setMenu] = useState<{ id: string; point: { x: number; y: number } }>();
   const [sort, setSort] = useState('Recent');
   const selection = useRowSelection(sessions.map(({ id }) => id));
-  const hover = useHoverCard<HoverRequest & { title: string }>();
   const sortable = useSortable({
     items: sessions,
     selected: selection.selected,
@@ -65,11 +64,8 @@ function SessionRows() {
           {...sortable.itemProps(id)}
           {...sortable.handleProps(id)}
           onClick={(event) => selection.handleClick(event, id)}
-          onPointerEnter={({ currentTarget }) => hover.show({ target: currentTarget, title })}
-          onPointerLeave={hover.scheduleHide}
           onContextMenu={(event) => {
             event.preventDefault();
-            hover.hide();
             setMenu({ id, point: { x: event.clientX, y: event.clientY + 4 } });
           }}
         >
@@ -77,14 +73,6 @@ function SessionRows() {
         </button>
       ))}
       {sortable.chip}
-      {hover.card && (
-        <HoverCard {...hover} target={hover.card.target} label={hover.card.title}>
-          <strong>{hover.card.title}</strong>
-          <p>Permission required · Ask every time</p>
-          <hr />
-          <p>harbor-times · vector-tiles</p>
-        </HoverCard>
-      )}
       {menu && (
         <PointMenu point={menu.point} label="Session actions" onClose={closeMenu}>
           {SORTS.map((name) => (
@@ -114,6 +102,36 @@ function SessionRows() {
             Delete
           </ConfirmMenuItem>
         </PointMenu>
+      )}
+    </div>
+  );
+}
+
+/** More about a row, for who rests on it. */
+function RowsWithCards() {
+  const hover = useHoverCard<HoverRequest & { title: string }>();
+  return (
+    <div className="narrow">
+      {SESSIONS.slice(0, 2).map(({ id, title }) => (
+        <button
+          key={id}
+          type="button"
+          className="list-row"
+          onPointerEnter={({ currentTarget }) => hover.show({ target: currentTarget, title })}
+          onPointerLeave={hover.scheduleHide}
+          onFocus={({ currentTarget }) => hover.show({ target: currentTarget, title })}
+          onBlur={hover.scheduleHide}
+        >
+          {title}
+        </button>
+      ))}
+      {hover.card && (
+        <HoverCard {...hover} target={hover.card.target} label={hover.card.title}>
+          <strong>{hover.card.title}</strong>
+          <p>Permission required · Ask every time</p>
+          <hr />
+          <p>harbor-times · vector-tiles</p>
+        </HoverCard>
       )}
     </div>
   );
@@ -275,6 +293,10 @@ export function Lists() {
       <section>
         <h2>Rows to sort, select and delete</h2>
         <SessionRows />
+      </section>
+      <section>
+        <h2>Rows with cards</h2>
+        <RowsWithCards />
       </section>
       <section>
         <h2>Search</h2>

@@ -41,7 +41,9 @@ export function useHoverCard<Request extends HoverRequest>() {
     hide();
     wanted.current = request;
     showing.current = setTimeout(() => {
-      if (request.target.isConnected && !document.hidden) setCard(request);
+      // Nothing may open over the rows between which something is dragged.
+      const isDragging = 'reordering' in document.documentElement.dataset;
+      if (request.target.isConnected && !document.hidden && !isDragging) setCard(request);
     }, SHOW_DELAY_MS);
   };
   const scheduleHide = () => {
