@@ -4,7 +4,7 @@ import type { ChatCommandOptions } from './commands.ts';
 /** Ends what an account has left behind in the sessions when it signs out. */
 export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbort) {
   const { backends, getAgentHostBridge, coordination } = options;
-  const { sidecar } = options.backends;
+  const { sidecar } = backends;
 
   /** Goes on after a failure, and answers all of them. */
   async function clearSession(sessionId: string): Promise<unknown[]> {

@@ -47,7 +47,7 @@ function cutPointOf({
 /** Makes of a prompt a durable turn, a stored message of the user, and a running agent. */
 export function createPromptCommand(options: PromptCommandOptions, turns: TurnAbort) {
   const { dataDir, coordination, plans, logger, backends, persistenceOutbox } = options;
-  const { host, sidecar } = options.backends;
+  const { host, sidecar } = backends;
   const expandPrompt = createPromptExpansion(options);
 
   const readSession = async (id: string) => {
@@ -78,7 +78,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     try {
       const { message } = await host().call('session.appendMessage', { ...request, inPlaceOf });
       // Without the agent the new prompt still has to take the place of the old one.
-      await options.backends
+      await backends
         .getSidecar()
         ?.call('agent.disposeSession', { sessionId })
         .catch(() => {});
@@ -144,7 +144,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       // The last words of the turn before this one may still be on their way.
       await persistenceOutbox.flush(backends.getHost);
       assertWanted(turnId);
-      options.backends.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
+      backends.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
 
       const given: TranscriptMessage = {
         ...userMessage(content, request.messageId, cut ? [] : session.messages, prepared),
