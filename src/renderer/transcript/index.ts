@@ -6,4 +6,6 @@ export {
   turnResponseDuration,
   turnUsage,
 } from './projection/turns.ts';
+export { findTextHits } from './search/find-text-hits.ts';
+export { SessionSearchStore } from './search/session-search-store.ts';
 export { Thread } from './thread.tsx';
