@@ -51,7 +51,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
       </p>
       {isOpen && (
         <div className="plan-document">
-          <Markdown text={plan} />
+          <Markdown source={plan} />
         </div>
       )}
       <div className="plan-approval-bar">

@@ -25,7 +25,8 @@ import {
 } from '#renderer/store';
 import type { HostedSearchRound, TranscriptMessage } from '#shared/chat';
 import { formatTokenCount } from '#shared/models';
-import { CopyButton, Markdown } from './markdown.tsx';
+import { Markdown } from './markdown/index.ts';
+import { CopyButton } from './message-meta.tsx';
 import { formatDurationSeconds } from './projection/durations.ts';
 import type { ActivityItem, ActivityPart, AssistantTurn } from './projection/entries.ts';
 import { turnMessages, turnOutputTokens, turnText } from './projection/turns.ts';
@@ -54,7 +55,7 @@ const ThinkingRow = memo(function ThinkingRow({ message }: { message: Transcript
       </button>
       {isOpen && (
         <div className="thinking-text">
-          <Markdown text={thinking} />
+          <Markdown source={thinking} />
         </div>
       )}
     </div>
@@ -133,7 +134,7 @@ const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
   const { id, content, error } = message;
   return (
     <div className="reply" data-message={id}>
-      {content.trim() && <Markdown text={content} />}
+      {content.trim() && <Markdown source={content} />}
       {error && !isDismissed && (
         <Notice
           tone="error"
@@ -232,7 +233,7 @@ function TurnFooter({ turn }: { turn: AssistantTurn }) {
   const time = new Date(last.createdAt).toLocaleTimeString(language, { timeStyle: 'short' });
   return (
     <footer className="message-meta tabular">
-      <CopyButton text={turnText(turn)} />
+      <CopyButton text={turnText(turn)} label={t('chat.copy')} />
       <TooltipButton
         className="icon-btn"
         tooltip={t('chat.retry')}

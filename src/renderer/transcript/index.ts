@@ -1,4 +1,4 @@
-export { Markdown } from './markdown.tsx';
+export { Markdown, type MarkdownProps } from './markdown/index.ts';
 export { type AssistantTurn, buildTranscriptEntries } from './projection/entries.ts';
 export {
   turnMessages,

@@ -23,7 +23,7 @@ import type { ToolResultDetails } from '#shared/host';
 import type { TextKey } from '#shared/texts';
 import { record, valueAsText } from '#shared/values';
 import { CallInput } from './call-input.tsx';
-import { Markdown } from './markdown.tsx';
+import { Markdown } from './markdown/index.ts';
 import type { DelegateGroup } from './projection/delegates.ts';
 import { formatDurationSeconds } from './projection/durations.ts';
 import { prettyToolName, type ToolKind, toolKind } from './projection/tool-names.ts';
@@ -136,7 +136,7 @@ function Delegate({ items }: DelegateGroup) {
         const text = kind === 'thinking' ? message.thinking : message.content;
         return (
           <div key={`${kind} ${message.id}`} className={`delegate-${kind}`}>
-            <Markdown text={text || (message.error?.message ?? '')} />
+            <Markdown source={text || (message.error?.message ?? '')} />
           </div>
         );
       })}

@@ -14,7 +14,7 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import { CopyButton } from './markdown.tsx';
+import { CopyButton } from './message-meta.tsx';
 import { useIsRunning } from './session.ts';
 
 function Revisions({ id, revisionCount = 1, activeRevision = 1 }: TranscriptMessage) {
@@ -134,7 +134,7 @@ export const UserMessage = memo(function UserMessage({ message }: { message: Tra
       {!edited && (
         <footer className="message-actions">
           <Revisions {...message} />
-          <CopyButton text={content} />
+          <CopyButton text={content} label={t('chat.copy')} />
           {!sessionMessage && (
             <TooltipButton
               className="icon-btn"

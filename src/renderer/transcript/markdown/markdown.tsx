@@ -1,9 +1,7 @@
 import './markdown.css';
 import { lexer, type Token, type Tokens } from 'marked';
-import { memo, type ReactNode, useEffect, useMemo, useState } from 'react';
-import { showError } from '#renderer/commands';
-import { useTranslator } from '#renderer/foundation';
-import { CheckIcon, CodeBlock, CopyIcon, TooltipButton } from '#renderer/kit';
+import { memo, type ReactNode, useMemo } from 'react';
+import { CodeBlock } from '#renderer/kit';
 
 /*
  * Text of the agent as elements. What is no Markdown that is known here, such as HTML, shows as the
@@ -71,25 +69,6 @@ function inline(token: Token, key: number): ReactNode {
 
 function Inline({ tokens = [] }: { tokens?: Token[] | undefined }) {
   return tokens.map(inline);
-}
-
-export function CopyButton({ text, label }: { text: string; label?: string }) {
-  const { t } = useTranslator();
-  const [isCopied, setCopied] = useState(false);
-  const copy = () => navigator.clipboard.writeText(text).then(() => setCopied(true), showError);
-  useEffect(() => {
-    const timer = isCopied ? setTimeout(() => setCopied(false), 1500) : undefined;
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-  return (
-    <TooltipButton
-      className="icon-btn"
-      tooltip={isCopied ? t('chat.copied') : (label ?? t('chat.copy'))}
-      onClick={copy}
-    >
-      {isCopied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
-    </TooltipButton>
-  );
 }
 
 function List({ ordered, start, items }: Tokens.List) {
@@ -182,7 +161,16 @@ function Blocks({ tokens = [] }: { tokens?: Token[] | undefined }) {
   ));
 }
 
-export function Markdown({ text }: { text: string }) {
-  const tokens = useMemo(() => lexer(text), [text]);
-  return <Blocks tokens={tokens} />;
+export interface MarkdownProps {
+  source: string;
+  /** Draws diagrams, instead of showing their source. They are drawn unless this is false. */
+  renderDiagrams?: boolean;
+  /** The folder that "./" and "../" start from, within the project. */
+  baseDir?: string;
 }
+
+/** The text of a message, or of a file, as one reads it. Cheap while the text only grows. */
+export const Markdown = memo(function Markdown({ source }: MarkdownProps) {
+  const tokens = useMemo(() => lexer(source), [source]);
+  return <Blocks tokens={tokens} />;
+});
