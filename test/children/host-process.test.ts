@@ -60,7 +60,6 @@ describe('host-core', () => {
       '[RPC] Invalid host-process NDJSON frame (7 bytes)',
     );
     expect(notified).not.toHaveBeenCalled();
-    expect(host.pendingCount()).toBe(0);
   });
 
   it('runs beside the proxy, on its data folder', async () => {

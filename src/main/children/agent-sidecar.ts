@@ -72,9 +72,9 @@ export class AgentSidecar extends HostProxy {
     });
   }
 
-  /** The calls that wait for an answer. */
-  pendingCount(): number {
-    return this.#rpc.pendingCount;
+  /** When it last said anything, on the clock of `performance`. */
+  lastHeardAt(): number {
+    return this.#rpc.lastHeardAt;
   }
 
   onNotification(handler: NotificationHandler<SidecarNotifications>): () => void {

@@ -117,9 +117,9 @@ export class HostProcess implements HostClient {
     return !this.#rpc.closed && this.#rpc.running;
   }
 
-  /** The calls that wait for an answer. */
-  pendingCount(): number {
-    return this.#rpc.pendingCount;
+  /** When it last said anything, on the clock of `performance`. */
+  lastHeardAt(): number {
+    return this.#rpc.lastHeardAt;
   }
 
   /** `call` for a method that is known by its name only. */

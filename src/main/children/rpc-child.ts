@@ -87,6 +87,7 @@ export class RpcChild {
   #reportGone: (() => void) | undefined;
   #closed = false;
   #retired = false;
+  #lastHeardAt = performance.now();
 
   constructor(options: RpcChildOptions) {
     this.#options = options;
@@ -121,8 +122,9 @@ export class RpcChild {
     return exitCode === null && signalCode === null && !killed;
   }
 
-  get pendingCount(): number {
-    return this.#pending.size;
+  /** When the child last said anything, on the clock of `performance`. */
+  get lastHeardAt(): number {
+    return this.#lastHeardAt;
   }
 
   async call(method: string, params: unknown, timeoutMs: number): Promise<unknown> {
@@ -206,6 +208,7 @@ export class RpcChild {
   }
 
   #read(line: string): void {
+    this.#lastHeardAt = performance.now();
     if (!line.trim()) return;
     let message: unknown;
     try {

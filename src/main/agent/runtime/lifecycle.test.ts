@@ -27,7 +27,7 @@ const ANSWERS: Record<string, unknown> = {
 function fakeChild() {
   return {
     call: vi.fn(async (method: string): Promise<unknown> => ANSWERS[method] ?? { ok: true }),
-    pendingCount: vi.fn(() => 0),
+    lastHeardAt: vi.fn(() => 0),
     killForRestart: vi.fn(),
     dispose: vi.fn(async () => {}),
     setHost: vi.fn(),
@@ -188,21 +188,21 @@ it('never runs two host-cores when the work after a restart fails', async () => 
 });
 
 describe('the watchdog', () => {
-  const hang = async (pendingCount: number) => {
+  const hang = async (lastHeardAt: () => number) => {
     const { state, boot } = setUp();
     await boot();
     const sidecar = state.sidecar as unknown as ReturnType<typeof fakeChild>;
-    sidecar.pendingCount.mockReturnValue(pendingCount);
+    sidecar.lastHeardAt.mockImplementation(lastHeardAt);
     sidecar.call.mockRejectedValue(new Error('sidecar RPC timeout: sidecar.health'));
     await vi.advanceTimersByTimeAsync(3 * 45_000);
     return sidecar.killForRestart.mock.calls.length;
   };
 
   it('kills a child that has not answered three times', async () => {
-    expect(await hang(0)).toBe(1);
+    expect(await hang(() => 0)).toBe(1);
   });
 
-  it('leaves a busy child alone', async () => {
-    expect(await hang(1)).toBe(0);
+  it('leaves a child alone that is busy, and talks', async () => {
+    expect(await hang(() => performance.now())).toBe(0);
   });
 });

@@ -4,7 +4,8 @@ const MAX_FAILURES = 3;
 export const PING_TIMEOUT_MS = 10_000;
 
 interface WatchedChild {
-  pendingCount(): number;
+  /** When it last said anything, on the clock of `performance`. */
+  lastHeardAt(): number;
   killForRestart(): void;
 }
 
@@ -19,14 +20,15 @@ export interface WatchdogOptions {
 }
 
 /**
- * Asks a child regularly whether it still answers, and kills one that does not. A child that is at
- * work on other calls is busy, not hung. Returns the end of the watch.
+ * Asks a child regularly whether it still answers, and kills one that does not. A child that has
+ * said anything else since it was last asked is busy, not hung. Returns the end of the watch.
  */
 export function startWatchdog(options: WatchdogOptions): () => void {
   const { getChild, ping, isQuitting, onHang } = options;
   let timer: NodeJS.Timeout | undefined;
   let isActive = true;
   let failures = 0;
+  let checkedAt = performance.now();
 
   const plan = () => {
     timer = setTimeout(() => void tick(), INTERVAL_MS).unref();
@@ -41,8 +43,9 @@ export function startWatchdog(options: WatchdogOptions): () => void {
       failures = 0;
     } catch (error) {
       lastError = error;
-      failures = child.pendingCount() > 0 ? 0 : failures + 1;
+      failures = child.lastHeardAt() > checkedAt ? 0 : failures + 1;
     }
+    checkedAt = performance.now();
     if (!isActive) return;
     if (getChild() !== child) failures = 0;
     if (failures < MAX_FAILURES) return plan();
