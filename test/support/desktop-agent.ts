@@ -141,6 +141,7 @@ export async function startDesktopAgent(
     network: {
       currentNetworkProxy: () => ({ mode: 'direct' }),
       applyNetworkProxyFromAppSettings: async () => {},
+      tellHostProxy: () => {},
     },
     workspace: createCurrentWorkspace({ backends, plugins, surfaces }),
     composer: createComposer({ logger }),

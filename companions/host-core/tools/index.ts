@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { proxyVariablesOf } from '#shared/network';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { callSchema } from './call.ts';
 import { type CallFilter, ToolCalls } from './calls.ts';
@@ -26,6 +27,7 @@ type ToolMethodNames =
   | 'tools.list'
   | 'tools.execute'
   | 'tools.abort'
+  | 'tools.setProxy'
   | 'permissions.pending'
   | 'permissions.resolve'
   | 'plugins.resolveExecution'
@@ -52,6 +54,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const changeFile = createChangeFile({ turns, known, reviews });
   const gate = new PermissionGate((request) => notify('permissions.request', request));
   const desktop = new DesktopTools(notify);
+  let proxy: Record<string, string> = {};
   const tools = [
     createRead(known),
     createList(),
@@ -61,6 +64,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     createWrite(known, changeFile),
     createBash({
       configuredShell,
+      proxyVariables: () => proxy,
       onOutput: ({ sessionId, toolCallId }, details) =>
         notify('tools.output', { sessionId, toolCallId, details }),
     }),
@@ -87,6 +91,13 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
       'tools.abort': accept(
         z.object({ sessionId: z.string().min(1), toolCallId: z.string().optional() }),
         (wanted) => ({ aborted: calls.abort(wanted) }),
+      ),
+      'tools.setProxy': accept(
+        z.object({ variables: z.record(z.string(), z.string()) }),
+        ({ variables }) => {
+          proxy = proxyVariablesOf(variables);
+          return { ok: true };
+        },
       ),
       'permissions.pending': accept(sessionFilter, ({ sessionId }) => ({
         requests: gate.pending(sessionId),

@@ -117,7 +117,7 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('withdrawing from the desktop', () => shell.shortcuts.unregisterAll());
 
   const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
-  const network = createNetwork({ sendToRenderer, env, sessions: shell.sessions });
+  const network = createNetwork({ backends, sendToRenderer, env, sessions: shell.sessions });
   const updater = new AppUpdaterController({
     logger,
     sendToRenderer,

@@ -60,7 +60,10 @@ export interface TurnsOptions {
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
   lifecycle: Pick<ApplicationLifecycle, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
-  network: Pick<Network, 'currentNetworkProxy' | 'applyNetworkProxyFromAppSettings'>;
+  network: Pick<
+    Network,
+    'currentNetworkProxy' | 'applyNetworkProxyFromAppSettings' | 'tellHostProxy'
+  >;
   workspace: CurrentWorkspace;
   composer: Composer;
   sessionProjects: ReadonlyMap<string, string>;
@@ -250,6 +253,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     onHandshake() {
       void importLegacyScheduled();
       lifecycle.tellHostLauncherBinding();
+      network.tellHostProxy();
     },
     superviseRestart,
     isQuitting,

@@ -5,6 +5,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { networkRefusalBehind } from '#shared/network';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { startProxy } from '#test/proxy';
 import { createNetwork, withRegistryOnlyProxy } from './index.ts';
 import { createProxyTest } from './proxy-test.ts';
@@ -28,7 +29,14 @@ function setUp(env: NodeJS.ProcessEnv = {}) {
   const usual = getGlobalDispatcher();
   onTestFinished(() => setGlobalDispatcher(usual));
   const sendToRenderer = vi.fn();
-  return { sendToRenderer, env, ...createNetwork({ sendToRenderer, env, lookup: lookupHere }) };
+  const host = createFakeHost({ 'tools.setProxy': { ok: true } });
+  const network = createNetwork({
+    backends: fakeBackends(() => host),
+    sendToRenderer,
+    env,
+    lookup: lookupHere,
+  });
+  return { sendToRenderer, host, env, ...network };
 }
 
 /** Answers with its path, or sends on to where the query says. */
@@ -98,7 +106,7 @@ it('holds what others have written to public, encrypted addresses at every redir
 it('takes the proxy of the settings, and names it to the programs that are started', async () => {
   const { seen, targetUrl, proxyUrl } = await startProxy();
   const given = { HTTP_PROXY: 'http://system.test:1', NO_PROXY: '127.0.0.1', HOME: '/home/u' };
-  const { env, applyNetworkProxy, currentNetworkProxy } = setUp({ ...given });
+  const { env, host, applyNetworkProxy, currentNetworkProxy } = setUp({ ...given });
   const ask = async () => {
     seen.length = 0;
     expect(await (await fetch(targetUrl)).text()).toBe('target');
@@ -110,6 +118,10 @@ it('takes the proxy of the settings, and names it to the programs that are start
   expect(await ask()).toBe(1);
   expect(currentNetworkProxy()).toEqual(custom);
   expect(env).toMatchObject({ https_proxy: proxyUrl, NO_PROXY: 'elsewhere', HOME: '/home/u' });
+  expect(host.calls.at(-1)).toMatchObject([
+    'tools.setProxy',
+    { variables: { https_proxy: proxyUrl, NO_PROXY: 'elsewhere' } },
+  ]);
   expect(JSON.parse(env.WEXA_DESKTOP_PROXY_JSON ?? '')).toEqual(custom);
   await applyNetworkProxy({ networkProxy: { mode: 'direct' } });
   expect(await ask()).toBe(0);

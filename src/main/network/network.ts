@@ -1,5 +1,5 @@
 import { setGlobalDispatcher } from 'undici';
-import type { SendToRenderer } from '#main/core';
+import type { Backends, SendToRenderer } from '#main/core';
 import type { BrowserSessions, ProxyRules } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { NetworkProxyTestResult } from '#shared/ipc';
@@ -9,6 +9,7 @@ import {
   networkRefusalBehind,
   normalizeNetworkProxy,
   PublicNetworkPolicyError,
+  proxyVariablesOf,
   validateNetworkProxy,
 } from '#shared/network';
 import { record } from '#shared/values';
@@ -20,6 +21,7 @@ import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 import { createTraffic } from './traffic.ts';
 
 export interface NetworkOptions {
+  backends: Pick<Backends, 'getHost'>;
   sendToRenderer: SendToRenderer;
   /** The environment of this process: what it starts later inherits the proxy from there. */
   env?: NodeJS.ProcessEnv;
@@ -51,6 +53,8 @@ export interface Network {
   currentNetworkProxy(): NetworkProxySettings;
   /** Takes the settings, or their member `networkProxy`. */
   applyNetworkProxy(settings: unknown): Promise<void>;
+  /** Names host-core the proxies of the agent's commands. A new one has to be told again. */
+  tellHostProxy(): void;
   /** Lets proxy and policy follow the settings. */
   applyNetworkProxyFromAppSettings(settings: unknown): Promise<void>;
   /** Sends one request through a proxy that is not saved yet. */
@@ -63,6 +67,7 @@ export interface Network {
 }
 
 export function createNetwork({
+  backends,
   sendToRenderer,
   env = process.env,
   sessions,
@@ -90,6 +95,14 @@ export function createNetwork({
       .catch(() => {});
   }
 
+  function tellHostProxy(): void {
+    backends
+      .getHost()
+      ?.call('tools.setProxy', { variables: proxyVariablesOf(env) })
+      // One that has gone is told when it is back.
+      .catch(() => {});
+  }
+
   async function applyNetworkProxy(settings: unknown): Promise<void> {
     const fields = record(settings);
     const checked = validateNetworkProxy(
@@ -103,6 +116,7 @@ export function createNetwork({
     ordinary.forgetProxies();
     cautious.forgetProxies();
     environment.apply(current, system);
+    tellHostProxy();
     await applyToPages(current);
   }
 
@@ -110,6 +124,7 @@ export function createNetwork({
     ...policy,
     currentNetworkProxy: () => current,
     applyNetworkProxy,
+    tellHostProxy,
 
     async applyNetworkProxyFromAppSettings(settings: unknown): Promise<void> {
       const { networkPolicy, networkProxy } = record(settings) ?? {};

@@ -105,6 +105,8 @@ export interface ToolMethods {
   'tools.execute': (params: ToolCall) => ToolResult;
   /** Ends one running call, or all of the session; each answers "TOOL_ABORTED". */
   'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
+  /** Names the variables that lead the agent's commands into the network, in place of the last. */
+  'tools.setProxy': (params: { variables: Record<string, string | undefined> }) => { ok: boolean };
   'review.rollback': (params: { sessionId: string; snapshotId: string }) => {
     status: 'rolledBack' | 'alreadyRolledBack' | 'conflict' | 'unavailable';
   };

@@ -23,6 +23,8 @@ const LANGUAGES = { powershell: 'PowerShell', cmd: 'batch', posix: 'Bash' };
 
 export interface BashCollaborators {
   configuredShell(): CommandShellId | undefined;
+  /** What leads commands into the network: host-core itself runs without a proxy. */
+  proxyVariables(): Record<string, string>;
   /** Tells what a running command has put out so far. */
   onOutput(caller: Caller, details: ToolResultDetails): void;
 }
@@ -110,7 +112,11 @@ function report(
   };
 }
 
-export const createBash = ({ configuredShell, onOutput }: BashCollaborators): Tool =>
+export const createBash = ({
+  configuredShell,
+  proxyVariables,
+  onOutput,
+}: BashCollaborators): Tool =>
   createTool({
     name: 'Bash',
     risk: 'high',
@@ -153,7 +159,7 @@ export const createBash = ({ configuredShell, onOutput }: BashCollaborators): To
             program,
             args: shellArguments(shell.id, line),
             cwd,
-            env: commandEnvironment(process.env),
+            env: commandEnvironment({ ...process.env, ...proxyVariables() }),
             onOutput(stream: keyof typeof output, chunk: Buffer) {
               output[stream].add(chunk);
               look.changed();

@@ -53,6 +53,17 @@ describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () =>
     }
   });
 
+  it('leads commands through the proxy that is in force', async () => {
+    const bench = toolBench();
+    const setProxy = bench.tools.handlers['tools.setProxy'];
+    const proxyOf = async () =>
+      (await bench.call('Bash', { command: 'echo "$HTTPS_PROXY $PATH"' })).content.split(' ')[0];
+    setProxy({ variables: { HTTPS_PROXY: 'http://proxy.test', PATH: '/nowhere' } });
+    expect(await proxyOf()).toBe('http://proxy.test');
+    setProxy({ variables: {} });
+    expect(await proxyOf()).toBe('');
+  });
+
   it('tells of its output while it runs', async () => {
     const bench = toolBench();
     const running = bench.call('Bash', { command: 'echo begun; sleep 30' });
