@@ -113,6 +113,7 @@ export function composeTurns(options: TurnsOptions): Turns {
   const persistenceOutbox = new PersistenceOutbox({
     dataDir,
     log: (level, message, data) => logger.app('persistence', level, message, { data }),
+    onRisk: (isAtRisk) => events.storage.emit({ ok: !isAtRisk }),
   });
   const inflightCheckpointer = new InflightCheckpointer(async (checkpoint) => {
     const host = backends.getHost();

@@ -40,6 +40,8 @@ export interface MainEvents {
   readonly notifications: Emitter<InboxNews>;
   /** Host-core or the agent sidecar went, came back, or could not be started. */
   readonly backends: Emitter<HostStatus>;
+  /** What was said can't be written to the disk, or can again. */
+  readonly storage: Emitter<PushContract['storageStatus']>;
   /** Plugins were loaded, changed or removed. */
   readonly plugins: Emitter<PushContract['pluginChanged']>;
 }
@@ -51,6 +53,7 @@ export function createMainEvents(): MainEvents {
     sessions: new Emitter(),
     notifications: new Emitter(),
     backends: new Emitter(),
+    storage: new Emitter(),
     plugins: new Emitter(),
   };
 }

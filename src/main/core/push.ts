@@ -31,5 +31,6 @@ export function tellPage(events: MainEvents, sendToRenderer: SendToRenderer): vo
     if (notification) sendToRenderer('notificationChanged', { notification });
   });
   events.backends.event((status) => sendToRenderer('hostStatus', status));
+  events.storage.event((status) => sendToRenderer('storageStatus', status));
   events.plugins.event((change) => sendToRenderer('pluginChanged', change));
 }

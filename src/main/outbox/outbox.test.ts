@@ -18,10 +18,11 @@ import { type OutboxEntry, PersistenceOutbox } from './index.ts';
 let dataDir: string;
 let outbox: PersistenceOutbox;
 const log = vi.fn();
+const onRisk = vi.fn();
 const file = () => join(dataDir, 'session-message-outbox.json');
 const inFile = () => JSON.parse(readFileSync(file(), 'utf8'));
 const open = () => {
-  outbox = new PersistenceOutbox({ dataDir, log });
+  outbox = new PersistenceOutbox({ dataDir, log, onRisk });
   return outbox;
 };
 
@@ -29,6 +30,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   dataDir = mkdtempSync(join(tmpdir(), 'outbox-'));
   log.mockReset();
+  onRisk.mockReset();
   open();
 });
 afterEach(() => {
@@ -193,6 +195,24 @@ it('goes on sending when the disk is full, and mends the file later', async () =
   await vi.advanceTimersByTimeAsync(30_000);
   await outbox.flush(store.getHost);
   expect(inFile()).toEqual([]);
+});
+
+it('tells while messages are kept in memory alone', async () => {
+  const store = createStore();
+  mkdirSync(`${file()}.tmp`);
+  await expect(outbox.enqueue(entry('a'), store.getHost)).rejects.toThrow('EISDIR');
+  await outbox.flush(store.getHost);
+  expect(onRisk).not.toHaveBeenCalled();
+
+  store.available = false;
+  for (const id of ['b', 'c']) {
+    await expect(outbox.enqueue(entry(id), store.getHost)).rejects.toThrow('EISDIR');
+    await outbox.flush(store.getHost);
+  }
+  expect(onRisk.mock.calls).toEqual([[true]]);
+  rmdirSync(`${file()}.tmp`);
+  await outbox.flush(store.getHost);
+  expect(onRisk.mock.calls).toEqual([[true], [false]]);
 });
 
 it('holds a message back until its place is known, also over a restart', async () => {

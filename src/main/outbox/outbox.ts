@@ -30,6 +30,11 @@ type GetHost = () => HostClient | null | undefined;
 export interface OutboxOptions {
   dataDir: string;
   log(level: 'warn' | 'error', message: string, data: unknown): void;
+  /**
+   * Told when messages are kept in memory alone, as neither the file nor host-core can take them,
+   * and when that is over.
+   */
+  onRisk?(isAtRisk: boolean): void;
 }
 
 const FILE_NAME = 'session-message-outbox.json';
@@ -65,6 +70,9 @@ export class PersistenceOutbox {
   #held: OutboxEntry[] = [];
   /** The file holds something else than all these. */
   #stale = false;
+  /** The last attempt to write the file has failed. */
+  #isUnwritable = false;
+  #isAtRisk = false;
   readonly #loading: Promise<void>;
   #draining: Promise<void> | undefined;
   #lastSave: Promise<void> = Promise.resolve();
@@ -177,9 +185,17 @@ export class PersistenceOutbox {
         });
       }
     } while (!waiting && this.#queue.length > 0);
+    this.#judgeRisk();
     // In the same step as the last look at the queue, so that no entry falls between two drains.
     this.#draining = undefined;
     this.#planRetry(getHost);
+  }
+
+  #judgeRisk(): void {
+    const isAtRisk = this.#isUnwritable && this.#queue.length > 0;
+    if (isAtRisk === this.#isAtRisk) return;
+    this.#isAtRisk = isAtRisk;
+    this.#options.onRisk?.(isAtRisk);
   }
 
   /** False when host-core could not take the first of the queue now. */
@@ -238,8 +254,10 @@ export class PersistenceOutbox {
         flush: true,
       });
       await rename(temporary, this.#file);
+      this.#isUnwritable = false;
     } catch (error) {
       this.#stale = true;
+      this.#isUnwritable = true;
       throw error;
     }
   }

@@ -88,6 +88,22 @@ describe('closing the main window', () => {
   });
 });
 
+it('lets nobody quit unasked while the last messages could not be stored', async () => {
+  application = openApplication();
+  const { events, lifecycle, shell, state } = application;
+  state.closeBehavior = 'quit';
+  events.storage.emit({ ok: false });
+  shell.application.onQuitRequested(({ refuse }) => refuse());
+  const window = await application.window();
+  window.clickClose();
+  expect(state.quitConfirmed).toBe(false);
+  void lifecycle.confirmQuitDialog();
+  expect(shell.dialogs.questions[0]?.options.detail).toContain('could not be saved');
+  events.storage.emit({ ok: true });
+  window.clickClose();
+  expect(state.quitConfirmed).toBe(true);
+});
+
 it('asks before quitting, and takes anything but a clear yes for a no', async () => {
   application = openApplication();
   const { lifecycle, shell } = application;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { MainProcessState } from '#main/core';
+import type { MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, Dialogs, ShellWindow, Windows } from '#platform';
 import { messageOf } from '#shared/errors';
@@ -28,6 +28,7 @@ export interface CloseBehaviorOptions {
   createTray(): void;
   /** The sessions in which a turn runs. */
   getRunningSessionIds(): Iterable<string>;
+  events: Pick<MainEvents, 'storage'>;
   logger: Pick<Logger, 'app'>;
 }
 
@@ -35,6 +36,11 @@ export interface CloseBehaviorOptions {
 export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
   const { state, dataDir, dialogs, createTray } = options;
   const texts = () => textsIn(resolveLocale(state.updaterLocale));
+  /** What was said last would be lost with the application. */
+  let hasUnstored = false;
+  options.events.storage.event(({ ok }) => {
+    hasUnstored = !ok;
+  });
 
   function applyCloseBehavior(next: CloseBehavior): void {
     state.closeBehavior = next;
@@ -81,8 +87,9 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
       return;
     }
     // Only who chose to quit has agreed to an end of all that runs: for others the quit asks first.
+    // Nobody has agreed to lose what is there.
     const [running] = options.getRunningSessionIds();
-    if (state.closeBehavior === 'quit' || running === undefined) {
+    if (!hasUnstored && (state.closeBehavior === 'quit' || running === undefined)) {
       state.quitConfirmed = true;
       state.windowsAllowedToClose.add(window);
     }
@@ -114,7 +121,7 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
           type: 'warning',
           title: text('tray.confirmQuitTitle'),
           message: text('tray.confirmQuitTitle'),
-          detail: text('tray.confirmQuitBody'),
+          detail: text(hasUnstored ? 'tray.confirmQuitUnstored' : 'tray.confirmQuitBody'),
           buttons: [text('common.cancel'), text('tray.confirmQuit')],
           defaultId: 0,
           cancelId: 0,

@@ -206,6 +206,7 @@ export function createApplicationLifecycle({
     dialogs,
     application,
     createTray,
+    events: options.events,
     getRunningSessionIds: options.getRunningSessionIds,
     logger,
   });

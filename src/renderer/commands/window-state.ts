@@ -3,8 +3,10 @@ import { clampSidebarWidth, loadSidebarWidth, saveSidebarWidth } from '#renderer
 import type { HostStatus } from '#shared/ipc';
 
 interface WindowState {
-  /** What the main process last said of its back ends, while they are not well. */
-  trouble: HostStatus | null;
+  /** What the main process last said of each back end that is not well. */
+  troubles: HostStatus[];
+  /** False while the last messages would be lost with the application. */
+  canStore: boolean;
   sidebarCollapsed: boolean;
   sidebarWidth: number;
   sessionQuery: string;
@@ -12,7 +14,8 @@ interface WindowState {
 
 /** What the window itself remembers beside the application's store. */
 export const useWindowState = create<WindowState>()(() => ({
-  trouble: null,
+  troubles: [],
+  canStore: true,
   sidebarCollapsed: false,
   sidebarWidth: loadSidebarWidth(),
   sessionQuery: '',

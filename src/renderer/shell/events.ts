@@ -2,18 +2,12 @@ import { runMenuCommand, showError, useWindowState } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
-import type { HostStatus, SessionPushes } from '#shared/ipc';
+import type { SessionPushes } from '#shared/ipc';
+import { followBackEnds } from './back-ends.ts';
 import { acknowledgeOnReturn } from './return.ts';
 import { syncTray } from './tray-sync.ts';
 
 const store = useAppStore.getState;
-
-function followHost(status: HostStatus): void {
-  useWindowState.setState({ trouble: status.ok ? null : status });
-  if (!status.ok || !status.restarted) return;
-  store().showToast(translator.t('status.restored'), { variant: 'success' });
-  void store().refreshPlanCheckpoints();
-}
 
 /** Tells the system of a task that has ended; the main process knows whether the user looks. */
 function announceTask(notification: NotificationRecord): void {
@@ -51,7 +45,7 @@ export function followMainProcess(): () => void {
     api.onAgentQueueChanged((change) => store().applyQueueChanged(change)),
     api.onPlansChanged((change) => store().handlePlansChanged(change)),
     api.onToast((message) => store().showToast(message)),
-    api.onHostStatus(followHost),
+    followBackEnds(useAppStore),
     api.onNotificationChanged(announceTask),
     api.onSessionsChanged((change) => void followSessions(change).catch(() => {})),
     api.onNotificationActivated(({ id, sessionId }) => {

@@ -24,6 +24,7 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { HostStatus } from '#shared/ipc';
+import { hasStarted } from './back-ends.ts';
 import { Chat } from './chat.tsx';
 import { followMainProcess } from './events.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
@@ -57,7 +58,7 @@ function WindowControls() {
   );
 }
 
-function useTroubleText({ fatal, message, schema }: HostStatus): string {
+function useTroubleText({ fatal, message, schema }: Partial<HostStatus> = {}): string {
   const { t } = useTranslator();
   if (!fatal) return t('status.restarting');
   if (message === 'GLIBC_UNSUPPORTED') return t('status.unsupportedGlibc');
@@ -68,15 +69,25 @@ function useTroubleText({ fatal, message, schema }: HostStatus): string {
   return t('status.fatal');
 }
 
-/** Says that the back ends are not there, for as long as that lasts. */
-function HostBanner({ status }: { status: HostStatus }) {
+/** Of several troubles the one behind the others: without host-core nothing works. */
+const useTrouble = () =>
+  useWindowState(
+    ({ troubles }) => troubles.find(({ component }) => component === 'host') ?? troubles[0],
+  );
+
+/** Says that the back ends are not there, or can't store anything, for as long as that lasts. */
+function HostBanner() {
   const { t } = useTranslator();
-  const text = useTroubleText(status);
+  const trouble = useTrouble();
+  const canStore = useWindowState((state) => state.canStore);
+  const text = useTroubleText(trouble);
+  if (!trouble && canStore) return null;
+  const isFatal = !canStore || trouble?.fatal;
   return (
-    <div className={joinClassNames('host-banner', status.fatal && 'fatal')} role="status">
-      {!status.fatal && <Spinner size={14} />}
-      <span>{text}</span>
-      {status.fatal && (
+    <div className={joinClassNames('host-banner', isFatal && 'fatal')} role="status">
+      {!isFatal && <Spinner size={14} />}
+      <span>{canStore ? text : t('status.unstored')}</span>
+      {isFatal && (
         <Button size="sm" onClick={() => runMenuCommand('openLogs')}>
           {t('status.openLogs')}
         </Button>
@@ -108,7 +119,12 @@ function TopBar() {
 function StartFailure() {
   const { t } = useTranslator();
   const error = useAppStore((state) => state.error);
-  const damage = useWindowState((state) => state.trouble?.damage);
+  const trouble = useTrouble();
+  const damage = trouble?.damage;
+  /** With this build, or on this system, no further attempt helps. */
+  const isFinal = ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'].includes(trouble?.message ?? '');
+  const reason = useTroubleText(trouble);
+  const body = isFinal ? reason : t('startup.stalledBody');
   const [isBusy, setBusy] = useState(false);
   const retry = async () => {
     setBusy(true);
@@ -120,13 +136,15 @@ function StartFailure() {
     <div className="start-screen" role="alert">
       <BrandLogo size={40} />
       <h1>{t('startup.stalledTitle')}</h1>
-      <p>{damage ? t('startup.damagedBody', damage) : t('startup.stalledBody')}</p>
-      {error && !damage && <pre>{error}</pre>}
+      <p>{damage ? t('startup.damagedBody', damage) : body}</p>
+      {error && !damage && !isFinal && <pre>{error}</pre>}
       <div className="start-actions">
         <Button onClick={() => runMenuCommand('openLogs')}>{t('status.openLogs')}</Button>
-        <Button variant="primary" busy={isBusy} onClick={retry}>
-          {damage ? t('startup.renewStore') : t('search.retry')}
-        </Button>
+        {!isFinal && (
+          <Button variant="primary" busy={isBusy} onClick={retry}>
+            {damage ? t('startup.renewStore') : t('search.retry')}
+          </Button>
+        )}
       </div>
     </div>
   );
@@ -136,9 +154,8 @@ function StartFailure() {
 export function ChatWindow() {
   const { t } = useTranslator();
   const ready = useAppStore((state) => state.ready);
-  const hasStarted = useAppStore((state) => state.healthOk || state.sessions.length > 0);
+  const isStarted = useAppStore(hasStarted);
   const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
-  const trouble = useWindowState((state) => state.trouble);
   const toasts = useAppStore((state) => state.toasts);
   const { dismissToast } = useAppStore.getState();
   return (
@@ -149,13 +166,13 @@ export function ChatWindow() {
           <p>{t('app.starting')}</p>
         </div>
       )}
-      {ready && !hasStarted && <StartFailure />}
-      {ready && hasStarted && (
+      {ready && !isStarted && <StartFailure />}
+      {ready && isStarted && (
         <>
           {!isCollapsed && <Sidebar />}
           <main className="main-pane">
             <TopBar />
-            {trouble && <HostBanner status={trouble} />}
+            <HostBanner />
             <Chat />
           </main>
         </>

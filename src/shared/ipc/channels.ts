@@ -339,6 +339,7 @@ export const IPC = {
     agentMessage: 'wexa-desktop/agent/event/message',
     agentQueueChanged: 'wexa-desktop/agent/event/queueChanged',
     hostStatus: 'wexa-desktop/app/event/hostStatus',
+    storageStatus: 'wexa-desktop/app/event/storageStatus',
     toast: 'wexa-desktop/app/event/toast',
     insecureEndpointNotice: 'wexa-desktop/network/event/insecureEndpointNotice',
     browserState: 'wexa-desktop/browser/event/state',

@@ -4,8 +4,8 @@ import { IPC, IPC_WHITELIST, wrap } from './index.ts';
 
 it('names every channel once', () => {
   expect(Object.keys(IPC.invoke)).toHaveLength(277);
-  expect(Object.keys(IPC.event)).toHaveLength(28);
-  expect(IPC_WHITELIST.size).toBe(305);
+  expect(Object.keys(IPC.event)).toHaveLength(29);
+  expect(IPC_WHITELIST.size).toBe(306);
 });
 
 describe('the reply envelope', () => {

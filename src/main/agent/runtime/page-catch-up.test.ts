@@ -48,7 +48,7 @@ it('tells a new page which turns run, and what is still asked of the user in the
   ]);
 });
 
-it('tells a new page what is wrong with a back end, for as long as that lasts', async () => {
+it('tells a new page what is wrong with a back end or the disk, for as long as that lasts', async () => {
   const events = createMainEvents();
   const sendToRenderer = vi.fn();
   const { tellNewPage } = createPageCatchUp({
@@ -62,11 +62,17 @@ it('tells a new page what is wrong with a back end, for as long as that lasts', 
   events.backends.emit({ ok: false, component: 'host', restarting: true });
   events.backends.emit(sidecar);
   events.backends.emit({ ok: true, component: 'host', restarted: true });
+  events.storage.emit({ ok: false });
   await tellNewPage();
-  expect(sendToRenderer.mock.calls).toEqual([['hostStatus', sidecar]]);
+  const told = [
+    ['hostStatus', sidecar],
+    ['storageStatus', { ok: false }],
+  ];
+  expect(sendToRenderer.mock.calls).toEqual(told);
   events.backends.emit({ ok: true });
+  events.storage.emit({ ok: true });
   await tellNewPage();
-  expect(sendToRenderer).toHaveBeenCalledOnce();
+  expect(sendToRenderer.mock.calls).toEqual(told);
 });
 
 it('tells who reads a session what its agent is just doing, from the beginning', () => {

@@ -8,7 +8,7 @@ export interface PageCatchUpOptions {
   backends: Backends;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls'>;
   replyUnderWay: EventPersistence['replyUnderWay'];
-  events: Pick<MainEvents, 'agent' | 'backends'>;
+  events: Pick<MainEvents, 'agent' | 'backends' | 'storage'>;
   sendToRenderer: SendToRenderer;
 }
 
@@ -37,6 +37,8 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
   const requests = new Map<string, RequestEnvelope>();
   /** What is wrong with a back end, by its name. */
   const troubles = new Map<HostStatus['component'], HostStatus>();
+
+  let canStore = true;
 
   const forget = (isOver: (request: RequestEnvelope) => boolean) => {
     for (const [id, request] of requests) if (isOver(request)) requests.delete(id);
@@ -75,9 +77,14 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
     else troubles.clear();
   });
 
+  events.storage.event(({ ok }) => {
+    canStore = ok;
+  });
+
   return {
     async tellNewPage() {
       for (const status of troubles.values()) sendToRenderer('hostStatus', status);
+      if (!canStore) sendToRenderer('storageStatus', { ok: false });
       await forgetAnswered();
       for (const [sessionId, turnId] of coordination.activeTurns) {
         const event = { type: 'agent_start' } as const;

@@ -53,6 +53,7 @@ export const subscriptions = {
     listen('toast', ({ message }) => callback(message)),
   onInsecureEndpointNotice: push('insecureEndpointNotice'),
   onHostStatus: push('hostStatus'),
+  onStorageStatus: push('storageStatus'),
   onNotificationChanged: (
     callback: (notification: PushContract['notificationChanged']['notification']) => void,
   ) => listen('notificationChanged', ({ notification }) => callback(notification)),

@@ -49,6 +49,8 @@ export interface AppRequests {
 
 export interface AppPushes {
   hostStatus: HostStatus;
+  /** Not ok while the last messages are kept in memory alone: they would be lost with a quit. */
+  storageStatus: { ok: boolean };
   toast: { message: string };
 }
 

@@ -1,0 +1,44 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { useWindowState } from '#renderer/commands';
+import { createPage, session } from '#test/page-store';
+import { followBackEnds } from './back-ends.ts';
+
+function openPage() {
+  const page = createPage();
+  onTestFinished(followBackEnds(page.store));
+  return page;
+}
+const troubles = () => useWindowState.getState().troubles.map(({ component }) => component);
+
+it('says that the connection is back only when all back ends are', async () => {
+  const page = openPage();
+  await page.list(session('a'));
+  page.push('hostStatus', { ok: false, component: 'sidecar', fatal: true });
+  page.push('hostStatus', { ok: false, component: 'host', restarting: true });
+  page.push('hostStatus', { ok: true, component: 'host', restarted: true });
+  expect(troubles()).toEqual(['sidecar']);
+  expect(page.state().toasts).toEqual([]);
+  page.push('hostStatus', { ok: true, component: 'sidecar', restarted: true });
+  expect(troubles()).toEqual([]);
+  expect(page.state().toasts).toHaveLength(1);
+});
+
+it('shows what there is once the back ends have come up late', async () => {
+  const page = openPage();
+  const { appHealth } = page.script;
+  page.script.appHealth = () => ({ ok: false });
+  page.push('hostStatus', { ok: false, component: 'host', fatal: true });
+  await page.state().bootstrap();
+  expect(page.state().healthOk).toBe(false);
+
+  page.script.appHealth = appHealth;
+  page.push('hostStatus', { ok: true, component: 'host', restarted: true });
+  await expect.poll(() => page.state().healthOk).toBe(true);
+  // The start goes on, and brings what was not there yet.
+  page.script.providersList = () => ({ providers: [] });
+  page.push('hostStatus', { ok: true });
+  await expect.poll(() => page.state().providers).toEqual([]);
+  const asked = page.sent('sessionList').length;
+  page.push('hostStatus', { ok: true });
+  expect(page.sent('sessionList')).toHaveLength(asked);
+});

@@ -1,0 +1,45 @@
+import { useWindowState } from '#renderer/commands';
+import { api, translator } from '#renderer/foundation';
+import type { useAppStore } from '#renderer/store';
+import type { HostStatus } from '#shared/ipc';
+
+type Store = Pick<typeof useAppStore, 'getState'>;
+
+/** Whether there is anything to show: a start without back ends has read nothing. */
+export const hasStarted = ({ healthOk, sessions }: ReturnType<Store['getState']>) =>
+  healthOk || sessions.length > 0;
+
+/** Keeps in mind how the back ends are, and reads what a start without them has left unread. */
+export function followBackEnds(store: Store): () => void {
+  /** The page has read what there was before the back ends were done with their start. */
+  let hasReadEarly = false;
+
+  function readMissing({ component }: HostStatus): void {
+    const { ready, bootstrap } = store.getState();
+    const isMissing = ready && !hasStarted(store.getState());
+    if (!isMissing && !(hasReadEarly && !component)) return;
+    hasReadEarly = component !== undefined;
+    void bootstrap();
+  }
+
+  const subscriptions = [
+    api.onHostStatus((status) => {
+      const { ok, component, restarted } = status;
+      const { troubles: before } = useWindowState.getState();
+      // A status without a component speaks for all of them.
+      const others = before.filter((trouble) => component && trouble.component !== component);
+      const troubles = ok ? others : [...others, status];
+      useWindowState.setState({ troubles });
+      if (troubles.length > 0) return;
+      readMissing(status);
+      if (!restarted) return;
+      const { showToast, refreshPlanCheckpoints } = store.getState();
+      showToast(translator.t('status.restored'), { variant: 'success' });
+      void refreshPlanCheckpoints();
+    }),
+    api.onStorageStatus(({ ok }) => useWindowState.setState({ canStore: ok })),
+  ];
+  return () => {
+    for (const end of subscriptions) end();
+  };
+}
