@@ -8,6 +8,7 @@ export const EMPTY_SESSION_STATE: SessionState = {
   retainedTranscripts: {},
   transcriptViews: {},
   sessionCompactions: {},
+  deletedMessages: {},
   runningSessions: {},
   agentStatuses: {},
   latestTurnResults: {},

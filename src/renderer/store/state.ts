@@ -169,6 +169,8 @@ interface SessionValues {
   /** Where the user has left the latest messages. */
   transcriptViews: TranscriptView;
   sessionCompactions: CompactionMark[];
+  /** The message that is about to be deleted, with all that has come of it. */
+  deletedMessages: string;
 
   /** See `isSessionRunning`. */
   runningSessions: boolean;

@@ -7,6 +7,7 @@ import { isSessionRunning, withRunning, withTurnBegun } from '../sessions/runnin
 import type { AppStore } from '../store-access.ts';
 import { isPrompt } from '../transcripts/messages.ts';
 import { createAbort } from './abort.ts';
+import { createDeletion } from './deletion.ts';
 import { findEditableUserMessage, showWholeTranscript } from './loading.ts';
 import type { MessageActions } from './message-actions.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
@@ -17,13 +18,6 @@ const NO_ERROR = { error: null, errorCode: null } as const;
 /** The error of the chat is that of the session in it. */
 const withoutErrorOf = (sessionId: string) => (state: AppStore) =>
   state.activeSessionId === sessionId ? NO_ERROR : {};
-
-/** The position behind a message and, for a prompt, all that has come of it. */
-function endOfExchange(messages: AppStore['messages'], position: number): number {
-  if (messages[position]?.role !== 'user') return position + 1;
-  const next = messages.findIndex(({ role }, index) => index > position && role === 'user');
-  return next < 0 ? messages.length : next;
-}
 
 function promptOfReply(messages: AppStore['messages'], replyId: string) {
   const position = messages.findIndex(({ id, role }) => id === replyId && role === 'assistant');
@@ -49,6 +43,7 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
   ): Promise<void> {
     const { activeSessionId: sessionId } = store.get();
     if (!sessionId) return;
+    await store.get().settleDeletion(sessionId);
     try {
       const state = await showWholeTranscript(store, runtime);
       const position = state?.messages.findIndex(({ id }) => id === messageId) ?? -1;
@@ -62,6 +57,7 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
     async compactContext() {
       const { activeSessionId: sessionId } = store.get();
       if (!sessionId || isSessionRunning(store.get())) return;
+      await store.get().settleDeletion(sessionId);
       store.set((state) => withTurnBegun(state, sessionId));
       try {
         await api.compact({ sessionId });
@@ -105,18 +101,7 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
         transcripts.replace(sessionId, messages, undefined, withoutErrorOf(sessionId));
       }),
 
-    deleteMessage: (messageId) =>
-      withMessage(messageId, async ({ messages: before }, sessionId, position) => {
-        const end = endOfExchange(before, position);
-        const messages = before.toSpliced(position, end - position);
-        transcripts.replace(sessionId, messages, undefined, withoutErrorOf(sessionId));
-        try {
-          await api.replaceSessionMessages(sessionId, messages);
-        } catch (error) {
-          transcripts.change(sessionId, (shown) => (shown === messages ? before : shown));
-          throw error;
-        }
-      }),
+    ...createDeletion({ store, runtime, withoutErrorOf, showError }),
 
     async rollbackWorkspaceChange(messageId, snapshotId) {
       const { activeSessionId: sessionId, showToast } = store.get();

@@ -105,7 +105,9 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
   async function mayAsk(): Promise<boolean> {
     const { activeSessionId: sessionId } = store.get();
     const isHere = ({ activeSessionId }: AppStore) => activeSessionId === sessionId;
-    return Boolean(sessionId) && (await ensureChatAccess()) && isHere(store.get());
+    if (!sessionId || !(await ensureChatAccess())) return false;
+    await store.get().settleDeletion(sessionId);
+    return isHere(store.get());
   }
 
   const isFree = ({ state, sessionId }: FoundMessage) =>

@@ -116,6 +116,7 @@ export function createSendPrompt({
 
     const sessionId = known ?? (await materializeDraftSession());
     if (!sessionId || (!known && !hold(sessionId)) || awaitsDecision(sessionId)) return false;
+    await store.get().settleDeletion(sessionId);
     if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
     if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
       store.get().showToast(translator.t('chat.nativeSessionBusy'));

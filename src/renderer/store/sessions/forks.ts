@@ -26,6 +26,7 @@ export function createSessionForks(
     const title = translator.t('nav.branchTitle', {
       title: trimmed(session.title) ?? untitledTaskTitle(),
     });
+    await store.get().settleDeletion(session.id);
     const answer = await api.forkSession(session.id, title, throughMessageId);
     if (!answer.session) throw new Error(translator.t('errors.sessionNotFound'));
     return answer.session;

@@ -1,0 +1,115 @@
+import { api } from '#renderer/foundation';
+import type { TranscriptMessage } from '#shared/chat';
+import { withoutRecordKey } from '../keyed.ts';
+import { SessionMap } from '../session-maps.ts';
+import { isSessionRunning } from '../sessions/running.ts';
+import type { AppStore, StateChange } from '../store-access.ts';
+import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
+import type { MessageActions } from './message-actions.ts';
+import type { MessageSliceOptions } from './message-slice-options.ts';
+
+/** How long a message can be taken back. */
+const TAKE_BACK_MS = 6000;
+
+/** The position behind a message and, for a prompt, all that has come of it. */
+function endOfExchange(messages: readonly TranscriptMessage[], position: number): number {
+  if (messages[position]?.role !== 'user') return position + 1;
+  const next = messages.findIndex(({ role }, index) => index > position && role === 'user');
+  return next < 0 ? messages.length : next;
+}
+
+/** The same transcript with nothing left of what has come of a deleted prompt. */
+export function withoutAnswers(
+  messages: TranscriptMessage[],
+  messageId: string | undefined,
+): TranscriptMessage[] {
+  const position = messageId ? messages.findIndex(({ id }) => id === messageId) : -1;
+  if (position < 0) return messages;
+  return messages.toSpliced(position + 1, endOfExchange(messages, position) - position - 1);
+}
+
+export interface DeletionOptions extends Pick<MessageSliceOptions, 'store' | 'runtime'> {
+  withoutErrorOf(sessionId: string): (state: AppStore) => StateChange;
+  showError(sessionId: string, error: unknown): void;
+}
+
+type DeletionActions = Pick<
+  MessageActions,
+  'deleteMessage' | 'deleteMessageSoon' | 'takeBackDeletion' | 'settleDeletion'
+>;
+
+/**
+ * Deletes messages: at once, or a little after they are out of sight. Until then they are stored as
+ * they were, so nothing is lost when the application ends meanwhile.
+ */
+export function createDeletion(options: DeletionOptions): DeletionActions {
+  const { store, runtime, withoutErrorOf, showError } = options;
+  const { transcripts } = runtime;
+  const timers = new SessionMap<ReturnType<typeof setTimeout>>(runtime.sessionMaps);
+  const underWay = new SessionMap<Promise<void>>(runtime.sessionMaps);
+
+  async function deleteStored(sessionId: string, messageId: string): Promise<void> {
+    if (isSessionRunning(store.get(), sessionId)) return;
+    try {
+      const stored = await transcripts.loadFullSessionMessages(sessionId);
+      const position = stored?.findIndex(({ id }) => id === messageId) ?? -1;
+      if (!stored || position < 0 || isSessionRunning(store.get(), sessionId)) return;
+      const messages = stored.toSpliced(position, endOfExchange(stored, position) - position);
+      transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, withoutErrorOf(sessionId));
+      try {
+        await api.replaceSessionMessages(sessionId, messages);
+      } catch (error) {
+        transcripts.change(sessionId, (shown) => (shown === messages ? stored : shown));
+        throw error;
+      }
+    } catch (error) {
+      showError(sessionId, error);
+    }
+  }
+
+  const showAgain = (sessionId: string) =>
+    store.set((state) => ({
+      deletedMessages: withoutRecordKey(state.deletedMessages, sessionId),
+    }));
+
+  const settleDeletion: DeletionActions['settleDeletion'] = async (sessionId) => {
+    const timer = timers.get(sessionId);
+    const messageId = store.get().deletedMessages[sessionId];
+    if (timer && messageId) {
+      clearTimeout(timer);
+      timers.delete(sessionId);
+      const deletion = deleteStored(sessionId, messageId).finally(() => {
+        underWay.delete(sessionId);
+        showAgain(sessionId);
+      });
+      underWay.set(sessionId, deletion);
+    }
+    await underWay.get(sessionId);
+  };
+
+  return {
+    async deleteMessage(messageId) {
+      const { activeSessionId: sessionId } = store.get();
+      if (sessionId) await deleteStored(sessionId, messageId);
+    },
+    async deleteMessageSoon(messageId) {
+      const { activeSessionId: sessionId } = store.get();
+      if (!sessionId || isSessionRunning(store.get())) return;
+      await settleDeletion(sessionId);
+      store.set((state) => ({
+        deletedMessages: { ...state.deletedMessages, [sessionId]: messageId },
+      }));
+      timers.set(
+        sessionId,
+        setTimeout(() => void settleDeletion(sessionId), TAKE_BACK_MS),
+      );
+    },
+    takeBackDeletion(sessionId) {
+      if (!timers.has(sessionId)) return;
+      clearTimeout(timers.get(sessionId));
+      timers.delete(sessionId);
+      showAgain(sessionId);
+    },
+    settleDeletion,
+  };
+}
