@@ -8,7 +8,7 @@ const PAGE = `
 import { createRoot } from 'react-dom/client';
 import { useAppStore } from '#renderer/store';
 import { IPC } from '#shared/ipc';
-import { UserMessage } from './user-message.tsx';
+import { MessageRow } from './message/message-row.tsx';
 
 const message = { id: 'u', role: 'user', content: 'As it was', createdAt: '', status: 'complete' };
 const session = { id: 's', mode: 'agent', messages: [message], messageStart: 0 };
@@ -23,7 +23,7 @@ window.wexaDesktop = {
 };
 useAppStore.setState({ activeSessionId: 's', messages: [message] });
 const Prompts = () =>
-  useAppStore((state) => state.messages).map((one) => <UserMessage key={one.id} message={one} />);
+  useAppStore((state) => state.messages).map((one) => <MessageRow key={one.id} message={one} isRunning={false} />);
 const root = document.createElement('main');
 document.body.replaceChildren(root);
 createRoot(root).render(<Prompts />);

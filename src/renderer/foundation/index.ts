@@ -6,3 +6,4 @@ export {
   translator,
   useTranslator,
 } from './language.ts';
+export type { Translation } from './translator.ts';

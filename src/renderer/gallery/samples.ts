@@ -265,4 +265,8 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);
 
 /** What the store holds while it shows one of the sample views. */
-export const sampleState = (view: string): Partial<AppState> => ({ ...BASE, ...SAMPLES[view]?.() });
+export function sampleState(view: string): Partial<AppState> {
+  const sample = SAMPLES[view]?.();
+  const { activeSessionId } = sample ?? {};
+  return { ...BASE, ...sample, retainedSessionIds: activeSessionId ? [activeSessionId] : [] };
+}

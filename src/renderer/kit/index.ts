@@ -63,7 +63,7 @@ export {
   placeHoverCard,
   useHoverCard,
 } from './hover-card.tsx';
-export { type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
+export { ExpandSidebarIcon, type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
 export { useKeptValue } from './kept-value.ts';
 export {
   KeybindingDisplay,

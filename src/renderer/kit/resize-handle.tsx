@@ -20,6 +20,10 @@ export interface ResizeHandleProps extends SeparatorProps {
   max: number;
   /** The edge of the pane on which it stands; dragging away from the pane makes it larger. */
   edge: 'left' | 'right' | 'top' | 'bottom';
+  /** How much the size grows with each pixel of the pointer: 2 where the pane grows at both edges. */
+  growth?: number;
+  /** The size that Home gives, and a double click; else Home gives the least. */
+  usual?: number;
   /** The accessible name, and the size in words. */
   label: string;
   valueText: string;
@@ -43,11 +47,21 @@ interface Drag {
 }
 
 const KEY_STEP = 16;
+const LARGE_KEY_STEP = 32;
 
 /** The handle between two panes. Escape gives back the size from before the drag. */
 export function ResizeHandle(props: ResizeHandleProps) {
   const { value, min, max, edge, label, valueText, className, ...rest } = props;
-  const { onChange, onCommit, collapseBelow = 0, onCollapse, rootAttribute, ...others } = rest;
+  const {
+    growth = 1,
+    usual,
+    onChange,
+    onCommit,
+    collapseBelow = 0,
+    onCollapse,
+    rootAttribute,
+    ...others
+  } = rest;
   const isColumn = edge === 'left' || edge === 'right';
   const direction = edge === 'left' || edge === 'top' ? -1 : 1;
   const clamp = (size: number) => Math.round(Math.max(min, Math.min(size, max)));
@@ -91,7 +105,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
   const move = (event: PointerEvent) => {
     const running = drag.current;
     if (running?.pointerId !== event.pointerId) return;
-    const size = running.start + direction * (positionOf(event) - running.from);
+    const size = running.start + direction * growth * (positionOf(event) - running.from);
     if (onCollapse && size < collapseBelow) {
       end();
       onCollapse();
@@ -103,15 +117,16 @@ export function ResizeHandle(props: ResizeHandleProps) {
   };
   const drop = () => {
     const dropped = end();
-    if (dropped) onCommit(dropped.current);
+    if (dropped && dropped.current !== dropped.start) onCommit(dropped.current);
   };
 
   const moveByKey = (event: KeyboardEvent) => {
     const [less, more] = isColumn ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown'];
+    const step = direction * (event.shiftKey ? LARGE_KEY_STEP : KEY_STEP);
     const sizes = {
-      [less]: clamp(value - direction * KEY_STEP),
-      [more]: clamp(value + direction * KEY_STEP),
-      Home: min,
+      [less]: clamp(value - step),
+      [more]: clamp(value + step),
+      Home: clamp(usual ?? min),
       End: max,
     };
     const next = sizes[event.key];
@@ -144,6 +159,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
       onPointerCancel={cancel}
       onLostPointerCapture={cancel}
       onKeyDown={moveByKey}
+      onDoubleClick={() => usual !== undefined && onCommit(clamp(usual))}
     />
   );
 }

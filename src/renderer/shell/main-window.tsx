@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react';
 import {
   installShortcuts,
   runMenuCommand,
-  shortcutLabel,
   showError,
   toggleSidebar,
   useWindowState,
@@ -18,14 +17,14 @@ import {
   MaximizeIcon,
   MinimizeIcon,
   Spinner,
-  TitleBarNav,
   ToastList,
   TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import { ConversationTopBar } from '#renderer/transcript';
 import type { HostStatus } from '#shared/ipc';
 import { hasStarted } from './back-ends.ts';
-import { Chat } from './chat.tsx';
+import { ChatSurface } from './chat-surface.tsx';
 import { followMainProcess } from './events.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
 
@@ -96,25 +95,6 @@ function HostBanner() {
   );
 }
 
-function TopBar() {
-  const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
-  const title = useAppStore(({ sessions, activeSessionId, messages }) =>
-    messages.length > 0 ? sessions.find(({ id }) => id === activeSessionId)?.title : undefined,
-  );
-  return (
-    <header className="conversation-topbar">
-      {isCollapsed && (
-        <TitleBarNav
-          onToggleSidebar={toggleSidebar}
-          onNewTask={() => runMenuCommand('newTask')}
-          sidebarToggleShortcut={shortcutLabel('toggleSidebar') ?? ''}
-        />
-      )}
-      {title && <h1 className="truncate">{title}</h1>}
-    </header>
-  );
-}
-
 /** Nothing could be read at the start: what is on disk is safe, and there is a way on. */
 function StartFailure() {
   const { t } = useTranslator();
@@ -171,9 +151,15 @@ export function ChatWindow() {
         <>
           {!isCollapsed && <Sidebar />}
           <main className="main-pane">
-            <TopBar />
+            <ConversationTopBar
+              sidebarCollapsed={isCollapsed}
+              workPanelOpen={false}
+              onToggleSidebar={toggleSidebar}
+              onNewTask={() => runMenuCommand('newTask')}
+              onOpenSearch={() => runMenuCommand('openSearch')}
+            />
             <HostBanner />
-            <Chat />
+            <ChatSurface />
           </main>
         </>
       )}

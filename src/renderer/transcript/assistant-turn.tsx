@@ -23,7 +23,7 @@ import {
   type WorkspaceChange,
   workspaceChangesOf,
 } from '#renderer/store';
-import type { HostedSearchRound, TranscriptMessage } from '#shared/chat';
+import type { HostedSearchRound, RunActivity, TranscriptMessage } from '#shared/chat';
 import { formatTokenCount } from '#shared/models';
 import { Markdown } from './markdown/index.ts';
 import { CopyButton } from './message-meta.tsx';
@@ -133,7 +133,7 @@ const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
   const { retryAssistantMessage, dismissAssistantErrorMessage } = useAppStore.getState();
   const { id, content, error } = message;
   return (
-    <div className="reply" data-message={id}>
+    <div className="reply" data-message-id={id}>
       {content.trim() && <Markdown source={content} />}
       {error && !isDismissed && (
         <Notice
@@ -265,10 +265,11 @@ const toolMessages = ({ parts }: AssistantTurn) =>
   );
 
 export const AssistantTurnRow = memo(function AssistantTurnRow(props: {
-  turn: AssistantTurn;
-  isRunning: boolean;
+  entry: AssistantTurn;
+  isActive: boolean;
+  runtimeActivity?: RunActivity | undefined;
 }) {
-  const { turn, isRunning } = props;
+  const { entry: turn, isActive: isRunning } = props;
   const { t } = useTranslator();
   const changes = isRunning ? [] : workspaceChangesOf(toolMessages(turn));
   return (

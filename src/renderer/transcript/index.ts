@@ -1,3 +1,4 @@
+export { ChatWidthHandles } from './chat-width-handles.tsx';
 export { Markdown, type MarkdownProps } from './markdown/index.ts';
 export { type AssistantTurn, buildTranscriptEntries } from './projection/entries.ts';
 export {
@@ -8,4 +9,5 @@ export {
 } from './projection/turns.ts';
 export { findTextHits } from './search/find-text-hits.ts';
 export { SessionSearchStore } from './search/session-search-store.ts';
-export { Thread } from './thread.tsx';
+export { SessionPane } from './session-pane.tsx';
+export { ConversationTopBar } from './top-bar.tsx';

@@ -1,63 +1,113 @@
 import './run-status.css';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Spinner } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
-import { PROVIDER_RETRY_MAX_RETRIES, type RunActivity } from '#shared/chat';
-import type { TextKey } from '#shared/texts';
+import { HoverCard, StatusMark, useHoverCard } from '#renderer/kit';
+import type { ProposalKind, RunActivity } from '#shared/chat';
 import { formatDurationSeconds } from './projection/durations.ts';
+import { runPhaseText } from './projection/run-phases.ts';
+import { secondsSince, useNow } from './use-now.ts';
 
-const PHASE_TEXTS: Partial<Record<RunActivity['phase'], TextKey>> = {
-  starting: 'chat.startingTurn',
-  'waiting-model': 'chat.waitingForModel',
-  preparing: 'chat.preparingNextRequest',
-  compacting: 'chat.compactingContext',
-  recovering: 'chat.recoveringTurn',
-};
-
-/** Seconds since a moment, counted on while somebody looks. */
-function useSecondsSince(since: number): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return Math.max(0, Math.round((now - since) / 1000));
+interface StatusLineProps {
+  children: ReactNode;
+  /** Only for who counts: it is not read aloud. */
+  seconds?: number;
+  'data-testid': string;
+  'data-phase'?: string;
+  'data-kind'?: string;
 }
 
-const SHOWN_AFTER_SECONDS = 3;
-
-/** What a running turn is busy with while nothing else moves. */
-export function RunStatus({ sessionId }: { sessionId: string }) {
-  const { t, find } = useTranslator();
-  const activity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);
-  const [begunAt] = useState(Date.now);
-  const seconds = useSecondsSince(activity?.since ?? begunAt);
-  const isRetrying = activity?.phase === 'retrying';
-  const reason = isRetrying && activity.error && find(`errors.${activity.error.code}`);
-  const text = () => {
-    if (isRetrying) {
-      return t('chat.retryingModel', {
-        delaySeconds: Math.max(0, Math.ceil((activity.retryDelayMs ?? 0) / 1000) - seconds),
-        attempt: activity.attempt ?? 1,
-        maxAttempts: activity.infinite ? '∞' : PROVIDER_RETRY_MAX_RETRIES,
-      });
-    }
-    if (activity?.phase === 'waiting-subagents') {
-      return t('chat.waitingForSubagents', { count: activity.subagentCount ?? 1 });
-    }
-    return t((activity && PHASE_TEXTS[activity.phase]) ?? 'chat.running');
-  };
+function StatusLine({ children, seconds = 0, ...data }: StatusLineProps) {
   return (
-    <div className="run-status">
-      <span className="in-margin">
-        <Spinner size={14} />
+    <div className="working-indicator" role="status" aria-live="polite" {...data}>
+      <span className="working-dots in-margin" aria-hidden="true">
+        <i />
+        <i />
+        <i />
       </span>
-      {text()}
-      {reason && <span className="run-status-more truncate">{reason}</span>}
-      {!isRetrying && seconds >= SHOWN_AFTER_SECONDS && (
-        <span className="run-status-more tabular">{formatDurationSeconds(seconds)}</span>
+      <span className="working-label">{children}</span>
+      {seconds > 0 && (
+        <span className="working-time tabular" aria-hidden="true">
+          {formatDurationSeconds(seconds)}
+        </span>
       )}
     </div>
+  );
+}
+
+/** Why the last attempt has failed, for who wants to know while the next one is awaited. */
+function RetryReason(props: { phase: string; error: NonNullable<RunActivity['error']> }) {
+  const { phase, error } = props;
+  const { t, find } = useTranslator();
+  const { card, show, scheduleHide, keepVisible } = useHoverCard();
+  const cardId = useId();
+  const title = find(`errors.${error.code}`) ?? t('chat.responseFailed');
+  const { networkCode, providerStatus } = error;
+  const codes = [error.code, networkCode, providerStatus && `HTTP ${providerStatus}`];
+  return (
+    <>
+      <button
+        type="button"
+        className="working-reason"
+        aria-label={`${phase}: ${title}: ${error.message}`}
+        aria-describedby={card && cardId}
+        onPointerEnter={({ currentTarget: target }) => show({ target })}
+        onPointerLeave={scheduleHide}
+        onFocus={({ currentTarget: target }) => show({ target })}
+        onBlur={scheduleHide}
+      >
+        {phase}
+      </button>
+      {card && (
+        <HoverCard
+          id={cardId}
+          className="retry-error"
+          label={title}
+          target={card.target}
+          keepVisible={keepVisible}
+          scheduleHide={scheduleHide}
+        >
+          <StatusMark status="failed" label={title} showsLabel />
+          <code>{codes.filter(Boolean).join(' · ')}</code>
+          <p>{error.message}</p>
+        </HoverCard>
+      )}
+    </>
+  );
+}
+
+/** What the agent says it is busy with. */
+export function RunActivityIndicator({ activity }: { activity: RunActivity }) {
+  const texts = useTranslator();
+  const now = useNow();
+  const { phase, since, error } = activity;
+  const text = runPhaseText(activity, texts, now) ?? '';
+  return (
+    <StatusLine
+      data-testid="run-activity-indicator"
+      data-phase={phase}
+      seconds={secondsSince(since, now)}
+    >
+      {phase === 'retrying' && error ? <RetryReason phase={text} error={error} /> : text}
+    </StatusLine>
+  );
+}
+
+export function WorkingIndicator({ startedAt }: { startedAt?: number }) {
+  const { t } = useTranslator();
+  const [mountedAt] = useState(Date.now);
+  const now = useNow();
+  return (
+    <StatusLine data-testid="working-indicator" seconds={secondsSince(startedAt ?? mountedAt, now)}>
+      {t('chat.running')}
+    </StatusLine>
+  );
+}
+
+export function PlanningIndicator({ kind }: { kind: ProposalKind }) {
+  const { t } = useTranslator();
+  return (
+    <StatusLine data-testid="planning-indicator" data-kind={kind}>
+      {t(`${kind}.planning`)}
+    </StatusLine>
   );
 }

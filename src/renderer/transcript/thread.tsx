@@ -1,174 +1,288 @@
 import './thread.css';
-import { Fragment, memo, useEffect, useMemo, useRef, useState } from 'react';
-import { useTranslator } from '#renderer/foundation';
-import { Button, DownIcon, Skeleton } from '#renderer/kit';
+import { type MouseEvent, memo } from 'react';
+import { api, useTranslator } from '#renderer/foundation';
+import { Button, CrashBoundary, DownIcon, TooltipButton } from '#renderer/kit';
 import {
-  isSessionRunning,
-  type TranscriptView,
-  transcriptViewMessages,
+  mergeTranscripts,
+  type PendingPermission,
+  type TranscriptFocus,
   useAppStore,
 } from '#renderer/store';
-import type { CompactionMark } from '#shared/chat';
-import { formatTokenCount } from '#shared/models';
+import {
+  type CompactionMark,
+  hasText,
+  normalizeProposalKind,
+  type PlanningState,
+  type RunActivity,
+  type TranscriptMessage,
+} from '#shared/chat';
 import { AssistantTurnRow } from './assistant-turn.tsx';
+import { CompactionRow } from './compaction-row.tsx';
+import { useCopyActions, useTranscriptContextMenu } from './context-menu.tsx';
+import { conversationMenuItems, formatConversationText } from './conversation-menu.ts';
+import { MessageRow } from './message/message-row.tsx';
+import { TranscriptMinimap } from './minimap/minimap.tsx';
 import { PermissionCard } from './permission-card.tsx';
-import type { AssistantTurn, TranscriptEntry } from './projection/entries.ts';
-import { createTranscriptProjection } from './projection/projection.ts';
-import { RunStatus } from './run-status.tsx';
-import { TranscriptSession } from './session.ts';
-import { useFollow } from './use-follow.ts';
-import { UserMessage } from './user-message.tsx';
+import type { TranscriptEntry } from './projection/entries.ts';
+import { PlanningIndicator, RunActivityIndicator, WorkingIndicator } from './run-status.tsx';
+import { DisclosureAnchorContext } from './scrolling/disclosure-anchor.ts';
+import { SettleVeil } from './scrolling/settle-veil.tsx';
+import { SteadyRows } from './scrolling/steady-rows.tsx';
+import { useTranscriptScroller } from './scrolling/use-transcript-scroller.ts';
+import { SearchTargetContext } from './search/search-target.ts';
 
-const CompactionRow = memo(function CompactionRow({ mark }: { mark: CompactionMark }) {
-  const { t } = useTranslator();
-  const { generation, summarized, summaryTokens, fallback } = mark;
-  const summary = summarized
-    ? t('chat.compactionRowSummary', { tokens: formatTokenCount(summaryTokens) })
-    : t('chat.compactionRowNoSummary');
-  return (
-    <p className="compaction-row">
-      {t('chat.compactionRow', { times: generation })} ·{' '}
-      {fallback ? t('chat.compactionRowSummaryFailed') : summary}
-    </p>
-  );
-});
-
-const keyOf = (entry: TranscriptEntry) => {
+export const transcriptEntryKey = (entry: TranscriptEntry) => {
   if (entry.kind === 'message') return entry.message.id;
-  return entry.kind === 'compaction' ? `compaction ${entry.mark.id}` : `turn ${entry.id}`;
+  return entry.kind === 'compaction' ? entry.mark.id : entry.id;
 };
 
-function Entry({ entry, isRunning }: { entry: TranscriptEntry; isRunning: boolean }) {
+interface TranscriptEntryRowProps {
+  entry: TranscriptEntry;
+  isRunning: boolean;
+  /** The agent writes in this row. */
+  isActive: boolean;
+  runtimeActivity?: RunActivity | undefined;
+}
+
+/** Entries that say the same are the same objects, so a word more draws the last row only. */
+const TranscriptEntryRow = memo(function TranscriptEntryRow(props: TranscriptEntryRowProps) {
+  const { entry, isRunning, isActive, runtimeActivity } = props;
   switch (entry.kind) {
     case 'message':
-      return <UserMessage message={entry.message} />;
+      return <MessageRow message={entry.message} isRunning={isRunning} />;
     case 'compaction':
       return <CompactionRow mark={entry.mark} />;
     default:
-      return <AssistantTurnRow turn={entry} isRunning={isRunning} />;
+      return (
+        <AssistantTurnRow entry={entry} isActive={isActive} runtimeActivity={runtimeActivity} />
+      );
   }
-}
+});
 
-/** Whether the end of a turn shows by itself that the agent is at work. */
-function isMoving({ parts }: AssistantTurn): boolean {
-  const last = parts.at(-1);
-  if (last?.kind === 'message') return last.message.status === 'streaming';
-  const message = last?.items.at(-1)?.message;
-  return message?.toolStatus === 'running' || message?.status === 'streaming';
-}
+const Row = (props: TranscriptEntryRowProps) => (
+  <CrashBoundary>
+    <TranscriptEntryRow {...props} />
+  </CrashBoundary>
+);
 
-const NO_MARKS: CompactionMark[] = [];
+const HistoryRows = memo(function HistoryRows(props: {
+  entries: TranscriptEntry[];
+  isRunning: boolean;
+}) {
+  return props.entries.map((entry) => (
+    <Row
+      key={transcriptEntryKey(entry)}
+      entry={entry}
+      isRunning={props.isRunning}
+      isActive={false}
+    />
+  ));
+});
 
-function useEntries(sessionId: string, view: TranscriptView | undefined): TranscriptEntry[] {
-  const live = useAppStore((state) => state.messages);
-  const marks = useAppStore((state) => state.sessionCompactions[sessionId] ?? NO_MARKS);
-  const messages = useMemo(() => transcriptViewMessages(live, view), [live, view]);
-  const [project] = useState(createTranscriptProjection);
-  return project(messages, marks).entries;
-}
+const NO_MARKS: readonly CompactionMark[] = [];
 
-/** Shows the message that a search has led to. */
-function useFocusedMessage(view: TranscriptView | undefined, settle: () => void): void {
-  const focus = view?.loading ? undefined : view?.focus;
-  useEffect(() => {
-    if (!focus) return;
-    const row = document.querySelector(`[data-message="${CSS.escape(focus.messageId)}"]`);
-    row?.scrollIntoView({ block: 'center' });
-    settle();
-    row?.animate([{ background: 'var(--ds-accent-wash)' }, {}], { duration: 1600 });
-  }, [focus, settle]);
-}
-
-export interface ThreadProps {
+export interface TranscriptThreadProps {
   sessionId: string;
-  /** Grows with each prompt that the user writes: whoever does that wants to see what comes. */
-  sentCount: number;
+  messages: TranscriptMessage[];
+  hasMoreBefore?: boolean;
+  onLoadOlder(): Promise<void>;
+  isRunning: boolean;
+  pendingPermission?: PendingPermission | undefined;
+  queuedPermissions?: number;
+  askPending?: boolean;
+  planningState?: PlanningState | undefined;
+  paneVisible?: boolean;
+  searchTarget?: TranscriptFocus | null;
+  /** Older history is on screen, around a message that was searched for. */
+  readingWindow?: boolean;
+  hasMoreAfter?: boolean;
+  onLoadNewer(): void;
+  onReturnToLatest(): void;
+  navigationLoading?: boolean;
 }
 
-/** The conversation of one session. */
-export function Thread({ sessionId, sentCount }: ThreadProps) {
+/** What the agent is busy with, while nobody is asked anything. */
+function RunStatus(props: { sessionId: string; planningState: PlanningState | undefined }) {
+  const { sessionId, planningState } = props;
+  const activity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);
+  const mode = useAppStore((state) => state.sessions.find(({ id }) => id === sessionId)?.mode);
+  if (activity) return <RunActivityIndicator activity={activity} />;
+  if (planningState !== 'planning') return <WorkingIndicator />;
+  return <PlanningIndicator kind={normalizeProposalKind(mode, 'plan')} />;
+}
+
+/** The menu of a conversation as a whole, for a click on what has none of its own. */
+function useConversationMenu(props: TranscriptThreadProps) {
+  const { sessionId, messages, hasMoreBefore, hasMoreAfter } = props;
+  const texts = useTranslator();
+  const openMenu = useTranscriptContextMenu();
+  const actions = useCopyActions();
+  const canCopy =
+    hasMoreBefore ||
+    hasMoreAfter ||
+    messages.some(({ role, content }) => role !== 'tool' && hasText(content));
+
+  const copyConversation = async () => {
+    const { t } = texts;
+    try {
+      const { session } = await api.getSession(sessionId);
+      if (!session) throw new Error('Session unavailable');
+      const speakers = { user: t('chat.speakerYou'), assistant: t('chat.speakerAssistant') };
+      const whole = mergeTranscripts(session.messages, messages);
+      await actions.copyText(formatConversationText(whole, speakers));
+    } catch {
+      useAppStore.getState().showToast(t('chat.copyFailed'), { variant: 'error' });
+    }
+  };
+  return (
+    event: MouseEvent,
+    places: { scroller: HTMLElement | null; content: HTMLElement | null },
+    onReturnToLatest: () => void,
+  ) =>
+    openMenu(event, {
+      label: texts.t('chat.conversationMenu'),
+      items: conversationMenuItems(texts, {
+        ...places,
+        canCopy,
+        actions,
+        onReturnToLatest,
+        onCopyConversation: () => void copyConversation(),
+      }),
+    });
+}
+
+/** The conversation of one session as rows, and what is going on in it at the end. */
+export const TranscriptThread = memo(function TranscriptThread(props: TranscriptThreadProps) {
+  const { sessionId, messages, hasMoreBefore = false, hasMoreAfter = false } = props;
+  const { pendingPermission, queuedPermissions = 0, askPending = false, planningState } = props;
+  const { paneVisible = true, searchTarget = null, readingWindow = false } = props;
+  const { navigationLoading = false, onLoadOlder, onLoadNewer, onReturnToLatest } = props;
   const { t } = useTranslator();
-  const area = useRef<HTMLDivElement>(null);
-  const view = useAppStore((state) => state.transcriptViews[sessionId]);
-  const entries = useEntries(sessionId, view);
-  const [first] = entries;
-  const { isAway, scrollToEnd, settle } = useFollow(area, first && keyOf(first));
-  useFocusedMessage(view, settle);
+  const isRunning = props.isRunning && !readingWindow;
+  const approvalPending = useAppStore((state) => Boolean(state.pendingPlans[sessionId]));
+  const compactions = useAppStore((state) => state.sessionCompactions[sessionId] ?? NO_MARKS);
+  const runtimeActivity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);
 
-  const isRunning = useAppStore((state) => isSessionRunning(state, sessionId));
-  const isLoading = useAppStore((state) => state.selectingSessionId === sessionId);
-  const requests = useAppStore((state) => state.pendingPermissions[sessionId]);
-  const hasQuestion = useAppStore((state) => Boolean(state.pendingAsks[sessionId]));
-  const history = useAppStore((state) => state.sessionHistory[sessionId]);
-  const { hasMoreBefore, hasMoreAfter = false } = { ...history, ...view };
-  const { loadTranscriptPage, returnToLatestTranscript } = useAppStore.getState();
-
-  const last = entries.at(-1);
-  const isLastRunning = isRunning && !view?.focus;
-  const isQuiet = last?.kind !== 'assistant-turn' || !isMoving(last);
-  const [request] = requests ?? [];
+  const scroller = useTranscriptScroller({
+    messages,
+    compactions,
+    hasMoreBefore,
+    onLoadOlder,
+    isRunning,
+    paneVisible,
+    searchTarget,
+    readingWindow,
+  });
+  const { historyEntries, tailEntry, loadingOlder, isHydrating, veilPhase } = scroller;
+  const isCovered = veilPhase === 'covering';
+  const isTailActive = isRunning && tailEntry?.kind === 'assistant-turn';
+  const isAsked = Boolean(pendingPermission) || askPending || approvalPending;
 
   const showLatest = () => {
-    returnToLatestTranscript(sessionId);
-    requestAnimationFrame(scrollToEnd);
+    onReturnToLatest();
+    requestAnimationFrame(scroller.jumpToLatest);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each prompt
-  useEffect(() => {
-    if (sentCount > 0) showLatest();
-  }, [sentCount]);
+  const openMenu = useConversationMenu(props);
+  const first = historyEntries[0] ?? tailEntry;
 
   return (
-    <TranscriptSession value={sessionId}>
-      <div className="thread-area">
-        <div ref={area} className="thread-scroll">
-          <div className="thread" role="log" aria-live="off" aria-label={t('nav.conversation')}>
-            {hasMoreBefore && (
-              <Button
-                variant="ghost"
-                size="sm"
-                className="thread-page"
-                busy={view?.loading === 'before'}
-                onClick={() => loadTranscriptPage(sessionId, 'before')}
+    <div ref={scroller.wrapRef} className="thread-area" data-transcript-settling={isCovered}>
+      {paneVisible && !isCovered && (
+        <TranscriptMinimap
+          scrollRef={scroller.scrollRef}
+          messages={scroller.minimapMessages}
+          hasEarlier={scroller.hasEarlierHistory}
+          loadingEarlier={loadingOlder}
+          onRevealEarlier={scroller.revealEarlierHistory}
+        />
+      )}
+      <div
+        ref={scroller.scrollRef}
+        className="thread-scroll"
+        data-scroll-owner="transcript"
+        role="log"
+        aria-live="off"
+        aria-label={t('nav.conversation')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls can be scrolled by keys
+        tabIndex={0}
+        onContextMenu={(event) =>
+          openMenu(
+            event,
+            { scroller: scroller.scrollRef.current, content: scroller.contentRef.current },
+            showLatest,
+          )
+        }
+      >
+        <SearchTargetContext value={searchTarget}>
+          <DisclosureAnchorContext value={scroller.disclosureAnchorNotifier}>
+            <div ref={scroller.contentRef} className="thread">
+              <div
+                ref={scroller.historyBoundaryRef}
+                className="thread-boundary"
+                role="status"
+                aria-live="polite"
+                aria-hidden={!loadingOlder}
               >
-                {t('chat.showEarlierMessages')}
-              </Button>
-            )}
-            {entries.length === 0 && isLoading && <Skeleton lines={5} />}
-            {entries.map((entry) => (
-              <Fragment key={keyOf(entry)}>
-                <Entry entry={entry} isRunning={isLastRunning && entry === last} />
-              </Fragment>
-            ))}
-            {isLastRunning && isQuiet && !request && !hasQuestion && (
-              <RunStatus sessionId={sessionId} />
-            )}
-            {request && (
-              <PermissionCard
-                key={request.requestId}
-                request={request}
-                waiting={(requests?.length ?? 1) - 1}
-              />
-            )}
-            {hasMoreAfter && (
-              <Button
-                variant="ghost"
-                size="sm"
-                className="thread-page"
-                busy={view?.loading === 'after'}
-                onClick={() => loadTranscriptPage(sessionId, 'after')}
+                {loadingOlder && t('chat.loadingEarlierMessages')}
+              </div>
+              {isHydrating && <div className="thread-spacer" aria-hidden="true" />}
+              <SteadyRows
+                firstKey={first ? transcriptEntryKey(first) : ''}
+                onShift={scroller.keepRowsInPlace}
               >
-                {t('chat.loadLaterMessages')}
-              </Button>
-            )}
-          </div>
-        </div>
-        {(isAway || hasMoreAfter) && (
-          <Button size="sm" className="jump-to-latest" onClick={showLatest}>
-            <DownIcon size={14} />
-            {t(request ? 'permission.title' : 'chat.scrollToBottom')}
-          </Button>
-        )}
+                <HistoryRows entries={historyEntries} isRunning={props.isRunning} />
+                {tailEntry && (
+                  <Row
+                    key={transcriptEntryKey(tailEntry)}
+                    entry={tailEntry}
+                    isRunning={props.isRunning}
+                    isActive={isTailActive}
+                    runtimeActivity={isTailActive ? runtimeActivity : undefined}
+                  />
+                )}
+              </SteadyRows>
+              {hasMoreAfter && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  className="thread-page"
+                  disabled={navigationLoading}
+                  onClick={onLoadNewer}
+                >
+                  {t('chat.loadLaterMessages')}
+                </Button>
+              )}
+              {pendingPermission && (
+                <PermissionCard
+                  key={pendingPermission.requestId}
+                  request={pendingPermission}
+                  waiting={queuedPermissions}
+                />
+              )}
+              {isRunning && (
+                <div className="thread-status">
+                  {!isAsked && <RunStatus sessionId={sessionId} planningState={planningState} />}
+                </div>
+              )}
+            </div>
+          </DisclosureAnchorContext>
+        </SearchTargetContext>
       </div>
-    </TranscriptSession>
+      <SettleVeil phase={veilPhase} />
+      {navigationLoading && (
+        <p className="thread-loading" role="status">
+          {t('chat.loadingSession')}
+        </p>
+      )}
+      {(scroller.showJump || readingWindow) && !isCovered && (
+        <TooltipButton
+          className="icon-btn jump-latest-btn"
+          tooltip={t('chat.scrollToBottom')}
+          onClick={showLatest}
+        >
+          <DownIcon />
+        </TooltipButton>
+      )}
+    </div>
   );
-}
+});

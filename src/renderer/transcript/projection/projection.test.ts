@@ -204,7 +204,7 @@ describe('a projection that follows a transcript', () => {
     const project = createTranscriptProjection();
     const { entries } = project(first);
     const followed = project(messages);
-    expect(followed).toEqual(buildTranscriptEntries(messages));
+    expect(followed).toMatchObject(buildTranscriptEntries(messages));
     expect(project(first).entries).toEqual(entries);
   });
 

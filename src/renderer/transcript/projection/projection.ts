@@ -9,7 +9,18 @@ type Messages = readonly TranscriptMessage[];
 /** The rows of a transcript, and the messages that they are made of. */
 export interface TranscriptProjection {
   entries: TranscriptEntry[];
+  /** All but the last, in which the agent writes: the same list for as long as nothing else does. */
+  history: TranscriptEntry[];
   visible: TranscriptMessage[];
+}
+
+type Rows = Pick<TranscriptProjection, 'entries' | 'visible'>;
+
+function withoutLast(entries: TranscriptEntry[], known: TranscriptEntry[]): TranscriptEntry[] {
+  const isSame =
+    known.length === Math.max(0, entries.length - 1) &&
+    known.every((entry, index) => entry === entries[index]);
+  return isSame ? known : entries.slice(0, -1);
 }
 
 const NO_MARKS: readonly CompactionMark[] = [];
@@ -40,10 +51,10 @@ function standsAlone(messages: Messages): boolean {
 export function createTranscriptProjection() {
   let messages: Messages = [];
   let marks = NO_MARKS;
-  let last: TranscriptProjection = { entries: [], visible: [] };
+  let last: TranscriptProjection = { entries: [], history: [], visible: [] };
 
   /** Nothing when the rows before the change depend on it too. */
-  function projectEnd(next: Messages): TranscriptProjection | undefined {
+  function projectEnd(next: Messages): Rows | undefined {
     const changed = firstDifference(messages, next);
     const start = messages.findLastIndex(
       ({ role, parentToolCallId }, index) =>
@@ -64,7 +75,7 @@ export function createTranscriptProjection() {
     };
   }
 
-  function projectAll(next: Messages): TranscriptProjection {
+  function projectAll(next: Messages): Rows {
     const { entries, visible } = buildTranscriptEntries(next, marks);
     return { entries: reuseTranscriptEntries(last.entries, entries), visible };
   }
@@ -73,7 +84,8 @@ export function createTranscriptProjection() {
     const hasOtherMarks = compactionMarks !== marks;
     if (next === messages && !hasOtherMarks) return last;
     marks = compactionMarks;
-    last = (hasOtherMarks ? undefined : projectEnd(next)) ?? projectAll(next);
+    const rows = (hasOtherMarks ? undefined : projectEnd(next)) ?? projectAll(next);
+    last = { ...rows, history: withoutLast(rows.entries, last.history) };
     messages = next;
     return last;
   };

@@ -1,6 +1,22 @@
+import type { TextKey } from '#shared/texts';
+
 /** What a tool does, as far as its row in the transcript tells it apart. */
 export type ToolKind =
   'delegate' | 'fetch' | 'read' | 'list' | 'search' | 'write' | 'edit' | 'fork' | 'run' | 'use';
+
+/** What a tool does, in a word, while it runs. */
+export const TOOL_RUNNING_LABEL_KEYS: Record<ToolKind, TextKey> = {
+  delegate: 'chat.toolDelegating',
+  fetch: 'chat.toolFetching',
+  read: 'chat.toolReading',
+  list: 'chat.toolListing',
+  search: 'chat.toolSearching',
+  write: 'chat.toolWriting',
+  edit: 'chat.toolEditing',
+  fork: 'chat.toolUsing',
+  run: 'chat.toolRunning',
+  use: 'chat.toolUsing',
+};
 
 /** Tools of other makers count too: a name belongs to the first kind that it ends with. */
 const KIND_ENDINGS: [kind: ToolKind, endings: string[]][] = [

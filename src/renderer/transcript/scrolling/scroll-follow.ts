@@ -33,6 +33,8 @@ export class ScrollFollow {
   #list: FollowedList | undefined;
   #isPinned = true;
   #isVisible = true;
+  /** Off while older history is read: its last row is not the end. */
+  #followsEnd = true;
   /** Where the list was scrolled to last, by whomever. */
   #scrollTop = 0;
   #lastIntentAt = Number.NEGATIVE_INFINITY;
@@ -144,10 +146,21 @@ export class ScrollFollow {
     else this.#setPinned(pinned);
   }
 
+  /** Whether the end of the list is one to stay at. */
+  setFollowsEnd(followsEnd: boolean): void {
+    this.#followsEnd = followsEnd;
+    if (!followsEnd) this.release();
+  }
+
   /** Moves the list by what has come or gone above the rows in view. */
   shiftBy(distance: number): void {
     const scroller = this.#list?.scroller;
-    if (scroller && distance !== 0) this.#moveTo(scroller.scrollTop + distance);
+    if (scroller && !this.#isPinned && distance !== 0) this.#moveTo(scroller.scrollTop + distance);
+  }
+
+  /** The page itself has scrolled to what somebody looks for. */
+  noteScrolled(scrollTop: number): void {
+    this.#scrollTop = scrollTop;
   }
 
   /** A list that comes into view again stands where it was left, or at its new end. */
@@ -165,7 +178,7 @@ export class ScrollFollow {
   }
 
   #setPinned(pinned: boolean): void {
-    this.#isPinned = pinned;
+    this.#isPinned = pinned && this.#followsEnd;
     this.#tellJump();
   }
 

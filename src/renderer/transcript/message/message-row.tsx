@@ -1,0 +1,176 @@
+import './message-row.css';
+import { memo, useContext, useRef } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ChevronIcon,
+  DeleteIcon,
+  EditIcon,
+  joinClassNames,
+  TooltipButton,
+} from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { hasText, type TranscriptMessage } from '#shared/chat';
+import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
+import { CopyButton, MessageTimestamp } from '../message-meta.tsx';
+import { TranscriptSession } from '../session.ts';
+import { MessageEditor } from './message-editor.tsx';
+import { messageMenuItems, type ShownRevision } from './message-menu.ts';
+import { SessionMessageOrigin } from './session-message-origin.tsx';
+import { useMessageEdit } from './use-message-edit.ts';
+import { UserMessageContent } from './user-message-content.tsx';
+
+/** Which of several versions is shown; null where there is one only. */
+function revisionOf({ revisionCount = 0, activeRevision }: TranscriptMessage) {
+  return revisionCount > 1
+    ? { count: revisionCount, active: activeRevision ?? revisionCount }
+    : null;
+}
+
+interface RevisionPagerProps {
+  revision: ShownRevision;
+  isRunning: boolean;
+  onActivate(revision: number): void;
+}
+
+function RevisionPager({ revision, isRunning, onActivate }: RevisionPagerProps) {
+  const { t } = useTranslator();
+  const { active, count } = revision;
+  return (
+    <fieldset className="revisions tabular" aria-label={t('chat.revisions')}>
+      <TooltipButton
+        className="icon-btn is-back"
+        tooltip={t('chat.revisionPrev')}
+        disabled={isRunning || active <= 1}
+        onClick={() => onActivate(active - 1)}
+      >
+        <ChevronIcon size={14} />
+      </TooltipButton>
+      {t('chat.revisionPager', { current: active, total: count })}
+      <TooltipButton
+        className="icon-btn"
+        tooltip={t('chat.revisionNext')}
+        disabled={isRunning || active >= count}
+        onClick={() => onActivate(active + 1)}
+      >
+        <ChevronIcon size={14} />
+      </TooltipButton>
+    </fieldset>
+  );
+}
+
+/** In the place of a message that is about to be deleted: the way back. */
+function DeletedMessage({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslator();
+  return (
+    <div className="message-deleted" role="status">
+      {t('chat.messageDeleted')}
+      <Button
+        size="sm"
+        variant="ghost"
+        autoFocus
+        onClick={() => useAppStore.getState().takeBackDeletion(sessionId)}
+      >
+        {t('chat.undoDelete')}
+      </Button>
+    </div>
+  );
+}
+
+export interface MessageRowProps {
+  message: TranscriptMessage;
+  isRunning: boolean;
+}
+
+/** What the user has written, or what another session has sent in their place. */
+export const MessageRow = memo(function MessageRow({ message, isRunning }: MessageRowProps) {
+  const { t } = useTranslator();
+  const { id, content, createdAt, steering, sessionMessage } = message;
+  const isOwn = !sessionMessage;
+  const revision = isOwn ? revisionOf(message) : null;
+  const sessionId = useContext(TranscriptSession) ?? '';
+  const isDeleted = useAppStore((state) => state.deletedMessages[sessionId] === id);
+  const edit = useMessageEdit(message, isRunning);
+  const bubble = useRef<HTMLDivElement>(null);
+  const openMenu = useTranscriptContextMenu();
+  const actions = useCopyActions();
+  const { activateMessageRevision, deleteMessageSoon } = useAppStore.getState();
+  const activate = (index: number) => void activateMessageRevision(id, index);
+  const remove = () => void deleteMessageSoon(id);
+
+  const label = t(isOwn ? 'chat.userMessage' : 'sessionCollaboration.agentMessage');
+  return (
+    <article
+      className={joinClassNames(
+        'message-row',
+        isOwn ? 'user' : 'session-message',
+        steering && 'steering',
+      )}
+      aria-label={label}
+      data-message-id={id}
+      data-minimap-id={id}
+      data-row-role={isOwn ? 'user' : undefined}
+      onContextMenu={(event) =>
+        openMenu(event, {
+          label: t('chat.messageMenu'),
+          items: messageMenuItems({
+            t,
+            text: edit.text ?? content,
+            selectTarget: () => bubble.current?.querySelector('textarea') ?? bubble.current,
+            editable: isOwn && edit.text === undefined && !edit.isPreparing,
+            running: isRunning,
+            revision: edit.text === undefined ? revision : null,
+            actions,
+            onEdit: edit.start,
+            onDelete: remove,
+            onActivateRevision: activate,
+          }),
+        })
+      }
+    >
+      {isDeleted ? (
+        <DeletedMessage sessionId={sessionId} />
+      ) : (
+        <>
+          {sessionMessage && <SessionMessageOrigin origin={sessionMessage} />}
+          <div ref={bubble} className="message-bubble">
+            {edit.text === undefined ? (
+              <UserMessageContent message={message} />
+            ) : (
+              <MessageEditor edit={edit} hasFiles={Boolean(message.attachments?.length)} />
+            )}
+          </div>
+          {edit.text === undefined && (hasText(content) || revision) && (
+            <footer className="message-actions">
+              <MessageTimestamp createdAt={createdAt} />
+              {revision && (
+                <RevisionPager revision={revision} isRunning={isRunning} onActivate={activate} />
+              )}
+              {hasText(content) && <CopyButton text={content} label={t('chat.copy')} />}
+              {isOwn && (
+                <>
+                  <TooltipButton
+                    className="icon-btn"
+                    tooltip={t('chat.editMessage')}
+                    disabled={isRunning || edit.isPreparing}
+                    onClick={edit.start}
+                  >
+                    <EditIcon size={14} />
+                  </TooltipButton>
+                  <TooltipButton
+                    className="icon-btn danger"
+                    tooltip={t('chat.deleteMessage')}
+                    disabled={isRunning}
+                    onClick={remove}
+                  >
+                    <DeleteIcon size={14} />
+                  </TooltipButton>
+                </>
+              )}
+            </footer>
+          )}
+        </>
+      )}
+    </article>
+  );
+});

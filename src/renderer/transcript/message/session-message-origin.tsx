@@ -1,0 +1,32 @@
+import { showError } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { TooltipButton } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { CollaborationOrigin } from '#shared/chat';
+import type { TextKey } from '#shared/texts';
+
+const KIND_TEXTS: Record<string, TextKey> = {
+  task: 'sessionCollaboration.taskMessage',
+  completion: 'sessionCollaboration.completionMessage',
+};
+
+/** Which session a message comes from, and the way there. */
+export function SessionMessageOrigin({ origin }: { origin: CollaborationOrigin }) {
+  const { t } = useTranslator();
+  const { kind, sourceSessionId, sourceTitle } = origin;
+  const name = sourceTitle || sourceSessionId;
+  const open = () => useAppStore.getState().selectSession(sourceSessionId).catch(showError);
+  return (
+    <p className="message-origin" data-session-message-kind={kind}>
+      <span>{t(KIND_TEXTS[kind] ?? 'sessionCollaboration.agentMessage')}</span>
+      <TooltipButton
+        className="message-origin-link truncate"
+        tooltip={t('sessionCollaboration.openSource', { name })}
+        onClick={open}
+      >
+        {t('sessionCollaboration.receivedFrom', { name })}
+      </TooltipButton>
+      <code>{sourceSessionId}</code>
+    </p>
+  );
+}

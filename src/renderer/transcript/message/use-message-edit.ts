@@ -1,0 +1,80 @@
+import { useEffect, useRef, useState } from 'react';
+import { useAppStore } from '#renderer/store';
+import type { TranscriptMessage } from '#shared/chat';
+
+/**
+ * Messages as they were rewritten and could not be sent. A message leaves the screen while it is
+ * sent anew, so its editor cannot keep them itself.
+ */
+const unsentEdits = new Map<string, string>();
+
+/** What the user has typed: a command, where the message is what became of it. */
+const editSource = ({ command, content }: TranscriptMessage) => command ?? content;
+
+export interface MessageEdit {
+  /** What the editor holds; nothing while there is none. */
+  text: string | undefined;
+  /** The whole message is on its way to the editor. */
+  isPreparing: boolean;
+  isSubmitting: boolean;
+  start(): void;
+  change(text: string): void;
+  cancel(): void;
+  submit(): void;
+}
+
+/** Lets the user rewrite one of their prompts, and asks again from there on. */
+export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): MessageEdit {
+  const { id, attachments = [] } = message;
+  const [text, setText] = useState(() => unsentEdits.get(id));
+  const [isSubmitting, setSubmitting] = useState(false);
+  const [isPreparing, setPreparing] = useState(false);
+  const preparation = useRef<AbortController>(undefined);
+  useEffect(() => () => preparation.current?.abort(), []);
+
+  const prepare = async () => {
+    if (isRunning || isPreparing) return;
+    const controller = new AbortController();
+    preparation.current = controller;
+    setPreparing(true);
+    // Whoever goes to another session meanwhile does not want to edit here.
+    const unsubscribe = useAppStore.subscribe((next, previous) => {
+      const hasMoved =
+        next.activeSessionId !== previous.activeSessionId ||
+        next.selectingSessionId !== previous.selectingSessionId;
+      if (hasMoved) controller.abort();
+    });
+    const { prepareUserMessageEdit } = useAppStore.getState();
+    const whole = await prepareUserMessageEdit(id, controller.signal);
+    unsubscribe();
+    if (preparation.current !== controller) return;
+    preparation.current = undefined;
+    setPreparing(false);
+    if (whole && !controller.signal.aborted) setText(editSource(whole));
+  };
+
+  const close = () => {
+    unsentEdits.delete(id);
+    setText(undefined);
+  };
+
+  const submit = async () => {
+    const content = text?.trim() ?? '';
+    if (isSubmitting || (!content && attachments.length === 0)) return;
+    setSubmitting(true);
+    unsentEdits.set(id, text ?? '');
+    const isSent = await useAppStore.getState().editUserMessage(id, content, attachments);
+    setSubmitting(false);
+    if (isSent) close();
+  };
+
+  return {
+    text,
+    isPreparing,
+    isSubmitting,
+    start: () => void prepare(),
+    change: setText,
+    cancel: close,
+    submit: () => void submit(),
+  };
+}
