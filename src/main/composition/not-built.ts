@@ -142,7 +142,6 @@ export const NOT_BUILT = {
     'browserAction',
     'browserSetBounds',
     'browserSetVisible',
-    'browserOpenExternal',
     'browserGetState',
   ],
   'Working with files': [

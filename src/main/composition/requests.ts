@@ -29,6 +29,7 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
     renewStore: turns.runtime.renewStore,
+    safeOpenExternal,
   });
   registerUpdateIpc({ registrar, updater });
   registerDiagnosticsIpc({ registrar, backends, state, system, dataDir, safeOpenExternal });

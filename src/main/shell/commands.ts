@@ -10,6 +10,7 @@ export interface AppIpcOptions {
   state: Pick<LauncherState, 'pluginLauncherWindow'>;
   togglePluginLauncher(): Promise<void>;
   renewStore(): Promise<void>;
+  safeOpenExternal(url: unknown): Promise<void>;
   platform?: string;
   arch?: string;
 }
@@ -47,6 +48,10 @@ export function registerAppIpc(options: AppIpcOptions): void {
     return { ok: true };
   });
   registrar.handle('systemFontsList', createFontList());
+  registrar.handle('browserOpenExternal', async ({ url }) => {
+    await options.safeOpenExternal(url);
+    return { ok: true };
+  });
 
   registrar.handle('pluginLauncherToggle', async () => {
     await options.togglePluginLauncher();

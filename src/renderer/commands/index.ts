@@ -1,5 +1,25 @@
 export { runMenuCommand, showError } from './commands.ts';
 export { focusComposer } from './focus.ts';
+export {
+  copyFilePath,
+  type FileReference,
+  openFileReference,
+  openLink,
+  openReference,
+  type ResolvedFile,
+  resolveFileReference,
+  revealFileReference,
+} from './open-reference.ts';
+export {
+  isWebAddress,
+  parentFolderPath,
+  parseReference,
+  type ReferenceSegment,
+  type ReferenceTarget,
+  referenceFromToolArgs,
+  resolveWorkspacePath,
+  splitReferences,
+} from './references.ts';
 export { installShortcuts, shortcutLabel, withShortcut } from './shortcuts.ts';
 export { useProjects } from './use-projects.ts';
 export { setSidebarWidth, toggleSidebar, useWindowState } from './window-state.ts';

@@ -2,6 +2,7 @@ import type { AccountRequests } from './areas/account.ts';
 import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { BrowserPushes, BrowserRequests } from './areas/browser.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
+import type { FileRequests } from './areas/files.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
 import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
@@ -24,6 +25,7 @@ export interface RequestContract
     AppRequests,
     BrowserRequests,
     ChatRequests,
+    FileRequests,
     NotificationRequests,
     PluginRequests,
     ProviderRequests,

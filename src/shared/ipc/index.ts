@@ -2,6 +2,7 @@ export type * from './areas/account.ts';
 export type * from './areas/app.ts';
 export type * from './areas/browser.ts';
 export type * from './areas/chat.ts';
+export type * from './areas/files.ts';
 export type * from './areas/notifications.ts';
 export type * from './areas/plugins.ts';
 export type * from './areas/providers.ts';

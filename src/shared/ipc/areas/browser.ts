@@ -1,6 +1,6 @@
 /** The built-in browser, whose pages are tabs of the work panel. */
 export interface BrowserRequests {
-  /** Opens an address of the web in the system's browser; without one, that of the active page. */
+  /** Opens an address of the web in the system's browser, or one of mail. Others are refused. */
   browserOpenExternal(request: { url?: string }): { ok: boolean };
 }
 

@@ -1,0 +1,72 @@
+import { describe, expect, it } from 'vitest';
+import {
+  parseReference,
+  type ReferenceSegment,
+  referenceFromToolArgs,
+  resolveWorkspacePath,
+  splitReferences,
+} from './references.ts';
+
+const ROOT = '/home/ada/atlas';
+
+/** The text with what was recognised in brackets, and where it leads if that isn't the same. */
+const marked = (segments: ReferenceSegment[]) =>
+  segments
+    .map((segment) => {
+      if (segment.kind === 'text') return segment.text;
+      const { text, target } = segment;
+      const goal = target.kind === 'file' ? target.path : target.url;
+      return goal === text ? `[${text}]` : `[${text}→${goal}]`;
+    })
+    .join('');
+
+describe('in a text', () => {
+  it.each([
+    ['See src/main.ts:12:4. Then go.', 'See [src/main.ts:12:4→src/main.ts]. Then go.'],
+    ['Look at main.ts, please.', 'Look at [main.ts], please.'],
+    ['Read README and version 1.2.3', 'Read README and version 1.2.3'],
+    ['but docs/1.2.3 is a path', 'but [docs/1.2.3] is a path'],
+    ['@"my notes/a b.md" it says', '[@"my notes/a b.md"→my notes/a b.md] it says'],
+    ['from @/etc/hosts.conf, or @ada', 'from [@/etc/hosts.conf→/etc/hosts.conf], or @ada'],
+    [`${ROOT}/src/a.ts is ours`, `[${ROOT}/src/a.ts→src/a.ts] is ours`],
+    ['/etc/hosts.conf and ~/notes.md are not', '/etc/hosts.conf and ~/notes.md are not'],
+    ['../../up.ts leads out', '../../up.ts leads out'],
+    ['(see https://a.example/b_(c)).', '(see [https://a.example/b_(c)]).'],
+    [
+      '“https://a.example/x” 和 https://b.example，',
+      '“[https://a.example/x]” 和 [https://b.example]，',
+    ],
+    ['write to ada@atlas.example', 'write to ada@atlas.example'],
+  ])('%s', (text, expected) => {
+    expect(marked(splitReferences(text, ROOT))).toBe(expected);
+  });
+
+  it('reads a long word once', () => {
+    const text = `${'a.b'.repeat(30_000)} ${'x/'.repeat(30_000)} ${'@'.repeat(30_000)}`;
+    const begun = performance.now();
+    splitReferences(text, ROOT);
+    expect(performance.now() - begun).toBeLessThan(500);
+  });
+});
+
+it.each([
+  ['README', { kind: 'file', path: 'README' }],
+  ['npm run test', undefined],
+  ['HTTPS://a.example/', { kind: 'url', url: 'HTTPS://a.example/' }],
+])('%s alone refers to %j', (text, target) => {
+  expect(parseReference(text, ROOT)).toEqual(target);
+});
+
+it('follows "../" from the folder of the text, not out of the project', () => {
+  expect(resolveWorkspacePath('../a.md', ROOT, 'docs/guide')).toBe('docs/a.md');
+  expect(resolveWorkspacePath('../../../a.md', ROOT, 'docs/guide')).toBeUndefined();
+  expect(resolveWorkspacePath(`${ROOT}2/a.md`, ROOT)).toBeUndefined();
+});
+
+it('finds what a tool works on', () => {
+  expect(referenceFromToolArgs({ path: ' ', file_path: './a.ts' })).toEqual({
+    kind: 'file',
+    path: 'a.ts',
+  });
+  expect(referenceFromToolArgs({ path: '/etc/passwd', url: 'https://a.example' })).toBeUndefined();
+});

@@ -1,0 +1,173 @@
+import { record, trimmed } from '#shared/values';
+
+/*
+ * Texts mention files and addresses. What is taken for one is decided here, by rules that need no
+ * look at the disk; whether the file exists shows when somebody opens it.
+ */
+
+/** A file by its path within the project, or by an absolute one; or an address of the web. */
+export type ReferenceTarget = { kind: 'file'; path: string } | { kind: 'url'; url: string };
+
+export type ReferenceSegment =
+  | { kind: 'text'; text: string }
+  | { kind: 'target'; text: string; label: string; target: ReferenceTarget };
+
+const FILE_EXTENSIONS = new Set(
+  (
+    'ts tsx js jsx mjs cjs json css scss less html htm md mdx txt rs py go rb sh zsh bash yml ' +
+    'yaml toml sql swift kt java c h cpp hpp cs php vue svelte xml ini cfg conf env lock svg png ' +
+    'jpg jpeg gif webp ico pdf csv tsv log'
+  ).split(' '),
+);
+const BARE_FILE_NAMES = new Set(['Makefile', 'Dockerfile', 'LICENSE', 'README', 'CHANGELOG']);
+const LONGEST_REFERENCE = 512;
+
+const LETTER = String.raw`[\p{L}\p{N}_@+.\-]`;
+/** Only where a word begins, so that a long one is not read anew from each of its letters. */
+const START = `(?<!${LETTER}|[~/])`;
+const LINE = String.raw`(?::\d+(?::\d+)?)?`;
+const CANDIDATES = new RegExp(
+  [
+    String.raw`@"[^"\r\n]+"`,
+    String.raw`@\S+`,
+    String.raw`https?://(?=[^\s<>"'()[\]{}])`,
+    `${START}(?:~/)?/?\\.\\.?/(?:${LETTER}+/)*${LETTER}+${LINE}`,
+    `${START}(?:~/)?/?(?:${LETTER}+/)+${LETTER}+${LINE}`,
+    `${START}[\\p{L}\\p{N}_@+\\-]${LETTER}*\\.[A-Za-z0-9]{1,8}(?![A-Za-z0-9_])`,
+  ].join('|'),
+  'gu',
+);
+const BARE_REFERENCE = new RegExp(`^(?:~/|/)?(?:\\.\\.?/)?${LETTER}+(?:/${LETTER}+)*${LINE}$`, 'u');
+const LINE_SUFFIX = /:\d+(?::\d+)?$/;
+const WEB_ADDRESS = /^https?:\/\/\S+$/i;
+
+/** What ends a sentence, or a quotation, belongs to the text around a reference. */
+const CLOSING_MARKS = /[.,!?;:，。！？；：”’»」』]+$/;
+const NOT_IN_ADDRESS = /[\s<>"'[\]{}]/;
+
+export const isWebAddress = (address: string): boolean => WEB_ADDRESS.test(address);
+
+/** The address at the start of a text. A closing parenthesis is a part of it if it opens one. */
+function addressAtStart(text: string): string {
+  let depth = 0;
+  let end = 0;
+  for (; end < text.length && !NOT_IN_ADDRESS.test(text.charAt(end)); end += 1) {
+    if (text[end] === '(') depth += 1;
+    if (text[end] !== ')') continue;
+    if (depth === 0) break;
+    depth -= 1;
+  }
+  return text.slice(0, end).replace(CLOSING_MARKS, '');
+}
+
+function looksLikeFilePath(path: string): boolean {
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  const dot = name.lastIndexOf('.');
+  const extension = dot > 0 ? name.slice(dot + 1).toLowerCase() : '';
+  if (BARE_FILE_NAMES.has(name)) return true;
+  return path.includes('/')
+    ? extension.length >= 1 && extension.length <= 8
+    : FILE_EXTENSIONS.has(extension);
+}
+
+function normalizeRelativePath(path: string): string | undefined {
+  const segments: string[] = [];
+  for (const segment of path.replaceAll('\\', '/').split('/')) {
+    if (segment === '..') {
+      if (segments.pop() === undefined) return undefined;
+    } else if (segment !== '' && segment !== '.') segments.push(segment);
+  }
+  return segments.join('/') || undefined;
+}
+
+/** The path within the project that a reference means; nothing when it leads out of it. */
+export function resolveWorkspacePath(
+  reference: string,
+  workspaceRoot = '',
+  baseDir = '',
+): string | undefined {
+  if (!reference || reference.startsWith('~')) return undefined;
+  if (reference.startsWith('/')) {
+    const root = workspaceRoot.replace(/\/+$/, '');
+    return root && reference.startsWith(`${root}/`)
+      ? normalizeRelativePath(reference.slice(root.length + 1))
+      : undefined;
+  }
+  const base = baseDir.replaceAll('\\', '/').replace(/\/+$/, '');
+  return normalizeRelativePath(
+    base && /^\.\.?(?:\/|$)/.test(reference) ? `${base}/${reference}` : reference,
+  );
+}
+
+/** What a text as a whole refers to, if anything. */
+export function parseReference(
+  candidate: string,
+  workspaceRoot?: string,
+  baseDir?: string,
+): ReferenceTarget | undefined {
+  const text = candidate.trim();
+  if (isWebAddress(text)) return { kind: 'url', url: text };
+  if (!text || text.length > LONGEST_REFERENCE) return undefined;
+
+  const [, quoted, plain] = /^@(?:"([^"\r\n]+)"|(\/?[^\s"]+))$/.exec(text) ?? [];
+  const mentioned = (quoted ?? plain)?.replace(LINE_SUFFIX, '');
+  const bare = text.replace(/^@/, '');
+  const path = mentioned ?? (BARE_REFERENCE.test(bare) ? bare.replace(LINE_SUFFIX, '') : '');
+  if (!looksLikeFilePath(path)) return undefined;
+  // Only somebody who says "@" means a file outside the project.
+  const isElsewhere = mentioned !== undefined && path.startsWith('/');
+  const resolved = isElsewhere ? path : resolveWorkspacePath(path, workspaceRoot, baseDir);
+  return resolved ? { kind: 'file', path: resolved } : undefined;
+}
+
+function candidateAt(text: string, match: RegExpExecArray): string {
+  const [found] = match;
+  if (found.startsWith('http')) return addressAtStart(text.slice(match.index));
+  return /^@[^"]/.test(found) ? found.replace(CLOSING_MARKS, '') : found;
+}
+
+/** A text in its order, cut where it mentions files and addresses. */
+export function splitReferences(
+  text: string,
+  workspaceRoot?: string,
+  baseDir?: string,
+): ReferenceSegment[] {
+  const segments: ReferenceSegment[] = [];
+  let done = 0;
+  CANDIDATES.lastIndex = 0;
+  for (let match = CANDIDATES.exec(text); match; match = CANDIDATES.exec(text)) {
+    const candidate = candidateAt(text, match);
+    CANDIDATES.lastIndex = match.index + Math.max(1, candidate.length);
+    const target = parseReference(candidate, workspaceRoot, baseDir);
+    if (!target) continue;
+    if (match.index > done) segments.push({ kind: 'text', text: text.slice(done, match.index) });
+    const label = target.kind === 'file' ? fileNameOf(target.path) : candidate;
+    segments.push({ kind: 'target', text: candidate, label, target });
+    done = match.index + candidate.length;
+  }
+  if (done < text.length || done === 0) segments.push({ kind: 'text', text: text.slice(done) });
+  return segments;
+}
+
+const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+/** What a tool works on, by its arguments. */
+export function referenceFromToolArgs(
+  args: unknown,
+  workspaceRoot?: string,
+): ReferenceTarget | undefined {
+  const { path, file_path, filePath, url } = record(args) ?? {};
+  const named = trimmed(path) ?? trimmed(file_path) ?? trimmed(filePath);
+  if (named) {
+    const resolved = resolveWorkspacePath(named, workspaceRoot);
+    return resolved ? { kind: 'file', path: resolved } : undefined;
+  }
+  const address = trimmed(url) ?? '';
+  return isWebAddress(address) ? { kind: 'url', url: address } : undefined;
+}
+
+/** The folder of a file, for what is mentioned in it; empty when it lies in none. */
+export function parentFolderPath(path: string): string {
+  const plain = path.replaceAll('\\', '/').replace(/\/+$/, '');
+  return plain.slice(0, Math.max(0, plain.lastIndexOf('/')));
+}

@@ -1,0 +1,30 @@
+/** The files that a conversation speaks of, and how pages show them. */
+export interface FileRequests {
+  /** Finds the file that a text means, in the projects, the session's own folder and attachments. */
+  fsResolveRef(request: { ref: string; sessionId?: string }): { match: FileMatch | null };
+  fsReveal(request: { path: string }): unknown;
+  fsReadImageDataUrl(request: { ref: string; mimeType?: string }): ImageAnswer;
+  /** Lends an address that plays a file of the disk, until it is released or the page goes. */
+  fsVideoSource(request: { path: string }): VideoSource;
+  fsVideoRelease(request: { url: string }): unknown;
+  /** Lets the user save a copy of what such an address plays. */
+  fsVideoSave(request: { url: string }): { canceled: boolean };
+}
+
+export interface FileMatch {
+  root: 'workspace' | 'scratch' | 'attachments';
+  relativePath: string;
+  absolutePath: string;
+  /** The folder of the project that the file lies in. */
+  projectRoot?: { path: string; name: string; primary: boolean };
+}
+
+export type ImageAnswer =
+  | { kind: 'image'; dataUrl: string; size: number }
+  | { kind: 'missing' | 'tooLarge' | 'notImage'; errorCode: string; size?: number };
+
+export interface VideoSource {
+  url: string;
+  name: string;
+  mimeType: string;
+}
