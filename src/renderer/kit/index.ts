@@ -63,7 +63,14 @@ export {
   placeHoverCard,
   useHoverCard,
 } from './hover-card.tsx';
-export { ExpandSidebarIcon, type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
+export {
+  ExpandSidebarIcon,
+  type Icon,
+  type IconProps,
+  InfoIcon,
+  StopIcon,
+  scaledIcon,
+} from './icons.tsx';
 export { useKeptValue } from './kept-value.ts';
 export {
   KeybindingDisplay,

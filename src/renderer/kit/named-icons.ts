@@ -19,6 +19,7 @@ import {
   Globe,
   ListChecks,
   ListEnd,
+  ListTree,
   MessageCircle,
   Minus,
   PanelLeftClose,
@@ -75,6 +76,7 @@ export const ShieldIcon = scaledIcon(Shield);
 export const SortIcon = scaledIcon(ArrowDownUp);
 export const SteerIcon = scaledIcon(CornerUpRight);
 export const ThinkingIcon = scaledIcon(Brain);
+export const StepsIcon = scaledIcon(ListTree);
 export const ToolIcon = scaledIcon(Wrench);
 export const UndoIcon = scaledIcon(Undo2);
 export const UnpinIcon = scaledIcon(PinOff);

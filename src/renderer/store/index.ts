@@ -5,7 +5,6 @@ export { fileKind } from './drafts/file-kinds.ts';
 export type * from './drafts/records.ts';
 export { withoutAnswers } from './messages/deletion.ts';
 export { useAppStore } from './page-store.ts';
-export { isSendFailure } from './prompts/failures.ts';
 export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queue.ts';
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';

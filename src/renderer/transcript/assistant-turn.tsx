@@ -1,164 +1,35 @@
 import './assistant-turn.css';
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   BranchIcon,
-  Button,
-  CloseIcon,
-  Disclosure,
   EditIcon,
-  FetchIcon,
   joinClassNames,
-  Notice,
   RetryIcon,
-  ThinkingIcon,
   TooltipButton,
   UndoIcon,
 } from '#renderer/kit';
 import {
-  isSendFailure,
-  messageThinking,
   summarizeWorkspaceChanges,
   useAppStore,
   type WorkspaceChange,
   workspaceChangesOf,
 } from '#renderer/store';
-import type { HostedSearchRound, RunActivity, TranscriptMessage } from '#shared/chat';
+import type { RunActivity, TranscriptMessage } from '#shared/chat';
 import { formatTokenCount } from '#shared/models';
 import { Markdown } from './markdown/index.ts';
 import { CopyButton } from './message-meta.tsx';
-import { formatDurationSeconds } from './projection/durations.ts';
-import type { ActivityItem, ActivityPart, AssistantTurn } from './projection/entries.ts';
+import type { AssistantTurn } from './projection/entries.ts';
 import { turnMessages, turnOutputTokens, turnText } from './projection/turns.ts';
 import { useIsRunning } from './session.ts';
-import { DiffCounts, ToolRow } from './tool-row.tsx';
-
-const ThinkingRow = memo(function ThinkingRow({ message }: { message: TranscriptMessage }) {
-  const { t } = useTranslator();
-  const [isOpen, setOpen] = useState(false);
-  const thinking = messageThinking(message).trim();
-  const isThinking = message.status === 'streaming' && !message.content.trim();
-  return (
-    <div className={joinClassNames('tool-row thinking-row', isThinking && 'status-running')}>
-      <button
-        type="button"
-        className="tool-row-header"
-        aria-expanded={isOpen}
-        title={t(isOpen ? 'chat.thinkingHide' : 'chat.thinkingShow')}
-        onClick={() => setOpen(!isOpen)}
-      >
-        <span className="in-margin">
-          <ThinkingIcon />
-        </span>
-        <span className="tool-row-verb">{t('chat.thinking')}</span>
-        {!isOpen && <span className="thinking-line truncate">{thinking.split('\n').at(-1)}</span>}
-      </button>
-      {isOpen && (
-        <div className="thinking-text">
-          <Markdown source={thinking} />
-        </div>
-      )}
-    </div>
-  );
-});
-
-function HostedSearchRow({ round }: { round: HostedSearchRound }) {
-  const { t } = useTranslator();
-  const { status, query, url, sources = [] } = round;
-  const isRunning = status === 'searching';
-  return (
-    <div className={joinClassNames('tool-row', isRunning && 'status-running')}>
-      <div className="tool-row-header">
-        <span className="in-margin">
-          <FetchIcon />
-        </span>
-        <span className="tool-row-verb">
-          {t(isRunning ? 'chat.webSearching' : 'chat.webSearch')}
-        </span>
-        <span className="tool-row-summary truncate">{query ?? url}</span>
-        {sources.length > 0 && (
-          <span className="tool-row-chips">
-            {t('chat.webSearchSources', { count: sources.length })}
-          </span>
-        )}
-      </div>
-    </div>
-  );
-}
-
-function Step({ item }: { item: ActivityItem }) {
-  if (item.kind === 'tool') return <ToolRow message={item.message} delegate={item.delegate} />;
-  return item.kind === 'thinking' ? (
-    <ThinkingRow message={item.message} />
-  ) : (
-    <HostedSearchRow round={item.round} />
-  );
-}
-
-const keyOf = (item: ActivityItem, index: number) =>
-  item.kind === 'hostedSearch' ? `search ${index}` : `${item.kind} ${item.message.id}`;
-
-const MANY_STEPS = 3;
-
-/** What the agent did between two texts. Once it has gone on, a long row of steps is marginal. */
-const Activity = memo(function Activity({ part, isOver }: { part: ActivityPart; isOver: boolean }) {
-  const { t } = useTranslator();
-  const [isOpen, setOpen] = useState(false);
-  const { items, endedAt = '' } = part;
-  const steps = (
-    <div className="tool-rows">
-      {items.map((item, index) => (
-        <Step key={keyOf(item, index)} item={item} />
-      ))}
-    </div>
-  );
-  const begunAt = Date.parse(items[0]?.message.createdAt ?? '');
-  const seconds = (Date.parse(endedAt) - begunAt) / 1000;
-  if (!isOver || items.length < MANY_STEPS || Number.isNaN(seconds)) return steps;
-  const time = formatDurationSeconds(Math.max(1, seconds));
-  const summary = `${t('chat.processedFor', { time })} · ${t('chat.resultSteps', { count: items.length })}`;
-  return (
-    <div className="process-section">
-      <Disclosure summary={summary} open={isOpen} onToggle={setOpen}>
-        {steps}
-      </Disclosure>
-    </div>
-  );
-});
+import { ActivityGroup, AssistantErrorBlock, DiffCounts } from './tools/index.ts';
 
 const Reply = memo(function Reply({ message }: { message: TranscriptMessage }) {
-  const { t, find } = useTranslator();
-  const isDismissed = useAppStore((state) => state.dismissedAssistantErrorMessages[message.id]);
-  const isRunning = useIsRunning();
-  const { retryAssistantMessage, dismissAssistantErrorMessage } = useAppStore.getState();
-  const { id, content, error } = message;
+  const { id, content } = message;
   return (
     <div className="reply" data-message-id={id}>
       {content.trim() && <Markdown source={content} />}
-      {error && !isDismissed && (
-        <Notice
-          tone="error"
-          title={find(`errors.${error.code}`) ?? t('chat.responseError')}
-          actions={
-            <>
-              {!isSendFailure(message) && (
-                <Button size="sm" disabled={isRunning} onClick={() => retryAssistantMessage(id)}>
-                  {t('chat.retry')}
-                </Button>
-              )}
-              <TooltipButton
-                className="icon-btn"
-                tooltip={t('chat.dismissError')}
-                onClick={() => dismissAssistantErrorMessage(id)}
-              >
-                <CloseIcon size={14} />
-              </TooltipButton>
-            </>
-          }
-        >
-          {error.message || t('chat.responseFailed')}
-        </Notice>
-      )}
+      <AssistantErrorBlock message={message} />
     </div>
   );
 });
@@ -282,8 +153,14 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: {
         part.kind === 'message' ? (
           <Reply key={part.message.id} message={part.message} />
         ) : (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a turn stay in their places
-          <Activity key={index} part={part} isOver={!isRunning} />
+          <ActivityGroup
+            key={`steps ${part.items[0]?.message.id}`}
+            items={part.items}
+            endedAt={part.endedAt}
+            isActive={isRunning && index === turn.parts.length - 1}
+            isLast={index === turn.parts.length - 1}
+            runtimeActivity={props.runtimeActivity}
+          />
         ),
       )}
       {changes.length > 0 && <ChangedFiles changes={changes} />}

@@ -22,7 +22,6 @@ import { useCopyActions, useTranscriptContextMenu } from './context-menu.tsx';
 import { conversationMenuItems, formatConversationText } from './conversation-menu.ts';
 import { MessageRow } from './message/message-row.tsx';
 import { TranscriptMinimap } from './minimap/minimap.tsx';
-import { PermissionCard } from './permission-card.tsx';
 import type { TranscriptEntry } from './projection/entries.ts';
 import { PlanningIndicator, RunActivityIndicator, WorkingIndicator } from './run-status.tsx';
 import { DisclosureAnchorContext } from './scrolling/disclosure-anchor.ts';
@@ -30,6 +29,7 @@ import { SettleVeil } from './scrolling/settle-veil.tsx';
 import { SteadyRows } from './scrolling/steady-rows.tsx';
 import { useTranscriptScroller } from './scrolling/use-transcript-scroller.ts';
 import { SearchTargetContext } from './search/search-target.ts';
+import { ToolPermissionCard, TurnOutcomeCard } from './tools/index.ts';
 
 export const transcriptEntryKey = (entry: TranscriptEntry) => {
   if (entry.kind === 'message') return entry.message.id;
@@ -162,6 +162,7 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
   const approvalPending = useAppStore((state) => Boolean(state.pendingPlans[sessionId]));
   const compactions = useAppStore((state) => state.sessionCompactions[sessionId] ?? NO_MARKS);
   const runtimeActivity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);
+  const turnResult = useAppStore((state) => state.latestTurnResults[sessionId]);
 
   const scroller = useTranscriptScroller({
     messages,
@@ -252,11 +253,12 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
                   {t('chat.loadLaterMessages')}
                 </Button>
               )}
+              {!readingWindow && <TurnOutcomeCard messages={messages} result={turnResult} />}
               {pendingPermission && (
-                <PermissionCard
+                <ToolPermissionCard
                   key={pendingPermission.requestId}
-                  request={pendingPermission}
-                  waiting={queuedPermissions}
+                  permission={pendingPermission}
+                  queued={queuedPermissions}
                 />
               )}
               {isRunning && (

@@ -1,0 +1,98 @@
+import type { TranscriptMessage } from '#shared/chat';
+import type { AppSettings } from '#shared/settings';
+import type { TextKey } from '#shared/texts';
+import type { ActivityItem, TurnPart } from '../projection/entries.ts';
+import { toolKind } from '../projection/tool-names.ts';
+import {
+  type DelegationStatuses,
+  delegationStatusOf,
+  isDelegationIssue,
+  isSubagentCallItem,
+} from './delegations.ts';
+import { runOutcome } from './tool-state.ts';
+
+export type ThinkingDisplayMode = NonNullable<AppSettings['thinkingDisplayMode']>;
+
+export const normalizeThinkingDisplayMode = (mode: unknown): ThinkingDisplayMode =>
+  mode === 'compact' ? 'compact' : 'detailed';
+
+/** The model thinks, and has not begun to answer. */
+export const isThinkingPlaceholder = (message: TranscriptMessage, streaming: boolean): boolean =>
+  streaming && message.status === 'streaming' && message.content.trim() === '';
+
+/** Whether a step has failed. */
+export function hasActivityIssue(item: ActivityItem): boolean {
+  if (item.kind === 'thinking') return false;
+  if (item.kind === 'hostedSearch') return item.round.status === 'failed';
+  const { toolStatus, toolName, isError } = item.message;
+  if (toolStatus === 'error' || toolStatus === 'denied' || isError) return true;
+  return toolKind(toolName) === 'run' && runOutcome(item.message) === 'failed';
+}
+
+export interface ActivitySummary {
+  label: Extract<TextKey, `chat.activity${string}`>;
+  /** What the label counts. */
+  count: number;
+  tools: number;
+  thinking: number;
+  issues: number;
+}
+
+const isCommand = (item: ActivityItem) =>
+  item.kind === 'tool' && toolKind(item.message.toolName) === 'run';
+const isSearch = (item: ActivityItem) =>
+  item.kind === 'hostedSearch' ||
+  (item.kind === 'tool' && toolKind(item.message.toolName) === 'search');
+
+/** A row of steps in a few words. */
+export function activitySummary(
+  items: readonly ActivityItem[],
+  statuses: DelegationStatuses = new Map(),
+): ActivitySummary {
+  const steps = items.filter(({ kind }) => kind !== 'thinking');
+  const thinking = items.length - steps.length;
+  const hasIssue = (item: ActivityItem) =>
+    isSubagentCallItem(item)
+      ? isDelegationIssue(delegationStatusOf(item.message, statuses))
+      : hasActivityIssue(item);
+  let label: ActivitySummary['label'] = 'chat.activityTools';
+  if (steps.length === 0) label = 'chat.activityThinking';
+  else if (steps.every(isCommand)) label = 'chat.activityCommands';
+  else if (steps.every(isSearch)) label = 'chat.activitySearches';
+  return {
+    label,
+    count: steps.length || thinking,
+    tools: steps.length,
+    thinking,
+    issues: items.filter(hasIssue).length,
+  };
+}
+
+const timeOf = (date: string | undefined): number | undefined => {
+  const time = Date.parse(date ?? '');
+  return Number.isNaN(time) ? undefined : time;
+};
+
+/** From the first message of a turn to the end of its last, in milliseconds since the epoch. */
+export function turnTimeSpan(parts: readonly TurnPart[]): { startedAt?: number; endedAt?: number } {
+  const messages = parts.flatMap((part) =>
+    part.kind === 'message' ? [part.message] : part.items.map(({ message }) => message),
+  );
+  const starts = messages.flatMap(({ createdAt }) => timeOf(createdAt) ?? []);
+  if (starts.length === 0) return {};
+  const startedAt = starts.reduce((first, start) => Math.min(first, start));
+  return {
+    startedAt,
+    endedAt: messages.reduce(
+      (last, message) => Math.max(last, endOf(message, startedAt)),
+      startedAt,
+    ),
+  };
+}
+
+function endOf(message: TranscriptMessage, otherwise: number): number {
+  const begun = timeOf(message.createdAt);
+  const duration = message.role === 'tool' ? message.toolDurationMs : message.responseDurationMs;
+  const lasted = begun === undefined ? otherwise : begun + Math.max(0, duration || 0);
+  return timeOf(message.toolCompletedAt) ?? lasted;
+}

@@ -1,0 +1,116 @@
+import './assistant-error.css';
+import { useRef, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { TranscriptMessage } from '#shared/chat';
+import { isCertificateVerificationError } from '#shared/errors';
+import { record } from '#shared/values';
+import { CopyButton } from '../message-meta.tsx';
+import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
+import { useIsRunning } from '../session.ts';
+import { textOf } from './tool-result.ts';
+
+/** What only the settings can mend. */
+const SETUP_CODES = ['MODEL_NOT_CONFIGURED', 'PROVIDER_SECRET_MISSING', 'PROVIDER_UNAUTHORIZED'];
+
+type MessageError = NonNullable<TranscriptMessage['error']>;
+
+const networkCodeOf = ({ details }: MessageError) => textOf(record(details)?.networkCode);
+
+function textKeyOf(error: MessageError): string {
+  const isUntrusted =
+    error.code === 'NETWORK_ERROR' && isCertificateVerificationError(networkCodeOf(error));
+  return isUntrusted ? 'errors.providerCertificate' : `errors.${error.code}`;
+}
+
+/** Why a reply could not be finished, and how to go on. */
+export function AssistantErrorBlock({ message }: { message: TranscriptMessage }) {
+  const isDismissed = useAppStore((state) => state.dismissedAssistantErrorMessages[message.id]);
+  const { error } = message;
+  return error && !isDismissed && <MessageErrorNotice message={message} error={error} />;
+}
+
+function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageError }) {
+  const { message, error } = props;
+  const { t, find } = useTranslator();
+  const [showsDetails, setShowsDetails] = useState(true);
+  const toggle = useRef<HTMLButtonElement>(null);
+  const notifyAnchor = useDisclosureAnchorNotifier();
+  const isRunning = useIsRunning();
+  const { sendPrompt, setSettingsTab, dismissAssistantErrorMessage } = useAppStore.getState();
+  const text = find(textKeyOf(error)) ?? t('chat.responseFailed');
+  const facts = [
+    [t('chat.errorProvider'), message.providerId],
+    [t('chat.errorModel'), message.modelId],
+  ].filter(([, value]) => value);
+  return (
+    <section className="message-error" aria-label={t('chat.responseError')}>
+      <p className="message-error-title">
+        <StatusMark status="failed" label={t('chat.toolFailed')} />
+        <strong>{text}</strong>
+        <code>{[error.code, networkCodeOf(error)].filter(Boolean).join(' · ')}</code>
+      </p>
+      <div className="message-error-actions">
+        <Button
+          ref={toggle}
+          size="sm"
+          variant="ghost"
+          className="message-error-toggle"
+          aria-expanded={showsDetails}
+          onClick={() => {
+            if (toggle.current) notifyAnchor?.(toggle.current);
+            setShowsDetails(!showsDetails);
+          }}
+        >
+          {t(showsDetails ? 'chat.hideErrorDetails' : 'chat.showErrorDetails')}
+          <ChevronIcon size={13} />
+        </Button>
+        <Button
+          size="sm"
+          disabled={isRunning}
+          onClick={() => sendPrompt(t('chat.continueCurrentTaskPrompt'))}
+        >
+          {t('errors.action.continue')}
+        </Button>
+        {SETUP_CODES.includes(error.code) && (
+          <Button
+            size="sm"
+            onClick={() => {
+              setSettingsTab('agent');
+            }}
+          >
+            {t('errors.action.openSettings')}
+          </Button>
+        )}
+        <TooltipButton
+          className="icon-btn message-error-dismiss"
+          tooltip={t('chat.dismissError')}
+          onClick={() => dismissAssistantErrorMessage(message.id)}
+        >
+          <CloseIcon size={14} />
+        </TooltipButton>
+      </div>
+      {showsDetails && (
+        <div className="message-error-details">
+          {facts.length > 0 && (
+            <dl>
+              {facts.map(([label, value]) => (
+                <div key={label}>
+                  <dt>{label}</dt>
+                  <dd>{value}</dd>
+                </div>
+              ))}
+            </dl>
+          )}
+          {error.message && (
+            <div className="message-error-text">
+              <pre>{error.message}</pre>
+              <CopyButton text={error.message} label={t('chat.copyErrorDetails')} />
+            </div>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,102 @@
+import './call-summary.css';
+import { useTranslator } from '#renderer/foundation';
+import { joinClassNames } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { TranscriptMessage } from '#shared/chat';
+import { legibleName } from '#shared/legible';
+import {
+  prettyToolName,
+  TOOL_RUNNING_LABEL_KEYS,
+  taskControlToolKind,
+  toolKind,
+} from '../projection/tool-names.ts';
+import { toolCallSummary, toolSummaryArgValue } from '../projection/tool-summaries.ts';
+import { agentNamesSummary, taskControlEntries } from './delegations.ts';
+import { FileLink } from './file-link.tsx';
+import { toolResultChips } from './tool-chips.ts';
+import {
+  TASK_CONTROL_DONE_LABEL_KEYS,
+  TASK_CONTROL_RUNNING_LABEL_KEYS,
+  TOOL_CHIP_LABEL_KEYS,
+  TOOL_DONE_LABEL_KEYS,
+} from './tool-labels.ts';
+import { toolResultRecord } from './tool-result.ts';
+import { toolState } from './tool-state.ts';
+
+/**
+ * What a row calls its step. A verb tells what happened, so a call that came to nothing is told by
+ * its tool's name, like one for which there is no verb.
+ */
+export function useCallName(message: TranscriptMessage): string {
+  const { t } = useTranslator();
+  const { toolName } = message;
+  const state = toolState(message);
+  const isRunning = state === 'running';
+  const control = taskControlToolKind(toolName);
+  if (control) {
+    return t((isRunning ? TASK_CONTROL_RUNNING_LABEL_KEYS : TASK_CONTROL_DONE_LABEL_KEYS)[control]);
+  }
+  const kind = toolKind(toolName);
+  const hasRun = state === 'done' || toolResultRecord(message).exitCode !== undefined;
+  if (kind === 'use' || kind === 'fork' || !(isRunning || hasRun)) {
+    return prettyToolName(toolName) || t('chat.tool');
+  }
+  return t((isRunning ? TOOL_RUNNING_LABEL_KEYS : TOOL_DONE_LABEL_KEYS)[kind]);
+}
+
+const FILE_KINDS = ['read', 'write', 'edit'];
+
+/** What the call was about. */
+export function CallSummary({
+  message,
+  agentName,
+}: {
+  message: TranscriptMessage;
+  agentName: string;
+}) {
+  const { t } = useTranslator();
+  const projectName = useAppStore((state) => state.workspace?.name);
+  const { toolName, toolArgs } = message;
+  const kind = toolKind(toolName);
+  const value = toolSummaryArgValue(toolName, toolArgs).trim();
+  if (taskControlToolKind(toolName)) {
+    const entries = taskControlEntries(message);
+    return (
+      <>
+        {entries.length > 0 && (
+          <span className="tool-row-detail">
+            {t('chat.subagentCount', { count: entries.length })}
+          </span>
+        )}
+        <span className="truncate">{agentNamesSummary(entries)}</span>
+      </>
+    );
+  }
+  if (FILE_KINDS.includes(kind) && value) return <FileLink path={value} />;
+  const isPlain = kind === 'delegate' || kind === 'use' || kind === 'fork';
+  // Of a call without a verb, its name has said enough when no argument sums it up.
+  const summary = isPlain && !value ? '' : toolCallSummary(toolName, toolArgs);
+  return (
+    <>
+      {agentName && <span title={t('chat.subagentAgent')}>{agentName}</span>}
+      <bdi className={joinClassNames('tool-row-summary truncate', !isPlain && 'is-code')}>
+        {kind === 'list' && summary === '.' ? projectName : legibleName(summary)}
+      </bdi>
+    </>
+  );
+}
+
+export function ToolChips({ message }: { message: TranscriptMessage }) {
+  const { t } = useTranslator();
+  return toolResultChips(message).map((chip) => (
+    <span
+      key={chip.role}
+      className={joinClassNames('tool-chip tool-row-detail', chip.role === 'exit' && 'is-error')}
+    >
+      {t(TOOL_CHIP_LABEL_KEYS[chip.role], {
+        ...('count' in chip && { count: chip.count }),
+        ...('text' in chip && { range: chip.text, size: chip.text }),
+      })}
+    </span>
+  ));
+}

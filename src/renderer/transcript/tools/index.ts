@@ -1,0 +1,34 @@
+/*
+ * What the agent does, as rows of the conversation. They stand in a column whose text begins on the
+ * text line, and draw into the margin before it. Whatever runs carries the attribute `data-lit`:
+ * from the first to the last of these the rule is lit.
+ */
+export {
+  activitySummary,
+  isThinkingPlaceholder,
+  normalizeThinkingDisplayMode,
+  turnTimeSpan,
+} from './activity.ts';
+export { ActivityGroup, sameActivityItem } from './activity-group.tsx';
+export { AssistantErrorBlock } from './assistant-error.tsx';
+export {
+  type DelegationStatuses,
+  type DelegationTimings,
+  delegationStatuses,
+  delegationTimings,
+} from './delegations.ts';
+export {
+  CollapseRail,
+  DisclosureStateProvider,
+  DisclosureVisibilityScope,
+  disclosureKey,
+  useDisclosure,
+} from './disclosure.tsx';
+export { FilePath } from './file-path.tsx';
+export { GeneratedImages } from './generated-images.tsx';
+export { ToolPermissionCard, type ToolPermissionCardProps } from './permission-card.tsx';
+export { DiffCounts, ReviewChangeCard } from './review-change.tsx';
+export { StepRow } from './step-row.tsx';
+export { ThinkingRow } from './thinking-row.tsx';
+export { ToolRow } from './tool-row.tsx';
+export { TurnOutcomeCard } from './turn-outcome-card.tsx';

@@ -1,0 +1,143 @@
+import './permission-card.css';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { focusComposer, showError } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { Button, StatusMark, TooltipButton } from '#renderer/kit';
+import { type PendingPermission, useAppStore } from '#renderer/store';
+import type { PermissionDecision } from '#shared/chat';
+import { pendingRequestSecondsLeft } from '../projection/durations.ts';
+import { useNow } from '../use-now.ts';
+import { permissionBlocks } from './permission-blocks.ts';
+import { ToolBlocks } from './tool-body.tsx';
+
+const GUARD_MS = 500;
+
+/**
+ * Whoever presses a button in the first moment after it has come into view meant what stood there
+ * before: the second press of a double click must not answer the next request.
+ */
+function usePressGuard(isInView: boolean) {
+  const [guard] = useState(() => ({ openAt: 0, isEarly: false }));
+  useLayoutEffect(() => {
+    if (isInView) guard.openAt = performance.now() + GUARD_MS;
+  }, [isInView, guard]);
+  const isClosed = () => performance.now() < guard.openAt;
+  return {
+    accepts: () => !guard.isEarly && !isClosed(),
+    events: {
+      onPointerDownCapture() {
+        guard.isEarly = isClosed();
+      },
+      // A key that is held down was pressed when it first said so.
+      onKeyDownCapture({ repeat }: { repeat: boolean }) {
+        if (!repeat) guard.isEarly = isClosed();
+      },
+    },
+  };
+}
+
+function CardPlace({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslator();
+  const path = useAppStore(
+    (state) => state.sessions.find(({ id }) => id === sessionId)?.projectPath,
+  );
+  return (
+    <p className="truncate" title={path}>
+      {path ? t('permission.workspace', { workspace: path }) : t('permission.temporarySession')}
+    </p>
+  );
+}
+
+export interface ToolPermissionCardProps {
+  permission: PendingPermission;
+  /** How many requests wait behind this one. */
+  queued?: number;
+}
+
+/** What the agent may not do unasked. Silence is a refusal. */
+export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCardProps) {
+  const { t, pieces } = useTranslator();
+  const { sessionId, requestId, toolName, argsPreview, reason, sessionScope } = permission;
+  const { agentName, receivedAt, risk = 'high' } = permission;
+  const [isBusy, setBusy] = useState(false);
+  const wasDenied = useRef(false);
+  const seconds = pendingRequestSecondsLeft(receivedAt, useNow());
+  const isInView = useAppStore((state) => state.activeSessionId === sessionId);
+  const guard = usePressGuard(isInView);
+
+  const answer = async (decision: PermissionDecision) => {
+    if (isBusy) return;
+    setBusy(true);
+    try {
+      await useAppStore.getState().resolvePermission(sessionId, requestId, decision);
+    } catch (error) {
+      showError(error);
+      setBusy(false);
+    }
+  };
+  const press = (decision: PermissionDecision) => () => {
+    if (!guard.accepts()) return;
+    void answer(decision);
+    focusComposer();
+  };
+  const isOver = seconds === 0 && !isBusy;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the time is over
+  useEffect(() => {
+    if (!isOver || wasDenied.current) return;
+    wasDenied.current = true;
+    void answer('deny');
+  }, [isOver]);
+
+  const blocks = permissionBlocks(toolName, argsPreview);
+  return (
+    <section
+      className={`permission-card risk-${risk}`}
+      aria-label={t('permission.title')}
+      aria-busy={isBusy || undefined}
+      {...guard.events}
+    >
+      <header>
+        <StatusMark status="permission" label={t('permission.title')} />
+        <span role="status">{t('permission.title')}</span>
+        {queued > 0 && <span>{t('permission.queued', { count: queued })}</span>}
+        <span className={`permission-risk risk-${risk}`}>{t(`permission.risk.${risk}`)}</span>
+      </header>
+      {agentName && <p>{t('permission.fromSubagent', { agent: agentName })}</p>}
+      <h2>
+        {pieces('permission.allowPrompt', { tool: toolName }).map(({ text, tag }) =>
+          tag ? <strong key={text}>{text}</strong> : text,
+        )}
+      </h2>
+      {reason && <p className="permission-reason">{reason}</p>}
+      {blocks.length > 0 && (
+        <div className="permission-input">
+          <ToolBlocks blocks={blocks} wraps />
+        </div>
+      )}
+      <footer>
+        <div className="permission-meta">
+          <CardPlace sessionId={sessionId} />
+          <p className="tabular" role="timer">
+            {t('permission.countdown', { seconds })}
+          </p>
+        </div>
+        <Button variant="ghost" disabled={isBusy} onClick={press('deny')}>
+          {t('permission.deny')}
+        </Button>
+        <TooltipButton
+          className="btn btn-secondary"
+          tooltip={sessionScope ?? ''}
+          ariaLabel={t('permission.allowSession')}
+          aria-description={sessionScope}
+          disabled={isBusy}
+          onClick={press('allow-session')}
+        >
+          {t('permission.allowSession')}
+        </TooltipButton>
+        <Button variant="primary" disabled={isBusy} onClick={press('allow-once')}>
+          {t('permission.allowOnce')}
+        </Button>
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,149 @@
+import './review-change.css';
+import { useId, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  CheckIcon,
+  ChevronIcon,
+  DiffSheet,
+  joinClassNames,
+  languageOfFile,
+  UndoIcon,
+} from '#renderer/kit';
+import { useAppStore, workspaceChangeOf } from '#renderer/store';
+import type { TranscriptMessage } from '#shared/chat';
+import type { WorkspaceChangeReview } from '#shared/host';
+import { legibleName } from '#shared/legible';
+import { useIsRunning } from '../session.ts';
+import { FilePath } from './file-path.tsx';
+
+const STATUS_MARKS = { added: 'A', modified: 'M', deleted: 'D' } as const;
+
+type Counts = Pick<WorkspaceChangeReview, 'additions' | 'deletions'>;
+
+/** "+2 −1" */
+export function DiffCounts({ additions, deletions }: Counts) {
+  const { t } = useTranslator();
+  return (
+    <span
+      className="diff-counts tabular"
+      role="img"
+      aria-label={t('chat.reviewChangeCounts', { additions, deletions })}
+    >
+      {additions > 0 && <ins>+{additions}</ins>}
+      {deletions > 0 && <del>−{deletions}</del>}
+    </span>
+  );
+}
+
+function ChangedLines({ change }: { change: WorkspaceChangeReview }) {
+  const { t } = useTranslator();
+  if (change.binary) return <p className="review-change-note">{t('panel.review.binary')}</p>;
+  if (change.truncated) return <p className="review-change-note">{t('panel.review.tooLarge')}</p>;
+  if (change.hunks.length === 0) {
+    return <p className="review-change-note">{t('panel.review.noLineDetails')}</p>;
+  }
+  return <DiffSheet hunks={change.hunks} language={languageOfFile(change.path)} />;
+}
+
+/** The way back from a change, as long as there is one. */
+function Rollback({
+  message,
+  change,
+}: {
+  message: TranscriptMessage;
+  change: WorkspaceChangeReview;
+}) {
+  const { t } = useTranslator();
+  const isRunning = useIsRunning();
+  const [isBusy, setBusy] = useState(false);
+  const [hasConflict, setConflict] = useState(false);
+  const [isUnavailable, setUnavailable] = useState(false);
+  if (change.state === 'rolledBack') {
+    return (
+      <span className="review-change-state">
+        <CheckIcon size={13} />
+        {t('panel.review.rolledBack')}
+      </span>
+    );
+  }
+  if (!change.reversible || isUnavailable) return t('panel.review.rollbackUnavailable');
+  const rollBack = async () => {
+    setBusy(true);
+    setConflict(false);
+    const { rollbackWorkspaceChange } = useAppStore.getState();
+    const answer = await rollbackWorkspaceChange(message.id, change.snapshotId);
+    setBusy(false);
+    setConflict(answer?.status === 'conflict');
+    setUnavailable(answer?.status === 'unavailable');
+  };
+  return (
+    <>
+      <Button variant="ghost" size="sm" busy={isBusy} disabled={isRunning} onClick={rollBack}>
+        {!isBusy && <UndoIcon size={13} />}
+        {t(isBusy ? 'panel.review.rollingBack' : 'panel.review.rollback')}
+      </Button>
+      {hasConflict && <span className="is-warning">{t('panel.review.rollbackConflict')}</span>}
+    </>
+  );
+}
+
+/** What one call has changed in a file, with the way back. */
+export function ReviewChangeBody({ message }: { message: TranscriptMessage }) {
+  const change = workspaceChangeOf(message);
+  return (
+    change && (
+      <div className="review-change-body">
+        <ChangedLines change={change} />
+        <div className="review-change-card-actions">
+          <Rollback message={message} change={change} />
+        </div>
+      </div>
+    )
+  );
+}
+
+/** A change in a list of them: which file it was, and what has happened to it behind that. */
+export function ReviewChangeCard({ message }: { message: TranscriptMessage }) {
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  const bodyId = useId();
+  const change = workspaceChangeOf(message);
+  if (!change) return null;
+  const { status, state, path, additions, deletions } = change;
+  const isRolledBack = state === 'rolledBack';
+  const label = t(isOpen ? 'chat.reviewChangeHide' : 'chat.reviewChangeShow', {
+    status: t(`panel.review.status.${status}`),
+    path: legibleName(path),
+    additions,
+    deletions,
+  });
+  return (
+    <section
+      className={joinClassNames('review-change-card', isOpen && 'open')}
+      data-state={state}
+      data-status={status}
+    >
+      <button
+        type="button"
+        className="review-change-card-header"
+        aria-label={isRolledBack ? `${label} · ${t('panel.review.rolledBack')}` : label}
+        aria-expanded={isOpen}
+        aria-controls={isOpen ? bodyId : undefined}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <span className={`review-change-card-mark is-${status}`}>{STATUS_MARKS[status]}</span>
+        <FilePath path={path} />
+        <span className="review-change-card-end">
+          {isRolledBack ? t('panel.review.rolledBack') : <DiffCounts {...change} />}
+        </span>
+        <ChevronIcon size={13} />
+      </button>
+      {isOpen && (
+        <div id={bodyId} className="review-change-card-body">
+          <ReviewChangeBody message={message} />
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,71 @@
+import './step-row.css';
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import { ChevronIcon, joinClassNames } from '#renderer/kit';
+import { CollapseRail, type DisclosureState, DisclosureVisibilityScope } from './disclosure.tsx';
+
+interface StepRowProps extends Omit<ComponentProps<'div'>, 'id'> {
+  /** In the margin: what kind of step it is. */
+  icon: ReactNode;
+  /** What was done, in a word or two. */
+  name: ReactNode;
+  /** What a screen reader reads instead, where the name alone does not tell the row from others. */
+  headerLabel?: string | undefined;
+  isRunning?: boolean | undefined;
+  /** Behind the name. Buttons here work for themselves, anything else opens the row too. */
+  summary?: ReactNode;
+  disclosure: DisclosureState;
+  canOpen?: boolean;
+  /** Names the rule beside the open body, which closes it. */
+  collapseLabel: string;
+  /** The body. It is there while the row is open. */
+  children: ReactNode;
+}
+
+/** One step of the agent: a line, all of which opens it, and what it opens to. */
+export function StepRow(props: StepRowProps) {
+  const {
+    icon,
+    name,
+    headerLabel,
+    isRunning = false,
+    summary,
+    disclosure,
+    canOpen = true,
+    collapseLabel,
+    children,
+    className,
+    ...rest
+  } = props;
+  const { open, toggle, collapse, titleRef, bodyRef, bodyEvents, parentVisible } = disclosure;
+  const bodyId = useId();
+  const isOpen = open && canOpen;
+  return (
+    <div {...rest} className={joinClassNames('tool-row', className, isOpen && 'open')}>
+      <div className={joinClassNames('tool-row-head', isRunning && 'running')}>
+        <span className="tool-row-icon">{icon}</span>
+        <button
+          ref={titleRef}
+          type="button"
+          className="tool-row-header"
+          aria-label={headerLabel}
+          aria-expanded={canOpen ? open : undefined}
+          aria-controls={isOpen ? bodyId : undefined}
+          disabled={!canOpen}
+          onClick={toggle}
+        >
+          {name}
+        </button>
+        {summary}
+        {canOpen && <ChevronIcon size={13} className="tool-row-caret" aria-hidden="true" />}
+      </div>
+      {isOpen && parentVisible && (
+        <div id={bodyId} ref={bodyRef} className="tool-row-body" {...bodyEvents}>
+          <CollapseRail label={collapseLabel} onCollapse={collapse} />
+          <DisclosureVisibilityScope disclosure={disclosure} open={isOpen}>
+            {children}
+          </DisclosureVisibilityScope>
+        </div>
+      )}
+    </div>
+  );
+}

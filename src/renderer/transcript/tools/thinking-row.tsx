@@ -1,0 +1,71 @@
+import './thinking-row.css';
+import { memo } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ThinkingIcon } from '#renderer/kit';
+import { messageThinking, useAppStore } from '#renderer/store';
+import type { TranscriptMessage } from '#shared/chat';
+import { Markdown } from '../markdown/index.ts';
+import { useRevealRequest } from '../search/search-target.ts';
+import { isThinkingPlaceholder, normalizeThinkingDisplayMode } from './activity.ts';
+import { disclosureKey, useDisclosure } from './disclosure.tsx';
+import { StepRow } from './step-row.tsx';
+
+export interface ThinkingRowProps {
+  message: TranscriptMessage;
+  streaming: boolean;
+  /** Open until the user takes a hand. */
+  autoOpen?: boolean | undefined;
+}
+
+/** One passage of reasoning: its beginning in a line, and all of it behind that. */
+export const ThinkingRow = memo(function ThinkingRow(props: ThinkingRowProps) {
+  const { message, streaming, autoOpen = false } = props;
+  const { t } = useTranslator();
+  const mode = useAppStore((state) => state.settings?.thinkingDisplayMode);
+  const disclosure = useDisclosure(
+    autoOpen,
+    useRevealRequest(message.id),
+    disclosureKey('thinking', message.id),
+  );
+  if (normalizeThinkingDisplayMode(mode) === 'compact') {
+    return isThinkingPlaceholder(message, streaming) && <ThinkingLine />;
+  }
+  const { open } = disclosure;
+  const thinking = messageThinking(message);
+  return (
+    <StepRow
+      className="thinking"
+      data-lit={streaming || undefined}
+      icon={<ThinkingIcon size={15} />}
+      name={t('chat.thinking')}
+      headerLabel={t(open ? 'chat.thinkingHide' : 'chat.thinkingShow')}
+      isRunning={streaming}
+      summary={
+        !open && (
+          <span className="thinking-summary truncate">{thinking.replace(/\s+/g, ' ').trim()}</span>
+        )
+      }
+      disclosure={disclosure}
+      collapseLabel={t('chat.thinkingHide')}
+    >
+      <div className="prose-chat thinking-prose">
+        <Markdown source={thinking} renderDiagrams={false} />
+      </div>
+    </StepRow>
+  );
+});
+
+/** All that is shown of a model's reasoning where the user does not want to read it. */
+function ThinkingLine() {
+  const { t } = useTranslator();
+  return (
+    <div className="tool-row thinking thinking-compact" role="status" data-lit>
+      <div className="tool-row-head running">
+        <span className="tool-row-icon">
+          <ThinkingIcon size={15} />
+        </span>
+        {t('chat.thinking')}
+      </div>
+    </div>
+  );
+}

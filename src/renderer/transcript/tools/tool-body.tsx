@@ -1,0 +1,200 @@
+import './tool-body.css';
+import { memo, type ReactNode } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  AlertIcon,
+  CheckIcon,
+  CodeSheet,
+  CopyIcon,
+  DiffSheet,
+  HighlightedCode,
+  InfoIcon,
+  joinClassNames,
+  TooltipButton,
+  useCopyFeedback,
+} from '#renderer/kit';
+import { FileLink } from './file-link.tsx';
+import { Fold } from './fold.tsx';
+import {
+  blockCopyText,
+  type CodeToolBlock,
+  type FieldsToolBlock,
+  type FilesToolBlock,
+  type MatchesToolBlock,
+  type NoteToolBlock,
+  type ToolResultBlock,
+} from './tool-blocks.ts';
+import { TOOL_BLOCK_LABEL_KEYS } from './tool-labels.ts';
+
+interface BlockCopyButtonProps {
+  text: string;
+  /** Names what is copied, for who does not see it. */
+  label: string;
+}
+
+export function BlockCopyButton({ text, label }: BlockCopyButtonProps) {
+  const { t } = useTranslator();
+  const { copied, copy } = useCopyFeedback();
+  return (
+    <TooltipButton
+      className={joinClassNames('tool-row-copy', copied && 'copied')}
+      tooltip={t(copied ? 'chat.copied' : 'chat.copy')}
+      ariaLabel={`${t('chat.copy')} ${label}`}
+      onClick={() => copy(text)}
+    >
+      {copied ? <CheckIcon size={13} /> : <CopyIcon size={13} />}
+    </TooltipButton>
+  );
+}
+
+function CodeText({ block, wraps }: { block: CodeToolBlock; wraps: boolean }) {
+  const { text, lang, highlight, firstLine } = block;
+  const language = highlight ? lang : '';
+  if (!wraps && (block.role === 'content' || block.role === 'written')) {
+    return <CodeSheet code={text} language={language} firstLine={firstLine ?? 1} />;
+  }
+  return (
+    <pre className={joinClassNames('tool-row-content', block.tone === 'error' && 'is-error')}>
+      {language ? <HighlightedCode code={text} lang={language} /> : text}
+    </pre>
+  );
+}
+
+function MoreHiddenNote({ count }: { count: number }) {
+  const { t } = useTranslator();
+  return count > 0 && <p className="tool-more">{t('chat.toolBlockMore', { count })}</p>;
+}
+
+function ToolFileList({ paths, hidden }: FilesToolBlock) {
+  return (
+    <div className="tool-list">
+      <ul>
+        {paths.map((path, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
+          <li key={index}>
+            <FileLink path={path} />
+          </li>
+        ))}
+      </ul>
+      <MoreHiddenNote count={hidden} />
+    </div>
+  );
+}
+
+function ToolMatchList({ groups, hidden }: MatchesToolBlock) {
+  return (
+    <div className="tool-list">
+      {groups.map(({ path, lines }, group) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
+        <section key={group}>
+          <h4>
+            <FileLink path={path} />
+          </h4>
+          <ul>
+            {lines.map(({ line, text }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
+              <li key={index} className="tool-match">
+                <span className="tool-match-line tabular">{line}</span>
+                <span className="truncate">{text.trimStart()}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+      <MoreHiddenNote count={hidden} />
+    </div>
+  );
+}
+
+const ToolFields = ({ rows }: FieldsToolBlock) => (
+  <dl className="tool-list tool-fields">
+    {rows.map(({ label, value }) => (
+      <div key={label}>
+        <dt>{label}</dt>
+        <dd>
+          <bdi>{value}</bdi>
+        </dd>
+      </div>
+    ))}
+  </dl>
+);
+
+function ToolNote({ role, text, code }: NoteToolBlock) {
+  const isError = role === 'error';
+  const NoteIcon = isError ? AlertIcon : InfoIcon;
+  return (
+    <p className={joinClassNames('tool-note', isError && 'is-error')}>
+      <NoteIcon size={13} />
+      <span>
+        {text} {code && <span className="tool-note-code">({code})</span>}
+      </span>
+    </p>
+  );
+}
+
+function ToolBlockBody({ block, wraps }: { block: ToolResultBlock; wraps: boolean }): ReactNode {
+  switch (block.kind) {
+    case 'code':
+      return <CodeText block={block} wraps={wraps} />;
+    case 'diff':
+      return <DiffSheet hunks={block.hunks} language={block.lang} />;
+    case 'files':
+      return <ToolFileList {...block} />;
+    case 'matches':
+      return <ToolMatchList {...block} />;
+    case 'fields':
+      return <ToolFields {...block} />;
+    case 'note':
+      return <ToolNote {...block} />;
+  }
+}
+
+function ToolBlock(props: {
+  block: ToolResultBlock;
+  plain: boolean;
+  isLive: boolean;
+  wraps: boolean;
+}) {
+  const { block, plain, isLive, wraps } = props;
+  const { t } = useTranslator();
+  const label = block.label ?? t(TOOL_BLOCK_LABEL_KEYS[block.role]);
+  const body = <ToolBlockBody block={block} wraps={wraps} />;
+  return (
+    <section className={joinClassNames('tool-block', `is-${block.kind}`, plain && 'is-plain')}>
+      {plain ? (
+        <h4 className="sr-only">{label}</h4>
+      ) : (
+        <div className="tool-row-section-head">
+          <h4>{label}</h4>
+          <BlockCopyButton text={blockCopyText(block)} label={label} />
+        </div>
+      )}
+      {block.kind === 'note' ? body : <Fold isLive={isLive}>{body}</Fold>}
+    </section>
+  );
+}
+
+export interface ToolBlocksProps {
+  blocks: readonly ToolResultBlock[];
+  /** Without headings and copy buttons. */
+  plain?: boolean;
+  /** The call still runs. */
+  isLive?: boolean;
+  /** Breaks long lines, so that nothing is out of sight at the right. */
+  wraps?: boolean;
+}
+
+/** What a call was given and gave back. */
+export const ToolBlocks = memo(function ToolBlocks(props: ToolBlocksProps) {
+  const { blocks, plain = false, isLive = false, wraps = false } = props;
+  return blocks.map((block, index) => (
+    <ToolBlock
+      // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the body
+      key={index}
+      block={block}
+      plain={plain}
+      isLive={isLive}
+      wraps={wraps}
+    />
+  ));
+});

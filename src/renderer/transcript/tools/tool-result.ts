@@ -1,0 +1,41 @@
+import type { TranscriptMessage } from '#shared/chat';
+import { type JsonRecord, record } from '#shared/values';
+
+export const textOf = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : undefined;
+
+export const numberOf = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** The texts that a call has told the model; nothing when it told none. */
+function toldTexts(result: JsonRecord): string | undefined {
+  const texts = listOf(result.content).flatMap((part) => {
+    const block = record(part);
+    return block?.type === 'text' && typeof block.text === 'string' ? [block.text] : [];
+  });
+  return texts.length > 0 ? texts.join('\n') : undefined;
+}
+
+type Result = Pick<TranscriptMessage, 'toolResult'> & { content?: string };
+
+/** What a call gave back: for people when it has that, else for the model. */
+export function toolResultValue({ toolResult, content }: Result): unknown {
+  if (toolResult === undefined || toolResult === null || toolResult === '') {
+    return content || undefined;
+  }
+  const result = record(toolResult);
+  return result ? (result.details ?? toldTexts(result) ?? result) : toolResult;
+}
+
+/** The same as far as it is a record with members to be read. */
+export const toolResultRecord = (message: Result): JsonRecord =>
+  record(toolResultValue(message)) ?? {};
+
+/** What a call has told in words; nothing when these are blank. */
+export function textResult({ toolResult }: Pick<TranscriptMessage, 'toolResult'>) {
+  const result = record(toolResult);
+  const text = result ? toldTexts(result) : textOf(toolResult);
+  return text?.trim() ? text : undefined;
+}

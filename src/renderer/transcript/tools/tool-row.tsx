@@ -1,0 +1,212 @@
+import './tool-row.css';
+import { memo, useId, useLayoutEffect, useMemo } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { AgentIcon, DownIcon, StatusMark, TooltipButton } from '#renderer/kit';
+import { workspaceChangeOf } from '#renderer/store';
+import type { TranscriptMessage } from '#shared/chat';
+import { record } from '#shared/values';
+import { Markdown } from '../markdown/index.ts';
+import type { DelegateGroup, DelegateItem } from '../projection/delegates.ts';
+import { sameDelegateGroup } from '../projection/reuse.ts';
+import { prettyToolName, taskControlToolKind, toolKind } from '../projection/tool-names.ts';
+import { toolSummaryArgValue } from '../projection/tool-summaries.ts';
+import { DisclosureAnchorContext } from '../scrolling/disclosure-anchor.ts';
+import { useScrollFollow } from '../scrolling/use-scroll-follow.ts';
+import { useRevealRequest } from '../search/search-target.ts';
+import { AssistantErrorBlock } from './assistant-error.tsx';
+import { CallSummary, ToolChips, useCallName } from './call-summary.tsx';
+import { taskControlEntries, taskControlStatus } from './delegations.ts';
+import { disclosureKey, useDisclosure } from './disclosure.tsx';
+import { GeneratedImages } from './generated-images.tsx';
+import { DiffCounts, ReviewChangeBody } from './review-change.tsx';
+import { StepRow } from './step-row.tsx';
+import { ThinkingRow } from './thinking-row.tsx';
+import { hasToolDetails, toolResultBlocks } from './tool-blocks.ts';
+import { BlockCopyButton, ToolBlocks } from './tool-body.tsx';
+import { TOOL_ICONS, TOOL_STATE_LABEL_KEYS } from './tool-labels.ts';
+import { textOf } from './tool-result.ts';
+import { toolState } from './tool-state.ts';
+
+export interface ToolRowProps {
+  message: TranscriptMessage;
+  /** What the subagent of the call has done. */
+  delegate?: DelegateGroup | undefined;
+  /** Open until the user takes a hand. A call that has failed stays closed all the same. */
+  autoOpen?: boolean | undefined;
+  /** Its pictures are shown elsewhere. */
+  imagesInTurn?: boolean | undefined;
+}
+
+export const sameToolRowProps = (left: ToolRowProps, right: ToolRowProps): boolean =>
+  left.message === right.message &&
+  left.autoOpen === right.autoOpen &&
+  left.imagesInTurn === right.imagesInTurn &&
+  sameDelegateGroup(left.delegate, right.delegate);
+
+function CallBody({ message, hideReport }: { message: TranscriptMessage; hideReport: boolean }) {
+  const blocks = useMemo(
+    () => toolResultBlocks(message, { hideSummaryArg: true, hideDelegateReport: hideReport }),
+    [message, hideReport],
+  );
+  const isCommand = toolKind(message.toolName) === 'run';
+  if (workspaceChangeOf(message)) {
+    return (
+      <>
+        <ReviewChangeBody message={message} />
+        <ToolBlocks blocks={blocks.filter(({ kind }) => kind === 'note')} />
+      </>
+    );
+  }
+  return <ToolBlocks blocks={blocks} plain={isCommand} isLive={message.toolStatus === 'running'} />;
+}
+
+/** One call of a tool: what it did in a line, and all of it behind that. */
+export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
+  const { message, delegate, autoOpen = false, imagesInTurn = false } = props;
+  const { t } = useTranslator();
+  const { id, toolName, toolArgs } = message;
+  const kind = toolKind(toolName);
+  const state = toolState(message);
+  const change = workspaceChangeOf(message);
+  const disclosure = useDisclosure(
+    autoOpen && (state === 'running' || state === 'done'),
+    useRevealRequest(id),
+    disclosureKey('tool', id),
+  );
+  const name = useCallName(message);
+  const stateText = t(TOOL_STATE_LABEL_KEYS[state]);
+  const control = taskControlStatus(taskControlEntries(message));
+  const statusText = control ? t(`chat.subagentStatus.${control}`) : stateText;
+  const agentName =
+    kind === 'delegate' && !taskControlToolKind(toolName)
+      ? (delegate?.agentName ?? textOf(record(toolArgs)?.agent) ?? '')
+      : '';
+  const KindIcon = TOOL_ICONS[kind];
+  const showsState = kind === 'run' || (state !== 'running' && state !== 'done');
+  const command = kind === 'run' && toolSummaryArgValue(toolName, toolArgs);
+  const label = [prettyToolName(toolName) || t('chat.tool'), agentName, statusText];
+  return (
+    <>
+      <StepRow
+        className={`status-${state === 'failed' ? 'error' : (message.toolStatus ?? 'success')}`}
+        role="region"
+        aria-label={`${t('chat.toolCall')}: ${label.filter(Boolean).join(', ')}`}
+        data-message-id={id}
+        data-lit={state === 'running' || undefined}
+        icon={
+          state === 'failed' ? (
+            <StatusMark status="failed" label={stateText} />
+          ) : (
+            <KindIcon size={15} aria-hidden="true" />
+          )
+        }
+        name={name}
+        isRunning={state === 'running'}
+        summary={
+          <>
+            <CallSummary message={message} agentName={agentName} />
+            {change ? <DiffCounts {...change} /> : <ToolChips message={message} />}
+            {showsState && (
+              <span className={`tool-row-state tool-row-detail is-${state}`}>{stateText}</span>
+            )}
+            <span className="sr-only" role="status">
+              {statusText}
+            </span>
+            {command && <BlockCopyButton text={command} label={t('chat.toolBlockCommand')} />}
+          </>
+        }
+        disclosure={disclosure}
+        canOpen={hasToolDetails(message) || delegate !== undefined}
+        collapseLabel={t('chat.collapseToolOutput')}
+      >
+        <CallBody
+          message={message}
+          hideReport={delegate?.items.some((item) => item.kind === 'answer') ?? false}
+        />
+        {delegate && <SubagentRun run={delegate} agentName={agentName} />}
+      </StepRow>
+      {!imagesInTurn && <GeneratedImages message={message} />}
+    </>
+  );
+}, sameToolRowProps);
+
+function SubagentStep({ kind, message }: DelegateItem) {
+  if (kind === 'tool') return <ToolRow message={message} />;
+  if (kind === 'thinking') {
+    return <ThinkingRow message={message} streaming={message.status === 'streaming'} />;
+  }
+  return (
+    <div className="subagent-answer" data-message-id={message.id}>
+      {message.content.trim() && <Markdown source={message.content} />}
+      <AssistantErrorBlock message={message} />
+    </div>
+  );
+}
+
+/** The steps of a subagent, whose end stays in view. */
+export function SubagentRunRows(props: { headingId: string; items: readonly DelegateItem[] }) {
+  const { headingId, items } = props;
+  const { t } = useTranslator();
+  const {
+    scrollRef,
+    contentRef,
+    showJump,
+    disclosureAnchorNotifier,
+    handleScroll,
+    jumpToLatest,
+    scheduleFollowScroll,
+  } = useScrollFollow();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is new is followed
+  useLayoutEffect(scheduleFollowScroll, [items, scheduleFollowScroll]);
+  return (
+    <div className="subagent-run-rows">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be a part of a form */}
+      <div
+        ref={scrollRef}
+        className="subagent-run-scroll"
+        role="group"
+        aria-labelledby={headingId}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard too
+        tabIndex={0}
+        data-scroll-owner="follow"
+        onScroll={handleScroll}
+      >
+        <div ref={contentRef}>
+          <DisclosureAnchorContext value={disclosureAnchorNotifier}>
+            {items.map((item) => (
+              <SubagentStep key={`${item.kind}-${item.message.id}`} {...item} />
+            ))}
+          </DisclosureAnchorContext>
+        </div>
+      </div>
+      {showJump && (
+        <TooltipButton
+          className="jump-latest-btn icon-btn"
+          tooltip={t('chat.scrollToBottom')}
+          onClick={jumpToLatest}
+        >
+          <DownIcon size={14} />
+        </TooltipButton>
+      )}
+    </div>
+  );
+}
+
+/** What a subagent has done, within the row of the call that ran it. */
+export function SubagentRun({ run, agentName }: { run: DelegateGroup; agentName: string }) {
+  const { t } = useTranslator();
+  const headingId = useId();
+  if (run.items.length === 0) return null;
+  return (
+    <section className="subagent-run">
+      <h4 id={headingId}>
+        <AgentIcon size={14} />
+        {agentName ? t('chat.subagentWork', { agent: agentName }) : t('chat.subagentWorkUnnamed')}
+        <span className="tool-row-detail">
+          {t('chat.processingSteps', { count: run.items.length })}
+        </span>
+      </h4>
+      <SubagentRunRows headingId={headingId} items={run.items} />
+    </section>
+  );
+}
