@@ -71,6 +71,12 @@ export {
   StopIcon,
   scaledIcon,
 } from './icons.tsx';
+export {
+  ImagePreviewHost,
+  type ImagePreviewOptions,
+  openImagePreview,
+  type PreviewImage,
+} from './image-preview/index.ts';
 export { useKeptValue } from './kept-value.ts';
 export {
   KeybindingDisplay,

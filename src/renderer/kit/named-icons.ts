@@ -8,15 +8,20 @@ import {
   Brain,
   Check,
   ChevronDown,
+  ChevronLeft,
   ChevronRight,
   CircleAlert,
+  Clipboard,
   Copy,
   CornerUpRight,
+  Download,
+  File,
   FileText,
   Folder,
   FolderOpen,
   GitBranch,
   Globe,
+  Image,
   ListChecks,
   ListEnd,
   ListTree,
@@ -28,16 +33,21 @@ import {
   PinOff,
   Plus,
   RotateCcw,
+  Scissors,
   Search,
   SendHorizontal,
   Shield,
   Square,
   SquarePen,
   Terminal,
+  TextSelect,
   Trash2,
   Undo2,
+  WandSparkles,
   Wrench,
   X,
+  ZoomIn,
+  ZoomOut,
 } from 'lucide-react';
 import { scaledIcon } from './icons.tsx';
 
@@ -49,18 +59,25 @@ export const BranchIcon = scaledIcon(GitBranch);
 export const CheckIcon = scaledIcon(Check);
 export const ChevronDownIcon = scaledIcon(ChevronDown);
 export const ChevronIcon = scaledIcon(ChevronRight);
+export const ChevronLeftIcon = scaledIcon(ChevronLeft);
 export const CloseIcon = scaledIcon(X);
 export const CollapseIcon = scaledIcon(PanelLeftClose);
 export const CopyIcon = scaledIcon(Copy);
+export const CutIcon = scaledIcon(Scissors);
 export const DeleteIcon = scaledIcon(Trash2);
 export const DownIcon = scaledIcon(ArrowDown);
+export const DownloadIcon = scaledIcon(Download);
 export const EditIcon = scaledIcon(Pencil);
+export const EnhanceIcon = scaledIcon(WandSparkles);
 export const FetchIcon = scaledIcon(Globe);
+export const FileIcon = scaledIcon(File);
 export const FolderIcon = scaledIcon(Folder);
+export const ImageIcon = scaledIcon(Image);
 export const MaximizeIcon = scaledIcon(Square);
 export const MinimizeIcon = scaledIcon(Minus);
 export const NewTaskIcon = scaledIcon(SquarePen);
 export const OpenFolderIcon = scaledIcon(FolderOpen);
+export const PasteIcon = scaledIcon(Clipboard);
 export const PinIcon = scaledIcon(Pin);
 export const PlanIcon = scaledIcon(ListChecks);
 export const QuestionIcon = scaledIcon(MessageCircle);
@@ -70,6 +87,7 @@ export const RestoreIcon = scaledIcon(ArchiveRestore);
 export const RetryIcon = scaledIcon(RotateCcw);
 export const RunIcon = scaledIcon(Terminal);
 export const SearchIcon = scaledIcon(Search);
+export const SelectAllIcon = scaledIcon(TextSelect);
 export const SendIcon = scaledIcon(ArrowUp);
 export const SendNowIcon = scaledIcon(SendHorizontal);
 export const ShieldIcon = scaledIcon(Shield);
@@ -81,3 +99,5 @@ export const ToolIcon = scaledIcon(Wrench);
 export const UndoIcon = scaledIcon(Undo2);
 export const UnpinIcon = scaledIcon(PinOff);
 export const UpIcon = scaledIcon(ArrowUp);
+export const ZoomInIcon = scaledIcon(ZoomIn);
+export const ZoomOutIcon = scaledIcon(ZoomOut);

@@ -13,6 +13,7 @@ import {
   Button,
   CloseIcon,
   CrashBoundary,
+  ImagePreviewHost,
   joinClassNames,
   MaximizeIcon,
   MinimizeIcon,
@@ -164,6 +165,7 @@ export function ChatWindow() {
         </>
       )}
       <WindowControls />
+      <ImagePreviewHost />
       <ToastList toasts={toasts} onDismiss={dismissToast} />
     </div>
   );

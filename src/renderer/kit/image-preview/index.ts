@@ -1,0 +1,6 @@
+export {
+  ImagePreviewHost,
+  type ImagePreviewOptions,
+  openImagePreview,
+  type PreviewImage,
+} from './image-preview-host.tsx';
