@@ -1,12 +1,12 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { ComposerCommand } from '#shared/composer';
-import { askAnswersOf, initialAskAnswers, withAskChoice } from './ask-answers.ts';
 import {
   createSuggestionSource,
   parseSlashCommand,
   pathSuggestions,
   slashCommandAction,
 } from './commands.ts';
+import { askAnswersOf, initialAskAnswers, withAskChoice } from './dock/ask-answers.ts';
 import { loadPlanApprovalMode, nextMode } from './labels.ts';
 import { dataTransferFiles, isTextWithImagesPaste } from './transfer.ts';
 

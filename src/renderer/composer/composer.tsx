@@ -1,17 +1,11 @@
 import './composer.css';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { withShortcut } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import { SendIcon, StopIcon, TooltipButton } from '#renderer/kit';
-import {
-  draftKey,
-  getDraft,
-  isSessionRunning,
-  saveDraft,
-  useAppStore,
-  usePlatformModelSync,
-} from '#renderer/store';
-import { ModeChoice, ModelChoice, PermissionChoice } from './choices.tsx';
+import { draftKey, getDraft, saveDraft, useAppStore } from '#renderer/store';
+import { useComposer } from './dock/composer-context.ts';
+import { ModeChoice, ModelChoice, PermissionChoice } from './menus/choices.tsx';
 
 /** What comes back to a composer stands before what was written meanwhile. */
 function joined(text: string, written = ''): string {
@@ -59,35 +53,23 @@ async function sendInTurn(key: string, send: () => Promise<boolean>): Promise<bo
 
 const isMac = () => windowBridge()?.platform === 'darwin';
 
-export interface ComposerProps {
-  /** Home: there is nothing above it yet. */
-  isHome?: boolean;
-  /** What has to be answered first. */
-  isBlocked?: boolean;
-  /** A prompt goes into the conversation now, not into the queue. */
-  onSend?(): void;
-  children?: ReactNode;
-}
-
-export function Composer({ isHome = false, isBlocked = false, onSend, children }: ComposerProps) {
+export function Composer() {
   const { t } = useTranslator();
   const activeSessionId = useAppStore((state) => state.activeSessionId);
-  const isRunning = useAppStore((state) => isSessionRunning(state, activeSessionId));
+  const { variant, runActive: isRunning, inputBlocked, sendBlocked } = useComposer();
   const enterSends = useAppStore((state) => state.settings?.enterToSend !== false);
   const key = draftKey(activeSessionId);
   const [text, setText] = useDraftText(key);
   const field = useRef<HTMLTextAreaElement>(null);
   const { sendPrompt, steerPrompt, abort } = useAppStore.getState();
   useEffect(() => field.current?.focus(), []);
-  const isChangingModel = usePlatformModelSync();
-  const canSend = text.trim() !== '' && !isBlocked && !isChangingModel;
+  const canSend = text.trim() !== '' && !sendBlocked;
 
   const sendHere = (content: string) =>
     sendInTurn(key, () => sendPrompt(content, undefined, activeSessionId ?? undefined));
   const submit = async (send: (content: string) => Promise<boolean>) => {
     if (!canSend) return;
     setText('');
-    if (!isRunning || send === steerPrompt) onSend?.();
     const content = text.trim();
     if (!(await send(content))) {
       if (field.current?.isConnected) setText(joined(content, writtenIn(key)));
@@ -103,52 +85,49 @@ export function Composer({ isHome = false, isBlocked = false, onSend, children }
     void submit(isModified && isRunning ? steerPrompt : sendHere);
   };
 
-  const placeholder = t(isHome ? 'chat.placeholderHome' : 'chat.placeholder');
+  const placeholder = t(variant === 'home' ? 'chat.placeholderHome' : 'chat.placeholder');
   const steerKeys = isMac() ? '⌘↩' : 'Ctrl+Enter';
   const sendTip = isRunning ? t('chat.sendWhileRunning', { shortcut: steerKeys }) : t('chat.send');
   return (
-    <div className="composer-dock">
-      {children}
-      <div className="composer">
-        {/* The field grows with its text: the box behind it holds the same and stretches. */}
-        <div className="composer-field" data-text={text}>
-          <textarea
-            ref={field}
-            className="composer-input"
-            aria-label={placeholder}
-            placeholder={placeholder}
-            rows={1}
-            value={text}
-            disabled={isBlocked}
-            onChange={(event) => setText(event.target.value)}
-            onKeyDown={handleKey}
-          />
-        </div>
-        <div className="composer-toolbar">
-          <ModeChoice />
-          <PermissionChoice />
-          <span className="composer-toolbar-space" />
-          <ModelChoice />
-          {isRunning && (
-            <TooltipButton
-              className="composer-send is-stop"
-              tooltip={withShortcut(t('chat.stopGenerating'), 'abort')}
-              onClick={() => abort()}
-            >
-              <StopIcon size={12} />
-            </TooltipButton>
-          )}
-          {(!isRunning || canSend) && (
-            <TooltipButton
-              className="composer-send"
-              tooltip={sendTip}
-              disabled={!canSend}
-              onClick={() => submit(sendHere)}
-            >
-              <SendIcon strokeWidth={2.25} />
-            </TooltipButton>
-          )}
-        </div>
+    <div className="composer">
+      {/* The field grows with its text: the box behind it holds the same and stretches. */}
+      <div className="composer-field" data-text={text}>
+        <textarea
+          ref={field}
+          className="composer-input"
+          aria-label={placeholder}
+          placeholder={placeholder}
+          rows={1}
+          value={text}
+          disabled={inputBlocked}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={handleKey}
+        />
+      </div>
+      <div className="composer-toolbar">
+        <ModeChoice />
+        <PermissionChoice />
+        <span className="composer-toolbar-space" />
+        <ModelChoice />
+        {isRunning && (
+          <TooltipButton
+            className="composer-send is-stop"
+            tooltip={withShortcut(t('chat.stopGenerating'), 'abort')}
+            onClick={() => abort()}
+          >
+            <StopIcon size={12} />
+          </TooltipButton>
+        )}
+        {(!isRunning || canSend) && (
+          <TooltipButton
+            className="composer-send"
+            tooltip={sendTip}
+            disabled={!canSend}
+            onClick={() => submit(sendHere)}
+          >
+            <SendIcon strokeWidth={2.25} />
+          </TooltipButton>
+        )}
       </div>
     </div>
   );

@@ -1,7 +1,4 @@
-export { ProjectChoice } from './choices.tsx';
 export { COMMAND_KIND_ORDER } from './commands.ts';
-export { Composer } from './composer.tsx';
+export { ComposerDock, type ComposerDockProps } from './dock/composer-dock.tsx';
+export { HomeView } from './home/home-view.tsx';
 export { CommandKindIcon, ModeIcon } from './icons.tsx';
-export { PlanBar } from './plan-bar.tsx';
-export { QuestionCard } from './question-card.tsx';
-export { Queue } from './queue.tsx';

@@ -1,17 +1,7 @@
 import './chat-surface.css';
-import './home.css';
-import { useEffect } from 'react';
-import { focusComposer } from '#renderer/commands';
-import { Composer, PlanBar, ProjectChoice, QuestionCard, Queue } from '#renderer/composer';
+import { ComposerDock, HomeView } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
-import {
-  Button,
-  CloseIcon,
-  HomeMascot,
-  joinClassNames,
-  Notice,
-  TooltipButton,
-} from '#renderer/kit';
+import { Button, CloseIcon, joinClassNames, Notice, TooltipButton } from '#renderer/kit';
 import { type AppState, draftKey, useAppStore } from '#renderer/store';
 import { ChatWidthHandles, SessionPane } from '#renderer/transcript';
 import { hasVisibleContent } from '#shared/chat';
@@ -40,43 +30,6 @@ function ChatError() {
         </>
       }
     />
-  );
-}
-
-function Home() {
-  const { t } = useTranslator();
-  const project = useAppStore((state) => state.workspace?.name);
-  return (
-    <div className="home">
-      <HomeMascot />
-      <h1>{project ? t('chat.emptyTitleInProject', { project }) : t('chat.emptyTitle')}</h1>
-      <Composer isHome>
-        <ChatError />
-        <ProjectChoice />
-      </Composer>
-    </div>
-  );
-}
-
-/** The place under the conversation where prompts are written, and what stands above it. */
-function Dock({ sessionId }: { sessionId: string }) {
-  const asks = useAppStore((state) => state.pendingAsks[sessionId]);
-  const proposal = useAppStore((state) => state.pendingPlans[sessionId]);
-  const queue = useAppStore((state) => state.queuedPrompts[sessionId]);
-  const request = useAppStore((state) => state.pendingPermissions[sessionId]?.[0]);
-  const [ask] = asks ?? [];
-  const awaited = request?.requestId ?? ask?.requestId ?? proposal?.id;
-  // After an answer, focus returns to the composer.
-  useEffect(() => {
-    if (!awaited && document.activeElement === document.body) focusComposer();
-  }, [awaited]);
-  return (
-    <Composer isBlocked={Boolean(proposal)}>
-      <ChatError />
-      {queue && <Queue items={queue} />}
-      {ask && <QuestionCard key={ask.requestId} request={ask} waiting={(asks?.length ?? 1) - 1} />}
-      {proposal && <PlanBar key={proposal.id} proposal={proposal} />}
-    </Composer>
   );
 }
 
@@ -116,7 +69,11 @@ export function ChatSurface({ visible = true }: { visible?: boolean }) {
     >
       {isSwitching && <div className="chat-switching" aria-hidden="true" />}
       <ChatWidthHandles />
-      {isEmpty && <Home key={draftKey(sessionId)} />}
+      {isEmpty && (
+        <HomeView key={draftKey(sessionId)}>
+          <ChatError />
+        </HomeView>
+      )}
       {!isEmpty && (
         <>
           <div className="session-panes">
@@ -124,7 +81,9 @@ export function ChatSurface({ visible = true }: { visible?: boolean }) {
               <SessionPane key={id} sessionId={id} visible={visible && id === shownId} />
             ))}
           </div>
-          {sessionId && <Dock key={sessionId} sessionId={sessionId} />}
+          <ComposerDock>
+            <ChatError />
+          </ComposerDock>
         </>
       )}
     </div>

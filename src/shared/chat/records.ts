@@ -35,6 +35,9 @@ export interface SessionRecord extends Partial<ModelCapabilities> {
   messageCount?: number;
   /** "desktop" for host-core's own sessions, "wexa-native" for those of the agent runtime. */
   source?: string;
+  /** What can be done with a session that is not host-core's own, and why not more. */
+  capabilities?: { canPrompt?: boolean };
+  readOnlyReason?: string;
 }
 
 export type PlanningState = 'inactive' | 'planning' | 'awaiting_approval';

@@ -1,5 +1,12 @@
 import { type SessionRecord, THINKING_LEVELS, type ThinkingLevel } from '#shared/chat';
-import type { ProviderRow } from '#shared/models';
+import {
+  catalogThinkingLevels,
+  findProviderModel,
+  type ModelInfo,
+  modelIdsEqual,
+  type ProviderRow,
+  sortThinkingLevels,
+} from '#shared/models';
 
 /** A provider with what one of its models can do. */
 export type ThinkingProvider = Pick<ProviderRow, 'supportsReasoning' | 'supportedThinkingLevels'>;
@@ -11,6 +18,29 @@ export function supportedThinkingLevels({
 }: ThinkingProvider): ThinkingLevel[] {
   if (!supportsReasoning || !Array.isArray(levels)) return [];
   return THINKING_LEVELS.filter((level) => levels.includes(level));
+}
+
+/**
+ * The provider with the thinking levels of one of its models: those that the user has set up, else
+ * those that lists name. A model that nobody knows is offered all of them.
+ */
+export function withModelThinkingSupport<
+  Provider extends ThinkingProvider & Pick<ProviderRow, 'models'>,
+>(
+  provider: Provider,
+  modelId: string | undefined,
+  listedModels: readonly ModelInfo[] = [],
+): Provider {
+  if (!modelId) return provider;
+  const own = findProviderModel(provider, modelId)?.thinkingLevels;
+  const listed = listedModels.find((model) => modelIdsEqual(model.modelId, modelId));
+  const known = listed && (own ?? catalogThinkingLevels(listed));
+  const levels = own?.length ? own : (known ?? THINKING_LEVELS);
+  return {
+    ...provider,
+    supportsReasoning: levels.some((level) => level !== 'off'),
+    supportedThinkingLevels: sortThinkingLevels(levels),
+  };
 }
 
 export interface ThinkingChoice<Provider extends ThinkingProvider> {

@@ -6,6 +6,7 @@ import {
   resolveDefaultThinkingLevelOrOff,
   selectPlatformChatModel,
 } from '#shared/models';
+import { withModelThinkingSupport } from '../rules/providers.ts';
 import type { AppState } from '../state.ts';
 
 export interface ModelChoice {
@@ -39,9 +40,9 @@ export function defaultThinkingLevel(
   const provider = providers.find(({ id }) => id === providerId);
   const binding = findProviderModel(provider, modelId);
   if (!provider || !binding) return undefined;
-  const isListed = providerModels[provider.id]?.some((model) =>
-    modelIdsEqual(model.modelId, modelId),
-  );
+  const listedModels = providerModels[provider.id] ?? [];
+  const isListed = listedModels.some((model) => modelIdsEqual(model.modelId, modelId));
   const resolve = isListed ? resolveDefaultThinkingLevel : resolveDefaultThinkingLevelOrOff;
-  return resolve(binding, provider.supportedThinkingLevels);
+  const view = withModelThinkingSupport(provider, modelId, listedModels);
+  return resolve(binding, view.supportedThinkingLevels);
 }

@@ -28,8 +28,8 @@ import {
   type ProviderRow,
   providerModelOptions,
 } from '#shared/models';
-import { ModeIcon } from './icons.tsx';
-import { MODE_LABELS, PERMISSION_LABELS } from './labels.ts';
+import { ModeIcon } from '../icons.tsx';
+import { MODE_LABELS, PERMISSION_LABELS } from '../labels.ts';
 
 /** What the next prompt is sent with: of the session, else of the draft, else the usual. */
 export function useConfiguration(): DraftConfiguration {

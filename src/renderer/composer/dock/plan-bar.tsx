@@ -6,7 +6,7 @@ import { Button, ChevronDownIcon, Menu, MenuItem, PlanIcon } from '#renderer/kit
 import { useAppStore } from '#renderer/store';
 import { Markdown } from '#renderer/transcript';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
-import { loadPlanApprovalMode, savePlanApprovalMode } from './labels.ts';
+import { loadPlanApprovalMode, savePlanApprovalMode } from '../labels.ts';
 
 /** By mode: what the button says, and the item of its menu. */
 const APPROVAL_TEXTS = {

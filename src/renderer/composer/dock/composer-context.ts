@@ -1,0 +1,42 @@
+import { createContext, useContext, useMemo } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useAppStore, usePlatformModelSync } from '#renderer/store';
+import { type ComposerState, composerStateOf } from './composer-state.ts';
+
+export interface Composer extends ComposerState {
+  variant: 'home' | 'docked';
+  /** Nothing can be sent: for what `inputBlocked` says, or while the session gets another model. */
+  sendBlocked: boolean;
+}
+
+const ComposerContext = createContext<Composer | undefined>(undefined);
+export const ComposerProvider = ComposerContext.Provider;
+
+/** What the composer on screen is set to. Only for what stands in a `ComposerDock`. */
+export function useComposer(): Composer {
+  const composer = useContext(ComposerContext);
+  if (!composer) throw new Error('There is no composer around this');
+  return composer;
+}
+
+/** For the dock, which hands it on: one answer for all that stands in it. */
+export function useComposerState(variant: Composer['variant']): Composer {
+  const source = useAppStore(
+    useShallow((state) => ({
+      activeSessionId: state.activeSessionId,
+      sessions: state.sessions,
+      runningSessions: state.runningSessions,
+      planningStates: state.planningStates,
+      planCheckpoints: state.planCheckpoints,
+      settings: state.settings,
+      draftConfiguration: state.draftConfiguration,
+      providers: state.providers,
+      providerModels: state.providerModels,
+    })),
+  );
+  const isSyncing = usePlatformModelSync();
+  return useMemo(() => {
+    const state = composerStateOf(source);
+    return { ...state, variant, sendBlocked: state.inputBlocked || isSyncing };
+  }, [source, variant, isSyncing]);
+}

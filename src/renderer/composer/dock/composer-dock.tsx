@@ -1,0 +1,51 @@
+import './composer-dock.css';
+import { memo, type ReactNode, useEffect } from 'react';
+import { focusComposer } from '#renderer/commands';
+import {
+  firstPendingAsk,
+  firstPendingPermission,
+  remainingPendingAskCount,
+  useAppStore,
+} from '#renderer/store';
+import { Composer } from '../composer.tsx';
+import { ComposerProvider, useComposerState } from './composer-context.ts';
+import { PlanBar } from './plan-bar.tsx';
+import { QuestionCard } from './question-card.tsx';
+import { Queue } from './queue.tsx';
+
+export interface ComposerDockProps {
+  /** Home: there is no conversation above it yet. */
+  variant?: 'home' | 'docked';
+  /** What the chat has to say above it. */
+  children?: ReactNode;
+}
+
+/** Where prompts are written, with all that waits for the user's word above it. */
+export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps) {
+  const { variant = 'docked', children } = props;
+  const composer = useComposerState(variant);
+  const sessionId = composer.session?.id;
+  const proposal = useAppStore((state) => state.pendingPlans[sessionId ?? '']);
+  const ask = useAppStore((state) => firstPendingAsk(state.pendingAsks, sessionId));
+  const waiting = useAppStore((state) => remainingPendingAskCount(state.pendingAsks, sessionId));
+  const queue = useAppStore((state) => state.queuedPrompts[sessionId ?? '']);
+  const permission = useAppStore((state) =>
+    firstPendingPermission(state.pendingPermissions, sessionId),
+  );
+  const awaited = permission?.requestId ?? ask?.requestId ?? proposal?.id;
+  // Whoever has answered goes on where prompts are written.
+  useEffect(() => {
+    if (!awaited && document.activeElement === document.body) focusComposer();
+  }, [awaited]);
+  return (
+    <ComposerProvider value={composer}>
+      <div className={`composer-dock composer-dock-${variant}`} data-composer-dock={variant}>
+        {children}
+        {proposal && <PlanBar key={proposal.id} proposal={proposal} />}
+        {ask && <QuestionCard key={ask.requestId} request={ask} waiting={waiting} />}
+        {queue && <Queue items={queue} />}
+        <Composer key={sessionId} />
+      </div>
+    </ComposerProvider>
+  );
+});

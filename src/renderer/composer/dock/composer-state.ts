@@ -1,0 +1,171 @@
+import {
+  type AppState,
+  completeModelChoice,
+  createThinkingProviderView,
+  type DraftConfiguration,
+  defaultThinkingLevel,
+  isPendingProposal,
+  isPlanExecutionActive,
+  isSessionRunning,
+  type SessionRow,
+  withModelThinkingSupport,
+} from '#renderer/store';
+import {
+  normalizeMode,
+  PERMISSION_MODES,
+  type PermissionMode,
+  type SessionMode,
+  type SessionThinkingLevel,
+} from '#shared/chat';
+import {
+  clampThinkingLevel,
+  imageGenerationBindings,
+  isImageGenerationModel,
+  isPlatformLanguageModel,
+  isReadyProvider,
+  modelDisplayLabel,
+  modelIdsEqual,
+  normalizeThinkingLevel,
+  type ProviderRow,
+} from '#shared/models';
+
+/** Why nothing can be written, or nothing chosen, at the moment. */
+export type ComposerBlock = 'approval' | 'native' | 'native-running' | 'read-only';
+
+/** What the next prompt is sent with, and what can't be done just now. */
+export interface ComposerState {
+  /** Absent for the first prompt of a new task. */
+  session: SessionRow | undefined;
+  mode: SessionMode;
+  /** The agent is working out the plan or goal. */
+  isPlanning: boolean;
+  permissionMode: PermissionMode;
+  provider: ProviderRow | undefined;
+  modelId: string | undefined;
+  modelLabel: string | undefined;
+  /** The level that the model has, which need not be the one that was asked for. */
+  thinkingLevel: SessionThinkingLevel;
+  /** The provider, with what the model can do. */
+  thinkingProvider: ProviderRow | undefined;
+  /** There is a model, and it can be talked to. */
+  modelReady: boolean;
+  /** A turn runs, or a plan is being carried out. */
+  runActive: boolean;
+  /** A plan waits for the user's decision. */
+  approvalPending: boolean;
+  /** Nothing can be written, and nothing sent. */
+  inputBlocked: boolean;
+  /** Model, modes and files can't be chosen. */
+  controlsBlocked: boolean;
+  block: ComposerBlock | undefined;
+}
+
+type Source = Pick<
+  AppState,
+  | 'activeSessionId'
+  | 'sessions'
+  | 'runningSessions'
+  | 'planningStates'
+  | 'planCheckpoints'
+  | 'settings'
+  | 'draftConfiguration'
+  | 'providers'
+  | 'providerModels'
+>;
+
+function blockOf(
+  session: SessionRow | undefined,
+  isRunning: boolean,
+  approvalPending: boolean,
+): ComposerBlock | undefined {
+  if (session?.source === 'wexa-native') {
+    if (!session.capabilities?.canPrompt) return 'read-only';
+    if (isRunning) return 'native-running';
+  }
+  if (approvalPending) return 'approval';
+  return session?.source === 'wexa-native' ? 'native' : undefined;
+}
+
+function permissionModeOf(
+  mode: SessionMode,
+  chosen: string | undefined,
+  usual: PermissionMode | undefined,
+): PermissionMode {
+  if (mode === 'goal') return 'auto';
+  return PERMISSION_MODES.find((known) => known === chosen) ?? usual ?? 'auto';
+}
+
+function modelOf(source: Source, session: SessionRow | undefined) {
+  const { settings, providers, providerModels, draftConfiguration } = source;
+  const chosen: Partial<DraftConfiguration> = session ?? draftConfiguration ?? {};
+  const choice = completeModelChoice(
+    { providerId: chosen.providerId, modelId: chosen.modelId },
+    source,
+  );
+  const { modelId } = choice;
+  const provider = providers.find(({ id }) => id === choice.providerId);
+  const listed = provider && providerModels[provider.id];
+  const thinkingProvider =
+    provider &&
+    createThinkingProviderView({
+      provider,
+      modelId,
+      activeSession: session,
+      catalogThinkingProvider: withModelThinkingSupport(provider, modelId, listed),
+    });
+  const { supportsReasoning = false, supportedThinkingLevels = [] } = thinkingProvider ?? {};
+  const asked = chosen.thinkingLevel ?? defaultThinkingLevel(choice, source);
+  const images = imageGenerationBindings(
+    settings?.imageGenerationModels,
+    settings?.imageGeneration,
+  );
+  const entry = listed?.find((model) => modelIdsEqual(model.modelId, modelId));
+  return {
+    provider,
+    modelId,
+    modelLabel: modelId && modelDisplayLabel(provider, modelId, entry?.displayName),
+    thinkingProvider,
+    thinkingLevel: clampThinkingLevel(
+      { supportsReasoning, supportedThinkingLevels },
+      normalizeThinkingLevel(asked),
+    ),
+    modelReady:
+      provider?.enabled === true &&
+      modelId !== undefined &&
+      isPlatformLanguageModel({ modelId }) &&
+      !isImageGenerationModel(images, provider.id, modelId) &&
+      isReadyProvider(provider),
+  };
+}
+
+export function composerStateOf(source: Source): ComposerState {
+  const { activeSessionId = '', draftConfiguration, settings } = source;
+  const session = source.sessions.find(({ id }) => id === activeSessionId);
+  const isRunning = isSessionRunning(source);
+  const checkpoint = source.planCheckpoints[activeSessionId];
+  const approvalPending = isPendingProposal(checkpoint);
+  const block = blockOf(session, isRunning, approvalPending);
+  const mode = session?.mode ?? draftConfiguration?.mode ?? normalizeMode(settings?.defaultMode);
+  const model = modelOf(source, session);
+  return {
+    session,
+    mode,
+    isPlanning:
+      isRunning && mode !== 'agent' && source.planningStates[activeSessionId] === 'planning',
+    permissionMode: permissionModeOf(
+      mode,
+      (session ?? draftConfiguration)?.permissionMode,
+      settings?.defaultPermissionMode,
+    ),
+    ...model,
+    modelReady:
+      session?.source === 'wexa-native'
+        ? session.capabilities?.canPrompt === true
+        : model.modelReady,
+    runActive: isRunning || isPlanExecutionActive(checkpoint),
+    approvalPending,
+    inputBlocked: block !== undefined && block !== 'native',
+    controlsBlocked: block !== undefined,
+    block,
+  };
+}
