@@ -92,7 +92,6 @@ export const NOT_BUILT = {
     'marketApplyUpdates',
     'marketCancelInstall',
   ],
-  'The command palette': ['commandPaletteSearch', 'commandPaletteExecute'],
   'The use of MCP servers': [
     'mcpList',
     'mcpUpsert',
@@ -164,12 +163,10 @@ export const NOT_BUILT = {
     'composerPasteFiles',
     'clipboardRecordPaste',
   ],
-  'Cloning a repository': ['projectClone', 'projectCloneCheckout'],
   'Changing what belongs to a project': [
     'projectMemoryGet',
     'projectMemorySave',
     'projectGroupRename',
-    'projectGroupUpdate',
     'projectGroupMemoryGet',
     'projectGroupMemorySave',
     'projectGroupInstructionsGet',

@@ -4,12 +4,15 @@ import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { RequestArgs } from '#shared/ipc';
 import { trimmed } from '#shared/values';
-import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
+import type { createFolderPicker } from './folder-picker.ts';
 import { withGitBranch } from './git-branch.ts';
 import { isFolder, managedProjectPath, projectPathOf } from './managed-project.ts';
 import type { ProjectGroups } from './project-groups.ts';
 
-export interface ProjectCommandOptions extends FolderPickerOptions {
+type PickFolders = ReturnType<typeof createFolderPicker>;
+
+export interface ProjectCommandOptions {
+  pickFolders: PickFolders;
   backends: Backends;
   system: Pick<SystemShell, 'openPath'>;
   getCurrentWorkspacePath(): string | null;
@@ -24,7 +27,7 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 export function createProjectCommands(options: ProjectCommandOptions) {
   const { backends, system, getCurrentWorkspacePath, setCurrentWorkspacePath, groups } = options;
   const { host } = backends;
-  const pickFolders = createFolderPicker(options);
+  const { pickFolders } = options;
 
   async function set(path: string) {
     const { workspace } = await host().call('workspace.set', { path });
@@ -80,18 +83,32 @@ export function createProjectCommands(options: ProjectCommandOptions) {
     },
 
     async createGroup(request: RequestArgs<'projectGroupCreate'>[0]) {
-      const name = trimmed(request?.name);
-      const given = Array.isArray(request?.folders) ? request.folders : [];
-      const folders = [
-        ...new Set(given.flatMap((path) => trimmed(path) ?? []).map((path) => resolve(path))),
-      ];
-      if (!name || folders.length === 0) throw invalid('project group name and folders required');
-      if (!(await Promise.all(folders.map(isFolder))).every(Boolean)) {
-        throw invalid('project group folders must be directories');
-      }
-      const answer = await host().call('project.group.create', { name, folders });
+      const answer = await host().call('project.group.create', await checkedGroup(request));
+      void groups.refreshProjectGroups(backends.getHost());
+      return answer;
+    },
+
+    async updateGroup(request: RequestArgs<'projectGroupUpdate'>[0]) {
+      const groupId = trimmed(request?.groupId);
+      if (!groupId) throw invalid('project group required');
+      const group = { groupId, ...(await checkedGroup(request)) };
+      const answer = await host().call('project.group.update', group);
       void groups.refreshProjectGroups(backends.getHost());
       return answer;
     },
   };
+}
+
+/** A name, and folders that are there, each once. */
+async function checkedGroup(request: { name: string; folders: string[] }) {
+  const name = trimmed(request?.name);
+  const given = Array.isArray(request?.folders) ? request.folders : [];
+  const folders = [
+    ...new Set(given.flatMap((path) => trimmed(path) ?? []).map((path) => resolve(path))),
+  ];
+  if (!name || folders.length === 0) throw invalid('project group name and folders required');
+  if (!(await Promise.all(folders.map(isFolder))).every(Boolean)) {
+    throw invalid('project group folders must be directories');
+  }
+  return { name, folders };
 }

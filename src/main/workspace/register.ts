@@ -1,16 +1,28 @@
-import type { IpcRegistrar } from '#main/core';
+import type { Ends, IpcRegistrar } from '#main/core';
+import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
+import { executeCommand, searchCommands } from './command-palette.ts';
 import type { Composer } from './composer.ts';
+import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';
 
-export interface WorkspaceIpcOptions extends ProjectCommandOptions {
+export interface WorkspaceIpcOptions
+  extends FolderPickerOptions,
+    Omit<ProjectCommandOptions, 'pickFolders'>,
+    Omit<CloneCommandOptions, 'pickFolders'> {
   registrar: Pick<IpcRegistrar, 'handle'>;
+  ends: Pick<Ends, 'add'>;
   composer: Pick<Composer, 'buildComposerCommands'>;
 }
 
 /** Registers the requests about projects, and what the composer asks of them. */
 export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   const { registrar, backends, composer, getCurrentWorkspacePath } = options;
-  const projects = createProjectCommands(options);
+  const { dialogs, state, network, sendToRenderer, ends } = options;
+  // One for all: there is one dialog at a time.
+  const pickFolders = createFolderPicker({ dialogs, state });
+  const projects = createProjectCommands({ ...options, pickFolders });
+  const clones = createCloneCommands({ network, sendToRenderer, pickFolders });
+  ends.add('settling running turns', clones.cancelAll);
 
   registrar.handle('projectGet', projects.get);
   registrar.handle('projectList', projects.list);
@@ -22,10 +34,16 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   registrar.handle('projectOpenFolder', projects.openFolder);
   registrar.handle('projectGroupList', projects.listGroups);
   registrar.handle('projectGroupCreate', projects.createGroup);
+  registrar.handle('projectGroupUpdate', projects.updateGroup);
+  registrar.handle('projectClone', clones.clone);
+  registrar.handle('projectCloneCheckout', clones.checkout);
+  registrar.handle('projectCloneCancel', clones.cancel);
 
   registrar.handle('workspaceReviewRollback', (request) =>
     backends.host().call('review.rollback', request),
   );
+  registrar.handle('commandPaletteSearch', searchCommands);
+  registrar.handle('commandPaletteExecute', executeCommand);
   registrar.handle('composerCommands', async () => ({
     commands: await composer.buildComposerCommands(getCurrentWorkspacePath()),
   }));

@@ -36,6 +36,9 @@ function setUp() {
     backends: fakeBackends(() => host),
     state: desktop.state,
     dialogs: { open },
+    ends: { add: () => {} },
+    network: { allowInsecureUserEndpointsEnabled: () => false, noteInsecureUserEndpoint() {} },
+    sendToRenderer: () => {},
     system: { openPath },
     getCurrentWorkspacePath: () => desktop.current,
     setCurrentWorkspacePath: (path) => {

@@ -94,6 +94,7 @@ export const IPC = {
     projectMemorySave: 'wexa-desktop/project/memory/save',
     projectClone: 'wexa-desktop/project/clone',
     projectCloneCheckout: 'wexa-desktop/project/cloneCheckout',
+    projectCloneCancel: 'wexa-desktop/project/cloneCancel',
     projectGet: 'wexa-desktop/project/get',
     projectList: 'wexa-desktop/project/list',
     projectSet: 'wexa-desktop/project/set',
@@ -357,6 +358,7 @@ export const IPC = {
     mcpOauth: 'wexa-desktop/mcp/oauth/event',
     updatesState: 'wexa-desktop/updates/event/state',
     voiceStateChanged: 'wexa-desktop/voice/event/stateChanged',
+    projectCloneProgress: 'wexa-desktop/project/event/cloneProgress',
   },
 } as const;
 

@@ -12,7 +12,7 @@ import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
 import type { UpdatePushes, UpdateRequests } from './areas/updates.ts';
 import type { VoicePushes, VoiceRequests } from './areas/voice.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
-import type { WorkspaceRequests } from './areas/workspace.ts';
+import type { WorkspacePushes, WorkspaceRequests } from './areas/workspace.ts';
 import type { IPC, PushKey, RequestKey } from './channels.ts';
 import type { IpcResult } from './envelope.ts';
 
@@ -49,7 +49,8 @@ export interface PushContract
     SettingsPushes,
     UpdatePushes,
     VoicePushes,
-    WindowPushes {}
+    WindowPushes,
+    WorkspacePushes {}
 
 export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;
 export type RequestAnswer<Key extends keyof RequestContract> = ReturnType<RequestContract[Key]>;

@@ -3,9 +3,9 @@ import { CodedError } from '#shared/errors';
 import { IPC, IPC_WHITELIST, wrap } from './index.ts';
 
 it('names every channel once', () => {
-  expect(Object.keys(IPC.invoke)).toHaveLength(277);
-  expect(Object.keys(IPC.event)).toHaveLength(29);
-  expect(IPC_WHITELIST.size).toBe(306);
+  expect(Object.keys(IPC.invoke)).toHaveLength(278);
+  expect(Object.keys(IPC.event)).toHaveLength(30);
+  expect(IPC_WHITELIST.size).toBe(308);
 });
 
 describe('the reply envelope', () => {

@@ -66,5 +66,6 @@ export const subscriptions = {
   onConfigSyncChanged: push('configSyncChanged'),
   onConfigSyncProgress: push('configSyncProgress'),
   onVoiceStateChanged: push('voiceStateChanged'),
+  onCloneProgress: push('projectCloneProgress'),
   onPluginLauncherShown: (callback: () => void) => listen('pluginLauncherShown', () => callback()),
 };

@@ -21,8 +21,10 @@ export const workspaceRequests = {
   saveProjectMemory: (projectPath: string, entries: ProjectMemoryEntry[]) =>
     invoke('projectMemorySave', { projectPath, entries }),
   cloneProject: (url: string) => invoke('projectClone', { url }),
-  cloneProjectInto: (url: string, parentPath: string) =>
-    invoke('projectCloneCheckout', { url, parentPath }),
+  /** By its id, it can be followed and cancelled. */
+  cloneProjectInto: (url: string, parentPath: string, id?: string) =>
+    invoke('projectCloneCheckout', { url, parentPath, ...(id && { id }) }),
+  cancelClone: (id: string) => invoke('projectCloneCancel', { id }),
   removeProject: (path: string) => invoke('projectRemove', { path }),
 
   importFiles: (sessionId: string, token: string) =>

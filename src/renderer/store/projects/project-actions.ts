@@ -20,7 +20,13 @@ export interface ProjectActions {
     folders: string[];
     primaryPath?: string;
   }): Promise<void>;
-  createProjectFromGit(request: { name: string; url: string; parentPath: string }): Promise<void>;
+  /** By its id, the clone can be followed and cancelled. */
+  createProjectFromGit(request: {
+    name: string;
+    url: string;
+    parentPath: string;
+    cloneId?: string;
+  }): Promise<void>;
   clearProject(options?: NavigationOptions): Promise<void>;
   deleteProject(path: string): Promise<void>;
 

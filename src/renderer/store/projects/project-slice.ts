@@ -172,9 +172,9 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     // The name is checked first: nothing is created that would have to be taken back.
     createProjectFromFolders: async ({ name, folders, primaryPath }) =>
       createFromFolders(checkedProjectName(name), projectFolders(folders, primaryPath)),
-    async createProjectFromGit({ name, url, parentPath }) {
+    async createProjectFromGit({ name, url, parentPath, cloneId }) {
       const checkedName = checkedProjectName(name);
-      const { path } = await api.cloneProjectInto(url, parentPath);
+      const { path } = await api.cloneProjectInto(url, parentPath, cloneId);
       await createFromFolders(checkedName, projectFolders([path], path));
     },
     async deleteProject(path) {

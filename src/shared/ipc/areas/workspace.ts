@@ -14,11 +14,16 @@ export interface WorkspaceRequests {
   projectPickFolders(): { folders: string[]; canceled: boolean };
   /** Clones a repository into a folder that the user chooses. */
   projectClone(request: { url: string }): { workspace: Workspace | null; canceled: boolean };
-  /** The same into a given folder, without making it the window's. */
-  projectCloneCheckout(request: { url: string; parentPath: string }): {
+  /**
+   * The same into a given folder, without making it the window's. With an id it can be followed by
+   * `projectCloneProgress`, and be cancelled: then it fails with "TOOL_ABORTED".
+   */
+  projectCloneCheckout(request: { url: string; parentPath: string; id?: string }): {
     path: string;
     name: string;
   };
+  /** Ends a clone, and takes away what there is of it. `ok` is false when it has ended already. */
+  projectCloneCancel(request: { id: string }): { ok: boolean };
   /** Takes a project and its sessions out of the desktop; its folder stays. */
   projectRemove(request: { path: string }): { removed: boolean; sessionsRemoved: number };
   /** Shows a known project's folder in the system's file manager. */
@@ -27,16 +32,40 @@ export interface WorkspaceRequests {
   projectGroupList(): { groups: ProjectGroup[] };
   /** A project of one or more folders, the primary one first. */
   projectGroupCreate(request: { name: string; folders: string[] }): { group: ProjectGroup };
+  /** Gives a project another name and other folders, the primary one first. */
+  projectGroupUpdate(request: { groupId: string; name: string; folders: string[] }): {
+    group: ProjectGroup;
+  };
 
   /** Takes back what the agent did to a file, unless it has changed since. */
   workspaceReviewRollback(
     request: Parameters<HostMethods['review.rollback']>[0],
   ): ReturnType<HostMethods['review.rollback']>;
 
+  /** The commands that hold the words, for the search over everything. */
+  commandPaletteSearch(query: string): { commands: PaletteCommand[] };
+  /** Carries out a command that is not the page's own. */
+  commandPaletteExecute(commandId: string): { ok: boolean; commandId: string };
   /** All that can follow a slash in the composer, the first of each name. */
   composerCommands(): { commands: ComposerCommand[] };
   /** What of the project can be mentioned in a prompt. */
   fsIndex(): WorkspaceFileIndex;
+}
+
+export interface WorkspacePushes {
+  /** How much of a clone is done, from 0 to 1. */
+  projectCloneProgress: { id: string; share: number };
+}
+
+export interface PaletteCommand {
+  /** Those that begin with "builtin." are the page's to carry out. */
+  id: string;
+  title: string;
+  category: string;
+  keywords: string[];
+  source: 'builtin' | 'plugin' | 'extension';
+  pluginId?: string;
+  extensionId?: string;
 }
 
 export interface WorkspaceFileIndex {
