@@ -29,6 +29,7 @@ import { createRevisions } from './sessions/revisions.ts';
 import { createScratchRemoval, scratchFolder } from './sessions/scratch.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
+import { createTurnEnds } from './sessions/turn-ends.ts';
 import { createTurnHandlers } from './sessions/turns.ts';
 import { createWindowReader } from './sessions/window.ts';
 import { createSettingsStore } from './settings/settings.ts';
@@ -131,7 +132,7 @@ export function createStore(
         transcript,
         compactions,
         revisions,
-        windows: createWindowReader(transcript, compactions),
+        windows: createWindowReader(transcript, compactions, createTurnEnds(core)),
         projects,
         plans,
         queue,

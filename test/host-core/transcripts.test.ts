@@ -153,6 +153,25 @@ it('runs one turn at a time, and reports its end once', async () => {
   });
 });
 
+it('tells on the last message of a turn why there is no more of it', async () => {
+  const sessionId = await newSession();
+  const endings = [
+    ['completed', undefined, undefined],
+    ['aborted', 'TURN_ABORTED', { status: 'aborted', errorCode: 'TURN_ABORTED' }],
+    ['error', 'NETWORK_ERROR', { status: 'error', errorCode: 'NETWORK_ERROR' }],
+  ] as const;
+  for (const [status, errorCode] of endings) {
+    const turnId = await beginTurn(sessionId);
+    await append(sessionId, message(`${status}-1`), turnId);
+    await append(sessionId, message(`${status}-2`), turnId);
+    await host.call('session.endTurn', { turnId, status, ...(errorCode && { errorCode }) });
+  }
+  const { messages } = await read(sessionId);
+  expect(messages.map(({ turnEnd }) => turnEnd)).toEqual(
+    endings.flatMap(([, , end]) => [undefined, end]),
+  );
+});
+
 it('saves what a crash left of a reply, and takes the whole reply when it comes after all', async () => {
   const sessionId = await newSession('u1');
   const turnId = await beginTurn(sessionId);

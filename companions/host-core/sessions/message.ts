@@ -17,4 +17,5 @@ export const transcriptMessage = z
     revisionRootId: z.string().optional(),
     activeRevision: z.number().int().optional(),
   })
-  .transform((message): TranscriptMessage => message);
+  // How its turn ended is told anew to each reader.
+  .transform(({ turnEnd: _, ...message }): TranscriptMessage => message);

@@ -2,6 +2,7 @@ import type { SessionWindow, SessionWindowRequest } from '#shared/chat';
 import type { Compactions } from './compactions.ts';
 import { type SessionRow, sessionRecord } from './sessions.ts';
 import type { Transcript } from './transcript.ts';
+import type { TurnEnds } from './turn-ends.ts';
 
 /**
  * Which messages a request means, as positions. A `messageBefore` past the end still counts its
@@ -27,7 +28,11 @@ export interface WindowReader {
   read(session: SessionRow, request?: Omit<SessionWindowRequest, 'id'>): SessionWindow;
 }
 
-export function createWindowReader(transcript: Transcript, compactions: Compactions): WindowReader {
+export function createWindowReader(
+  transcript: Transcript,
+  compactions: Compactions,
+  turnEnds: TurnEnds,
+): WindowReader {
   return {
     read(session, request = {}) {
       const { messageAround, contentLimit } = request;
@@ -44,7 +49,7 @@ export function createWindowReader(transcript: Transcript, compactions: Compacti
       const marks = compactions.list(session.number);
       return {
         ...sessionRecord(session),
-        messages: page.messages,
+        messages: turnEnds.mark(session.number, page.messages),
         messageCount: session.messageCount,
         messageStart: page.start,
         messageEnd: end,

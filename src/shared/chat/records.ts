@@ -145,6 +145,12 @@ export interface CollaborationOrigin {
   replyToMessageId?: string;
 }
 
+/** "interrupted" is a turn that the application did not live to see the end of. */
+export interface TurnEnd {
+  status: 'aborted' | 'error' | 'interrupted';
+  errorCode?: string;
+}
+
 /** One row of a transcript. The groups after `agentName` belong to one role each. */
 export interface TranscriptMessage {
   /** Unique within the session; a tool row carries its tool call id. */
@@ -154,6 +160,8 @@ export interface TranscriptMessage {
   createdAt: string;
   status: 'streaming' | 'complete' | 'error' | 'aborted';
   turnId?: string;
+  /** On the last message of a turn that did not end well. */
+  turnEnd?: TurnEnd;
   /** On rows of a subagent: the tool call that runs it, and its name. */
   parentToolCallId?: string;
   agentName?: string;
