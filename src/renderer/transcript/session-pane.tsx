@@ -3,6 +3,7 @@ import { isSessionRunning, useAppStore } from '#renderer/store';
 import { TranscriptContextMenuProvider } from './context-menu.tsx';
 import { TranscriptSession } from './session.ts';
 import { TranscriptThread } from './thread.tsx';
+import { DisclosureStateProvider } from './tools/index.ts';
 import { useTranscriptData } from './use-transcript-data.ts';
 
 /**
@@ -36,23 +37,25 @@ export const SessionPane = memo(function SessionPane(props: {
       inert={!visible}
     >
       <TranscriptSession value={sessionId}>
-        <TranscriptContextMenuProvider>
-          <TranscriptThread
-            sessionId={sessionId}
-            paneVisible={visible}
-            isRunning={isRunning}
-            readingWindow={historical}
-            navigationLoading={loading}
-            {...data}
-            {...actions}
-            {...(!historical && {
-              pendingPermission: requests?.[0],
-              queuedPermissions: Math.max(0, (requests?.length ?? 0) - 1),
-              askPending,
-              planningState,
-            })}
-          />
-        </TranscriptContextMenuProvider>
+        <DisclosureStateProvider>
+          <TranscriptContextMenuProvider>
+            <TranscriptThread
+              sessionId={sessionId}
+              paneVisible={visible}
+              isRunning={isRunning}
+              readingWindow={historical}
+              navigationLoading={loading}
+              {...data}
+              {...actions}
+              {...(!historical && {
+                pendingPermission: requests?.[0],
+                queuedPermissions: Math.max(0, (requests?.length ?? 0) - 1),
+                askPending,
+                planningState,
+              })}
+            />
+          </TranscriptContextMenuProvider>
+        </DisclosureStateProvider>
       </TranscriptSession>
     </section>
   );

@@ -3,6 +3,7 @@ import { type MouseEvent, memo } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, CrashBoundary, DownIcon, TooltipButton } from '#renderer/kit';
 import {
+  type LatestTurnResult,
   mergeTranscripts,
   type PendingPermission,
   type TranscriptFocus,
@@ -16,7 +17,6 @@ import {
   type RunActivity,
   type TranscriptMessage,
 } from '#shared/chat';
-import { AssistantTurnRow } from './assistant-turn.tsx';
 import { CompactionRow } from './compaction-row.tsx';
 import { useCopyActions, useTranscriptContextMenu } from './context-menu.tsx';
 import { conversationMenuItems, formatConversationText } from './conversation-menu.ts';
@@ -25,11 +25,14 @@ import { TranscriptMinimap } from './minimap/minimap.tsx';
 import type { TranscriptEntry } from './projection/entries.ts';
 import { PlanningIndicator, RunActivityIndicator, WorkingIndicator } from './run-status.tsx';
 import { DisclosureAnchorContext } from './scrolling/disclosure-anchor.ts';
+import { FollowContext } from './scrolling/follow-context.ts';
 import { SettleVeil } from './scrolling/settle-veil.tsx';
 import { SteadyRows } from './scrolling/steady-rows.tsx';
 import { useTranscriptScroller } from './scrolling/use-transcript-scroller.ts';
 import { SearchTargetContext } from './search/search-target.ts';
 import { ToolPermissionCard, TurnOutcomeCard } from './tools/index.ts';
+import { AssistantTurnRow } from './turn/assistant-turn.tsx';
+import { TurnEndLine } from './turn/turn-end.tsx';
 
 export const transcriptEntryKey = (entry: TranscriptEntry) => {
   if (entry.kind === 'message') return entry.message.id;
@@ -99,6 +102,12 @@ export interface TranscriptThreadProps {
   onLoadNewer(): void;
   onReturnToLatest(): void;
   navigationLoading?: boolean;
+}
+
+/** How the last turn has failed, for a page that was not there. */
+function storedResult(messages: readonly TranscriptMessage[]): LatestTurnResult | undefined {
+  const { turnId = '', turnEnd } = messages.at(-1) ?? {};
+  return turnEnd?.status === 'error' ? { status: 'failed', turnId, finishedAt: 0 } : undefined;
 }
 
 /** What the agent is busy with, while nobody is asked anything. */
@@ -177,6 +186,8 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
   const { historyEntries, tailEntry, loadingOlder, isHydrating, veilPhase } = scroller;
   const isCovered = veilPhase === 'covering';
   const isTailActive = isRunning && tailEntry?.kind === 'assistant-turn';
+  // A prompt that nothing has come of says itself why.
+  const tailEnd = tailEntry?.kind === 'message' ? tailEntry.message.turnEnd : undefined;
   const isAsked = Boolean(pendingPermission) || askPending || approvalPending;
 
   const showLatest = () => {
@@ -216,57 +227,65 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
       >
         <SearchTargetContext value={searchTarget}>
           <DisclosureAnchorContext value={scroller.disclosureAnchorNotifier}>
-            <div ref={scroller.contentRef} className="thread">
-              <div
-                ref={scroller.historyBoundaryRef}
-                className="thread-boundary"
-                role="status"
-                aria-live="polite"
-                aria-hidden={!loadingOlder}
-              >
-                {loadingOlder && t('chat.loadingEarlierMessages')}
-              </div>
-              {isHydrating && <div className="thread-spacer" aria-hidden="true" />}
-              <SteadyRows
-                firstKey={first ? transcriptEntryKey(first) : ''}
-                onShift={scroller.keepRowsInPlace}
-              >
-                <HistoryRows entries={historyEntries} isRunning={props.isRunning} />
-                {tailEntry && (
-                  <Row
-                    key={transcriptEntryKey(tailEntry)}
-                    entry={tailEntry}
-                    isRunning={props.isRunning}
-                    isActive={isTailActive}
-                    runtimeActivity={isTailActive ? runtimeActivity : undefined}
+            <FollowContext value={scroller.isFollowing}>
+              <div ref={scroller.contentRef} className="thread" data-asked={isAsked}>
+                <div
+                  ref={scroller.historyBoundaryRef}
+                  className="thread-boundary"
+                  role="status"
+                  aria-live="polite"
+                  aria-hidden={!loadingOlder}
+                >
+                  {loadingOlder && t('chat.loadingEarlierMessages')}
+                </div>
+                {isHydrating && <div className="thread-spacer" aria-hidden="true" />}
+                <SteadyRows
+                  firstKey={first ? transcriptEntryKey(first) : ''}
+                  onShift={scroller.keepRowsInPlace}
+                >
+                  <HistoryRows entries={historyEntries} isRunning={props.isRunning} />
+                  {tailEntry && (
+                    <Row
+                      key={transcriptEntryKey(tailEntry)}
+                      entry={tailEntry}
+                      isRunning={props.isRunning}
+                      isActive={isTailActive}
+                      runtimeActivity={isTailActive ? runtimeActivity : undefined}
+                    />
+                  )}
+                </SteadyRows>
+                {hasMoreAfter && (
+                  <Button
+                    variant="ghost"
+                    size="sm"
+                    className="thread-page"
+                    disabled={navigationLoading}
+                    onClick={onLoadNewer}
+                  >
+                    {t('chat.loadLaterMessages')}
+                  </Button>
+                )}
+                {!isRunning && tailEnd && <TurnEndLine end={tailEnd} />}
+                {!readingWindow && (
+                  <TurnOutcomeCard
+                    messages={messages}
+                    result={turnResult ?? storedResult(messages)}
                   />
                 )}
-              </SteadyRows>
-              {hasMoreAfter && (
-                <Button
-                  variant="ghost"
-                  size="sm"
-                  className="thread-page"
-                  disabled={navigationLoading}
-                  onClick={onLoadNewer}
-                >
-                  {t('chat.loadLaterMessages')}
-                </Button>
-              )}
-              {!readingWindow && <TurnOutcomeCard messages={messages} result={turnResult} />}
-              {pendingPermission && (
-                <ToolPermissionCard
-                  key={pendingPermission.requestId}
-                  permission={pendingPermission}
-                  queued={queuedPermissions}
-                />
-              )}
-              {isRunning && (
-                <div className="thread-status">
-                  {!isAsked && <RunStatus sessionId={sessionId} planningState={planningState} />}
-                </div>
-              )}
-            </div>
+                {pendingPermission && (
+                  <ToolPermissionCard
+                    key={pendingPermission.requestId}
+                    permission={pendingPermission}
+                    queued={queuedPermissions}
+                  />
+                )}
+                {isRunning && (
+                  <div className="thread-status">
+                    {!isAsked && <RunStatus sessionId={sessionId} planningState={planningState} />}
+                  </div>
+                )}
+              </div>
+            </FollowContext>
           </DisclosureAnchorContext>
         </SearchTargetContext>
       </div>

@@ -103,6 +103,7 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
 
   const [actions] = useState(() => ({
     jumpToLatest: () => follow.jumpToLatest(),
+    isFollowing: () => follow.isPinned,
     releaseFollow: () => follow.release(),
     noteScrolled: (scrollTop: number) => follow.noteScrolled(scrollTop),
     keepRowsInPlace: (distance: number) => follow.shiftBy(distance),

@@ -7,6 +7,7 @@ export {
   activitySummary,
   isThinkingPlaceholder,
   normalizeThinkingDisplayMode,
+  type ThinkingDisplayMode,
   turnTimeSpan,
 } from './activity.ts';
 export { ActivityGroup, sameActivityItem } from './activity-group.tsx';

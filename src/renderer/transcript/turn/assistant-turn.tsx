@@ -1,0 +1,206 @@
+import './assistant-turn.css';
+import { memo, useMemo, useRef, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { BranchIcon, joinClassNames, RetryIcon, TooltipButton } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { hasText, type RunActivity, type TranscriptMessage, type TurnEnd } from '#shared/chat';
+import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
+import { CopyButton, MessageMeta, MessageTimestamp } from '../message-meta.tsx';
+import type { ActivityPart, AssistantTurn, TurnPart } from '../projection/entries.ts';
+import { reuseEqualMap } from '../projection/reuse.ts';
+import {
+  turnMessages,
+  turnOutputTokens,
+  turnResponseDuration,
+  turnText,
+  turnUsage,
+} from '../projection/turns.ts';
+import {
+  ActivityGroup,
+  delegationStatuses,
+  delegationTimings,
+  GeneratedImages,
+} from '../tools/index.ts';
+import { LitRule } from './lit-rule.tsx';
+import { TurnProcessSection } from './process-section.tsx';
+import { TurnEndLine } from './turn-end.tsx';
+import { AssistantTurnFragment } from './turn-fragment.tsx';
+import { assistantTurnMenuItems } from './turn-menu.ts';
+import { activityItems, isComplete, metaMessage, splitTurnParts } from './turn-parts.ts';
+
+/** The earlier map for as long as the next ones say the same. */
+function useKeptMap<Key, Value>(
+  next: ReadonlyMap<Key, Value>,
+  equal?: (left: Value | undefined, right: Value) => boolean,
+): ReadonlyMap<Key, Value> {
+  const [kept, setKept] = useState(next);
+  const reused = reuseEqualMap(kept, next, equal);
+  if (reused !== kept) setKept(reused);
+  return reused;
+}
+
+interface Timing {
+  startedAt?: number;
+  completedAt?: number;
+}
+
+const sameTiming = (left: Timing | undefined, right: Timing) =>
+  left?.startedAt === right.startedAt && left?.completedAt === right.completedAt;
+
+function activityKey({ items: [first] }: ActivityPart): string {
+  const round = first?.kind === 'hostedSearch' ? `-${first.round.id}` : '';
+  return `activity-${first?.message.id}-${first?.kind}${round}`;
+}
+
+/** How a turn ended, unless that was well. Its last message says so, or was cut short itself. */
+function endOf(parts: readonly TurnPart[]): TurnEnd | undefined {
+  const last = parts.at(-1);
+  const message = last?.kind === 'message' ? last.message : last?.items.at(-1)?.message;
+  if (message?.turnEnd) return message.turnEnd;
+  return message?.status === 'aborted' ? { status: 'aborted' } : undefined;
+}
+
+/** What can be done with an answer, and how it was made. */
+function TurnFooter({ turn, messages }: { turn: AssistantTurn; messages: TranscriptMessage[] }) {
+  const { t } = useTranslator();
+  const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
+  const meta = metaMessage(messages);
+  const last = messages.findLast(({ content }) => hasText(content));
+  const complete = isComplete(messages) ? last : undefined;
+  if (!meta && !complete) return null;
+  return (
+    <footer className="turn-footer">
+      {meta && (
+        <MessageMeta
+          modelId={meta.modelId ?? messages.findLast(({ usage }) => usage)?.modelId}
+          usage={turnUsage(turn)}
+          responseDurationMs={turnResponseDuration(turn)}
+          responseOutputTokens={turnOutputTokens(turn)}
+        />
+      )}
+      {complete && (
+        <>
+          <MessageTimestamp createdAt={complete.createdAt} />
+          <CopyButton text={turnText(turn)} label={t('chat.copy')} />
+          <TooltipButton
+            className="icon-btn"
+            tooltip={t('chat.forkResponse')}
+            onClick={() => forkAssistantMessage(complete.id)}
+          >
+            <BranchIcon size={14} />
+          </TooltipButton>
+          <TooltipButton
+            className="icon-btn"
+            tooltip={t('chat.retry')}
+            onClick={() => retryAssistantMessage(complete.id)}
+          >
+            <RetryIcon size={14} />
+          </TooltipButton>
+        </>
+      )}
+    </footer>
+  );
+}
+
+export interface AssistantTurnRowProps {
+  entry: AssistantTurn;
+  /** The agent is still at it. */
+  isActive: boolean;
+  runtimeActivity?: RunActivity | undefined;
+}
+
+/** All that the agent does and says between two messages of the user. */
+export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantTurnRowProps) {
+  const { entry: turn, isActive, runtimeActivity } = props;
+  const { t } = useTranslator();
+  const openMenu = useTranscriptContextMenu();
+  const actions = useCopyActions();
+  const row = useRef<HTMLElement>(null);
+  const { parts } = turn;
+  const { process, responses } = useMemo(() => splitTurnParts(parts), [parts]);
+  const items = useMemo(() => activityItems(parts), [parts]);
+  const statuses = useKeptMap(
+    useMemo(() => delegationStatuses(items, { turnLive: isActive }), [items, isActive]),
+  );
+  const timings = useKeptMap(
+    useMemo(() => delegationTimings(items), [items]),
+    sameTiming,
+  );
+  const messages = turnMessages(turn);
+  const lastActivity = parts.findLast((part) => part.kind === 'activity');
+  const isStreaming = isActive && messages.some(({ status }) => status === 'streaming');
+  const end = isActive ? undefined : endOf(parts);
+
+  const draw = (part: TurnPart) => {
+    if (part.kind === 'message') {
+      const { message } = part;
+      const isWritten = isActive && message.status === 'streaming';
+      return <AssistantTurnFragment key={message.id} message={message} streaming={isWritten} />;
+    }
+    const isAtWork = isActive && part === parts.at(-1);
+    return (
+      <ActivityGroup
+        key={activityKey(part)}
+        items={part.items}
+        endedAt={part.endedAt}
+        isActive={isAtWork}
+        isLast={part === lastActivity}
+        runtimeActivity={isAtWork ? runtimeActivity : undefined}
+        turnDelegationStatuses={statuses}
+        turnDelegationTimings={timings}
+      />
+    );
+  };
+
+  const openTurnMenu = (event: React.MouseEvent) => {
+    const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
+    const answered = messages.findLast(({ content }) => hasText(content))?.id ?? '';
+    const bubbles = () => [
+      ...(row.current?.querySelectorAll<HTMLElement>('.assistant-turn-fragment') ?? []),
+    ];
+    openMenu(event, {
+      label: t('chat.messageMenu'),
+      items: assistantTurnMenuItems({
+        t,
+        answer: turnText(turn),
+        selectTarget: () => bubbles().at(-1) ?? null,
+        complete: !isActive && isComplete(messages),
+        actions,
+        onRegenerate: () => void retryAssistantMessage(answered),
+        onBranch: () => void forkAssistantMessage(answered),
+      }),
+    });
+  };
+
+  return (
+    <article
+      ref={row}
+      className={joinClassNames('message-row assistant assistant-turn', isStreaming && 'streaming')}
+      aria-label={t('chat.assistantMessage')}
+      aria-busy={isActive || undefined}
+      data-minimap-id={turn.anchorId}
+      data-row-role="assistant"
+      onContextMenu={openTurnMenu}
+    >
+      <TurnProcessSection
+        turn={turn}
+        processParts={process}
+        delegationStatuses={statuses}
+        isActive={isActive}
+      >
+        {() => process.map(draw)}
+      </TurnProcessSection>
+      {responses.map(draw)}
+      {items.map(
+        ({ kind, message }) =>
+          kind === 'tool' &&
+          message.toolName === 'GenerateImages' && (
+            <GeneratedImages key={message.id} message={message} />
+          ),
+      )}
+      {end && end.status !== 'error' && <TurnEndLine end={end} />}
+      {!isActive && <TurnFooter turn={turn} messages={messages} />}
+      {isActive && <LitRule />}
+    </article>
+  );
+});

@@ -1,0 +1,58 @@
+import './lit-rule.css';
+import { useLayoutEffect, useRef } from 'react';
+import { prefersReducedMotion } from '../scrolling/scroll-follow.ts';
+
+const TRAVEL = { duration: 240, easing: 'cubic-bezier(0.2, 0.7, 0.2, 1)' };
+
+interface Span {
+  top: number;
+  height: number;
+}
+
+/** From the first to the last row that runs; nothing where none does, or none can be seen. */
+function litSpan(turn: HTMLElement): Span | undefined {
+  const lit = [...turn.querySelectorAll('[data-lit]')]
+    .map((row) => row.getBoundingClientRect())
+    .filter(({ height }) => height > 0);
+  const last = lit.at(-1);
+  if (!lit[0] || !last) return undefined;
+  const { top } = lit[0];
+  return { top: top - turn.getBoundingClientRect().top, height: last.bottom - top };
+}
+
+/** The light on the rule beside what runs. It belongs into its turn, and moves from step to step. */
+export function LitRule() {
+  const light = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = light.current;
+    const turn = element?.parentElement;
+    if (!element || !turn) return;
+    let shown: Span | undefined;
+
+    const move = (from: Span, to: Span) => {
+      if (prefersReducedMotion()) return;
+      const transform = `translateY(${from.top - to.top}px) scaleY(${from.height / to.height})`;
+      element.animate([{ transform }, { transform: 'none' }], TRAVEL);
+    };
+    const place = () => {
+      const span = litSpan(turn);
+      element.classList.toggle('is-on', span !== undefined);
+      if (span && (span.top !== shown?.top || span.height !== shown.height)) {
+        element.style.top = `${span.top}px`;
+        element.style.height = `${span.height}px`;
+        // A row that grows by its output takes the light along; another row is travelled to.
+        if (span.top !== shown?.top) move(shown ?? { ...span, height: 0 }, span);
+      }
+      shown = span;
+    };
+    const sizes = new ResizeObserver(place);
+    sizes.observe(turn);
+    const states = new MutationObserver(place);
+    states.observe(turn, { attributeFilter: ['data-lit'], subtree: true });
+    return () => {
+      sizes.disconnect();
+      states.disconnect();
+    };
+  }, []);
+  return <div ref={light} className="lit-rule" aria-hidden="true" />;
+}

@@ -1,0 +1,72 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+
+const FRAME_MS = 1000 / 60;
+/** Characters a second, where little is left to show. */
+const READING_RATE = 60;
+/** With more to show than this, all of it is there in half a second. */
+const LARGE_BACKLOG = 30;
+const DRAIN_PER_SECOND = 2;
+/** A window that was out of sight does not jump ahead. */
+const MAX_ELAPSED_MS = 100;
+
+/** How far a text that streams in has been shown. */
+export interface Reveal {
+  length: number;
+  /** When it went on last; 0 while it rests. */
+  steppedAt: number;
+  /** A part of a character, from steps that were shorter than one. */
+  carry: number;
+}
+
+export const revealed = (length: number): Reveal => ({ length, steppedAt: 0, carry: 0 });
+
+/** One frame of a text that is shown as it is read, however unevenly it arrives. */
+export function revealStep(reveal: Reveal, textLength: number, now: number): Reveal {
+  const backlog = textLength - reveal.length;
+  if (backlog <= 0) return revealed(textLength);
+  if (reveal.steppedAt === 0) return { ...reveal, steppedAt: now };
+  const elapsed = now - reveal.steppedAt;
+  if (elapsed < FRAME_MS - 1) return reveal;
+  const rate = backlog > LARGE_BACKLOG ? DRAIN_PER_SECOND * backlog : READING_RATE;
+  const due = reveal.carry + (rate * Math.min(elapsed, MAX_ELAPSED_MS)) / 1000;
+  const added = Math.min(backlog, Math.floor(due));
+  return { length: reveal.length + added, steppedAt: now, carry: due - Math.floor(due) };
+}
+
+/** The beginning of a text, never ending within a character. */
+export function prefixOf(text: string, length: number): string {
+  const last = text.charCodeAt(length - 1);
+  const isHalf = last >= 0xd800 && last <= 0xdbff;
+  return text.slice(0, isHalf ? length + 1 : length);
+}
+
+const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)');
+
+export function usePrefersReducedMotion(): boolean {
+  return useSyncExternalStore(
+    (listener) => {
+      const query = reducedMotion();
+      query.addEventListener('change', listener);
+      return () => query.removeEventListener('change', listener);
+    },
+    () => reducedMotion().matches,
+  );
+}
+
+/** A text as far as it is to be shown now. What was there at first is shown at once. */
+export function useSmoothReveal(text: string, streaming: boolean, enabled: boolean): string {
+  const [reveal, setReveal] = useState(() => revealed(text.length));
+  const isRevealing = enabled && streaming;
+  const hasBacklog = isRevealing && reveal.length < text.length;
+  const { length } = text;
+  if (!isRevealing && reveal.length !== length) setReveal(revealed(length));
+  useEffect(() => {
+    if (!hasBacklog) return;
+    let frame = requestAnimationFrame(function step(now) {
+      setReveal((current) => revealStep(current, length, now));
+      frame = requestAnimationFrame(step);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [hasBacklog, length]);
+  return isRevealing ? prefixOf(text, reveal.length) : text;
+}

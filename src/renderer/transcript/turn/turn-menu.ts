@@ -1,0 +1,40 @@
+import type { Translation } from '#renderer/foundation';
+import type { ContextMenuItem } from '#renderer/kit';
+import { hasText } from '#shared/chat';
+import type { CopyActions } from '../context-menu.tsx';
+
+export interface TurnMenuOptions extends Pick<Translation, 't'> {
+  answer: string;
+  selectTarget(): HTMLElement | null;
+  complete: boolean;
+  actions: CopyActions;
+  onRegenerate(): void;
+  onBranch(): void;
+}
+
+/** What can be done with an answer. */
+export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
+  const { t, answer, selectTarget, complete, actions, onRegenerate, onBranch } = options;
+  const items: ContextMenuItem[] = [];
+  if (hasText(answer)) {
+    items.push(
+      {
+        id: 'copy',
+        label: t('chat.copy'),
+        onSelect: (selection) => void actions.copyText(answer, selection),
+      },
+      {
+        id: 'select-text',
+        label: t('chat.selectMessageText'),
+        onSelect: () => actions.selectText(selectTarget()),
+      },
+    );
+  }
+  if (complete) {
+    items.push(
+      { id: 'regenerate', label: t('chat.retry'), separatorBefore: true, onSelect: onRegenerate },
+      { id: 'branch', label: t('chat.forkResponse'), onSelect: onBranch },
+    );
+  }
+  return items;
+}
