@@ -262,6 +262,79 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
   }),
 };
 
+/** Every kind of step, and every way in which one can end. */
+SAMPLES.steps = () => {
+  const delegation = (id: string, agent: string, task: string, result: object, more: object) =>
+    call('Task', { agent, description: task }, { delegationId: id, ...result }, more);
+  const reviewer = delegation(
+    'd1',
+    'reviewer',
+    'Find other places that read a time without its zone',
+    { status: 'running', startedAt: Date.now() - 41_000 },
+    { toolStatus: 'running', toolCallId: 'reviewer' },
+  );
+  const failed = { toolStatus: 'error', isError: true } as const;
+  return {
+    ...running([
+      prompt('Show me everything that can happen.'),
+      message({ thinking: 'Where are the times read?\n\nIn `parse.ts`, I think.' }),
+      call('Read', { path: 'src/times/parse.ts' }, { content: 'a\nb', offset: 40, lineCount: 2 }),
+      call('List', { path: '.' }, { files: ['src', 'README.md'], count: 2 }),
+      message({ content: 'One by one:' }),
+      edit('src/times/parse.ts'),
+      message({ content: 'A command that fails:' }),
+      call(
+        'Bash',
+        { command: 'npm test' },
+        { stdout: Array.from({ length: 30 }, (_, n) => `✓ ${n} harbours`).join('\n'), exitCode: 1 },
+        failed,
+      ),
+      message({ content: 'One that nobody has allowed:' }),
+      call('Bash', { command: 'rm -rf data' }, { error: 'No', code: 'PERMISSION_TIMEOUT' }, failed),
+      message({ content: 'A file that is not there:' }),
+      call('Read', { path: 'src/gone.ts' }, { error: 'There is no such file.' }, failed),
+      message({ content: 'A tool of somebody else:' }),
+      call('mcp_tides_get_table', { harbour: 'Hirtshals', year: 2026 }, { rows: 705 }),
+      message({ content: 'A search:' }),
+      call(
+        'Grep',
+        { pattern: 'localZone' },
+        {
+          matches: [
+            {
+              path: 'src/times/parse.ts',
+              line: 42,
+              text: '  return today().toInstant(localZone());',
+            },
+            {
+              path: 'src/times/arrival.ts',
+              line: 17,
+              text: '  return time.toInstant(localZone());',
+            },
+          ],
+          count: 2,
+        },
+      ),
+      message({
+        hostedSearch: {
+          rounds: [
+            {
+              id: 'r',
+              status: 'completed',
+              query: 'Faroe Islands daylight saving time 2026',
+              sources: [{ url: 'https://www.example.com/faroe', title: 'Time in Tórshavn' }],
+            },
+          ],
+        },
+        content: 'And subagents, which still work:',
+      }),
+      reviewer,
+      message({ role: 'tool', parentToolCallId: 'reviewer', toolName: 'Read', toolArgs: {} }),
+      delegation('d2', 'tester', 'Run the tests of the board', { status: 'completed' }, {}),
+    ]),
+  };
+};
+
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);
 
 /** What the store holds while it shows one of the sample views. */
