@@ -7,7 +7,7 @@ import {
 import { withRecordKey } from '../keyed.ts';
 import { openPlanArtifact, withPlanChange, withPlanning } from '../plans/plan-state.ts';
 import { isPendingProposal, mergePlanChange, type PlanStep } from '../plans/proposals.ts';
-import { withoutRequests } from '../rules/pending-requests.ts';
+import { requestBeganAt, withoutRequests } from '../rules/pending-requests.ts';
 import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { NotifyInteractivePrompt } from '../sessions/notifier.ts';
@@ -178,7 +178,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
       store.set(({ pendingPermissions }) => ({
         pendingPermissions: withRequest(pendingPermissions, sessionId, {
           ...request,
-          receivedAt: ts,
+          receivedAt: requestBeganAt(ts),
         }),
       }));
       notifyInteractivePrompt(sessionId, 'permission', request);

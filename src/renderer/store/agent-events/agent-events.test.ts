@@ -113,8 +113,9 @@ it('keeps a tool call together from its start to its end', async () => {
     content: '{\n  "lines": 1\n}',
   });
   const request = { requestId: 'r', toolCallId: 'call' } as never;
-  page.tell('s', { type: 'tool_permission_request', request }, { ts: 1500 });
-  expect(page.state().pendingPermissions.s).toMatchObject([{ receivedAt: 1500 }]);
+  const ts = Date.now() - 1500;
+  page.tell('s', { type: 'tool_permission_request', request }, { ts });
+  expect(page.state().pendingPermissions.s).toMatchObject([{ receivedAt: ts }]);
   page.tell(
     's',
     { type: 'tool_end', toolCallId: 'call', result: 'a.ts', isError: false },

@@ -25,7 +25,10 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
   const planResolutions = new Map<string, PlanResolution>();
   let toastCount = 0;
 
-  /** Sends an answer. Whatever comes of it, the request waits no longer. */
+  /**
+   * Sends an answer. A request whose answer got lost can be answered again, unless nobody waits for
+   * it any more.
+   */
   async function answerFirst<Key extends 'pendingPermissions' | 'pendingAsks'>(
     key: Key,
     sessionId: string,
@@ -33,9 +36,7 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
     send: () => Promise<unknown>,
   ): Promise<void> {
     if (store.get()[key][sessionId]?.[0]?.requestId !== requestId) return;
-    try {
-      await send();
-    } finally {
+    const drop = () =>
       store.set((state) => ({
         [key]: withoutRequests<{ requestId: string }>(
           state[key],
@@ -43,6 +44,12 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
           (request) => request.requestId === requestId,
         ),
       }));
+    try {
+      await send();
+      drop();
+    } catch (error) {
+      if (record(error)?.code === 'NOT_FOUND') drop();
+      throw error;
     }
   }
 

@@ -76,10 +76,12 @@ describe('what the agent asks', () => {
     request: { requestId, sessionId: 's', toolCallId: '', questions: [] },
   });
 
-  it('is answered in its order, and waits no longer whatever comes of the answer', async () => {
+  it('is answered in its order, and again when an answer got lost', async () => {
+    const failures = [new Error('Lost'), new CodedError('NOT_FOUND', 'Too late')];
     const page = createPage({
       askToolResolve: () => {
-        throw new Error('Too late');
+        const failure = failures.shift();
+        if (failure) throw failure;
       },
     });
     for (const id of ['first', 'second']) page.tell('s', ask(id));
@@ -87,9 +89,11 @@ describe('what the agent asks', () => {
       page.state().resolveAsk('s', { sessionId: 's', requestId, answers: [] });
     await answer('second');
     expect(page.sent('askToolResolve')).toEqual([]);
+    await expect(answer('first')).rejects.toThrow('Lost');
+    expect(page.state().pendingAsks.s).toHaveLength(2);
     await expect(answer('first')).rejects.toThrow('Too late');
     expect(page.state().pendingAsks.s).toMatchObject([{ requestId: 'second' }]);
-    await expect(answer('second')).rejects.toThrow();
+    await answer('second');
     expect(page.state().pendingAsks).toEqual({});
   });
 

@@ -1,4 +1,5 @@
 import type { AskToolRequest } from '#shared/chat';
+import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
 import { withoutRecordKey } from '../keyed.ts';
 import type { BySession, PendingPermission } from '../state.ts';
 
@@ -21,6 +22,14 @@ export function firstPendingAsk(
   sessionId: string | undefined,
 ): AskToolRequest | undefined {
   return sessionId ? pending[sessionId]?.[0] : undefined;
+}
+
+/**
+ * When the time for an answer began, in milliseconds since the epoch. Who asks has told it by a
+ * clock of its own: a request that would be over already, or is still to come, begins now.
+ */
+export function requestBeganAt(told: number, now = Date.now()): number {
+  return told <= now && now < told + PERMISSION_TIMEOUT_MS ? told : now;
 }
 
 /** How many questions wait behind the first. */

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { ThinkingLevel, TranscriptMessage } from '#shared/chat';
 import { session } from '#test/page-store';
+import { requestBeganAt } from './pending-requests.ts';
 import {
   createThinkingProviderView,
   providerDisplayLabel,
@@ -42,6 +43,14 @@ describe('a reply that was cut short', () => {
     const reply = message(fields);
     expect(withResponseStats(reply, now)).toEqual({ ...reply, ...stats });
   });
+});
+
+it.each([
+  ['a moment ago', 999_000, 999_000],
+  ['by a clock that is slow', 5000, 1_000_000],
+  ['by a clock that is fast', 1_500_000, 1_000_000],
+])('a request made %s can be answered from %i on', (_, told, begins) => {
+  expect(requestBeganAt(told, 1_000_000)).toBe(begins);
 });
 
 describe('a change of a file', () => {
