@@ -1,4 +1,5 @@
 import './call-summary.css';
+import { isWebAddress } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -12,7 +13,7 @@ import {
 } from '../projection/tool-names.ts';
 import { toolCallSummary, toolSummaryArgValue } from '../projection/tool-summaries.ts';
 import { agentNamesSummary, taskControlEntries } from './delegations.ts';
-import { FileLink } from './file-link.tsx';
+import { FileLink, ReferenceLink } from './file-link.tsx';
 import { toolResultChips } from './tool-chips.ts';
 import {
   TASK_CONTROL_DONE_LABEL_KEYS,
@@ -73,6 +74,9 @@ export function CallSummary({
     );
   }
   if (FILE_KINDS.includes(kind) && value) return <FileLink path={value} />;
+  if (kind === 'fetch' && isWebAddress(value)) {
+    return <ReferenceLink target={{ kind: 'url', url: value }} label={legibleName(value)} />;
+  }
   const isPlain = kind === 'delegate' || kind === 'use' || kind === 'fork';
   // Of a call without a verb, its name has said enough when no argument sums it up.
   const summary = isPlain && !value ? '' : toolCallSummary(toolName, toolArgs);

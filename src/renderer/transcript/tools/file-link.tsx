@@ -1,6 +1,35 @@
+import { openReference, type ReferenceTarget, resolveWorkspacePath } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { TooltipButton } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
 import { FilePath } from './file-path.tsx';
 
-/** A file in the result of a call; one of the project opens beside the conversation. */
+interface ReferenceLinkProps {
+  target: ReferenceTarget;
+  /** What it is called on screen. */
+  label: string;
+}
+
+/** What a call was about, to be opened beside the conversation. */
+export function ReferenceLink({ target, label }: ReferenceLinkProps) {
+  const { t } = useTranslator();
+  const isFile = target.kind === 'file';
+  return (
+    <TooltipButton
+      className="reference-link"
+      tooltip={t(isFile ? 'chat.previewFile' : 'chat.previewUrl')}
+      ariaLabel={label}
+      onClick={() => openReference(target)}
+    >
+      {isFile ? <FilePath path={label} /> : <bdi className="truncate">{label}</bdi>}
+    </TooltipButton>
+  );
+}
+
+/** A file in the result of a call. One that lies outside of the project is only named. */
 export function FileLink({ path }: { path: string }) {
-  return <FilePath path={path} />;
+  const workspace = useAppStore((state) => state.workspace?.path);
+  const resolved = resolveWorkspacePath(path, workspace);
+  if (!resolved) return <FilePath path={path} />;
+  return <ReferenceLink target={{ kind: 'file', path: resolved }} label={path} />;
 }

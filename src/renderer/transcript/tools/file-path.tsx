@@ -11,7 +11,7 @@ export function FilePath({ path, className }: { path: string; className?: string
   const nameAt = Math.max(shown.lastIndexOf('/'), shown.lastIndexOf('\\'), -1) + 1;
   const isFolder = nameAt === shown.length;
   return (
-    <bdi className={joinClassNames('file-path', className)} title={shown}>
+    <bdi className={joinClassNames('file-path', className)}>
       {nameAt > 0 && <span className="file-path-folder truncate">{shown.slice(0, nameAt)}</span>}
       {!isFolder && <span className="file-path-name truncate">{shown.slice(nameAt)}</span>}
     </bdi>

@@ -1,6 +1,202 @@
+import './generated-images.css';
+import { useEffect, useState } from 'react';
+import { openFileReference } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  DownloadIcon,
+  FolderIcon,
+  openImagePreview,
+  ReadIcon,
+  StatusMark,
+  TooltipButton,
+} from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
+import {
+  failedImagesOf,
+  type GeneratedImage,
+  generatedImageFileName,
+  generatedImagesOf,
+  isImageCall,
+  needsImageSetup,
+} from './generated-image-list.ts';
 
-/** The pictures that a call has made; nothing for other calls. */
+async function readImage(path: string, mimeType?: string): Promise<string | undefined> {
+  const answer = await api.fsReadImageDataUrl(path, mimeType);
+  return answer.kind === 'image' ? answer.dataUrl : undefined;
+}
+
+/** The data of a picture: nothing while it is read, null when it can't be. */
+function useImage({ path, mimeType }: GeneratedImage): string | null | undefined {
+  const [read, setRead] = useState<{ path: string; dataUrl: string | null }>();
+  useEffect(() => {
+    let isCurrent = true;
+    const show = (dataUrl: string | null) => isCurrent && setRead({ path, dataUrl });
+    readImage(path, mimeType).then(
+      (dataUrl) => show(dataUrl ?? null),
+      () => show(null),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [path, mimeType]);
+  return read?.path === path ? read.dataUrl : undefined;
+}
+
+function SetupHint() {
+  const { t } = useTranslator();
+  const { setSettingsTab, setSettingsAnchor } = useAppStore.getState();
+  return (
+    <p className="generated-images-hint">
+      {t('settings.imageModelSetupHint')}
+      <Button
+        variant="ghost"
+        size="sm"
+        onClick={() => {
+          setSettingsTab('agent');
+          setSettingsAnchor('settings.imageModel');
+        }}
+      >
+        {t('settings.configureImageModel')}
+      </Button>
+    </p>
+  );
+}
+
+function GeneratedImageCard({ image, onOpen }: { image: GeneratedImage; onOpen(): void }) {
+  const { t } = useTranslator();
+  const dataUrl = useImage(image);
+  const name = t('settings.generatedImage', { index: image.index + 1 });
+  const fileName = dataUrl && generatedImageFileName(dataUrl, image.index);
+  return (
+    <figure className="generated-image-card">
+      <TooltipButton className="generated-image-preview" tooltip={name} onClick={onOpen}>
+        {dataUrl && <img src={dataUrl} alt={name} />}
+        {dataUrl === null && t('settings.imagePreviewUnavailable')}
+      </TooltipButton>
+      {dataUrl && fileName && (
+        <a className="generated-image-download" href={dataUrl} download={fileName}>
+          <DownloadIcon size={14} />
+          {t('settings.downloadGeneratedImage')}
+        </a>
+      )}
+    </figure>
+  );
+}
+
+interface GeneratedImageThumbProps {
+  image: GeneratedImage;
+  selected: boolean;
+  onSelect(): void;
+}
+
+function GeneratedImageThumb({ image, selected, onSelect }: GeneratedImageThumbProps) {
+  const { t } = useTranslator();
+  const dataUrl = useImage(image);
+  return (
+    <TooltipButton
+      className="generated-image-thumb"
+      tooltip={t('settings.generatedImage', { index: image.index + 1 })}
+      aria-current={selected || undefined}
+      onClick={onSelect}
+    >
+      {dataUrl ? <img src={dataUrl} alt="" /> : image.index + 1}
+    </TooltipButton>
+  );
+}
+
+/** What can be done with the picture that is shown large. */
+function ViewerActions({ image, onOpenFile }: { image: GeneratedImage; onOpenFile(): void }) {
+  const { t } = useTranslator();
+  const reveal = async () => {
+    try {
+      await api.fsReveal(image.path);
+    } catch {
+      const text = t('settings.imageRevealFailed');
+      useAppStore.getState().showToast(text, { variant: 'error' });
+    }
+  };
+  return (
+    <>
+      <TooltipButton className="icon-btn" tooltip={t('chat.previewFile')} onClick={onOpenFile}>
+        <ReadIcon />
+      </TooltipButton>
+      <TooltipButton
+        className="icon-btn"
+        tooltip={t('settings.revealGeneratedImage')}
+        onClick={reveal}
+      >
+        <FolderIcon />
+      </TooltipButton>
+    </>
+  );
+}
+
+function Gallery({ images }: { images: readonly GeneratedImage[] }) {
+  const { t } = useTranslator();
+  const [selectedPath, setSelectedPath] = useState('');
+  const [first] = images;
+  const selected = images.find(({ path }) => path === selectedPath) ?? first;
+  if (!selected) return null;
+  const open = () => {
+    const byPath = new Map(images.map((image) => [image.path, image]));
+    const close = openImagePreview({
+      images: images.map((image) => ({
+        id: image.path,
+        name: t('settings.generatedImage', { index: image.index + 1 }),
+        fileName: image.path.split(/[\\/]/).at(-1) ?? image.path,
+        read: () => readImage(image.path, image.mimeType),
+      })),
+      selectedId: selected.path,
+      onSelect: setSelectedPath,
+      actions({ id }) {
+        const image = byPath.get(id);
+        const openFile = () => {
+          close();
+          void openFileReference({ path: id, mimeType: image?.mimeType });
+        };
+        return image && <ViewerActions image={image} onOpenFile={openFile} />;
+      },
+    });
+  };
+  return (
+    <div className="generated-image-set">
+      <GeneratedImageCard image={selected} onOpen={open} />
+      {images.length > 1 && (
+        <nav className="generated-image-thumbs" aria-label={t('chat.imagePreview.title')}>
+          {images.map((image) => (
+            <GeneratedImageThumb
+              key={image.path}
+              image={image}
+              selected={image === selected}
+              onSelect={() => setSelectedPath(image.path)}
+            />
+          ))}
+        </nav>
+      )}
+    </div>
+  );
+}
+
+/** The pictures that a call has made, and what became of those that it has not; or nothing. */
 export function GeneratedImages({ message }: { message: TranscriptMessage }) {
-  return message.toolName === 'GenerateImages' && null;
+  const { t } = useTranslator();
+  if (!isImageCall(message) || message.toolStatus === 'running') return null;
+  const images = generatedImagesOf(message);
+  const failed = failedImagesOf(message);
+  const needsSetup = needsImageSetup(message);
+  if (images.length + failed.length === 0 && !needsSetup) return null;
+  return (
+    <section className="generated-images" aria-label={t('settings.imageModel')}>
+      {needsSetup && <SetupHint />}
+      <Gallery images={images} />
+      {failed.map(({ index, errorCode }) => (
+        <p key={index} className="generated-image-failure" role="status">
+          <StatusMark status="failed" label={t('chat.toolFailed')} />
+          {t('settings.imageGenerationFailed', { index: index + 1 })} {errorCode}
+        </p>
+      ))}
+    </section>
+  );
 }

@@ -99,7 +99,9 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
       <header>
         <StatusMark status="permission" label={t('permission.title')} />
         <span role="status">{t('permission.title')}</span>
-        {queued > 0 && <span>{t('permission.queued', { count: queued })}</span>}
+        {queued > 0 && (
+          <span className="permission-queued">{t('permission.queued', { count: queued })}</span>
+        )}
         <span className={`permission-risk risk-${risk}`}>{t(`permission.risk.${risk}`)}</span>
       </header>
       {agentName && <p>{t('permission.fromSubagent', { agent: agentName })}</p>}

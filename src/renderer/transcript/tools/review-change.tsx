@@ -83,7 +83,9 @@ function Rollback({
         {!isBusy && <UndoIcon size={13} />}
         {t(isBusy ? 'panel.review.rollingBack' : 'panel.review.rollback')}
       </Button>
-      {hasConflict && <span className="is-warning">{t('panel.review.rollbackConflict')}</span>}
+      {hasConflict && (
+        <span className="review-change-conflict">{t('panel.review.rollbackConflict')}</span>
+      )}
     </>
   );
 }

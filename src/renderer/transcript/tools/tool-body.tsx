@@ -87,9 +87,9 @@ function ToolMatchList({ groups, hidden }: MatchesToolBlock) {
       {groups.map(({ path, lines }, group) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
         <section key={group}>
-          <h4>
+          <p className="tool-match-file">
             <FileLink path={path} />
-          </h4>
+          </p>
           <ul>
             {lines.map(({ line, text }, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
@@ -149,26 +149,27 @@ function ToolBlockBody({ block, wraps }: { block: ToolResultBlock; wraps: boolea
   }
 }
 
-function ToolBlock(props: {
+interface ToolBlockProps {
   block: ToolResultBlock;
+  /** The only one: the row has said what it is. */
+  isAlone: boolean;
   plain: boolean;
   isLive: boolean;
   wraps: boolean;
-}) {
-  const { block, plain, isLive, wraps } = props;
+}
+
+function ToolBlock({ block, isAlone, plain, isLive, wraps }: ToolBlockProps) {
   const { t } = useTranslator();
   const label = block.label ?? t(TOOL_BLOCK_LABEL_KEYS[block.role]);
   const body = <ToolBlockBody block={block} wraps={wraps} />;
   return (
     <section className={joinClassNames('tool-block', `is-${block.kind}`, plain && 'is-plain')}>
-      {plain ? (
-        <h4 className="sr-only">{label}</h4>
-      ) : (
-        <div className="tool-row-section-head">
-          <h4>{label}</h4>
-          <BlockCopyButton text={blockCopyText(block)} label={label} />
-        </div>
-      )}
+      <div className="tool-row-section-head">
+        <span className={isAlone || plain || block.kind === 'note' ? 'sr-only' : undefined}>
+          {label}
+        </span>
+        {!plain && <BlockCopyButton text={blockCopyText(block)} label={label} />}
+      </div>
       {block.kind === 'note' ? body : <Fold isLive={isLive}>{body}</Fold>}
     </section>
   );
@@ -187,11 +188,13 @@ export interface ToolBlocksProps {
 /** What a call was given and gave back. */
 export const ToolBlocks = memo(function ToolBlocks(props: ToolBlocksProps) {
   const { blocks, plain = false, isLive = false, wraps = false } = props;
+  const isAlone = blocks.filter(({ kind }) => kind !== 'note').length < 2;
   return blocks.map((block, index) => (
     <ToolBlock
       // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the body
       key={index}
       block={block}
+      isAlone={isAlone}
       plain={plain}
       isLive={isLive}
       wraps={wraps}

@@ -24,7 +24,7 @@ import { ThinkingRow } from './thinking-row.tsx';
 import { hasToolDetails, toolResultBlocks } from './tool-blocks.ts';
 import { BlockCopyButton, ToolBlocks } from './tool-body.tsx';
 import { TOOL_ICONS, TOOL_STATE_LABEL_KEYS } from './tool-labels.ts';
-import { textOf } from './tool-result.ts';
+import { textOf, toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
 
 export interface ToolRowProps {
@@ -82,7 +82,10 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
       ? (delegate?.agentName ?? textOf(record(toolArgs)?.agent) ?? '')
       : '';
   const KindIcon = TOOL_ICONS[kind];
-  const showsState = kind === 'run' || (state !== 'running' && state !== 'done');
+  // The code that a command ended with says that it failed.
+  const hasExitCode = typeof toolResultRecord(message).exitCode === 'number';
+  const showsState =
+    kind === 'run' ? state !== 'failed' || !hasExitCode : state !== 'running' && state !== 'done';
   const command = kind === 'run' && toolSummaryArgValue(toolName, toolArgs);
   const label = [prettyToolName(toolName) || t('chat.tool'), agentName, statusText];
   return (

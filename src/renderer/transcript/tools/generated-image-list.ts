@@ -1,0 +1,62 @@
+import type { TranscriptMessage } from '#shared/chat';
+import { record, trimmed } from '#shared/values';
+import { listOf, textOf, toolResultRecord } from './tool-result.ts';
+
+export interface GeneratedImage {
+  path: string;
+  /** Its place among all that were asked for, from 0. */
+  index: number;
+  mimeType?: string;
+}
+
+/** A picture that could not be made, by its place among all that were asked for. */
+export interface FailedImage {
+  index: number;
+  errorCode?: string;
+}
+
+export const isImageCall = ({ role, toolName }: TranscriptMessage): boolean =>
+  role === 'tool' && toolName === 'GenerateImages';
+
+function resultsOf(message: TranscriptMessage) {
+  const { kind, results } = isImageCall(message) ? toolResultRecord(message) : {};
+  return kind === 'generated-images' ? listOf(results).map(record) : [];
+}
+
+/** The pictures that a call has made. */
+export function generatedImagesOf(message: TranscriptMessage): GeneratedImage[] {
+  return resultsOf(message).flatMap((result, index) => {
+    const path = result?.status === 'succeeded' && trimmed(result.path);
+    const mimeType = textOf(result?.mimeType);
+    return path ? [{ path, index, ...(mimeType && { mimeType }) }] : [];
+  });
+}
+
+export function failedImagesOf(message: TranscriptMessage): FailedImage[] {
+  return resultsOf(message).flatMap((result, index) => {
+    if (!result || (result.status === 'succeeded' && trimmed(result.path))) return [];
+    const errorCode = textOf(result.errorCode);
+    return [{ index, ...(errorCode && { errorCode }) }];
+  });
+}
+
+const SETUP_CODES: unknown[] = [
+  'IMAGE_NOT_CONFIGURED',
+  'IMAGE_MODEL_UNAVAILABLE',
+  'IMAGE_AUTH_FAILED',
+  'IMAGE_AUTH_UNSUPPORTED',
+];
+
+/** Whether the settings have to be changed before there can be pictures. */
+export function needsImageSetup(message: TranscriptMessage): boolean {
+  const { kind, errorCode } = isImageCall(message) ? toolResultRecord(message) : {};
+  return kind === 'image-generation-error' && SETUP_CODES.includes(errorCode);
+}
+
+const EXTENSIONS: Record<string, string> = { png: 'png', jpeg: 'jpg', webp: 'webp' };
+
+/** What a picture is saved as; nothing for a kind that is not made here. */
+export function generatedImageFileName(dataUrl: string, index: number): string | undefined {
+  const extension = EXTENSIONS[/^data:image\/(\w+);base64,/.exec(dataUrl)?.[1] ?? ''];
+  return extension && `generated-image-${index + 1}.${extension}`;
+}
