@@ -82,6 +82,7 @@ describe('what the agent asks', () => {
       askToolResolve: () => {
         const failure = failures.shift();
         if (failure) throw failure;
+        return { ok: true };
       },
     });
     for (const id of ['first', 'second']) page.tell('s', ask(id));
