@@ -5,7 +5,8 @@ import { useTranslator, windowBridge } from '#renderer/foundation';
 import { SendIcon, StopIcon, TooltipButton } from '#renderer/kit';
 import { draftKey, getDraft, saveDraft, useAppStore } from '#renderer/store';
 import { useComposer } from './dock/composer-context.ts';
-import { ModeChoice, ModelChoice, PermissionChoice } from './menus/choices.tsx';
+import { ContextUsageInspector } from './menus/context-inspector.tsx';
+import { ModeChip, ModelMenu, PermissionMenu } from './menus/toolbar-menus.tsx';
 
 /** What comes back to a composer stands before what was written meanwhile. */
 function joined(text: string, written = ''): string {
@@ -105,10 +106,11 @@ export function Composer() {
         />
       </div>
       <div className="composer-toolbar">
-        <ModeChoice />
-        <PermissionChoice />
+        <ModeChip />
+        <PermissionMenu />
         <span className="composer-toolbar-space" />
-        <ModelChoice />
+        <ContextUsageInspector />
+        <ModelMenu />
         {isRunning && (
           <TooltipButton
             className="composer-send is-stop"

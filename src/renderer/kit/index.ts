@@ -68,6 +68,7 @@ export {
   type Icon,
   type IconProps,
   InfoIcon,
+  ShowIcon,
   StopIcon,
   scaledIcon,
 } from './icons.tsx';

@@ -14,6 +14,7 @@ import {
   Clipboard,
   Copy,
   CornerUpRight,
+  Cpu,
   Download,
   File,
   FileText,
@@ -76,6 +77,7 @@ export const ImageIcon = scaledIcon(Image);
 export const MaximizeIcon = scaledIcon(Square);
 export const MinimizeIcon = scaledIcon(Minus);
 export const NewTaskIcon = scaledIcon(SquarePen);
+export const ModelIcon = scaledIcon(Cpu);
 export const OpenFolderIcon = scaledIcon(FolderOpen);
 export const PasteIcon = scaledIcon(Clipboard);
 export const PinIcon = scaledIcon(Pin);

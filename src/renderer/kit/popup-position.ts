@@ -37,6 +37,8 @@ export interface AnchoredPopup {
   /** Where the popup goes unless only the other side has room. */
   side: 'top' | 'bottom';
   matchAnchorWidth: boolean;
+  /** The popup keeps between these, too. */
+  sides?: Pick<DOMRect, 'left' | 'right'> | undefined;
 }
 
 export interface PopupPosition {
@@ -47,13 +49,15 @@ export interface PopupPosition {
 
 /** Where a popup stands beside its anchor; nothing when the anchor has left the window. */
 export function anchoredPosition(request: AnchoredPopup): PopupPosition | undefined {
-  const { anchor, popup, viewport, align, side, matchAnchorWidth } = request;
+  const { anchor, popup, viewport, align, side, matchAnchorWidth, sides } = request;
   if (anchor.bottom <= 0 || anchor.top >= viewport.height) return undefined;
   const margin = POPUP_VIEWPORT_MARGIN;
 
   const width = matchAnchorWidth ? anchor.width : popup.width;
   const aligned = align === 'start' ? anchor.left : anchor.right - width;
-  const left = clamp(aligned, margin, Math.max(margin, viewport.width - width - margin));
+  const leftmost = (sides?.left ?? 0) + margin;
+  const rightmost = (sides?.right ?? viewport.width) - width - margin;
+  const left = clamp(aligned, leftmost, Math.max(leftmost, rightmost));
 
   const lowest = Math.max(margin, viewport.height - popup.height - margin);
   const below = anchor.bottom + POPUP_ANCHOR_GAP;

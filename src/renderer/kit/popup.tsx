@@ -29,6 +29,8 @@ export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' |
   role?: 'listbox' | 'menu' | 'dialog';
   className?: string;
   matchAnchorWidth?: boolean;
+  /** The part of the window, as a selector, whose sides the popup keeps to. */
+  within?: string;
   initialFocus?: 'selected' | 'input' | 'none';
   onMenuKeyDown?: KeyboardEventHandler<HTMLDivElement>;
   restoreFocus?: boolean;
@@ -148,7 +150,7 @@ function OpenPopup(props: OpenPopupProps) {
 
 /** Follows the anchor. Nothing until the popup has been measured, so that it never jumps. */
 function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopupProps) {
-  const { anchor, align = 'start', side = 'bottom', matchAnchorWidth = false } = props;
+  const { anchor, align = 'start', side = 'bottom', matchAnchorWidth = false, within } = props;
   const [position, setPosition] = useState<PopupPosition & { transformOrigin: string }>();
 
   const place = useEffectEvent(() => {
@@ -161,6 +163,7 @@ function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopup
       align,
       side,
       matchAnchorWidth,
+      sides: within ? anchor.current.closest(within)?.getBoundingClientRect() : undefined,
     });
     if (!next) return props.onClose();
     const isSame =
@@ -184,7 +187,10 @@ function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopup
       if (!popup.current?.contains(target as Node)) place();
     };
     const sizes = new ResizeObserver(follow);
-    for (const element of [popup.current, anchor.current]) if (element) sizes.observe(element);
+    const pane = within && anchor.current?.closest(within);
+    for (const element of [popup.current, anchor.current, pane]) {
+      if (element) sizes.observe(element);
+    }
     window.addEventListener('resize', follow);
     document.addEventListener('scroll', followScroll, { capture: true, passive: true });
     return () => {
@@ -192,7 +198,7 @@ function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopup
       window.removeEventListener('resize', follow);
       document.removeEventListener('scroll', followScroll, { capture: true });
     };
-  }, [popup, anchor]);
+  }, [popup, anchor, within]);
 
   return position;
 }

@@ -1,4 +1,8 @@
 export * from './account/account.ts';
+export {
+  addRemoteModelToProvider,
+  refreshProviderModelsFromRemote,
+} from './bootstrap/platform-models.ts';
 export { usePlatformModelSync } from './bootstrap/use-platform-model-sync.ts';
 export * from './drafts/drafts.ts';
 export { fileKind } from './drafts/file-kinds.ts';

@@ -1,6 +1,7 @@
 export { ChatWidthHandles } from './chat-width-handles.tsx';
 export { Markdown, type MarkdownProps } from './markdown/index.ts';
 export { type AssistantTurn, buildTranscriptEntries } from './projection/entries.ts';
+export { toolUsageByName } from './projection/tool-usage.ts';
 export {
   turnMessages,
   turnOutputTokens,

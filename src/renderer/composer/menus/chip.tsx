@@ -1,0 +1,34 @@
+import './chip.css';
+import type { ReactNode } from 'react';
+import {
+  ChevronDownIcon,
+  joinClassNames,
+  TooltipButton,
+  type TooltipButtonProps,
+} from '#renderer/kit';
+
+export interface ComposerChipProps extends Omit<TooltipButtonProps, 'children'> {
+  icon?: ReactNode;
+  /** Given up first where there is little room. */
+  detail?: ReactNode;
+  /** Its words stay out where there is little room. */
+  isFoldable?: boolean;
+  opensMenu?: boolean;
+  children: ReactNode;
+}
+
+/** A control in the row under the composer's field: what is chosen, in words. */
+export function ComposerChip(props: ComposerChipProps) {
+  const { icon, detail, isFoldable, opensMenu, className, children, ...button } = props;
+  return (
+    <TooltipButton
+      {...button}
+      className={joinClassNames('composer-chip', isFoldable && 'is-foldable', className)}
+    >
+      {icon}
+      <span className="composer-chip-label truncate">{children}</span>
+      {detail && <span className="composer-chip-detail">· {detail}</span>}
+      {opensMenu && <ChevronDownIcon size={12} />}
+    </TooltipButton>
+  );
+}

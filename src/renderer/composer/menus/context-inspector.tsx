@@ -1,0 +1,232 @@
+import './context-inspector.css';
+import { type ReactNode, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Button, ListboxPopup, TooltipButton } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { toolUsageByName } from '#renderer/transcript';
+import type { CompactionMark, TranscriptMessage } from '#shared/chat';
+import { formatTokenCount, positiveTokenCount } from '#shared/models';
+import { useComposer } from '../dock/composer-context.ts';
+import { contextUsageSummary } from './context-summary.ts';
+import {
+  type ContextUsage,
+  contextUsage,
+  contextUsageDisplay,
+  normalizeContextUsageDisplay,
+  percentOfTotal,
+  resolveContextWindow,
+  usageTokenTotal,
+} from './context-usage.ts';
+
+const NO_MARKS: CompactionMark[] = [];
+
+/** How urgent it is to make room, whichever side of it is shown. */
+function levelOf({ remainingPercent }: ContextUsage): 'critical' | 'warning' | 'comfortable' {
+  if (remainingPercent <= 10) return 'critical';
+  return remainingPercent <= 25 ? 'warning' : 'comfortable';
+}
+
+const isMeasured = ({ usage, parentToolCallId }: TranscriptMessage) =>
+  usage !== undefined && !parentToolCallId;
+
+const RADIUS = 9;
+const CIRCUMFERENCE = 2 * Math.PI * RADIUS;
+
+function Ring({ ratio }: { ratio: number }) {
+  return (
+    <svg className="context-ring" viewBox="0 0 24 24" aria-hidden="true">
+      <circle cx="12" cy="12" r={RADIUS} />
+      <circle
+        cx="12"
+        cy="12"
+        r={RADIUS}
+        strokeDasharray={CIRCUMFERENCE}
+        strokeDashoffset={CIRCUMFERENCE * (1 - ratio)}
+      />
+    </svg>
+  );
+}
+
+function Figure({
+  label,
+  title,
+  children,
+}: {
+  label: string;
+  title?: string;
+  children: ReactNode;
+}) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd title={title}>{children}</dd>
+    </div>
+  );
+}
+
+function tokensPerSecond(tokens: number | undefined, duration: number | undefined) {
+  const [count, time] = [positiveTokenCount(tokens), duration ?? 0];
+  return count && time > 0 && Number.isFinite(time) ? Math.round(count / (time / 1000)) : undefined;
+}
+
+/** What the context is filled with. */
+function Details({ usage: context }: { usage: ContextUsage }) {
+  const { t } = useTranslator();
+  const { session, runActive, controlsBlocked } = useComposer();
+  const messages = useAppStore((state) => state.messages);
+  const providerModels = useAppStore((state) => state.providerModels);
+  const providers = useAppStore((state) => state.providers);
+  const marks = useAppStore((state) => state.sessionCompactions[session?.id ?? '']) ?? NO_MARKS;
+  const display = useAppStore((state) =>
+    normalizeContextUsageDisplay(state.settings?.contextUsageDisplay),
+  );
+  const [isCompacting, setCompacting] = useState(false);
+  const summary = contextUsageSummary(messages, providerModels, providers, marks);
+  if (!summary) return null;
+
+  const { usage, turnUsage, contextWindow, responseDurationMs, tools } = summary;
+  const shown = contextUsageDisplay(context, display);
+  const count = formatTokenCount;
+  const speed = tokensPerSecond(
+    summary.responseOutputTokens ?? turnUsage.outputTokens,
+    responseDurationMs,
+  );
+  const speedKey = summary.responseOutputEstimated
+    ? 'chat.usageThroughputEstimated'
+    : 'chat.usageThroughput';
+  const cacheRate =
+    usage.cacheReadTokens && percentOfTotal(usage.inputTokens, usage.cacheReadTokens);
+  const toolRows = toolUsageByName(tools);
+  const mark = marks.at(-1);
+  const hasSummary = mark?.summarized && !mark.fallback && mark.summary?.trim();
+
+  const compact = async () => {
+    setCompacting(true);
+    await useAppStore.getState().compactContext();
+    setCompacting(false);
+  };
+  return (
+    <>
+      <header>
+        <h2>
+          {t(display === 'used' ? 'chat.usageContextSpent' : 'chat.usageContextLeft', {
+            count: count(shown.tokens),
+          })}
+        </h2>
+        <span>{shown.percent}%</span>
+      </header>
+      <div className="context-bar" aria-hidden="true">
+        <span style={{ width: `${context.usedRatio * 100}%` }} />
+      </div>
+      <dl>
+        <Figure label={t('chat.usageContextWindow')}>
+          {t('chat.usageContextTokens', {
+            used: count(context.usedTokens),
+            window: count(contextWindow),
+          })}
+          {` · ${context.usedPercent}%`}
+        </Figure>
+        <Figure label={t('chat.usageTurnTotal')}>{count(usageTokenTotal(usage))}</Figure>
+        <Figure label={t('chat.usageThroughputLabel')}>
+          {speed === undefined
+            ? t('chat.usageThroughputUnavailable')
+            : t(speedKey, { count: count(speed) })}
+        </Figure>
+      </dl>
+      <h3>{t('chat.usageProviderUsage')}</h3>
+      <dl>
+        <Figure label={t('chat.usageInput')}>{count(usage.inputTokens)}</Figure>
+        <Figure label={t('chat.usageOutput')}>{count(usage.outputTokens)}</Figure>
+        {Boolean(usage.cacheReadTokens) && (
+          <Figure label={t('chat.usageCacheRead')}>{count(usage.cacheReadTokens ?? 0)}</Figure>
+        )}
+        {Boolean(cacheRate) && <Figure label={t('chat.usageCacheRate')}>{`${cacheRate}%`}</Figure>}
+        {Boolean(usage.cacheWriteTokens) && (
+          <Figure label={t('chat.usageCacheWrite')}>{count(usage.cacheWriteTokens ?? 0)}</Figure>
+        )}
+        {Boolean(usage.reasoningTokens) && (
+          <Figure label={t('chat.usageReasoning')}>{count(usage.reasoningTokens ?? 0)}</Figure>
+        )}
+      </dl>
+      <h3>{t('chat.usageTools')}</h3>
+      <p>
+        {toolRows.length > 0
+          ? t('chat.usageToolsSummary', {
+              count: toolRows.length,
+              calls: tools.length,
+              tokens: count(toolRows.reduce((sum, row) => sum + row.totalTokens, 0)),
+            })
+          : t('chat.usageNoTools')}
+      </p>
+      <footer>
+        {mark && (
+          <span title={hasSummary ? mark.summary : undefined}>
+            {t('chat.usageCompaction', { times: mark.generation })}
+            {` ~${count(mark.summaryTokens)}`}
+          </span>
+        )}
+        <Button
+          size="sm"
+          busy={isCompacting}
+          disabled={runActive || controlsBlocked}
+          onClick={compact}
+        >
+          {t(isCompacting ? 'chat.compactingContext' : 'chat.compactContext')}
+        </Button>
+      </footer>
+    </>
+  );
+}
+
+/** How full the model's context was at its last reply, and behind a press what fills it. */
+export function ContextUsageInspector() {
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  // The reply stays the same while the next one streams in.
+  const measured = useAppStore(({ messages }) => messages.findLast(isMeasured));
+  const providerModels = useAppStore((state) => state.providerModels);
+  const providers = useAppStore((state) => state.providers);
+  const display = useAppStore((state) =>
+    normalizeContextUsageDisplay(state.settings?.contextUsageDisplay),
+  );
+  if (!measured?.usage) return null;
+  const { usage, providerId, modelId } = measured;
+  const context = contextUsage(
+    usage,
+    resolveContextWindow(providerId, modelId, providerModels, providers),
+  );
+  const { percent, tokens, ratio } = contextUsageDisplay(context, display);
+  const label = t('chat.usageContextAria', {
+    percent,
+    count: formatTokenCount(tokens),
+    state: t(display === 'used' ? 'chat.usageContextAriaUsed' : 'chat.usageContextAriaRemaining'),
+  });
+  return (
+    <ListboxPopup
+      role="dialog"
+      side="top"
+      within=".main-pane"
+      label={t('chat.usageContextLabel')}
+      className="context-inspector"
+      menuClassName="context-inspector-popover"
+      open={isOpen}
+      onClose={() => setOpen(false)}
+      trigger={(ref) => (
+        <TooltipButton
+          ref={ref}
+          className="composer-chip context-inspector-trigger is-foldable"
+          data-level={levelOf(context)}
+          tooltip={label}
+          aria-haspopup="dialog"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+        >
+          <Ring ratio={ratio} />
+          <span className="composer-chip-label">{percent}%</span>
+        </TooltipButton>
+      )}
+    >
+      <Details usage={context} />
+    </ListboxPopup>
+  );
+}

@@ -1,0 +1,169 @@
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  ChevronLeftIcon,
+  type Icon,
+  MenuHeading,
+  MenuItem,
+  MenuSeparator,
+  SearchField,
+  ShowIcon,
+  ThinkingIcon,
+} from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import {
+  findProviderModel,
+  formatContextWindow,
+  isReadyProvider,
+  isTessaryProvider,
+  modelBadges,
+} from '#shared/models';
+import type { TextKey } from '#shared/texts';
+import { isSameModel, modelGroups, type OfferedModel } from './model-groups.ts';
+import { usePlatformProviderModels } from './platform-provider-models.ts';
+
+const BADGES = {
+  reasoning: [ThinkingIcon, 'chat.modelBadgeReasoning'],
+  vision: [ShowIcon, 'chat.modelBadgeVision'],
+} as const satisfies Record<string, [Icon, TextKey]>;
+
+/** What a model can do, and how much it can have in view. */
+function ModelFacts({ provider, model }: OfferedModel) {
+  const { t } = useTranslator();
+  return (
+    <span className="model-facts">
+      {modelBadges(model, provider).map((badge) => {
+        const [Picture, key] = BADGES[badge];
+        return (
+          <span key={badge} role="img" aria-label={t(key)} title={t(key)}>
+            <Picture size={14} />
+          </span>
+        );
+      })}
+      {Boolean(model.contextWindow) && (
+        <span className="model-window">{formatContextWindow(model.contextWindow)}</span>
+      )}
+    </span>
+  );
+}
+
+const STEPS: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+
+export interface ModelListProps {
+  providerId: string | undefined;
+  modelId: string | undefined;
+  onSelect(option: OfferedModel): void;
+  onBack(): void;
+}
+
+/** All models that can be talked to, by provider. The focus stays in the field above them. */
+export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListProps) {
+  const { t } = useTranslator();
+  const [query, setQuery] = useState('');
+  const stored = useAppStore((state) => state.providers);
+  const providerModels = useAppStore((state) => state.providerModels);
+  const settings = useAppStore((state) => state.settings);
+  const { providers, loading, failed } = usePlatformProviderModels(true, stored);
+  const groups = modelGroups(providers, providerModels, settings, query);
+  const options = groups.flatMap(({ provider, models }) =>
+    models.map((model): OfferedModel => ({ provider, model })),
+  );
+
+  // The highlight stays where it was moved until the list is another one.
+  const list = options.map(({ provider, model }) => `${provider.id}/${model.modelId}`).join('\n');
+  const [moved, setMoved] = useState<{ list: string; query: string; index: number }>();
+  const first = query.trim()
+    ? Math.min(0, options.length - 1)
+    : options.findIndex((option) => isSameModel(option, providerId, modelId));
+  const lit = moved?.list === list && moved.query === query ? moved.index : first;
+  const light = (index: number) => setMoved({ list, query, index });
+  useEffect(() => {
+    document.querySelector(`[data-model-index="${lit}"]`)?.scrollIntoView({ block: 'nearest' });
+  }, [lit]);
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+    const step = STEPS[event.key];
+    const option = options[lit];
+    if (step) {
+      if (options.length > 0) {
+        const from = lit < 0 && step < 0 ? 0 : lit;
+        light((from + step + options.length) % options.length);
+      }
+    } else if (event.key === 'ArrowLeft') onBack();
+    else if (event.key === 'Enter' && option && event.target instanceof HTMLInputElement) {
+      if (!event.repeat) onSelect(option);
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  let index = -1;
+  return (
+    <>
+      <div className="model-menu-head">
+        <MenuItem icon={ChevronLeftIcon} onClick={onBack} onKeyDown={handleKey}>
+          {t('chat.model')}
+        </MenuItem>
+        <MenuSeparator />
+        <SearchField
+          isBare
+          autoFocus
+          placeholder={t('chat.searchModels')}
+          value={query}
+          onChange={setQuery}
+          onKeyDown={handleKey}
+        />
+      </div>
+      {loading && (
+        <p role="status" className="model-menu-note">
+          {t('settings.modelsLoading')}
+        </p>
+      )}
+      {failed && (
+        <p role="alert" className="model-menu-note">
+          {t('settings.modelsFetchFailed')}
+        </p>
+      )}
+      {options.length === 0 && <p className="model-menu-note">{t('chat.noModelResults')}</p>}
+      {groups.map(({ provider, name, models }) => (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+        <div key={provider.id} role="group" aria-label={name}>
+          <MenuHeading>{name}</MenuHeading>
+          {models.map((model) => {
+            index += 1;
+            const place = index;
+            const option = { provider, model };
+            const alias = findProviderModel(provider, model.modelId)?.alias?.trim();
+            return (
+              <MenuItem
+                key={model.modelId}
+                data-model-index={place}
+                title={model.modelId}
+                className={place === lit ? 'kb-active' : undefined}
+                checked={isSameModel(option, providerId, modelId)}
+                trailing={<ModelFacts {...option} />}
+                onMouseDown={(event) => event.preventDefault()}
+                onPointerMove={() => place !== lit && light(place)}
+                onClick={() => onSelect(option)}
+              >
+                {alias || model.displayName}
+              </MenuItem>
+            );
+          })}
+        </div>
+      ))}
+    </>
+  );
+}
+
+/** Reads what other providers than the service's offer, once the menu is open. */
+export function useListedModels(): void {
+  const providers = useAppStore((state) => state.providers);
+  useEffect(() => {
+    for (const provider of providers) {
+      if (isTessaryProvider(provider) || !provider.enabled || !isReadyProvider(provider)) continue;
+      void useAppStore.getState().loadProviderModels(provider.id);
+    }
+  }, [providers]);
+}

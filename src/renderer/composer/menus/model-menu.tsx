@@ -1,0 +1,127 @@
+import './model-menu.css';
+import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ChevronIcon, ListboxPopup, MenuItem, ModelIcon, StepSlider } from '#renderer/kit';
+import type { SessionThinkingLevel } from '#shared/chat';
+import { sessionThinkingLevelOptions } from '#shared/models';
+import { ComposerChip } from './chip.tsx';
+import { ModelList, useListedModels } from './model-list.tsx';
+import { type ModelTarget, useModelChoice } from './use-model-choice.ts';
+
+export interface ModelThinkingMenuProps {
+  target: ModelTarget;
+  modelLabel: string;
+  /** Why there is nothing to choose, while that is so. */
+  blockedReason?: string | undefined;
+  /** Items above the model. */
+  rootActions?: ReactNode;
+}
+
+function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof useModelChoice> }) {
+  const { target, modelLabel, rootActions, choice } = props;
+  const { provider, modelId, thinkingProvider, thinkingLevel } = target;
+  const { t } = useTranslator();
+  const [isList, setList] = useState(false);
+  useListedModels();
+  if (isList) {
+    return (
+      <ModelList
+        providerId={provider?.id}
+        modelId={modelId}
+        onBack={() => setList(false)}
+        onSelect={async (option) => {
+          if (await choice.selectModel(option)) setList(false);
+        }}
+      />
+    );
+  }
+  const { supportsReasoning, supportedThinkingLevels } = thinkingProvider ?? {};
+  const levels = sessionThinkingLevelOptions(supportsReasoning ? supportedThinkingLevels : []);
+  return (
+    <>
+      {rootActions}
+      <MenuItem
+        className="model-menu-entry"
+        autoFocus
+        title={modelLabel}
+        trailing={
+          <>
+            <span className="truncate">{modelLabel}</span>
+            <ChevronIcon size={14} />
+          </>
+        }
+        onClick={() => setList(true)}
+      >
+        {t('chat.model')}
+      </MenuItem>
+      {levels.length > 1 && (
+        <div className="model-menu-levels">
+          <p aria-hidden="true">{t('chat.reasoningLevel')}</p>
+          <StepSlider
+            key={`${provider?.id}/${modelId}/${levels}`}
+            levels={levels}
+            level={thinkingLevel}
+            label={t('chat.reasoningLevel')}
+            commit={(level) => choice.commitThinkingLevel(level as SessionThinkingLevel)}
+          />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Tab goes on to the slider and back, and from there out of the menu. */
+function moveByTab(event: KeyboardEvent<HTMLDivElement>, close: () => void): void {
+  if (event.key !== 'Tab') return;
+  event.preventDefault();
+  const slider = event.currentTarget.querySelector<HTMLElement>('input[type="range"]');
+  const isOnSlider = event.target === slider;
+  if (slider && !isOnSlider && !event.shiftKey) slider.focus();
+  else if (isOnSlider && event.shiftKey) event.currentTarget.querySelector('button')?.focus();
+  else close();
+}
+
+/** Which model works, and how hard it thinks. */
+export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
+  const { target, modelLabel, blockedReason } = props;
+  const { thinkingLevel, controlsBlocked } = target;
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  const choice = useModelChoice(target, isOpen);
+  const close = () => setOpen(false);
+  useEffect(() => {
+    if (controlsBlocked) setOpen(false);
+  }, [controlsBlocked]);
+  const level = `${t('chat.reasoningLevel')}: ${thinkingLevel}`;
+  return (
+    <ListboxPopup
+      role="menu"
+      align="end"
+      side="top"
+      label={`${t('chat.model')} ${t('chat.reasoningLevel')}`}
+      menuClassName="model-menu"
+      open={isOpen}
+      onClose={close}
+      onMenuKeyDown={(event) => moveByTab(event, close)}
+      trigger={(ref) => (
+        <ComposerChip
+          ref={ref}
+          className="model-chip"
+          icon={<ModelIcon size={14} />}
+          detail={thinkingLevel !== 'off' && thinkingLevel}
+          opensMenu
+          tooltip={blockedReason ?? `${modelLabel} · ${level}`}
+          ariaLabel={`${t('chat.model')}: ${modelLabel}. ${level}`}
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          disabled={controlsBlocked}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {modelLabel}
+        </ComposerChip>
+      )}
+    >
+      <OpenMenu {...props} choice={choice} />
+    </ListboxPopup>
+  );
+}

@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ListboxPopup, MenuItem, moveFocusByKey } from '#renderer/kit';
+import { PERMISSION_MODES, type PermissionMode, type SessionMode } from '#shared/chat';
+import { PERMISSION_LABELS } from '../labels.ts';
+import { ComposerChip } from './chip.tsx';
+
+export interface PermissionModeMenuProps {
+  mode: SessionMode;
+  permissionMode: PermissionMode;
+  controlsBlocked: boolean;
+  /** Why there is nothing to choose, while that is so. */
+  blockedReason?: string | undefined;
+  onSelect(permissionMode: PermissionMode): void;
+}
+
+/** What the agent may do unasked. A goal is always worked on without questions. */
+export function PermissionModeMenu(props: PermissionModeMenuProps) {
+  const { mode, permissionMode, controlsBlocked, blockedReason, onSelect } = props;
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  const isGoal = mode === 'goal';
+  const isDisabled = isGoal || controlsBlocked;
+  useEffect(() => {
+    if (isDisabled) setOpen(false);
+  }, [isDisabled]);
+  const close = () => setOpen(false);
+
+  const name = t('chat.permissionMode');
+  const isRisky = isGoal || (mode === 'plan' && permissionMode === 'auto');
+  const warning = isRisky && t(isGoal ? 'goal.autoWarning' : 'plan.autoWarning');
+  const label = warning ? `${name} · ${warning}` : name;
+  return (
+    <ListboxPopup
+      role="menu"
+      side="top"
+      label={name}
+      open={isOpen}
+      onClose={close}
+      onMenuKeyDown={(event) => {
+        if (moveFocusByKey(event) || event.key !== 'Tab') return;
+        event.preventDefault();
+        close();
+      }}
+      trigger={(ref) => (
+        <ComposerChip
+          ref={ref}
+          opensMenu
+          tooltip={blockedReason ?? label}
+          ariaLabel={`${label}: ${t(PERMISSION_LABELS[permissionMode])}`}
+          aria-haspopup={isGoal ? undefined : 'menu'}
+          aria-expanded={isGoal ? undefined : isOpen}
+          disabled={isDisabled}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {t(PERMISSION_LABELS[permissionMode])}
+        </ComposerChip>
+      )}
+    >
+      {PERMISSION_MODES.map((choice) => (
+        <MenuItem
+          key={choice}
+          checked={choice === permissionMode}
+          onClick={() => {
+            close();
+            onSelect(choice);
+          }}
+        >
+          {t(PERMISSION_LABELS[choice])}
+        </MenuItem>
+      ))}
+    </ListboxPopup>
+  );
+}

@@ -1,0 +1,74 @@
+import { focusComposer, showError } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { useAppStore } from '#renderer/store';
+import type { PermissionMode, SessionMode } from '#shared/chat';
+import { useBlockedReason } from '../dock/blocked-reason.ts';
+import { type Composer, useComposer } from '../dock/composer-context.ts';
+import { ModeIcon } from '../icons.tsx';
+import { MODE_LABELS, nextMode } from '../labels.ts';
+import { ComposerChip } from './chip.tsx';
+import { ModelThinkingMenu } from './model-menu.tsx';
+import { PermissionModeMenu } from './permission-menu.tsx';
+
+/** Changes one thing of what the next prompt is sent with, and says so when that fails. */
+async function configure(
+  { mode, provider, modelId, thinkingLevel }: Composer,
+  change: { mode?: SessionMode; permissionMode?: PermissionMode },
+): Promise<void> {
+  const { configureActiveSession } = useAppStore.getState();
+  const choice = { mode, providerId: provider?.id, modelId, thinkingLevel, ...change };
+  await configureActiveSession(choice).catch(showError);
+}
+
+/** Agent, plan or goal: a press goes on to the next. */
+export function ModeChip() {
+  const { t } = useTranslator();
+  const composer = useComposer();
+  const { mode, isPlanning, controlsBlocked } = composer;
+  const blockedReason = useBlockedReason();
+  const label = isPlanning && mode !== 'agent' ? t(`${mode}.planning`) : t('settings.mode');
+  return (
+    <ComposerChip
+      icon={<ModeIcon mode={mode} />}
+      isFoldable
+      data-mode={mode}
+      data-planning={isPlanning || undefined}
+      tooltip={blockedReason ?? label}
+      ariaLabel={`${label}: ${t(MODE_LABELS[mode])}`}
+      disabled={controlsBlocked}
+      onClick={() => configure(composer, { mode: nextMode(mode) })}
+    >
+      {t(MODE_LABELS[mode])}
+    </ComposerChip>
+  );
+}
+
+export function PermissionMenu() {
+  const composer = useComposer();
+  const { mode, permissionMode, controlsBlocked } = composer;
+  return (
+    <PermissionModeMenu
+      mode={mode}
+      permissionMode={permissionMode}
+      controlsBlocked={controlsBlocked}
+      blockedReason={useBlockedReason()}
+      onSelect={(choice) => {
+        focusComposer();
+        void configure(composer, { permissionMode: choice });
+      }}
+    />
+  );
+}
+
+export function ModelMenu() {
+  const { t } = useTranslator();
+  const composer = useComposer();
+  const { configureActiveSession } = useAppStore.getState();
+  return (
+    <ModelThinkingMenu
+      target={{ ...composer, activeSessionId: composer.session?.id, configureActiveSession }}
+      modelLabel={composer.modelLabel ?? t('chat.model')}
+      blockedReason={useBlockedReason()}
+    />
+  );
+}
