@@ -180,8 +180,9 @@ export function composeTurns(options: TurnsOptions): Turns {
   const agentHostBridge = createAgentHostBridge({
     chat,
     backends,
+    // What waits while the application quits is for its next run.
     isSessionBusy: (sessionId) =>
-      backends.getSidecar() === null || coordination.isSessionBusy(sessionId),
+      isQuitting() || backends.getSidecar() === null || coordination.isSessionBusy(sessionId),
     onQueueChange(change) {
       sendToRenderer('agentQueueChanged', change);
       collaboration.drain().catch((error) => warn('session callback drain failed', error));
