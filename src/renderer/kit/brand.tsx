@@ -1,4 +1,5 @@
 import './brand.css';
+import { useRef, useState } from 'react';
 import { useColorScheme } from './color-scheme.ts';
 import logo from './pictures/logo.svg';
 import mascot from './pictures/mascot.svg';
@@ -13,15 +14,34 @@ const MASCOTS = ['dark', 'light', 'dark still', 'light still'].map((look) => ({
   source: pictureOf(mascot, look),
 }));
 
-/** The bird of the home screen. The style sheet shows one of its four pictures. */
+/** As long as the picture takes to come to rest. */
+const MASCOT_MOVES_MS = 10_000;
+
+/**
+ * The bird of the home screen. The style sheet shows one of its four pictures. It moves when it
+ * comes, and again under the pointer.
+ */
 export function HomeMascot() {
+  const [times, setTimes] = useState(0);
+  const begun = useRef(performance.now());
+  const moveAgain = () => {
+    if (performance.now() - begun.current < MASCOT_MOVES_MS) return;
+    begun.current = performance.now();
+    setTimes(times + 1);
+  };
   return (
-    <div className="home-mascot-logo" data-testid="home-mascot-logo" aria-hidden="true">
+    <div
+      className="home-mascot-logo"
+      data-testid="home-mascot-logo"
+      aria-hidden="true"
+      onPointerEnter={moveAgain}
+    >
       {MASCOTS.map(({ look, source }) => (
         <img
           key={look}
           className={look}
-          src={source}
+          // Another address, so that the picture begins anew.
+          src={look.endsWith('still') ? source : `${source}#${times}`}
           alt=""
           width={100}
           height={100}

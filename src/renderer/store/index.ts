@@ -10,6 +10,7 @@ export type * from './drafts/records.ts';
 export { withoutAnswers } from './messages/deletion.ts';
 export { useAppStore } from './page-store.ts';
 export { isPendingProposal, isPlanExecutionActive } from './plans/proposals.ts';
+export { normalizeWorkspacePath } from './projects/paths.ts';
 export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queue.ts';
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';

@@ -92,7 +92,7 @@ function permissionModeOf(
   usual: PermissionMode | undefined,
 ): PermissionMode {
   if (mode === 'goal') return 'auto';
-  return PERMISSION_MODES.find((known) => known === chosen) ?? usual ?? 'auto';
+  return PERMISSION_MODES.find((known) => known === chosen) ?? usual ?? 'ask';
 }
 
 function modelOf(source: Source, session: SessionRow | undefined) {
@@ -114,7 +114,8 @@ function modelOf(source: Source, session: SessionRow | undefined) {
       catalogThinkingProvider: withModelThinkingSupport(provider, modelId, listed),
     });
   const { supportsReasoning = false, supportedThinkingLevels = [] } = thinkingProvider ?? {};
-  const asked = chosen.thinkingLevel ?? defaultThinkingLevel(choice, source);
+  const asked =
+    chosen.thinkingLevel ?? defaultThinkingLevel(choice, source) ?? settings?.defaultThinkingLevel;
   const images = imageGenerationBindings(
     settings?.imageGenerationModels,
     settings?.imageGeneration,

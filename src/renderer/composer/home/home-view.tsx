@@ -1,20 +1,42 @@
-import './home.css';
+import './home-view.css';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { HomeMascot } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { normalizeWorkspacePath, projectDisplayName, useAppStore } from '#renderer/store';
 import { ComposerDock } from '../dock/composer-dock.tsx';
-import { ProjectChoice } from '../menus/choices.tsx';
+import { OnboardingChecklist } from './onboarding-checklist.tsx';
+import { HomeProjectSwitcher } from './project-switcher.tsx';
+
+/** Where the next prompt works, and what the heading asks for that reason. */
+function useHome() {
+  const workspace = useAppStore((state) => state.workspace);
+  const session = useAppStore(({ sessions, activeSessionId }) =>
+    sessions.find(({ id }) => id === activeSessionId),
+  );
+  const path = (session ? session.projectPath : workspace?.path)?.trim();
+  if (!path) return { kind: session ? 'temporary' : 'empty' } as const;
+  const isOpen = normalizeWorkspacePath(workspace?.path) === normalizeWorkspacePath(path);
+  const name = projectDisplayName(path, isOpen ? workspace?.name : undefined);
+  return { kind: 'project', path, name } as const;
+}
 
 /** Where a task begins. */
 export function HomeView({ children }: { children?: ReactNode }) {
-  const { t } = useTranslator();
-  const project = useAppStore((state) => state.workspace?.name);
+  const { t, pieces } = useTranslator();
+  const home = useHome();
   return (
-    <div className="home" data-testid="home-empty">
-      <HomeMascot />
-      <h1>{project ? t('chat.emptyTitleInProject', { project }) : t('chat.emptyTitle')}</h1>
-      <ProjectChoice />
+    <div className="home" data-testid="home-empty" data-home-session-kind={home.kind}>
+      <div className="home-icon" data-testid="home-icon">
+        <HomeMascot />
+      </div>
+      <h1>
+        {home.kind === 'project'
+          ? pieces('chat.emptyTitleInProject', { project: home.name }).map(({ text, value }) =>
+              value ? <HomeProjectSwitcher key={text} name={home.name} path={home.path} /> : text,
+            )
+          : t(home.kind === 'empty' ? 'chat.emptyTitle' : 'chat.emptyTitleTemporary')}
+      </h1>
+      <OnboardingChecklist />
       <ComposerDock variant="home">{children}</ComposerDock>
     </div>
   );

@@ -19,6 +19,7 @@ import {
   modelBadges,
 } from '#shared/models';
 import type { TextKey } from '#shared/texts';
+import { useLitRow } from './lit-row.ts';
 import { isSameModel, modelGroups, type OfferedModel } from './model-groups.ts';
 import { usePlatformProviderModels } from './platform-provider-models.ts';
 
@@ -47,8 +48,6 @@ function ModelFacts({ provider, model }: OfferedModel) {
   );
 }
 
-const STEPS: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
-
 export interface ModelListProps {
   providerId: string | undefined;
   modelId: string | undefined;
@@ -69,33 +68,24 @@ export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListPr
     models.map((model): OfferedModel => ({ provider, model })),
   );
 
-  // The highlight stays where it was moved until the list is another one.
-  const list = options.map(({ provider, model }) => `${provider.id}/${model.modelId}`).join('\n');
-  const [moved, setMoved] = useState<{ list: string; query: string; index: number }>();
-  const first = query.trim()
-    ? Math.min(0, options.length - 1)
-    : options.findIndex((option) => isSameModel(option, providerId, modelId));
-  const lit = moved?.list === list && moved.query === query ? moved.index : first;
-  const light = (index: number) => setMoved({ list, query, index });
-  useEffect(() => {
-    document.querySelector(`[data-model-index="${lit}"]`)?.scrollIntoView({ block: 'nearest' });
-  }, [lit]);
+  const ids = options.map(({ provider, model }) => `${provider.id}/${model.modelId}`);
+  const { lit, activeDescendant, rowProps, moveByKey } = useLitRow({
+    id: 'model-menu',
+    count: options.length,
+    first: query.trim()
+      ? Math.min(0, options.length - 1)
+      : options.findIndex((option) => isSameModel(option, providerId, modelId)),
+    list: [query, ...ids].join('\n'),
+  });
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
-    const step = STEPS[event.key];
+    if (event.nativeEvent.isComposing || event.keyCode === 229 || moveByKey(event)) return;
     const option = options[lit];
-    if (step) {
-      if (options.length > 0) {
-        const from = lit < 0 && step < 0 ? 0 : lit;
-        light((from + step + options.length) % options.length);
-      }
-    } else if (event.key === 'ArrowLeft') onBack();
+    if (event.key === 'ArrowLeft') onBack();
     else if (event.key === 'Enter' && option && event.target instanceof HTMLInputElement) {
       if (!event.repeat) onSelect(option);
     } else return;
     event.preventDefault();
-    event.stopPropagation();
   };
 
   let index = -1;
@@ -110,6 +100,7 @@ export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListPr
           isBare
           autoFocus
           placeholder={t('chat.searchModels')}
+          aria-activedescendant={activeDescendant}
           value={query}
           onChange={setQuery}
           onKeyDown={handleKey}
@@ -138,13 +129,11 @@ export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListPr
             return (
               <MenuItem
                 key={model.modelId}
+                {...rowProps(place)}
                 data-model-index={place}
                 title={model.modelId}
-                className={place === lit ? 'kb-active' : undefined}
                 checked={isSameModel(option, providerId, modelId)}
                 trailing={<ModelFacts {...option} />}
-                onMouseDown={(event) => event.preventDefault()}
-                onPointerMove={() => place !== lit && light(place)}
                 onClick={() => onSelect(option)}
               >
                 {alias || model.displayName}

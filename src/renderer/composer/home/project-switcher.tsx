@@ -1,0 +1,153 @@
+import './project-switcher.css';
+import { type KeyboardEvent, useState } from 'react';
+import { runMenuCommand, showError, useProjects } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import {
+  BranchIcon,
+  FolderIcon,
+  ListboxPopup,
+  MenuItem,
+  MenuSeparator,
+  OpenFolderIcon,
+  SearchField,
+  TooltipButton,
+} from '#renderer/kit';
+import { filterProjects, normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import { useLitRow } from '../menus/lit-row.ts';
+import { CloneForm } from './clone-form.tsx';
+
+interface ProjectListProps {
+  currentKey: string | undefined;
+  isBusy: boolean;
+  onChoose(path: string): void;
+  onClone(): void;
+  onOpen(): void;
+}
+
+function ProjectList({ currentKey, isBusy, onChoose, onClone, onOpen }: ProjectListProps) {
+  const { t } = useTranslator();
+  const [query, setQuery] = useState('');
+  const projects = filterProjects(useProjects(), query);
+  const current = projects.findIndex(({ key }) => key === currentKey);
+  const { lit, activeDescendant, rowProps, moveByKey } = useLitRow({
+    id: 'home-project-switcher',
+    count: projects.length,
+    first: current < 0 ? Math.min(0, projects.length - 1) : current,
+    list: projects.map(({ key }) => key).join('\n'),
+  });
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || event.keyCode === 229 || moveByKey(event)) return;
+    const project = projects[lit];
+    if (event.key !== 'Enter' || !project) return;
+    event.preventDefault();
+    if (!event.repeat) onChoose(project.path);
+  };
+  return (
+    <>
+      <SearchField
+        isBare
+        autoFocus
+        placeholder={t('project.searchPlaceholder')}
+        aria-activedescendant={activeDescendant}
+        value={query}
+        onChange={setQuery}
+        onKeyDown={handleKey}
+      />
+      {projects.length === 0 && <p className="menu-note">{t('project.noSearchResults')}</p>}
+      {projects.map(({ key, path, name }, index) => (
+        <MenuItem
+          key={key}
+          {...rowProps(index)}
+          data-switcher-index={index}
+          icon={FolderIcon}
+          checked={key === currentKey}
+          title={path}
+          disabled={isBusy}
+          onClick={() => onChoose(path)}
+        >
+          {name}
+        </MenuItem>
+      ))}
+      <MenuSeparator />
+      <MenuItem icon={BranchIcon} disabled={isBusy} onClick={onClone}>
+        {t('project.clone')}
+      </MenuItem>
+      <MenuItem icon={OpenFolderIcon} disabled={isBusy} onClick={onOpen}>
+        {t('project.open')}
+      </MenuItem>
+    </>
+  );
+}
+
+/** The project's name in the heading. Behind it are the others, and ways to get new ones. */
+export function HomeProjectSwitcher({ name, path }: { name: string; path: string | null }) {
+  const { t } = useTranslator();
+  const activePath = useAppStore((state) => state.activeProjectPath);
+  const currentKey = normalizeWorkspacePath(activePath || path);
+  const [view, setView] = useState<'list' | 'clone'>();
+  const [isBusy, setBusy] = useState(false);
+  const close = () => setView(undefined);
+
+  const work = async (task: () => Promise<unknown>) => {
+    if (isBusy) return;
+    setBusy(true);
+    await task().catch(showError);
+    setBusy(false);
+  };
+  const startIn = (projectPath: string) => useAppStore.getState().newSession({ projectPath });
+  const choose = (chosen: string) => {
+    close();
+    const key = normalizeWorkspacePath(chosen);
+    if (key && key !== currentKey) void work(() => startIn(chosen));
+  };
+  const clone = (url: string) =>
+    work(async () => {
+      const { workspace, cloneProject } = useAppStore.getState();
+      const cloned = await cloneProject(url);
+      // Without a folder for it, or when the user went elsewhere, the address stays to try again.
+      if (!cloned) return;
+      close();
+      const isNew = normalizeWorkspacePath(cloned.path) !== normalizeWorkspacePath(workspace?.path);
+      if (isNew) await startIn(cloned.path);
+    });
+  return (
+    <ListboxPopup
+      role="menu"
+      initialFocus="input"
+      label={t('project.switchProject')}
+      menuClassName="project-switcher-menu"
+      open={view !== undefined}
+      onClose={close}
+      trigger={(ref) => (
+        <TooltipButton
+          ref={ref}
+          className="project-underline"
+          data-testid="home-project-switcher"
+          tooltip={path ?? t('project.switchProject')}
+          ariaLabel={`${t('project.switchProject')}: ${name}`}
+          aria-haspopup="menu"
+          aria-expanded={view !== undefined}
+          disabled={isBusy && !view}
+          onClick={() => setView(view ? undefined : 'list')}
+        >
+          {name}
+        </TooltipButton>
+      )}
+    >
+      {view === 'clone' ? (
+        <CloneForm isBusy={isBusy} onClone={clone} onBack={() => setView('list')} />
+      ) : (
+        <ProjectList
+          currentKey={currentKey}
+          isBusy={isBusy}
+          onChoose={choose}
+          onClone={() => setView('clone')}
+          onOpen={() => {
+            close();
+            void runMenuCommand('openProject');
+          }}
+        />
+      )}
+    </ListboxPopup>
+  );
+}
