@@ -12,6 +12,7 @@ const CHECKS = {
   'types of the pages': ['tsc', '-p', 'tsconfig.page.json'],
   'types of the pages in tests': ['tsc', '-p', 'tsconfig.page-tests.json'],
   'import directions': [process.execPath, 'scripts/directions.mjs'],
+  'translated texts': [process.execPath, 'scripts/texts.mjs'],
   'unused code': ['knip', '--no-progress'],
 };
 

@@ -1,7 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { supportedLocales } from '#shared/locales';
 import { textsIn } from '#shared/translations';
-import english from '../../../resources/texts/en.json';
 import { createTexts } from './index.ts';
 
 const { text, find, pieces } = textsIn('en');
@@ -63,16 +61,3 @@ describe('a translation', () => {
     expect(textsIn('zh-TW').text('phone.title')).toBe(textsIn('zh-CN').text('phone.title'));
   });
 });
-
-it.each(supportedLocales.slice(1).map(({ id }) => id))(
-  '%s keeps to the English keys and placeholders',
-  async (id) => {
-    const { default: translation } = await import(`../../../resources/texts/${id}.json`);
-    const placeholders = (value = '') => (value.match(/\{+\w+\}+|<\/?highlight>/g) ?? []).sort();
-    const originals: Record<string, string> = english;
-    for (const [key, translated] of Object.entries<string>(translation)) {
-      expect(originals, key).toHaveProperty([key]);
-      expect(placeholders(translated), key).toEqual(placeholders(originals[key]));
-    }
-  },
-);
