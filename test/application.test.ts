@@ -89,6 +89,8 @@ it('edits a file of an open folder at the word of a person who allows it', async
   await expectText('.home h1', 'What can we build in project?');
   await ask('write hello.txt with Hello');
   await expectText('.permission-card', 'Allow Write to run?');
+  // In its first moment, the card takes no press that was meant for something else.
+  await new Promise((over) => setTimeout(over, 600));
   await click('Allow once');
   await expectText('.thread', 'hello.txt is written.');
   expect(await readFile(join(project, 'hello.txt'), 'utf8')).toContain('Hello');
@@ -97,7 +99,7 @@ it('edits a file of an open folder at the word of a person who allows it', async
 it('takes prompts as fast as they are written, in their order, and keeps the end in view', async () => {
   const words = ['one', 'two', 'three', 'four'];
   for (const word of words) await ask(`say ${word}`);
-  const lastReplies = `[...document.querySelectorAll('.reply')]
+  const lastReplies = `[...document.querySelectorAll('.assistant-turn-fragment')]
     .map(({ innerText }) => innerText).slice(-${words.length})`;
   await vi.waitFor(async () => expect(await page.evaluate(lastReplies)).toEqual(words), 20_000);
   const rest = `(({ scrollHeight, scrollTop, clientHeight }) =>

@@ -103,6 +103,20 @@ describe('a reply', () => {
   });
 });
 
+it('puts a prompt that had to wait for another where it is answered', async () => {
+  const page = await openPage();
+  const sent = message('sent', 'user');
+  page.store.setState({ messages: [sent] });
+  for (const [prompt, reply] of [
+    [message('queued', 'user'), 'a1'],
+    [sent, 'a2'],
+  ] as const) {
+    page.tell('s', { type: 'message_start', message: prompt });
+    page.tell('s', { type: 'message_end', message: message(reply) });
+  }
+  expect(page.state().messages.map(({ id }) => id)).toEqual(['queued', 'a1', 'sent', 'a2']);
+});
+
 it('keeps a tool call together from its start to its end', async () => {
   const page = await openPage();
   page.tell('s', started('call'), { ts: 1000 });

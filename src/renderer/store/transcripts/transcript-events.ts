@@ -63,10 +63,14 @@ export function applyTranscriptEvent(
     messages.findLast((message) => message.toolCallId === toolCallId);
 
   switch (event.type) {
-    case 'message_start':
-      return messages.some(({ id }) => id === event.message.id)
-        ? messages
-        : upsertMessage(messages, event.message);
+    case 'message_start': {
+      const at = messages.findLastIndex(({ id }) => id === event.message.id);
+      const shown = messages[at];
+      if (!shown) return upsertMessage(messages, event.message);
+      // A prompt that had to wait for others stands where it is answered, not where it was sent.
+      const hasWaited = shown.role === 'user' && at < messages.length - 1;
+      return hasWaited ? [...messages.toSpliced(at, 1), shown] : messages;
+    }
     case 'message_update': {
       const shown = messages.findLast(({ id }) => id === event.message.id);
       return upsertMessage(messages, applyMessageUpdate(shown, event));
