@@ -1,0 +1,6 @@
+export {
+  isDeveloperOnlySection,
+  SETTINGS_GROUP_LABEL_KEYS,
+  type SettingsSection,
+  visibleSettingsSections,
+} from './sections.ts';
