@@ -214,7 +214,7 @@ export function ContextUsageInspector() {
       trigger={(ref) => (
         <TooltipButton
           ref={ref}
-          className="composer-chip context-inspector-trigger is-foldable"
+          className="toolbar-chip context-inspector-trigger is-foldable"
           data-level={levelOf(context)}
           tooltip={label}
           aria-haspopup="dialog"
@@ -222,7 +222,7 @@ export function ContextUsageInspector() {
           onClick={() => setOpen(!isOpen)}
         >
           <Ring ratio={ratio} />
-          <span className="composer-chip-label">{percent}%</span>
+          <span className="toolbar-chip-label">{percent}%</span>
         </TooltipButton>
       )}
     >

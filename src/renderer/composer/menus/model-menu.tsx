@@ -4,8 +4,8 @@ import { useTranslator } from '#renderer/foundation';
 import { ChevronIcon, ListboxPopup, MenuItem, ModelIcon, StepSlider } from '#renderer/kit';
 import type { SessionThinkingLevel } from '#shared/chat';
 import { sessionThinkingLevelOptions } from '#shared/models';
-import { ComposerChip } from './chip.tsx';
 import { ModelList, useListedModels } from './model-list.tsx';
+import { ToolbarChip } from './toolbar-chip.tsx';
 import { type ModelTarget, useModelChoice } from './use-model-choice.ts';
 
 export interface ModelThinkingMenuProps {
@@ -104,7 +104,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
       onClose={close}
       onMenuKeyDown={(event) => moveByTab(event, close)}
       trigger={(ref) => (
-        <ComposerChip
+        <ToolbarChip
           ref={ref}
           className="model-chip"
           icon={<ModelIcon size={14} />}
@@ -118,7 +118,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
           onClick={() => setOpen(!isOpen)}
         >
           {modelLabel}
-        </ComposerChip>
+        </ToolbarChip>
       )}
     >
       <OpenMenu {...props} choice={choice} />

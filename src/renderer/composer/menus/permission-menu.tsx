@@ -3,7 +3,7 @@ import { useTranslator } from '#renderer/foundation';
 import { ListboxPopup, MenuItem, moveFocusByKey } from '#renderer/kit';
 import { PERMISSION_MODES, type PermissionMode, type SessionMode } from '#shared/chat';
 import { PERMISSION_LABELS } from '../labels.ts';
-import { ComposerChip } from './chip.tsx';
+import { ToolbarChip } from './toolbar-chip.tsx';
 
 export interface PermissionModeMenuProps {
   mode: SessionMode;
@@ -43,7 +43,7 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
         close();
       }}
       trigger={(ref) => (
-        <ComposerChip
+        <ToolbarChip
           ref={ref}
           opensMenu
           tooltip={blockedReason ?? label}
@@ -54,7 +54,7 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
           onClick={() => setOpen(!isOpen)}
         >
           {t(PERMISSION_LABELS[permissionMode])}
-        </ComposerChip>
+        </ToolbarChip>
       )}
     >
       {PERMISSION_MODES.map((choice) => (

@@ -6,9 +6,9 @@ import { useBlockedReason } from '../dock/blocked-reason.ts';
 import { type Composer, useComposer } from '../dock/composer-context.ts';
 import { ModeIcon } from '../icons.tsx';
 import { MODE_LABELS, nextMode } from '../labels.ts';
-import { ComposerChip } from './chip.tsx';
 import { ModelThinkingMenu } from './model-menu.tsx';
 import { PermissionModeMenu } from './permission-menu.tsx';
+import { ToolbarChip } from './toolbar-chip.tsx';
 
 /** Changes one thing of what the next prompt is sent with, and says so when that fails. */
 async function configure(
@@ -28,7 +28,7 @@ export function ModeChip() {
   const blockedReason = useBlockedReason();
   const label = isPlanning && mode !== 'agent' ? t(`${mode}.planning`) : t('settings.mode');
   return (
-    <ComposerChip
+    <ToolbarChip
       icon={<ModeIcon mode={mode} />}
       isFoldable
       data-mode={mode}
@@ -39,7 +39,7 @@ export function ModeChip() {
       onClick={() => configure(composer, { mode: nextMode(mode) })}
     >
       {t(MODE_LABELS[mode])}
-    </ComposerChip>
+    </ToolbarChip>
   );
 }
 

@@ -1,4 +1,4 @@
-import './chip.css';
+import './toolbar-chip.css';
 import type { ReactNode } from 'react';
 import {
   ChevronDownIcon,
@@ -7,7 +7,7 @@ import {
   type TooltipButtonProps,
 } from '#renderer/kit';
 
-export interface ComposerChipProps extends Omit<TooltipButtonProps, 'children'> {
+export interface ToolbarChipProps extends Omit<TooltipButtonProps, 'children'> {
   icon?: ReactNode;
   /** Given up first where there is little room. */
   detail?: ReactNode;
@@ -18,16 +18,16 @@ export interface ComposerChipProps extends Omit<TooltipButtonProps, 'children'> 
 }
 
 /** A control in the row under the composer's field: what is chosen, in words. */
-export function ComposerChip(props: ComposerChipProps) {
+export function ToolbarChip(props: ToolbarChipProps) {
   const { icon, detail, isFoldable, opensMenu, className, children, ...button } = props;
   return (
     <TooltipButton
       {...button}
-      className={joinClassNames('composer-chip', isFoldable && 'is-foldable', className)}
+      className={joinClassNames('toolbar-chip', isFoldable && 'is-foldable', className)}
     >
       {icon}
-      <span className="composer-chip-label truncate">{children}</span>
-      {detail && <span className="composer-chip-detail">· {detail}</span>}
+      <span className="toolbar-chip-label truncate">{children}</span>
+      {detail && <span className="toolbar-chip-detail">· {detail}</span>}
       {opensMenu && <ChevronDownIcon size={12} />}
     </TooltipButton>
   );
