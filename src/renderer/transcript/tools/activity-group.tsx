@@ -1,23 +1,23 @@
 import { memo, useContext, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { messageThinking, useAppStore } from '#renderer/store';
+import { useAppStore } from '#renderer/store';
 import type { RunActivity } from '#shared/chat';
 import type { ActivityItem } from '../projection/entries.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
 import { runPhaseText } from '../projection/run-phases.ts';
-import { taskControlToolKind } from '../projection/tool-names.ts';
-import { toolCallSummary } from '../projection/tool-summaries.ts';
 import { SearchTargetContext } from '../search/search-target.ts';
-import { isThinkingPlaceholder, normalizeThinkingDisplayMode } from './activity.ts';
 import {
-  agentNamesSummary,
+  activityPreview,
+  isThinkingPlaceholder,
+  normalizeThinkingDisplayMode,
+} from './activity.ts';
+import {
   type DelegationStatuses,
   type DelegationTimings,
   delegationCounts,
   delegationStatuses,
   delegationTimings,
   isSubagentCallItem,
-  taskControlEntries,
 } from './delegations.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { HostedSearchRow } from './hosted-search-row.tsx';
@@ -72,23 +72,6 @@ export function sameActivityGroupProps(
     left.turnDelegationStatuses === right.turnDelegationStatuses &&
     left.turnDelegationTimings === right.turnDelegationTimings
   );
-}
-
-/** What a step is about, for the line of a closed group. */
-export function activityPreview(item: ActivityItem): string {
-  if (item.kind === 'hostedSearch') return item.round.query ?? '';
-  const { message } = item;
-  if (item.kind === 'thinking') {
-    const lines = messageThinking(message).split('\n');
-    const last = lines.findLast((line) => line.trim()) ?? '';
-    return last
-      .replace(/^\s*#+\s+/, '')
-      .replaceAll('**', '')
-      .trim();
-  }
-  return taskControlToolKind(message.toolName)
-    ? agentNamesSummary(taskControlEntries(message))
-    : toolCallSummary(message.toolName, message.toolArgs);
 }
 
 /** The steps that are shown at all: whoever wants no reasoning sees only that there is some. */

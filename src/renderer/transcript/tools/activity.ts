@@ -1,14 +1,19 @@
+import { messageThinking } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { AppSettings } from '#shared/settings';
 import type { TextKey } from '#shared/texts';
 import type { ActivityItem, TurnPart } from '../projection/entries.ts';
-import { toolKind } from '../projection/tool-names.ts';
+import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
+import { toolCallSummary } from '../projection/tool-summaries.ts';
 import {
+  agentNamesSummary,
   type DelegationStatuses,
   delegationStatusOf,
   isDelegationIssue,
   isSubagentCallItem,
+  taskControlEntries,
 } from './delegations.ts';
+import { textOf } from './tool-result.ts';
 import { runOutcome } from './tool-state.ts';
 
 export type ThinkingDisplayMode = NonNullable<AppSettings['thinkingDisplayMode']>;
@@ -66,6 +71,23 @@ export function activitySummary(
     thinking,
     issues: items.filter(hasIssue).length,
   };
+}
+
+/** What a step is about, for the line of a closed group. */
+export function activityPreview(item: ActivityItem): string {
+  if (item.kind === 'hostedSearch') return textOf(item.round.query) ?? '';
+  const { message } = item;
+  if (item.kind === 'thinking') {
+    const lines = messageThinking(message).split('\n');
+    const last = lines.findLast((line) => line.trim()) ?? '';
+    return last
+      .replace(/^\s*#+\s+/, '')
+      .replaceAll('**', '')
+      .trim();
+  }
+  return taskControlToolKind(message.toolName)
+    ? agentNamesSummary(taskControlEntries(message))
+    : toolCallSummary(message.toolName, message.toolArgs);
 }
 
 const timeOf = (date: string | undefined): number | undefined => {

@@ -49,7 +49,9 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
       <p className="message-error-title">
         <StatusMark status="failed" label={t('chat.toolFailed')} />
         <strong>{text}</strong>
-        <code>{[error.code, networkCodeOf(error)].filter(Boolean).join(' · ')}</code>
+        <span className="message-error-code">
+          {[error.code, networkCodeOf(error)].filter(Boolean).join(' · ')}
+        </span>
       </p>
       <div className="message-error-actions">
         <Button

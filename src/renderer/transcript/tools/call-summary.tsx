@@ -40,7 +40,7 @@ export function useCallName(message: TranscriptMessage): string {
   const kind = toolKind(toolName);
   const hasRun = state === 'done' || toolResultRecord(message).exitCode !== undefined;
   if (kind === 'use' || kind === 'fork' || !(isRunning || hasRun)) {
-    return prettyToolName(toolName) || t('chat.tool');
+    return legibleName(prettyToolName(toolName)) || t('chat.tool');
   }
   return t((isRunning ? TOOL_RUNNING_LABEL_KEYS : TOOL_DONE_LABEL_KEYS)[kind]);
 }

@@ -1,17 +1,20 @@
 import './hosted-search-row.css';
 import { memo } from 'react';
+import { isWebAddress, openLink } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { FetchIcon, StatusMark } from '#renderer/kit';
 import type { HostedSearchRound } from '#shared/chat';
 import type { TextKey } from '#shared/texts';
+import { record } from '#shared/values';
 import { useRevealRequest } from '../search/search-target.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
+import { listOf, textOf } from './tool-result.ts';
 
 const HOSTED_SEARCH_SOURCE_LIMIT = 5;
 
 /** "example.com"; empty when the address is none. */
-export function hostLabel(url: string | undefined): string {
+function hostLabel(url: string | undefined): string {
   return URL.parse(url ?? '')?.hostname.replace(/^www\./, '') ?? '';
 }
 
@@ -22,9 +25,20 @@ function labelOf({ status, kind }: HostedSearchRound, isSearching: boolean): Tex
   return kind === 'findInPage' ? 'chat.webFindInPage' : 'chat.webSearch';
 }
 
+interface Source {
+  url: string;
+  title?: string | undefined;
+}
+
 /** The page that the step was about, and then the others that it has found. */
-function linksOf({ url, sources = [] }: HostedSearchRound) {
-  return [...(url ? [{ url }] : []), ...sources.filter((source) => source.url !== url)];
+function sourcesOf({ url, sources }: HostedSearchRound): Source[] {
+  const found = listOf(sources).flatMap((value) => {
+    const source = record(value);
+    const address = textOf(source?.url);
+    return address ? [{ url: address, title: textOf(source?.title) }] : [];
+  });
+  const others = found.filter((source) => source.url !== url);
+  return textOf(url) ? [{ url: String(url) }, ...others] : others;
 }
 
 export interface HostedSearchRowProps {
@@ -39,7 +53,8 @@ export interface HostedSearchRowProps {
 export const HostedSearchRow = memo(function HostedSearchRow(props: HostedSearchRowProps) {
   const { messageId, round, streaming, autoOpen = false } = props;
   const { t } = useTranslator();
-  const { id = '', status, query, url, sources = [] } = round;
+  const { id = '', status, url } = round;
+  const query = textOf(round.query);
   const isSearching = streaming && status === 'searching';
   const hasFailed = status === 'failed';
   const disclosure = useDisclosure(
@@ -47,9 +62,9 @@ export const HostedSearchRow = memo(function HostedSearchRow(props: HostedSearch
     useRevealRequest(messageId),
     disclosureKey('hostedSearch', messageId, id),
   );
-  const links = linksOf(round);
-  const more = links.length - HOSTED_SEARCH_SOURCE_LIMIT;
-  const found = sources.length > 0 && t('chat.webSearchSources', { count: sources.length });
+  const sources = sourcesOf(round);
+  const count = sources.length;
+  const more = count - HOSTED_SEARCH_SOURCE_LIMIT;
   const name = t(labelOf(round, isSearching));
   return (
     <StepRow
@@ -59,15 +74,17 @@ export const HostedSearchRow = memo(function HostedSearchRow(props: HostedSearch
       name={name}
       isRunning={isSearching}
       summary={
-        <span className="hosted-search-summary truncate">{query || hostLabel(url) || found}</span>
+        <bdi className="truncate">
+          {query || hostLabel(url) || (count > 0 && t('chat.webSearchSources', { count }))}
+        </bdi>
       }
       disclosure={disclosure}
-      canOpen={Boolean(query) || links.length > 0}
+      canOpen={query !== undefined || count > 0}
       collapseLabel={t('chat.collapseDetails')}
     >
       {query && <p className="hosted-search-query">{query}</p>}
       <ul className="hosted-search-sources">
-        {links.slice(0, HOSTED_SEARCH_SOURCE_LIMIT).map((source) => (
+        {sources.slice(0, HOSTED_SEARCH_SOURCE_LIMIT).map((source) => (
           <HostedSearchSource key={source.url} {...source} />
         ))}
       </ul>
@@ -76,13 +93,27 @@ export const HostedSearchRow = memo(function HostedSearchRow(props: HostedSearch
   );
 });
 
-function HostedSearchSource({ url, title }: { url: string; title?: string }) {
+function HostedSearchSource({ url, title }: Source) {
   const host = hostLabel(url);
+  const name = <bdi className="truncate">{title || host || url}</bdi>;
   return (
     <li>
-      <a href={url} title={url} target="_blank" rel="noopener noreferrer">
-        {title || host || url}
-      </a>
+      {isWebAddress(url) ? (
+        <a
+          href={url}
+          title={url}
+          target="_blank"
+          rel="noopener noreferrer"
+          onClick={(event) => {
+            event.preventDefault();
+            openLink(url);
+          }}
+        >
+          {name}
+        </a>
+      ) : (
+        name
+      )}
       {title && host && <span className="hosted-search-host">{host}</span>}
     </li>
   );

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { StepsIcon } from '#renderer/kit';
+import { legibleName } from '#shared/legible';
 import type { ActivityItem } from '../projection/entries.ts';
-import { activitySummary } from './activity.ts';
+import { activityPreview, activitySummary } from './activity.ts';
 import type { DisclosureState } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
 
@@ -21,6 +22,7 @@ export function ProcessActivityGroup(props: ProcessActivityGroupProps) {
   const { t } = useTranslator();
   if (items.length < 2) return items.length > 0 && children;
   const { label, count, tools, thinking } = activitySummary(items);
+  const [step, second] = items.filter(({ kind }) => kind !== 'thinking');
   return (
     <StepRow
       className="process-activity-group"
@@ -30,6 +32,9 @@ export function ProcessActivityGroup(props: ProcessActivityGroupProps) {
       isRunning={active}
       summary={
         <>
+          {step && !second && !disclosure.open && (
+            <bdi className="tool-row-summary truncate">{legibleName(activityPreview(step))}</bdi>
+          )}
           {tools > 0 && thinking > 0 && (
             <span className="tool-row-detail">{t('chat.activityIncludesThinking')}</span>
           )}
