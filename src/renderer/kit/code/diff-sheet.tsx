@@ -13,12 +13,22 @@ export interface DiffSheetProps {
   hunks: readonly DiffHunk[];
   /** The name of a language, as a fence or a file ending has it; unknown ones stay plain. */
   language?: string;
+  /** Where the first lines stand is told by their numbers alone. */
+  hidesFirstHeader?: boolean;
   className?: string;
 }
 
 /** What has changed in a file. Changed words are marked, long unchanged stretches folded. */
-export function DiffSheet({ hunks, language = '', className }: DiffSheetProps) {
-  const parts = useMemo(() => hunks.map(diffRows), [hunks]);
+export function DiffSheet(props: DiffSheetProps) {
+  const { hunks, language = '', hidesFirstHeader = false, className } = props;
+  const parts = useMemo(
+    () =>
+      hunks.map(diffRows).map((part, index) => {
+        const isHidden = hidesFirstHeader && index === 0 && part.rows[0]?.type === 'hunk';
+        return isHidden ? { ...part, rows: part.rows.slice(1) } : part;
+      }),
+    [hunks, hidesFirstHeader],
+  );
   const [unfolded, setUnfolded] = useState<ReadonlySet<DiffRow>>(new Set());
   const shown = useMemo(
     () =>

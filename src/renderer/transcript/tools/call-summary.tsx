@@ -83,9 +83,11 @@ export function CallSummary({
   return (
     <>
       {agentName && <span title={t('chat.subagentAgent')}>{agentName}</span>}
-      <bdi className={joinClassNames('tool-row-summary truncate', !isPlain && 'is-code')}>
-        {kind === 'list' && summary === '.' ? projectName : legibleName(summary)}
-      </bdi>
+      {summary && (
+        <bdi className={joinClassNames('tool-row-summary truncate', !isPlain && 'is-code')}>
+          {kind === 'list' && summary === '.' ? projectName : legibleName(summary)}
+        </bdi>
+      )}
     </>
   );
 }

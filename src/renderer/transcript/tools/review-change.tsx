@@ -36,14 +36,20 @@ export function DiffCounts({ additions, deletions }: Counts) {
   );
 }
 
-function ChangedLines({ change }: { change: WorkspaceChangeReview }) {
+function ChangedLines({ change, compact }: { change: WorkspaceChangeReview; compact: boolean }) {
   const { t } = useTranslator();
   if (change.binary) return <p className="review-change-note">{t('panel.review.binary')}</p>;
   if (change.truncated) return <p className="review-change-note">{t('panel.review.tooLarge')}</p>;
   if (change.hunks.length === 0) {
     return <p className="review-change-note">{t('panel.review.noLineDetails')}</p>;
   }
-  return <DiffSheet hunks={change.hunks} language={languageOfFile(change.path)} />;
+  return (
+    <DiffSheet
+      hunks={change.hunks}
+      language={languageOfFile(change.path)}
+      hidesFirstHeader={!compact}
+    />
+  );
 }
 
 /** The way back from a change, as long as there is one. */
@@ -90,14 +96,20 @@ function Rollback({
   );
 }
 
+interface ReviewChangeProps {
+  message: TranscriptMessage;
+  /** In a list of changes, where the way back always shows. */
+  compact?: boolean;
+}
+
 /** What one call has changed in a file, with the way back. */
-export function ReviewChangeBody({ message }: { message: TranscriptMessage }) {
+export function ReviewChangeBody({ message, compact = false }: ReviewChangeProps) {
   const change = workspaceChangeOf(message);
   return (
     change && (
       <div className="review-change-body">
-        <ChangedLines change={change} />
-        <div className="review-change-card-actions">
+        <ChangedLines change={change} compact={compact} />
+        <div className={joinClassNames('review-change-card-actions', compact && 'is-compact')}>
           <Rollback message={message} change={change} />
         </div>
       </div>
@@ -143,7 +155,7 @@ export function ReviewChangeCard({ message }: { message: TranscriptMessage }) {
       </button>
       {isOpen && (
         <div id={bodyId} className="review-change-card-body">
-          <ReviewChangeBody message={message} />
+          <ReviewChangeBody message={message} compact />
         </div>
       )}
     </section>
