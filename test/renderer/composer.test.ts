@@ -1,142 +1,198 @@
-import { fileURLToPath } from 'node:url';
-import { build } from 'esbuild';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
 
+/** What the main process would answer, by channel. Runs in the page. */
+const bridge = `{
+  const commands = [
+    { name: 'plan-mode', kind: 'builtin', title: 'Plan', id: 'builtin.mode.plan' },
+    { name: 'draw', kind: 'skill', title: 'Draws', skillId: 'draw' },
+  ];
+  const entries = [
+    { path: 'src', kind: 'dir' },
+    { path: 'src/board.ts', kind: 'file' },
+    { path: 'src/reminders.ts', kind: 'file' },
+  ];
+  window.saving = Promise.resolve();
+  const answers = {
+    'composer/commands': () => ({ commands }),
+    'fs/index': () => ({ entries, truncated: false }),
+    'fs/read': () => ({ kind: 'text', content: 'its text', size: 8 }),
+    'composer/pasteFiles': async ({ files }) => {
+      await window.saving;
+      return { files: files.map(({ name, mimeType }) => ({
+        path: '/copies/' + name, name, mimeType, kind: 'file', size: 1,
+      })) };
+    },
+  };
+  window.wexaDesktop = {
+    platform: 'linux',
+    on: () => () => {},
+    getDroppedFilePath: () => null,
+    async invoke(channel, ...args) {
+      const answer = answers[channel.replace('wexa-desktop/', '')];
+      if (!answer) return { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
+      return { ok: true, data: await answer(...args) };
+    },
+  };
+}`;
+
 beforeAll(async () => {
   gallery = await openGallery();
-  const { outputFiles } = await build({
-    stdin: {
-      contents: ['chips', 'editor-text', 'icons', 'selection']
-        .map((name) => `export * from './${name}';`)
-        .join(''),
-      resolveDir: fileURLToPath(new URL('../../src/renderer/composer', import.meta.url)),
-    },
-    outdir: 'composer',
-    write: false,
-    bundle: true,
-    format: 'iife',
-    globalName: 'composer',
-    target: 'chrome120',
-    jsx: 'automatic',
-    loader: { '.svg': 'text' },
-    define: { 'process.env.NODE_ENV': '"development"' },
-  });
-  await gallery.page.goto('about:blank');
-  await gallery.page.setContent('<div id="editor" contenteditable></div>');
-  const script = outputFiles.find(({ path }) => path.endsWith('.js'));
-  await gallery.page.addScriptTag({ content: script?.text ?? '' });
+  await gallery.page.evaluateOnNewDocument(bridge);
 });
 afterAll(() => gallery.close());
-
-/** Runs in the page, with the functions of the composer and its field. */
-const run = (code: string) =>
-  gallery.page.evaluate(`(() => {
-    const editor = document.getElementById('editor');
-    ${code}
-  })()`);
-
-const CHIP = '\uE001';
-const chip = `<span class="composer-chip" data-token="${CHIP}">notes.txt</span>`;
-
-describe('the text of the field', () => {
-  it.each([
-    ['a chip is one character', `a${chip}b`, `a${CHIP}b`],
-    ['a chip whose file is unknown is none', 'a<span class="composer-chip">x</span>', 'a'],
-    ['line breaks count', 'a<br>b', 'a\nb'],
-    ['blocks directly in the field add nothing', 'a<div>b</div>', 'ab'],
-    ['a block within another begins a line', '<div>a<p>b</p></div>', 'a\nb'],
-    ['the first block does not', '<div><p>a</p><p>b</p></div>', 'a\nb'],
-  ])('%s', async (_, html, text) => {
-    expect(
-      await run(
-        `editor.innerHTML = ${JSON.stringify(html)}; return composer.readEditorText(editor);`,
-      ),
-    ).toBe(text);
-  });
-
-  it('says of every offset where it is in the document, and back', async () => {
-    const offsets = await run(`
-      editor.innerHTML = ${JSON.stringify(`${chip}ab<br>c${chip}`)};
-      return [0, 1, 2, 3, 4, 5, 6, 99].map((offset) => {
-        const { node, offset: place } = composer.editorPositionAt(editor, offset);
-        return composer.editorOffsetAt(editor, node, place);
-      });`);
-    expect(offsets).toEqual([0, 1, 2, 3, 4, 5, 6, 6]);
-  });
-
-  it('is at its end for a selection that is elsewhere', async () => {
-    const selection = await run(`
-      editor.innerHTML = 'abc';
-      document.getSelection().selectAllChildren(document.head);
-      return composer.readEditorSelection(editor);`);
-    expect(selection).toEqual({ start: 3, end: 3 });
-  });
+beforeEach(async () => {
+  await gallery.open('home');
+  await gallery.page.click('.composer-input');
 });
 
-describe('what is put into the field', () => {
-  beforeEach(() => run(`editor.textContent = 'one two'; editor.focus();`));
+const type = (text: string) => gallery.page.keyboard.type(text);
 
-  it('stands where the caret is, markup as text, and the caret goes behind it', async () => {
-    const answer = await run(`
-      composer.setCaretOffset(editor, 4);
-      composer.insertComposerText(editor, '<b>&\\r\\nx ');
-      return [composer.readEditorText(editor), composer.readEditorSelection(editor).start];`);
-    expect(answer).toEqual(['one <b>&\nx two', 11]);
-  });
+/** Presses keys one after the other, "Control+z" with its modifier held. */
+async function press(...keys: string[]): Promise<void> {
+  const { keyboard } = gallery.page;
+  for (const key of keys) {
+    const [name = '', modifier] = key.split('+').reverse();
+    if (modifier) await keyboard.down(modifier as 'Control');
+    await keyboard.press(name as 'Enter');
+    if (modifier) await keyboard.up(modifier as 'Control');
+  }
+}
 
-  it('leaves a selection that can be had back; in another field the caret goes to the end', async () => {
-    const answer = await run(`
-      composer.setCaretOffset(editor, 2);
-      const saved = composer.saveSelection(editor);
-      document.getSelection().removeAllRanges();
-      composer.restoreSelection(editor, saved);
-      const { start } = composer.readEditorSelection(editor);
-      const other = document.createElement('div');
-      other.textContent = 'three';
-      editor.after(other);
-      composer.restoreSelection(other, saved);
-      return [start, composer.readEditorSelection(other).start];`);
-    expect(answer).toEqual([2, 5]);
-  });
-});
-
-describe('a chip', () => {
-  beforeEach(() =>
-    run(`
-      window.heard = [];
-      const files = new Map([['${CHIP}', { path: '/tmp/notes.txt', name: 'notes.txt' }]]);
-      composer.renderComposerContent(editor, 'see ${CHIP} and \uE002', files, {
-        removeLabel: (name) => 'Remove ' + name,
-        onRemove: (token) => heard.push('remove', token),
-        onExpand: (token) => heard.push('expand', token),
-      });`),
+/** What stands in the field, files in brackets. */
+const written = async () =>
+  String(
+    await gallery.page.evaluate(`{
+    const field = document.querySelector('.composer-input');
+    [...field.childNodes].map((node) => node.alt ? '[' + node.alt + ']' : node.data ?? '\\n').join('');
+  }`),
   );
 
-  it('stands for a file that is known; other characters stay', async () => {
-    const answer = await run(`
-      return [composer.readEditorText(editor), editor.querySelectorAll('.composer-chip').length];`);
-    expect(answer).toEqual([`see ${CHIP} and \uE002`, 1]);
+const choose = async (word: string) => {
+  await type(word);
+  await gallery.page.waitForSelector('.composer-ac-item');
+  await press('Enter');
+};
+
+/** As if the text had been in the clipboard. */
+const paste = (text: string) =>
+  gallery.page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', ${JSON.stringify(text)});
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.composer-input').dispatchEvent(event);
+  }`);
+
+describe('the field', () => {
+  it('undoes and redoes all that was done to it, however it came', async () => {
+    await type('in ');
+    await choose('@board');
+    await type(' and');
+    await paste('\n<b> two\nlines');
+    const whole = 'in [board.ts] and\n<b> two\nlines';
+    expect(await written()).toBe(whole);
+    // How much of what was typed goes at once is up to the browser.
+    const seen = [whole];
+    while (seen.at(-1)) {
+      await press('Control+z');
+      seen.push((await written()).replace(/^\n$/, ''));
+    }
+    expect(seen).toContain('in [board.ts] and');
+    expect(seen).toContain('in [board.ts]');
+    for (const _ of seen) await press('Control+y');
+    expect(await written()).toBe(whole);
   });
 
-  it('can be removed without being opened, and opened with a key', async () => {
-    await gallery.page.click('.composer-chip-remove');
-    expect(await run('return heard;')).toEqual(['remove', CHIP]);
-    await gallery.page.focus('.composer-chip');
-    await gallery.page.keyboard.press('Enter');
-    expect(await run('return heard;')).toEqual(['remove', CHIP, 'expand', CHIP]);
+  it('takes a file for one character, wherever it stands', async () => {
+    await type('a');
+    await press('Shift+Enter');
+    await choose('@board');
+    await choose(' @remind');
+    expect(await written()).toBe('a\n[board.ts] [reminders.ts]');
+    await press('Home');
+    await type('b');
+    expect(await written()).toBe('a\nb[board.ts] [reminders.ts]');
+    await press('ArrowRight', 'Backspace');
+    expect(await written()).toBe('a\nb [reminders.ts]');
+    await press('Control+z', 'End', 'ArrowLeft', 'ArrowLeft', 'Delete');
+    expect(await written()).toBe('a\nb[board.ts][reminders.ts]');
+  });
+
+  it('gives its files to the clipboard as mentions, and takes them back as files', async () => {
+    await choose('@board');
+    await type('!');
+    await press('Control+a', 'Control+x');
+    expect(await written()).toMatch(/^\n?$/);
+    await press('Control+v', 'Control+v');
+    expect(await written()).toBe('[board.ts]![board.ts]!');
+  });
+
+  it('keeps the place of a long text while it becomes a file, and gives the text back', async () => {
+    await gallery.open('turn');
+    await gallery.page.evaluate('window.saving = new Promise((end) => { window.saved = end; }); 0');
+    await type('see ');
+    await paste('x'.repeat(601));
+    await type(' now');
+    expect(await written()).toMatch(/^see \[pasted-text-\w{8}\.txt\] now$/);
+    expect(await gallery.page.$('.composer-chip[data-saving]')).not.toBeNull();
+    await gallery.page.evaluate('window.saved()');
+    await gallery.page.locator('.composer-chip[role="button"]').click();
+    await vi.waitFor(async () => expect(await written()).toBe('see its text now'));
+  });
+
+  it('is one text for screen readers', async () => {
+    await type('in ');
+    await choose('@board');
+    await type(' now');
+    const session = await gallery.page.createCDPSession();
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+    const read = (id: string): string => {
+      const { role, name, childIds = [] } = byId.get(id) ?? {};
+      const isWord = role?.value === 'StaticText' || role?.value === 'image';
+      return isWord ? name?.value : childIds.map(read).join('');
+    };
+    const field = nodes.find(({ role }) => role?.value === 'textbox');
+    expect(read(field?.nodeId ?? '')).toBe('in board.ts now');
   });
 });
 
-it.each([
-  [{ name: 'a.png', mimeType: 'image/png' }, 'image'],
-  [{ name: 'a.tsx' }, 'code'],
-  [{ name: 'x', mimeType: 'application/x-tar' }, 'archive'],
-  [{ name: 'clip.webm', mimeType: 'video/webm' }, 'audio'],
-  [{ name: 'clip.mov' }, 'video'],
-  [{ name: 'a.md' }, 'file'],
-])('%o has the icon of %s', async (reference, kind) => {
-  expect(await run(`return composer.fileReferenceKind(${JSON.stringify(reference)});`)).toBe(kind);
+describe('completion', () => {
+  it('offers commands at the start, and skills within the text', async () => {
+    const names = async () => {
+      await gallery.page.waitForSelector('.composer-ac-item');
+      return gallery.page.$$eval('.composer-ac-name', (found) =>
+        found.map((one) => one.textContent),
+      );
+    };
+    await type('/');
+    expect(await names()).toEqual(['/plan-mode', '/draw']);
+    await press('Escape', 'Backspace');
+    await type('now /');
+    expect(await names()).toEqual(['/draw']);
+  });
+
+  it('takes what answers to the last letter, however fast one types', async () => {
+    await type('@');
+    await gallery.page.waitForSelector('.composer-ac-item');
+    await gallery.page.evaluate(`{
+      const field = document.querySelector('.composer-input');
+      document.execCommand('insertText', false, 'rem');
+      field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
+    }`);
+    expect(await written()).toBe('[reminders.ts]');
+  });
+
+  it('stays closed for a word once it was closed', async () => {
+    await type('@b');
+    await gallery.page.waitForSelector('.composer-autocomplete');
+    await press('Escape');
+    await type('o');
+    await gallery.page.waitForSelector('.composer-autocomplete', { hidden: true });
+    expect(await written()).toBe('@bo');
+    await choose(' @remind');
+    expect(await written()).toBe('@bo [reminders.ts]');
+  });
 });

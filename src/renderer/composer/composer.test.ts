@@ -1,14 +1,18 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { ComposerCommand } from '#shared/composer';
 import {
+  dataTransferFiles,
+  filesFromDataTransfer,
+  isTextWithImagesPaste,
+} from './attachments/transfer.ts';
+import {
+  commandSuggestions,
   createSuggestionSource,
-  parseSlashCommand,
   pathSuggestions,
-  slashCommandAction,
-} from './commands.ts';
+} from './completion/suggestions.ts';
 import { askAnswersOf, initialAskAnswers, withAskChoice } from './dock/ask-answers.ts';
 import { loadPlanApprovalMode, nextMode } from './labels.ts';
-import { dataTransferFiles, isTextWithImagesPaste } from './transfer.ts';
+import { parseSlashCommand, slashCommandAction } from './sending/slash-commands.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -58,6 +62,21 @@ describe('suggestions', () => {
     const suggested = pathSuggestions(entries, 'file');
     expect(suggested).toHaveLength(50);
     expect(suggested[0]?.entry.path).toBe('src/file');
+  });
+
+  it('name commands by group, the best of each first, and skills alone within a text', () => {
+    const commands: ComposerCommand[] = [
+      { name: 'draw', kind: 'skill', title: 'Pictures' },
+      { name: 'planning', kind: 'builtin', title: 'x' },
+      { name: 'new', kind: 'builtin', title: 'Plan anew' },
+      { name: 'plan', kind: 'builtin', title: 'x' },
+      { name: 'plan-week', kind: 'template', title: 'x' },
+      { name: 'sketch', kind: 'skill', title: 'Plans' },
+    ];
+    const names = (query: string, skillsOnly = false) =>
+      commandSuggestions(commands, query, { skillsOnly }).map(({ command }) => command.name);
+    expect(names('plan')).toEqual(['plan-week', 'plan', 'planning', 'new', 'sketch']);
+    expect(names('', true)).toEqual(['draw', 'sketch']);
   });
 
   it('are asked for again after ten seconds, and for another project', async () => {
@@ -138,5 +157,24 @@ describe('what is pasted', () => {
       { kind: 'file', getAsFile: () => one },
     ];
     expect(dataTransferFiles({ files: [], items })).toEqual([one]);
+  });
+
+  it('has every dropped thing once, and folders that have a place', () => {
+    const [notes, folder, lost] = [file('text/plain'), file(''), file('application/x-directory')];
+    const dropped = (one: File, isDirectory = false) => ({
+      kind: 'file',
+      getAsFile: () => one,
+      webkitGetAsEntry: () => ({ isDirectory }),
+    });
+    const items = [dropped(notes), dropped(folder, true), dropped(lost), dropped(notes)];
+    const paths = new Map([
+      [notes, '/a/notes.txt'],
+      [folder, '/a'],
+    ]);
+    const transfer = { items, files: [] } as unknown as DataTransfer;
+    expect(filesFromDataTransfer(transfer, (one) => paths.get(one) ?? null)).toEqual([
+      { file: notes, path: '/a/notes.txt', isDirectory: false },
+      { file: folder, path: '/a', isDirectory: true },
+    ]);
   });
 });

@@ -1,4 +1,4 @@
-export { COMMAND_KIND_ORDER } from './commands.ts';
+export { COMMAND_KIND_ORDER } from './completion/suggestions.ts';
 export { ComposerDock, type ComposerDockProps } from './dock/composer-dock.tsx';
 export { HomeView } from './home/home-view.tsx';
 export { CommandKindIcon, ModeIcon } from './icons.tsx';

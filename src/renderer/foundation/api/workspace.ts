@@ -1,5 +1,6 @@
 import type { NativeMenuAction, WindowControlAction } from '#shared/app';
 import type { ProjectMemoryEntry } from '#shared/host';
+import type { PastedFile } from '#shared/ipc';
 import { invoke } from './invoke.ts';
 
 /** Projects, their files and the built-in browser, and the window around it all. */
@@ -29,7 +30,7 @@ export const workspaceRequests = {
 
   importFiles: (sessionId: string, token: string) =>
     invoke('composerImportFiles', { sessionId, token }),
-  pasteFiles: (sessionId: string, files: unknown[]) =>
+  pasteFiles: (sessionId: string, files: PastedFile[]) =>
     invoke('composerPasteFiles', { sessionId, files }),
   recordClipboardPaste: (text: string) => invoke('clipboardRecordPaste', { text }),
 

@@ -1,92 +1,56 @@
-import type { ComposerDraft, DraftFileReference } from './records.ts';
+import { create } from 'zustand';
+import type { ComposerDraft } from './records.ts';
 
 /** The draft of the home screen, which has no session yet. */
 export const HOME_DRAFT_KEY = '__home__';
 
-const drafts = new Map<string, ComposerDraft>();
-const revisions = new Map<string, number>();
-let latestRevision = 0;
+/** What a composer holds in which nothing was written. */
+export const EMPTY_DRAFT: ComposerDraft = { text: '', fileReferences: [] };
+
+/**
+ * All that was written and not sent, by session. Drafts are replaced, never changed: what is the
+ * same object has not been touched since.
+ */
+export const useDrafts = create<Record<string, ComposerDraft>>()(() => ({}));
+
 let claimingSessionId: string | undefined;
 
 export function draftKey(sessionId: string | null | undefined): string {
   return sessionId || HOME_DRAFT_KEY;
 }
 
-/** The session of a draft; empty for the home screen. */
-export function draftSessionId(key: string): string {
-  return key === HOME_DRAFT_KEY ? '' : key;
+/** The session of a draft; nothing for the home screen. */
+export function draftSessionId(key: string): string | undefined {
+  return key === HOME_DRAFT_KEY ? undefined : key;
 }
 
-export function plainFileReference({
-  path,
-  name,
-  kind,
-  mimeType,
-  token,
-}: DraftFileReference): DraftFileReference {
-  return { path, name, kind, ...(mimeType && { mimeType }), ...(token && { token }) };
+export function isEmptyDraft({ text, fileReferences }: ComposerDraft): boolean {
+  return text === '' && fileReferences.length === 0;
 }
 
-type References = readonly (DraftFileReference & { sessionId?: string })[];
-
-export function getDraft(key: string): ComposerDraft | undefined {
-  return drafts.get(key);
+export function getDraft(key: string): ComposerDraft {
+  return useDrafts.getState()[key] ?? EMPTY_DRAFT;
 }
 
-export function buildDraft(
-  text: string,
-  references: References,
-  key: string,
-  workspacePath?: string,
-): ComposerDraft {
-  const sessionId = draftSessionId(key);
-  return {
-    text,
-    fileReferences: references
-      .filter((reference) => (reference.sessionId ?? '') === sessionId)
-      .map(plainFileReference),
-    ...(workspacePath && { workspacePath }),
-  };
+/** Changes what is given, and leaves the rest as it was. */
+export function changeDraft(key: string, change: Partial<ComposerDraft>): void {
+  useDrafts.setState({ [key]: { ...getDraft(key), ...change } });
 }
 
-export function storeDraft(
-  key: string,
-  text: string,
-  references: References,
-  workspacePath?: string,
-): void {
-  drafts.set(key, buildDraft(text, references, key, workspacePath));
-}
-
-/** Stores a copy. The project that the key's draft was written in stays known. */
-export function saveDraft(key: string, draft: ComposerDraft): void {
-  const workspacePath = draft.workspacePath ?? drafts.get(key)?.workspacePath;
-  drafts.set(key, {
-    text: draft.text,
-    fileReferences: draft.fileReferences.map((reference) => ({ ...reference })),
-    ...(workspacePath && { workspacePath }),
-  });
+function withoutDrafts(isGone: (key: string) => boolean): void {
+  const drafts = Object.entries(useDrafts.getState());
+  const left = drafts.filter(([key]) => !isGone(key));
+  if (left.length < drafts.length) useDrafts.setState(Object.fromEntries(left), true);
 }
 
 export function deleteDraft(key: string): void {
-  drafts.delete(key);
-}
-
-/** Tells work that has waited whether the draft is still the one it began with. */
-export function draftRevision(key: string): number {
-  return revisions.get(key) ?? bumpDraftRevision(key);
-}
-
-export function bumpDraftRevision(key: string): number {
-  latestRevision += 1;
-  revisions.set(key, latestRevision);
-  return latestRevision;
+  withoutDrafts((other) => other === key);
 }
 
 function moveHomeDraft(sessionId: string): void {
-  const draft = drafts.get(HOME_DRAFT_KEY);
-  drafts.delete(HOME_DRAFT_KEY);
-  if (draft && (draft.text || draft.fileReferences.length > 0)) saveDraft(sessionId, draft);
+  const draft = getDraft(HOME_DRAFT_KEY);
+  deleteDraft(HOME_DRAFT_KEY);
+  if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
 /** What was begun on the home screen goes on in the session that was made of it. */
@@ -95,7 +59,7 @@ export function claimHomeDraft(sessionId: string): void {
   moveHomeDraft(sessionId);
 }
 
-/** The same for what the home screen's composer has saved since. */
+/** The same for what was typed on the home screen until the session came on screen. */
 export function releaseHomeDraftClaim(sessionId: string): void {
   if (claimingSessionId !== sessionId) return;
   claimingSessionId = undefined;
@@ -104,8 +68,6 @@ export function releaseHomeDraftClaim(sessionId: string): void {
 
 /** Forgets the drafts of sessions that are gone. */
 export function pruneDrafts(liveKeys: readonly string[]): void {
-  const live = new Set(liveKeys);
-  for (const map of [drafts, revisions]) {
-    for (const key of map.keys()) if (!live.has(key)) map.delete(key);
-  }
+  const live = new Set([HOME_DRAFT_KEY, ...liveKeys]);
+  withoutDrafts((key) => !live.has(key));
 }

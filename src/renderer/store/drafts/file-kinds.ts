@@ -13,3 +13,7 @@ export function fileKind({
 }: Pick<DraftFileReference, 'kind' | 'path'>): 'image' | 'file' {
   return kind ?? (isImagePath(path) ? 'image' : 'file');
 }
+
+export function isImageReference({ kind, mimeType = '' }: Partial<DraftFileReference>): boolean {
+  return kind === 'image' || /^image\//i.test(mimeType);
+}

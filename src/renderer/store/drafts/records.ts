@@ -6,6 +6,8 @@ export interface DraftFileReference {
   kind?: 'image' | 'file';
   mimeType?: string;
   token?: string;
+  /** Its copy is still being made: it can't be sent yet. */
+  isSaving?: boolean;
 }
 
 export interface DraftText {
@@ -15,12 +17,8 @@ export interface DraftText {
 
 /** What a composer holds before it is sent. */
 export interface ComposerDraft extends DraftText {
-  /** The project that it was written in. */
+  /** Where one was writing; its end without it. */
+  caret?: number;
+  /** The project that it was written in: paths may lie within it. */
   workspacePath?: string;
-}
-
-/** A file as the composer itself keeps it; `sessionId` is empty on the home screen. */
-export interface ComposerFileReference extends DraftFileReference {
-  id: string;
-  sessionId: string;
 }

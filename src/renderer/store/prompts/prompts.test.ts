@@ -81,6 +81,20 @@ describe('a prompt', () => {
     expect(page.sent('agentPrompt')).toHaveLength(1);
   });
 
+  it('goes after those that were sent before it, also into the session that they make', async () => {
+    const page = createPage({ agentQueuePush: ({ content }) => entry(content) });
+    await page.state().bootstrap();
+    const sent = ['a', 'b', 'c'].map((content) => page.state().sendPrompt(content));
+    expect(await Promise.all(sent)).toEqual([true, true, true]);
+    expect(page.sent('sessionCreate')).toHaveLength(1);
+    const { activeSessionId: sessionId } = page.state();
+    expect(page.sent('agentPrompt')).toMatchObject([[{ sessionId, content: 'a' }]]);
+    expect(page.sent('agentQueuePush')).toMatchObject([
+      [{ sessionId, content: 'b' }],
+      [{ sessionId, content: 'c' }],
+    ]);
+  });
+
   it('waits in the queue while the session runs, and can be edited again', async () => {
     const page = await openPage();
     const pushed = signal<QueueSummary>();

@@ -31,6 +31,14 @@ export function viewingSessionIdForPrompt(
   return page === 'chat' && activeSessionId === sessionId ? sessionId : undefined;
 }
 
+/** Prompts go one after the other, in the order in which they were sent. */
+interface SendingPrompt {
+  content: string;
+  /** Where it goes, once that is known. */
+  sessionId?: string;
+  end?: Promise<unknown>;
+}
+
 export interface SendPromptOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
@@ -43,7 +51,8 @@ export function createSendPrompt({
   materializeDraftSession,
 }: SendPromptOptions): PromptActions['sendPrompt'] {
   const { submittedComposerDrafts } = runtime;
-  const underWay = new Set<string>();
+  /** The latest prompt on its way to each session, and from the draft, which has no id yet. */
+  const underWay = new Map<string, SendingPrompt>();
 
   const awaitsDecision = (sessionId: string) =>
     isPendingProposal(store.get().pendingPlans[sessionId]);
@@ -102,11 +111,11 @@ export function createSendPrompt({
   };
 
   const send = async (
-    hold: (key: string) => boolean,
-    content: string,
+    sending: SendingPrompt,
     draft: DraftText,
     givenSessionId: string | undefined,
   ): Promise<boolean> => {
+    const { content } = sending;
     const { activeSessionId, sessions } = store.get();
     const known = givenSessionId ?? activeSessionId;
     const isOurs = findSession({ sessions }, known)?.source === 'desktop';
@@ -115,7 +124,14 @@ export function createSendPrompt({
     if (known && awaitsDecision(known)) return false;
 
     const sessionId = known ?? (await materializeDraftSession());
-    if (!sessionId || (!known && !hold(sessionId)) || awaitsDecision(sessionId)) return false;
+    if (!sessionId) return false;
+    if (!known) {
+      const before = underWay.get(sessionId);
+      underWay.set(sessionId, sending);
+      await before?.end;
+    }
+    sending.sessionId = sessionId;
+    if (awaitsDecision(sessionId)) return false;
     await store.get().settleDeletion(sessionId);
     if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
     if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
@@ -125,25 +141,32 @@ export function createSendPrompt({
     return store.get().enqueuePrompt(content, draft, sessionId);
   };
 
-  return async (content, draft = { text: content, fileReferences: [] }, sessionId) => {
-    const held: string[] = [];
-    const hold = (key: string) => {
-      if (underWay.has(key)) return false;
-      underWay.add(key);
-      held.push(key);
-      return true;
-    };
-    // One prompt at a time for each session, and one for the draft, which has no id yet.
-    if (!hold(sessionId ?? store.get().activeSessionId ?? '')) return false;
+  const sendSafely = async (...[sending, draft, sessionId]: Parameters<typeof send>) => {
     try {
-      return await send(hold, content, draft, sessionId);
+      return await send(sending, draft, sessionId);
     } catch (error) {
       if (!isAccountGateError(error)) {
         store.get().showToast(messageOf(error), { variant: 'error' });
       }
       return false;
-    } finally {
-      for (const key of held) underWay.delete(key);
     }
+  };
+
+  return async (content, draft = { text: content, fileReferences: [] }, sessionId) => {
+    const key = sessionId ?? store.get().activeSessionId ?? '';
+    const before = underWay.get(key);
+    // The same words again are a press too many.
+    if (before?.content === content) return false;
+    const sending: SendingPrompt = { content };
+    const sent = before
+      ? Promise.resolve(before.end).then(() =>
+          sendSafely(sending, draft, sessionId ?? before.sessionId),
+        )
+      : sendSafely(sending, draft, sessionId);
+    sending.end = sent;
+    underWay.set(key, sending);
+    const isSent = await sent;
+    for (const [other, latest] of underWay) if (latest === sending) underWay.delete(other);
+    return isSent;
   };
 }

@@ -48,8 +48,48 @@ export interface WorkspaceRequests {
   commandPaletteExecute(commandId: string): { ok: boolean; commandId: string };
   /** All that can follow a slash in the composer, the first of each name. */
   composerCommands(): { commands: ComposerCommand[] };
+  /** Lets the user choose files. What was chosen is known here by a token, which is good once. */
+  composerPickFiles(): { token: string | null; canceled: boolean };
+  /** The same for pictures. */
+  composerPickPhotos(): { token: string | null; canceled: boolean };
+  /** Copies what was chosen into a session's folder. */
+  composerImportFiles(request: { sessionId: string; token: string }): { files: ComposerFile[] };
+  /** Keeps files of the clipboard there, or of somewhere else, that have no place of their own. */
+  composerPasteFiles(request: { sessionId: string; files: PastedFile[] }): {
+    files: ComposerFile[];
+  };
+  clipboardRecordPaste(request: { text: string }): { ok: boolean };
+
   /** What of the project can be mentioned in a prompt. */
   fsIndex(): WorkspaceFileIndex;
+  fsRead(request: { path: string; mimeType?: string }): FilePreview;
+}
+
+/** The copy of a file that goes along with a prompt. */
+export interface ComposerFile {
+  /** Absolute. */
+  path: string;
+  name: string;
+  kind: 'image' | 'file';
+  mimeType: string;
+  size: number;
+}
+
+export interface PastedFile {
+  name?: string;
+  mimeType?: string;
+  data: Uint8Array;
+  /** The clipboard's history lists it, too. */
+  recordHistory?: boolean;
+}
+
+export interface FilePreview {
+  kind: 'text' | 'image' | 'binary' | 'tooLarge';
+  /** Of a text. */
+  content?: string;
+  /** Of a picture. */
+  dataUrl?: string;
+  size: number;
 }
 
 export interface WorkspacePushes {

@@ -1,4 +1,4 @@
-import { isChipCharacter } from './references.ts';
+import { isFileToken } from '#renderer/store';
 
 /*
  * The composer's field is an editable element. What it holds is one text to everybody else: a file
@@ -16,19 +16,20 @@ const isLineBreak = (node: Node) => node instanceof HTMLBRElement;
 export function nodeTextLength(node: Node): number {
   if (node instanceof Text) return node.length;
   if (isComposerChip(node) || isLineBreak(node)) return 1;
-  const isParent = node instanceof Element || node instanceof DocumentFragment;
-  return isParent ? [...node.childNodes].reduce((sum, child) => sum + nodeTextLength(child), 0) : 0;
+  let length = 0;
+  for (const child of node.childNodes) length += nodeTextLength(child);
+  return length;
 }
 
-/** The text of the field. Blocks within others, as pasted markup brings them, begin a line. */
-export function readEditorText(editor: Element): string {
+/** All that stands in the field. Blocks within others, as foreign markup brings them, begin a line. */
+function readAll(editor: Element): string {
   let text = '';
   const read = (node: Node, isFirst: boolean) => {
     if (node instanceof Text) text += node.data;
     else if (isLineBreak(node)) text += '\n';
     else if (isComposerChip(node)) {
       const { token = '' } = node.dataset;
-      if (isChipCharacter(token)) text += token;
+      if (isFileToken(token)) text += token;
     } else if (node instanceof Element) {
       const isBlock = node.matches('div, p');
       if (isBlock && !isFirst && text && !text.endsWith('\n')) text += '\n';
@@ -39,13 +40,30 @@ export function readEditorText(editor: Element): string {
   return text;
 }
 
+/** The text of the field. Its last line break is none: it only makes room for an empty line. */
+export function readEditorText(editor: Element): string {
+  return readAll(editor).replace(/\n$/, '');
+}
+
+/** Whether an empty line at the end would be seen. */
+export function hasRoomAtEnd(editor: Element): boolean {
+  return readAll(editor).endsWith('\n');
+}
+
 /** Where a place in the document lies in the text; 0 for one outside of the field. */
 export function editorOffsetAt(editor: Element, node: Node, offset: number): number {
   if (!editor.contains(node)) return 0;
-  const before = document.createRange();
-  before.setStart(editor, 0);
-  before.setEnd(node, offset);
-  return nodeTextLength(before.cloneContents());
+  let length = 0;
+  if (node instanceof Text) length = offset;
+  else {
+    for (const child of [...node.childNodes].slice(0, offset)) length += nodeTextLength(child);
+  }
+  for (let inner = node; inner !== editor; inner = inner.parentNode as Node) {
+    for (let before = inner.previousSibling; before; before = before.previousSibling) {
+      length += nodeTextLength(before);
+    }
+  }
+  return length;
 }
 
 export interface EditorPosition {

@@ -41,3 +41,33 @@ export function isTextWithImagesPaste(
     files.every((file) => file.type.startsWith('image/') && !pathOf(file))
   );
 }
+
+export interface DroppedItem {
+  file: File;
+  /** Where it lies; nothing for what comes from a page. */
+  path: string | null;
+  isDirectory: boolean;
+}
+
+type Dropped = Pick<DataTransfer, 'files' | 'items'>;
+
+/** What was dropped, each thing once, in its order. Folders count only where they have a place. */
+export function filesFromDataTransfer(
+  { files, items }: Dropped,
+  pathOf: (file: File) => string | null,
+): DroppedItem[] {
+  const given = Array.from(items).filter(({ kind }) => kind === 'file');
+  const all =
+    given.length > 0
+      ? given.map((item, index) => ({ item, file: item.getAsFile() ?? files[index] }))
+      : Array.from(files, (file) => ({ item: undefined, file }));
+  const taken = new Set<File | string>();
+  return all.flatMap(({ item, file }) => {
+    if (!file || taken.has(file)) return [];
+    const path = pathOf(file);
+    const isDirectory = isDirectoryDrop(item, file);
+    if (path === null ? isDirectory : taken.has(path)) return [];
+    taken.add(file).add(path ?? file);
+    return { file, path, isDirectory };
+  });
+}

@@ -1,0 +1,157 @@
+import './autocomplete-list.css';
+import { Fragment, type RefObject, useEffect, useRef } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  FileIcon,
+  FolderIcon,
+  joinClassNames,
+  ListboxPopup,
+  MenuHeading,
+  MenuItem,
+} from '#renderer/kit';
+import type { Match } from '#shared/composer';
+import { legible } from '#shared/legible';
+import { CommandKindIcon } from '../icons.tsx';
+import { COMMAND_GROUP_LABELS, type Suggestion } from './suggestions.ts';
+import type { Autocomplete } from './use-autocomplete.ts';
+
+/** A text in which the parts that were found stand out. */
+export function HighlightedText({ text, ranges }: { text: string; ranges: Match['ranges'] }) {
+  const parts = [];
+  let from = 0;
+  for (const [start, end] of ranges) {
+    parts.push(
+      text.slice(from, start),
+      <span key={start} className="composer-ac-hl">
+        {text.slice(start, end)}
+      </span>,
+    );
+    from = end;
+  }
+  return (
+    <>
+      {parts}
+      {text.slice(from)}
+    </>
+  );
+}
+
+function CommandText({ item }: { item: Extract<Suggestion, { kind: 'command' }> }) {
+  const { name, kind, title, argumentHint, description } = item.command;
+  return (
+    <>
+      <span className="composer-ac-name">
+        /<HighlightedText text={name} ranges={item.match.ranges} />
+      </span>
+      {kind === 'skill' && title !== name && <span className="composer-ac-hint">{title}</span>}
+      {argumentHint && <span className="composer-ac-hint">{legible(argumentHint)}</span>}
+      {description && <span className="composer-ac-desc">{legible(description)}</span>}
+    </>
+  );
+}
+
+function PathText({ item }: { item: Extract<Suggestion, { kind: 'path' }> }) {
+  const { path, kind } = item.entry;
+  const nameStart = path.lastIndexOf('/') + 1;
+  return (
+    <>
+      <span className="composer-ac-name">
+        {legible(path.slice(nameStart))}
+        {kind === 'dir' && '/'}
+      </span>
+      {nameStart > 0 && (
+        <span className="composer-ac-desc">{legible(path.slice(0, nameStart - 1))}</span>
+      )}
+    </>
+  );
+}
+
+/** Only the first of each kind of command says what they are. */
+function headingOf(items: readonly Suggestion[], index: number) {
+  const [item, before] = [items[index], items[index - 1]];
+  if (item?.kind !== 'command') return undefined;
+  const isFirst = before?.kind !== 'command' || before.command.kind !== item.command.kind;
+  return isFirst ? COMMAND_GROUP_LABELS[item.command.kind] : undefined;
+}
+
+const FolderMark = () => <FolderIcon size={14} />;
+const FileMark = () => <FileIcon size={14} />;
+
+function iconOf(item: Suggestion) {
+  if (item.kind === 'path') return item.entry.kind === 'dir' ? FolderMark : FileMark;
+  return () => <CommandKindIcon kind={item.command.kind} />;
+}
+
+export interface AutocompleteListProps {
+  anchorRef: RefObject<HTMLElement | null>;
+  autocomplete: Autocomplete;
+  /** Each option is called by it and its number. */
+  id: string;
+}
+
+export const optionId = (listId: string, index: number) => `${listId}-${index}`;
+
+/** What can be put at the caret. The keyboard stays in the field, which moves the highlight. */
+export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteListProps) {
+  const { t } = useTranslator();
+  const { mode, drawnItems: items, highlight, truncated, noWorkspace } = autocomplete;
+  const list = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other items move the marked one
+  useEffect(() => {
+    list.current?.querySelector('.kb-active')?.scrollIntoView({ block: 'nearest' });
+  }, [highlight, items]);
+  const emptyText = noWorkspace ? 'chat.fileNoWorkspace' : 'chat.fileEmpty';
+  return (
+    <ListboxPopup
+      open
+      onClose={autocomplete.close}
+      anchorRef={anchorRef}
+      className="composer-autocomplete-anchor"
+      menuClassName="composer-autocomplete"
+      label={t(mode === 'slash' ? 'chat.slashMenu' : 'chat.fileMenu')}
+      side="top"
+      matchAnchorWidth
+      initialFocus="none"
+      restoreFocus={false}
+    >
+      <div ref={list} id={id} className="composer-ac-list">
+        {items.map((item, index) => {
+          const heading = headingOf(items, index);
+          const key = item.kind === 'path' ? item.entry.path : `/${item.command.name}`;
+          const isMarked = index === highlight;
+          return (
+            <Fragment key={key}>
+              {heading && <MenuHeading>{t(heading)}</MenuHeading>}
+              <MenuItem
+                id={optionId(id, index)}
+                role="option"
+                icon={iconOf(item)}
+                aria-selected={isMarked}
+                className={joinClassNames('composer-ac-item', isMarked && 'kb-active')}
+                data-ac-index={index}
+                {...(item.kind === 'path' && { title: item.entry.path })}
+                onMouseDown={(event) => {
+                  // The keyboard stays where it is.
+                  event.preventDefault();
+                  if (event.button === 0) autocomplete.accept(item);
+                }}
+                onMouseMove={() => !isMarked && autocomplete.setHighlight(index)}
+              >
+                {item.kind === 'path' ? <PathText item={item} /> : <CommandText item={item} />}
+              </MenuItem>
+            </Fragment>
+          );
+        })}
+        {items.length === 0 && (
+          <p className="composer-ac-empty" role="status">
+            {t(mode === 'slash' ? 'chat.slashEmpty' : emptyText)}
+          </p>
+        )}
+      </div>
+      <footer className="composer-ac-footer" aria-hidden="true">
+        {t('chat.acHint')}
+        {truncated && <span className="composer-ac-truncated">{t('chat.fileTruncated')}</span>}
+      </footer>
+    </ListboxPopup>
+  );
+}

@@ -1,0 +1,118 @@
+import { api } from '#renderer/foundation';
+import {
+  type ComposerCommand,
+  type ComposerToken,
+  type Match,
+  scorePathMatch,
+  scoreTextMatch,
+  topMatches,
+} from '#shared/composer';
+import type { WorkspaceFileIndex } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
+
+/** The groups of the menu of commands, in their order, with their headings. */
+export const COMMAND_GROUP_LABELS: Record<ComposerCommand['kind'], TextKey> = {
+  template: 'chat.slashGroupTemplates',
+  builtin: 'chat.slashGroupApp',
+  plugin: 'chat.slashGroupPlugins',
+  extension: 'chat.slashGroupExtensions',
+  skill: 'chat.slashGroupSkills',
+};
+export const COMMAND_KIND_ORDER = Object.keys(COMMAND_GROUP_LABELS) as ComposerCommand['kind'][];
+
+export interface CommandSuggestion {
+  kind: 'command';
+  command: ComposerCommand;
+  match: Match;
+}
+
+export interface PathSuggestion {
+  kind: 'path';
+  entry: WorkspaceFileIndex['entries'][number];
+  match: Match;
+}
+
+export type Suggestion = CommandSuggestion | PathSuggestion;
+
+/** What is found beside the name counts less, and is not marked. */
+const ASIDE = 20;
+
+function matchCommand(query: string, command: ComposerCommand): Match | undefined {
+  const { name, title, description = '' } = command;
+  const byName = scoreTextMatch(query, name);
+  if (byName) return byName;
+  const aside = scoreTextMatch(query, title) ?? scoreTextMatch(query, description);
+  return aside && { score: Math.max(0, aside.score - ASIDE), ranges: [] };
+}
+
+/** The commands that answer to what was typed behind a slash, by group, the best of each first. */
+export function commandSuggestions(
+  commands: readonly ComposerCommand[],
+  query: string,
+  { skillsOnly = false } = {},
+): CommandSuggestion[] {
+  const matching = commands.flatMap((command): CommandSuggestion[] => {
+    if (skillsOnly && command.kind !== 'skill') return [];
+    const match = matchCommand(query, command);
+    return match ? [{ kind: 'command', command, match }] : [];
+  });
+  return COMMAND_KIND_ORDER.flatMap((kind) => {
+    const group = matching.filter(({ command }) => command.kind === kind);
+    return topMatches(group, group.length, ({ command, match }) => ({
+      score: match.score,
+      text: command.name,
+    }));
+  });
+}
+
+const MAX_PATH_SUGGESTIONS = 50;
+
+/** The files and folders that answer best to what was typed behind an "@". */
+export function pathSuggestions(
+  entries: WorkspaceFileIndex['entries'],
+  query: string,
+): PathSuggestion[] {
+  const matching = entries.flatMap((entry): PathSuggestion[] => {
+    const match = scorePathMatch(query, entry.path, entry.kind);
+    return match ? [{ kind: 'path', entry, match }] : [];
+  });
+  return topMatches(matching, MAX_PATH_SUGGESTIONS, ({ entry, match }) => ({
+    score: match.score,
+    text: entry.path,
+  }));
+}
+
+const FRESH_MS = 10_000;
+
+/**
+ * What suggestions are made of: read once for a project, and again after ten seconds. Nothing is
+ * kept of a failure.
+ */
+export function createSuggestionSource<Value>(read: () => Promise<Value>, now = Date.now) {
+  let latest: { key: string; at: number; value: Value } | undefined;
+  return async (workspacePath = ''): Promise<Value> => {
+    if (latest?.key === workspacePath && now() - latest.at < FRESH_MS) return latest.value;
+    const value = await read();
+    latest = { key: workspacePath, at: now(), value };
+    return value;
+  };
+}
+
+export const composerCommands = createSuggestionSource(() => api.composerCommands());
+export const workspaceFiles = createSuggestionSource(() => api.fsIndex());
+
+/** The lists that suggestions are taken from; each is there once it was needed. */
+export interface SuggestionLists {
+  commands?: readonly ComposerCommand[];
+  files?: WorkspaceFileIndex;
+}
+
+/** What can stand in the place of the word at the caret; nothing before its list is known. */
+export function suggestionsFor(
+  token: ComposerToken,
+  { commands, files }: SuggestionLists,
+): Suggestion[] | undefined {
+  const { mode, query, tokenStart } = token;
+  if (mode === 'file') return files && pathSuggestions(files.entries, query);
+  return commands && commandSuggestions(commands, query, { skillsOnly: tokenStart > 0 });
+}

@@ -1,0 +1,137 @@
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import {
+  addFileToken,
+  changeDraft,
+  getDraft,
+  isImageReference,
+  useAppStore,
+  useDrafts,
+} from '#renderer/store';
+import {
+  type ComposerToken,
+  formatFileInsert,
+  parseComposerToken,
+  slashCommandText,
+} from '#shared/composer';
+import { replaceInDraft, selectionOfDraft } from '../editor/draft-editor.ts';
+import { makeFileReference } from '../references.ts';
+import {
+  composerCommands,
+  type Suggestion,
+  type SuggestionLists,
+  suggestionsFor,
+  workspaceFiles,
+} from './suggestions.ts';
+
+const NO_FILES = { entries: [], truncated: false };
+
+function tokenAtCaret(key: string): ComposerToken | undefined {
+  const { start, end } = selectionOfDraft(key);
+  return start === end ? parseComposerToken(getDraft(key).text, end) : undefined;
+}
+
+const wordOf = ({ mode, tokenStart, query }: ComposerToken) => `${mode}${tokenStart}:${query}`;
+
+/** Puts the choice in the place of the word. A file becomes a chip, a picture goes along. */
+function take(key: string, { tokenStart, tokenEnd }: ComposerToken, item: Suggestion): void {
+  const put = (text: string) => replaceInDraft(key, { start: tokenStart, end: tokenEnd }, text);
+  if (item.kind === 'command') {
+    put(slashCommandText(item.command.name));
+    return;
+  }
+  const { path, kind } = item.entry;
+  if (kind === 'dir') {
+    put(formatFileInsert(path, 'dir'));
+    return;
+  }
+  const file = makeFileReference(path);
+  const isImage = isImageReference(file);
+  put(isImage ? '' : addFileToken(file));
+  const { fileReferences } = getDraft(key);
+  changeDraft(key, {
+    workspacePath: useAppStore.getState().workspace?.path,
+    ...(isImage && { fileReferences: [...fileReferences, file] }),
+  });
+}
+
+/** What can stand in the place of the word at the caret. */
+export interface Autocomplete {
+  mode: ComposerToken['mode'];
+  /** For drawing: perhaps still those for the letter before. */
+  drawnItems: readonly Suggestion[];
+  /** Those for the word as it is, for whoever takes one by a key. */
+  currentItems(): readonly Suggestion[];
+  highlight: number;
+  setHighlight(index: number): void;
+  /** There are more files than the list knows. */
+  truncated: boolean;
+  noWorkspace: boolean;
+  /** Until another word is begun. */
+  close(): void;
+  accept(item: Suggestion): void;
+}
+
+/** The lists for one kind of word, as long as one is written. Nothing until they are there. */
+function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string | undefined) {
+  const [lists, setLists] = useState<SuggestionLists>({});
+  useEffect(() => {
+    if (!mode) return;
+    let isCurrent = true;
+    const show = (loaded: SuggestionLists) => {
+      if (isCurrent) setLists(loaded);
+    };
+    if (mode === 'slash') {
+      composerCommands(workspacePath).then(show, () => show({ commands: [] }));
+    } else if (workspacePath) {
+      workspaceFiles(workspacePath).then(
+        (files) => show({ files }),
+        () => show({ files: NO_FILES }),
+      );
+    } else show({ files: NO_FILES });
+    return () => {
+      isCurrent = false;
+      setLists({});
+    };
+  }, [mode, workspacePath]);
+  return lists;
+}
+
+/**
+ * Completes commands behind "/" and files behind "@". The letter that was typed is on screen before
+ * the list is looked through, and a list for an earlier letter is never taken from. Nothing while
+ * there is no such word, or its list is not known yet.
+ */
+export function useComposerAutocomplete(key: string, enabled: boolean): Autocomplete | undefined {
+  const workspacePath = useAppStore((state) => state.workspace?.path);
+  const token = useDrafts(useShallow(() => (enabled ? tokenAtCaret(key) : undefined)));
+  const [dismissed, setDismissed] = useState<string>();
+  const [marked, setMarked] = useState({ word: '', index: 0 });
+
+  const place = token && `${token.mode}${token.tokenStart}`;
+  if (dismissed !== undefined && dismissed !== place) setDismissed(undefined);
+  const open = dismissed === place ? undefined : token;
+  const lists = useLists(open?.mode, workspacePath);
+
+  const drawn = useDeferredValue(open);
+  const drawnItems = useMemo(() => drawn && suggestionsFor(drawn, lists), [drawn, lists]);
+  if (!open || !drawnItems || drawn?.mode !== open.mode) return undefined;
+
+  const word = wordOf(open);
+  return {
+    mode: open.mode,
+    drawnItems,
+    currentItems() {
+      const token = tokenAtCaret(key);
+      if (!token) return [];
+      const isDrawn = wordOf(token) === wordOf(drawn);
+      return isDrawn ? drawnItems : (suggestionsFor(token, lists) ?? []);
+    },
+    highlight: marked.word === word ? marked.index : 0,
+    setHighlight: (index) => setMarked({ word, index }),
+    truncated: open.mode === 'file' && lists.files?.truncated === true,
+    noWorkspace: open.mode === 'file' && !workspacePath,
+    close: () => setDismissed(place),
+    accept: (item) => take(key, tokenAtCaret(key) ?? open, item),
+  };
+}

@@ -1,0 +1,143 @@
+import './composer-input.css';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ContextMenu, joinClassNames, useContextMenu } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { pasteIntoDraft } from '../attachments/attach.ts';
+import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
+import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
+import { DraftEditor } from './draft-editor.ts';
+import { editMenuItems } from './edit-menu.tsx';
+import { expandFile, removeFile } from './file-actions.ts';
+
+export interface ComposerInputProps {
+  draftKey: string;
+  placeholder: string;
+  /** Nothing can be written now. */
+  blocked: boolean;
+  /** What is sent can be said to the turn that runs. */
+  runActive: boolean;
+  onSubmit(options?: { steer: boolean }): void;
+  /** What lists are placed by. */
+  shellRef: RefObject<HTMLElement | null>;
+  /** A button at the end of the line. */
+  action?: ReactNode;
+}
+
+/** The field in which prompts are written. What stands in it is the draft of its key. */
+export function ComposerInput(props: ComposerInputProps) {
+  const { draftKey, placeholder, blocked, runActive, onSubmit, shellRef, action } = props;
+  const { t } = useTranslator();
+  const field = useRef<HTMLDivElement>(null);
+  const [isFocused, setFocused] = useState(false);
+  const enterSends = useAppStore((state) => state.settings?.enterToSend !== false);
+  const autocomplete = useComposerAutocomplete(draftKey, isFocused && !blocked);
+  const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
+  const listId = useId();
+
+  useLayoutEffect(() => {
+    const element = field.current;
+    if (!element) return;
+    const editor = new DraftEditor(element, draftKey, {
+      remove: (token) => removeFile(draftKey, token),
+      expand: (token) => void expandFile(draftKey, token),
+    });
+    return () => editor.dispose();
+  }, [draftKey]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each draft begins with the keyboard
+  useEffect(() => field.current?.focus(), [draftKey]);
+
+  const handleKey = (event: KeyboardEvent) => {
+    const { key, altKey, shiftKey, ctrlKey, metaKey } = event;
+    // The input method has the key.
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+    const isModified = ctrlKey || metaKey;
+    if (key === 'Enter' && altKey && !shiftKey && !isModified) {
+      event.preventDefault();
+      autocomplete?.close();
+      onSubmit({ steer: runActive });
+      return;
+    }
+    const items = autocomplete?.currentItems() ?? [];
+    if (autocomplete && items.length > 0) {
+      const { highlight } = autocomplete;
+      const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+      if (step) {
+        event.preventDefault();
+        autocomplete.setHighlight((highlight + step + items.length) % items.length);
+        return;
+      }
+      const item = items[highlight];
+      if ((key === 'Enter' || key === 'Tab') && !shiftKey && item) {
+        event.preventDefault();
+        autocomplete.accept(item);
+        return;
+      }
+    }
+    if (key === 'Enter' && !shiftKey && (enterSends || isModified)) {
+      event.preventDefault();
+      // A key that is held down sends once.
+      if (!event.repeat) onSubmit();
+    }
+  };
+
+  const openMenu = (event: MouseEvent) => {
+    field.current?.focus({ preventScroll: true });
+    const hasSelection = document.getSelection()?.isCollapsed === false;
+    openContextMenu(event, {
+      label: t('composer.editMenu'),
+      items: editMenuItems({ t, blocked, hasSelection, field }),
+    });
+  };
+
+  return (
+    <div className="composer-input-row">
+      <div className="composer-input-stage">
+        {/* biome-ignore lint/a11y/useSemanticElements: no other element holds files in its text */}
+        <div
+          key={draftKey}
+          ref={field}
+          className={joinClassNames('composer-input', blocked && 'is-blocked')}
+          role="textbox"
+          tabIndex={0}
+          contentEditable={blocked ? false : 'plaintext-only'}
+          suppressContentEditableWarning
+          aria-multiline="true"
+          aria-label={placeholder}
+          aria-placeholder={placeholder}
+          aria-readonly={blocked}
+          aria-autocomplete="list"
+          aria-controls={autocomplete && listId}
+          aria-activedescendant={autocomplete && optionId(listId, autocomplete.highlight)}
+          spellCheck={false}
+          autoCorrect="off"
+          autoCapitalize="off"
+          translate="no"
+          onKeyDown={handleKey}
+          onPaste={(event) => !blocked && pasteIntoDraft(draftKey, event.nativeEvent)}
+          onContextMenu={openMenu}
+          onFocus={() => setFocused(true)}
+          onBlur={() => setFocused(false)}
+        />
+        <div className="composer-placeholder" aria-hidden="true">
+          {placeholder}
+        </div>
+      </div>
+      {action}
+      {autocomplete && (
+        <AutocompleteList anchorRef={shellRef} autocomplete={autocomplete} id={listId} />
+      )}
+      <ContextMenu state={contextMenu} onClose={closeContextMenu} />
+    </div>
+  );
+}

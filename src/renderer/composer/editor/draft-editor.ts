@@ -1,0 +1,210 @@
+import {
+  changeDraft,
+  filesIn,
+  getDraft,
+  withFileMentions,
+  withoutFileTokens,
+} from '#renderer/store';
+import { normalizeSlashPrefix } from '#shared/composer';
+import { type ChipActions, createFileChip, listenToChips, refreshChip } from './chips.ts';
+import { hasRoomAtEnd, readEditorText } from './editor-text.ts';
+import { readEditorSelection, selectInEditor, type TextSpan } from './selection.ts';
+
+/** The fields on screen, by the draft that each shows. */
+const editors = new Map<string, DraftEditor>();
+
+/** The draft with another text. Its pictures don't stand in the text, and stay. */
+function withText(key: string, text: string): void {
+  const { fileReferences: before, text: textBefore } = getDraft(key);
+  const files = filesIn(text);
+  const inLine = before.filter(({ token }) => token);
+  const isSame =
+    files.length === inLine.length && files.every((file, index) => file === inLine[index]);
+  if (isSame && text === textBefore) return;
+  const fileReferences = isSame ? before : [...files, ...before.filter(({ token }) => !token)];
+  changeDraft(key, { text, fileReferences });
+}
+
+/**
+ * Puts a text in the place of a part of a draft, as typing does: where the draft is on screen, that
+ * can be undone. A character that stands for a file becomes its chip.
+ */
+export function replaceInDraft(key: string, span: TextSpan, text: string): void {
+  const editor = editors.get(key);
+  if (editor) {
+    editor.replace(span, text);
+    return;
+  }
+  const { text: before } = getDraft(key);
+  withText(key, before.slice(0, span.start) + text + before.slice(span.end));
+  changeDraft(key, { caret: span.start + text.length });
+}
+
+/** What is selected of a draft; where one was writing when it is not on screen. */
+export function selectionOfDraft(key: string): TextSpan {
+  const { text, caret = text.length } = getDraft(key);
+  return editors.get(key)?.selection ?? { start: caret, end: caret };
+}
+
+export function insertIntoDraft(key: string, text: string): void {
+  replaceInDraft(key, selectionOfDraft(key), text);
+}
+
+/** The whole text anew. Whoever does not like it can undo it. */
+export function rewriteDraft(key: string, text: string): void {
+  replaceInDraft(key, { start: 0, end: getDraft(key).text.length }, text);
+}
+
+/** Shows in the line what has become of a file. */
+export function refreshFile(key: string, token: string): void {
+  withText(key, getDraft(key).text);
+  editors.get(key)?.refresh(token);
+}
+
+/** What was last cut or copied here. Its mentions become chips again when it comes back. */
+let copied = { mentions: '', text: '' };
+
+/** A text of the clipboard, as it goes into a draft. */
+export function pastedText(plain: string): string {
+  const text = plain.replace(/\r\n?/g, '\n');
+  return text === copied.mentions ? copied.text : withoutFileTokens(text);
+}
+
+const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+
+/** Text for the browser's own commands. */
+function markupOf(text: string): string {
+  const known = new Set(filesIn(text).map(({ token }) => token));
+  return text.replace(/[&<>\uE000-\uF8FF]/g, (character) =>
+    known.has(character) ? createFileChip(character).outerHTML : (ESCAPES[character] ?? character),
+  );
+}
+
+/**
+ * One editable element that shows a draft, from when it comes on screen until `dispose`. The browser
+ * edits it, and whatever else changes it goes through the browser's commands, so that there is one
+ * history of all that can be undone. The draft follows every change.
+ */
+export class DraftEditor {
+  readonly #element: HTMLElement;
+  readonly #key: string;
+  readonly #end = new AbortController();
+  #selection: TextSpan;
+  /** Nothing had been written before what is being typed. */
+  #wasEmpty: boolean;
+
+  constructor(element: HTMLElement, key: string, chips: ChipActions) {
+    this.#element = element;
+    this.#key = key;
+    const { text, caret: lastCaret = text.length } = getDraft(key);
+    // A line break at the end needs another one behind it to be seen.
+    element.innerHTML = markupOf(text.endsWith('\n') ? `${text}\n` : text);
+    const caret = Math.min(lastCaret, text.length);
+    this.#selection = { start: caret, end: caret };
+    this.#wasEmpty = text === '';
+    element.toggleAttribute('data-empty', text === '');
+    editors.set(key, this);
+
+    const { signal } = this.#end;
+    const listen = <Type extends keyof HTMLElementEventMap>(
+      type: Type,
+      listener: (event: HTMLElementEventMap[Type]) => void,
+    ) => element.addEventListener(type, listener, { signal });
+    listen('beforeinput', (event) => this.#beforeInput(event as InputEvent));
+    listen('input', (event) => this.#read((event as InputEvent).isComposing));
+    listen('compositionend', () => this.#read(false));
+    listen('copy', (event) => this.#copy(event));
+    listen('cut', (event) => {
+      if (this.#copy(event) && element.isContentEditable) this.replace(this.#selection, '');
+    });
+    listen('dragstart', ({ dataTransfer }) => this.#carry(dataTransfer));
+    // The browser begins at the start whenever a field gets the keyboard; a press comes after it.
+    listen('focus', () => selectInEditor(element, this.#selection));
+    listenToChips(element, chips, signal);
+    document.addEventListener('selectionchange', () => this.#followSelection(), { signal });
+  }
+
+  get selection(): TextSpan {
+    return this.#selection;
+  }
+
+  /** See `replaceInDraft`. */
+  replace({ start, end }: TextSpan, text: string): void {
+    const element = this.#element;
+    const focused = document.activeElement;
+    const isAtEnd = end >= getDraft(this.#key).text.length && !hasRoomAtEnd(element);
+    const mode = element.contentEditable;
+    selectInEditor(element, { start, end });
+    // As plain text, a field takes no chips.
+    element.contentEditable = 'true';
+    if (text) {
+      const filler = isAtEnd && text.endsWith('\n') ? '\n' : '';
+      document.execCommand('insertHTML', false, markupOf(text + filler));
+    } else if (end > start) document.execCommand('delete');
+    element.contentEditable = mode;
+    this.#read(false);
+    const caret = start + text.length;
+    selectInEditor(element, { start: caret, end: caret });
+    this.#followSelection();
+    if (focused !== element && focused instanceof HTMLElement) focused.focus();
+  }
+
+  refresh(token: string): void {
+    refreshChip(this.#element, token);
+  }
+
+  dispose(): void {
+    this.#end.abort();
+    if (editors.get(this.#key) === this) editors.delete(this.#key);
+  }
+
+  #beforeInput(event: InputEvent): void {
+    const { inputType, dataTransfer } = event;
+    if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
+      event.preventDefault();
+      this.#followSelection();
+      this.replace(this.#selection, '\n');
+    } else if (inputType === 'insertFromDrop' && dataTransfer) {
+      event.preventDefault();
+      this.#followSelection();
+      this.replace(this.#selection, pastedText(dataTransfer.getData('text/plain')));
+    }
+  }
+
+  #read(isComposing: boolean): void {
+    const text = readEditorText(this.#element);
+    this.#element.toggleAttribute('data-empty', text === '');
+    withText(this.#key, text);
+    if (isComposing) return;
+    const isMeantAsSlash = this.#wasEmpty && normalizeSlashPrefix(text) !== text;
+    this.#wasEmpty = text === '';
+    if (isMeantAsSlash) this.replace({ start: 0, end: 1 }, '/');
+    else this.#followSelection();
+  }
+
+  #followSelection(): void {
+    const selection = readEditorSelection(this.#element);
+    if (!selection) return;
+    const { text, caret } = getDraft(this.#key);
+    const end = Math.min(selection.end, text.length);
+    this.#selection = { start: Math.min(selection.start, end), end };
+    if (end !== caret) changeDraft(this.#key, { caret: end });
+  }
+
+  /** Hands what is selected to the clipboard, files as mentions. False when nothing is. */
+  #copy(event: ClipboardEvent): boolean {
+    this.#followSelection();
+    const isCopied = this.#carry(event.clipboardData);
+    if (isCopied) event.preventDefault();
+    return isCopied;
+  }
+
+  #carry(transfer: DataTransfer | null): boolean {
+    const { start, end } = this.#selection;
+    if (start === end || !transfer) return false;
+    const text = getDraft(this.#key).text.slice(start, end);
+    copied = { text, mentions: withFileMentions(text) };
+    transfer.setData('text/plain', copied.mentions);
+    return true;
+  }
+}

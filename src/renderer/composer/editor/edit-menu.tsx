@@ -1,0 +1,46 @@
+import type { RefObject } from 'react';
+import { api, type Translation } from '#renderer/foundation';
+import {
+  type ContextMenuItem,
+  CopyIcon,
+  CutIcon,
+  type Icon,
+  PasteIcon,
+  SelectAllIcon,
+} from '#renderer/kit';
+import type { NativeMenuAction } from '#shared/app';
+import type { TextKey } from '#shared/texts';
+
+interface EditMenu {
+  t: Translation['t'];
+  blocked: boolean;
+  hasSelection: boolean;
+  field: RefObject<HTMLElement | null>;
+}
+
+/** What the menu of the field does, as the system's own commands do it. */
+export function editMenuItems({ t, blocked, hasSelection, field }: EditMenu): ContextMenuItem[] {
+  const item = (
+    id: string,
+    text: TextKey,
+    Picture: Icon,
+    action: NativeMenuAction,
+    disabled: boolean,
+  ): ContextMenuItem => ({
+    id,
+    label: t(text),
+    icon: <Picture size={14} />,
+    disabled,
+    onSelect() {
+      // The selection is as it was: the field has kept it.
+      field.current?.focus({ preventScroll: true });
+      api.nativeMenuAction(action).catch(() => {});
+    },
+  });
+  return [
+    item('cut', 'composer.cut', CutIcon, 'cut', blocked || !hasSelection),
+    item('copy', 'composer.copy', CopyIcon, 'copy', !hasSelection),
+    item('paste', 'composer.paste', PasteIcon, 'paste', blocked),
+    item('select-all', 'composer.selectAll', SelectAllIcon, 'selectAll', false),
+  ];
+}

@@ -1,0 +1,48 @@
+import { showError } from '#renderer/commands';
+import { api, translator } from '#renderer/foundation';
+import {
+  changeDraft,
+  type DraftFileReference,
+  fileOfToken,
+  getDraft,
+  useAppStore,
+} from '#renderer/store';
+import type { TextKey } from '#shared/texts';
+import { replaceInDraft } from './draft-editor.ts';
+
+/** Puts a text in the place of a file's chip; does nothing when that is gone. */
+function replaceFile(key: string, token: string, text: string): void {
+  const start = getDraft(key).text.indexOf(token);
+  if (token && start >= 0) replaceInDraft(key, { start, end: start + 1 }, text);
+}
+
+export function removeFile(key: string, token: string): void {
+  replaceFile(key, token, '');
+}
+
+/** Takes out a picture, or another file that does not stand in the text. */
+export function removeAttachment(key: string, file: DraftFileReference): void {
+  const { fileReferences } = getDraft(key);
+  changeDraft(key, { fileReferences: fileReferences.filter((other) => other !== file) });
+}
+
+const UNREADABLE: Record<string, TextKey> = {
+  tooLarge: 'panel.files.tooLarge',
+  binary: 'panel.files.binary',
+};
+
+/** Puts the text of a file in the place of its chip. */
+export async function expandFile(key: string, token: string): Promise<void> {
+  const file = fileOfToken(token);
+  if (!file) return;
+  try {
+    const { kind, content } = await api.fsRead(file.path, file.mimeType);
+    if (kind === 'text' && content !== undefined) replaceFile(key, token, content);
+    else {
+      const text = translator.t(UNREADABLE[kind] ?? 'panel.files.error');
+      useAppStore.getState().showToast(text, { variant: 'error' });
+    }
+  } catch (error) {
+    showError(error);
+  }
+}

@@ -1,0 +1,30 @@
+import { editorOffsetAt, editorPositionAt } from './editor-text.ts';
+
+/** A part of the field's text. Both are the same where the caret stands alone. */
+export interface TextSpan {
+  start: number;
+  end: number;
+}
+
+/** What is selected of the text; nothing when the selection is elsewhere. */
+export function readEditorSelection(editor: Element): TextSpan | undefined {
+  const selection = document.getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  if (!range || !editor.contains(range.commonAncestorContainer)) return undefined;
+  const start = editorOffsetAt(editor, range.startContainer, range.startOffset);
+  if (range.collapsed) return { start, end: start };
+  return { start, end: editorOffsetAt(editor, range.endContainer, range.endOffset) };
+}
+
+export function selectInEditor(editor: Element, { start, end }: TextSpan): void {
+  const range = document.createRange();
+  const from = editorPositionAt(editor, Math.max(0, start));
+  range.setStart(from.node, from.offset);
+  if (end > start) {
+    const to = editorPositionAt(editor, end);
+    range.setEnd(to.node, to.offset);
+  }
+  const selection = document.getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}

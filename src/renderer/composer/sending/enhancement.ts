@@ -1,0 +1,86 @@
+import { create } from 'zustand';
+import { api, translator } from '#renderer/foundation';
+import { draftSessionId, getDraft, useDrafts } from '#renderer/store';
+import { reinsertFileTokens, stripFileTokens } from '#shared/composer';
+import { ErrorCodes, messageOf } from '#shared/errors';
+import { record } from '#shared/values';
+import { rewriteDraft } from '../editor/draft-editor.ts';
+
+/** What became of the latest rewording of a draft. It counts until somebody writes on. */
+interface Enhancement {
+  isRunning: boolean;
+  /** The text that was to be reworded. */
+  source: string;
+  result?: string;
+  error?: { message: string; code: string };
+}
+
+const useEnhancements = create<Record<string, Enhancement>>()(() => ({}));
+
+const EMPTY = 'PROMPT_ENHANCEMENT_EMPTY';
+const FAILED = 'PROMPT_ENHANCEMENT_FAILED';
+
+function failureOf(error: unknown): Enhancement['error'] {
+  const code = record(error)?.code;
+  return {
+    message:
+      code === ErrorCodes.TIMEOUT
+        ? translator.t('chat.enhancementTimeout')
+        : messageOf(error) || translator.t('chat.enhancementFailed'),
+    code: typeof code === 'string' ? code : FAILED,
+  };
+}
+
+interface EnhancementModel {
+  providerId?: string | undefined;
+  modelId?: string | undefined;
+}
+
+/** Has a model put the draft better. The user can go on writing, and then nothing comes of it. */
+export async function enhanceDraft(key: string, model: EnhancementModel): Promise<void> {
+  const { text: source, fileReferences } = getDraft(key);
+  const request: Enhancement = { isRunning: true, source };
+  useEnhancements.setState({ [key]: request });
+  const settle = (outcome: Partial<Enhancement>) => {
+    const isCurrent = useEnhancements.getState()[key] === request;
+    if (isCurrent) useEnhancements.setState({ [key]: { isRunning: false, source, ...outcome } });
+  };
+  const isWanted = () =>
+    useEnhancements.getState()[key] === request && getDraft(key).text === source;
+  try {
+    const sessionId = draftSessionId(key);
+    const { enhancedDraft } = await api.enhancePrompt({
+      ...(sessionId && { sessionId }),
+      draft: stripFileTokens(source, fileReferences),
+      ...model,
+    });
+    if (!isWanted()) return settle({});
+    const reworded = enhancedDraft.trim();
+    if (!stripFileTokens(reworded, fileReferences).trim()) {
+      const message = 'The model returned an empty enhanced draft.';
+      return settle({ error: { message, code: EMPTY } });
+    }
+    const result = reinsertFileTokens(source, reworded, fileReferences);
+    rewriteDraft(key, result);
+    settle({ result });
+  } catch (error) {
+    settle(isWanted() ? { error: failureOf(error) } : {});
+  }
+}
+
+export function undoEnhancement(key: string): void {
+  const { source, result } = useEnhancements.getState()[key] ?? {};
+  if (source !== undefined && result === getDraft(key).text) rewriteDraft(key, source);
+}
+
+export function dismissEnhancementError(key: string): void {
+  useEnhancements.setState({ [key]: { isRunning: false, source: '' } });
+}
+
+/** How the rewording of a draft stands, as long as nobody has written on. */
+export function useEnhancement(key: string) {
+  const { isRunning = false, source, result, error } = useEnhancements((state) => state[key]) ?? {};
+  const canUndo = useDrafts((drafts) => result !== undefined && drafts[key]?.text === result);
+  const isAsked = useDrafts((drafts) => drafts[key]?.text === source);
+  return { isRunning, canUndo, error: isAsked ? error : undefined };
+}

@@ -1,0 +1,161 @@
+import { create } from 'zustand';
+import { focusComposer, showError } from '#renderer/commands';
+import { translator } from '#renderer/foundation';
+import {
+  changeDraft,
+  type DraftText,
+  draftSessionId,
+  ensureChatAccess,
+  filesIn,
+  getDraft,
+  HOME_DRAFT_KEY,
+  isEmptyDraft,
+  useAppStore,
+} from '#renderer/store';
+import {
+  composeFallbackPromptPaths,
+  expandFileTokens,
+  trustedExtensionCommandName,
+} from '#shared/composer';
+import type { TextKey } from '#shared/texts';
+import { replaceInDraft } from '../editor/draft-editor.ts';
+import {
+  isModeCommand,
+  parseSlashCommand,
+  resolveComposerCommand,
+  runActiveExtensionCommand,
+  runBuiltinCommand,
+  slashCommandAction,
+} from './slash-commands.ts';
+
+/** The drafts of which it is being found out, or done, what their command means. */
+const useCommandsUnderWay = create<Record<string, boolean>>()(() => ({}));
+
+export const useIsRunningCommand = (key: string) =>
+  useCommandsUnderWay((state) => state[key] === true);
+
+const say = (text: TextKey, variant: 'info' | 'error') =>
+  useAppStore.getState().showToast(translator.t(text), { variant });
+
+/** A draft as it goes to the store, by its text. */
+const promptOf = (text: string, { fileReferences }: DraftText): DraftText => ({
+  text: text.trim(),
+  fileReferences: fileReferences.filter(({ token }) => !token || text.includes(token)),
+});
+
+/** Takes out what is on its way. What was written behind it meanwhile stays. */
+function takeOut(key: string, { text, fileReferences: sent }: DraftText): void {
+  if (!getDraft(key).text.startsWith(text)) return;
+  if (text) replaceInDraft(key, { start: 0, end: text.length }, '');
+  const { fileReferences } = getDraft(key);
+  changeDraft(key, {
+    fileReferences: fileReferences.filter((file) => file.token || !sent.includes(file)),
+  });
+}
+
+/** What comes back stands before what was written meanwhile. */
+export function giveBack(key: string, { text, fileReferences }: DraftText): void {
+  const written = getDraft(key);
+  const isRepeated = written.text.trim() === text.trim();
+  if (!isRepeated) {
+    const isAlone = written.text.trim() === '';
+    const end = isAlone ? written.text.length : 0;
+    replaceInDraft(key, { start: 0, end }, isAlone ? text : `${text}\n`);
+  }
+  const inLine = filesIn(getDraft(key).text);
+  const beside = [...fileReferences, ...written.fileReferences].filter(({ token }) => !token);
+  changeDraft(key, { fileReferences: [...inLine, ...new Set(beside)] });
+}
+
+/** A prompt from the home screen comes back where it went: to the session that was made for it. */
+function createReturn(key: string): () => string {
+  const { sessions } = useAppStore.getState();
+  return () => {
+    const { activeSessionId } = useAppStore.getState();
+    const isNew = activeSessionId && !sessions.some(({ id }) => id === activeSessionId);
+    return key === HOME_DRAFT_KEY && isNew ? activeSessionId : key;
+  };
+}
+
+async function send(key: string, draft: DraftText, steer: boolean): Promise<void> {
+  const { sendPrompt, steerPrompt } = useAppStore.getState();
+  const content = expandFileTokens(draft.text, draft.fileReferences);
+  const prompt = promptOf(draft.text, draft);
+  const returnKey = createReturn(key);
+  takeOut(key, draft);
+  const isSent = await (steer
+    ? steerPrompt(content, prompt)
+    : sendPrompt(content, prompt, draftSessionId(key)));
+  if (!isSent) giveBack(returnKey(), draft);
+}
+
+/** Without the command's own word. */
+const bodyOf = (text: string) => text.trim().replace(/^\S+\s*/, '');
+
+/** Whether the draft was a command, or none that may go to the agent. Then nothing is left to do. */
+async function runCommand(key: string, draft: DraftText): Promise<boolean> {
+  const parsed = parseSlashCommand(composeFallbackPromptPaths(draft.text, draft.fileReferences));
+  if (!parsed) return false;
+  const taken = slashCommandAction(parsed, await resolveComposerCommand(parsed.name));
+  if (taken.action === 'prompt') return false;
+  if (taken.action === 'blocked') {
+    say('chat.slashCommandSourceUnavailable', 'error');
+    return true;
+  }
+  const { command, body } = taken;
+  const extensionCommand = trustedExtensionCommandName(command.id);
+  if (extensionCommand) await runActiveExtensionCommand(extensionCommand, body);
+  else if (!body) await runBuiltinCommand(command.id);
+  else if (isModeCommand(command.id)) {
+    await runBuiltinCommand(command.id);
+    const prompt = promptOf(bodyOf(draft.text), draft);
+    const content = expandFileTokens(prompt.text, prompt.fileReferences);
+    const { sendPrompt } = useAppStore.getState();
+    if (!(await sendPrompt(content, prompt, draftSessionId(key)))) return true;
+  } else return false;
+  takeOut(key, draft);
+  return true;
+}
+
+export interface SubmitOptions {
+  /** Says it to the turn that runs. */
+  steer?: boolean;
+  modelReady: boolean;
+  sendBlocked: boolean;
+}
+
+/**
+ * Sends a draft, or does what it commands. The field is free for the next one at once; what can't be
+ * sent comes back.
+ */
+export async function submitDraft(key: string, options: SubmitOptions): Promise<void> {
+  const { steer = false, modelReady, sendBlocked } = options;
+  const draft = getDraft(key);
+  if (isEmptyDraft(promptOf(draft.text, draft)) || useCommandsUnderWay.getState()[key]) return;
+  if (draft.fileReferences.some(({ isSaving }) => isSaving)) {
+    say('chat.pasteInProgress', 'info');
+    return;
+  }
+  if (sendBlocked) return;
+  if (!steer) {
+    if (draft.text.trimStart().startsWith('/')) {
+      useCommandsUnderWay.setState({ [key]: true });
+      try {
+        if (await runCommand(key, draft)) return;
+      } catch (error) {
+        showError(error);
+        return;
+      } finally {
+        useCommandsUnderWay.setState({ [key]: false });
+      }
+    }
+    if (!modelReady) {
+      if ((await ensureChatAccess()) && getDraft(key).text === draft.text) {
+        say('errors.MODEL_NOT_CONFIGURED', 'error');
+      }
+      return;
+    }
+  }
+  focusComposer();
+  await send(key, draft, steer);
+}

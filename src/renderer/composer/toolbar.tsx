@@ -1,0 +1,119 @@
+import './toolbar.css';
+import { withShortcut } from '#renderer/commands';
+import { useTranslator, windowBridge } from '#renderer/foundation';
+import {
+  AddIcon,
+  EnhanceIcon,
+  SendIcon,
+  Spinner,
+  StopIcon,
+  TooltipButton,
+  UndoIcon,
+} from '#renderer/kit';
+import { EMPTY_DRAFT, isEmptyDraft, useAppStore, useDrafts } from '#renderer/store';
+import { stripFileTokens } from '#shared/composer';
+import { keybindingDisplayParts } from '#shared/keys';
+import { pickAndAttach } from './attachments/attach.ts';
+import { type Composer, useComposer } from './dock/composer-context.ts';
+import { ContextUsageInspector } from './menus/context-inspector.tsx';
+import { ModeChip, ModelMenu, PermissionMenu } from './menus/toolbar-menus.tsx';
+import { enhanceDraft, undoEnhancement, useEnhancement } from './sending/enhancement.ts';
+
+/** Whether there is anything in the draft that a model could put better. */
+function useHasWords(key: string): boolean {
+  return useDrafts((drafts) => {
+    const { text, fileReferences } = drafts[key] ?? EMPTY_DRAFT;
+    const words = stripFileTokens(text, fileReferences).trim();
+    return words !== '' && !words.startsWith('/');
+  });
+}
+
+function EnhanceButtons({ draftKey, composer }: { draftKey: string; composer: Composer }) {
+  const { t } = useTranslator();
+  const { provider, modelId, modelReady, sendBlocked, controlsBlocked } = composer;
+  const { isRunning, canUndo } = useEnhancement(draftKey);
+  const hasWords = useHasWords(draftKey);
+  return (
+    <>
+      {canUndo && (
+        <TooltipButton
+          className="composer-tool"
+          tooltip={t('chat.undoEnhancement')}
+          disabled={controlsBlocked}
+          onClick={() => undoEnhancement(draftKey)}
+        >
+          <UndoIcon />
+        </TooltipButton>
+      )}
+      <TooltipButton
+        className="composer-tool"
+        tooltip={t('chat.enhancePrompt')}
+        ariaLabel={t(isRunning ? 'chat.enhancingPrompt' : 'chat.enhancePrompt')}
+        aria-busy={isRunning}
+        disabled={!hasWords || !modelReady || sendBlocked || isRunning}
+        onClick={() => enhanceDraft(draftKey, { providerId: provider?.id, modelId })}
+      >
+        {isRunning ? <Spinner size={14} /> : <EnhanceIcon />}
+        {isRunning && <span>{t('chat.enhancingPrompt')}</span>}
+      </TooltipButton>
+    </>
+  );
+}
+
+const steerKeys = () => {
+  const platform = windowBridge()?.platform ?? 'darwin';
+  return keybindingDisplayParts('Alt+Enter', platform).join('+');
+};
+
+/** What the next prompt is sent with, and what sends it. */
+export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubmit(): void }) {
+  const { draftKey, busy, onSubmit } = props;
+  const { t } = useTranslator();
+  const composer = useComposer();
+  const { runActive, sendBlocked, controlsBlocked } = composer;
+  const hasContent = useDrafts((drafts) => {
+    const draft = drafts[draftKey] ?? EMPTY_DRAFT;
+    return !isEmptyDraft({ ...draft, text: draft.text.trim() });
+  });
+  const sendText = runActive
+    ? t('chat.sendWhileRunning', { shortcut: steerKeys() })
+    : t('chat.send');
+  return (
+    <div className="composer-toolbar">
+      <TooltipButton
+        className="composer-tool composer-add"
+        tooltip={t('chat.addFiles')}
+        disabled={controlsBlocked}
+        onClick={() => pickAndAttach(draftKey)}
+      >
+        <AddIcon />
+      </TooltipButton>
+      <ModeChip />
+      <PermissionMenu />
+      <span className="composer-toolbar-space" />
+      <ContextUsageInspector />
+      <ModelMenu />
+      <EnhanceButtons draftKey={draftKey} composer={composer} />
+      {runActive && !hasContent ? (
+        <TooltipButton
+          className="composer-send stop-btn"
+          tooltip={withShortcut(t('chat.stopGenerating'), 'abort')}
+          ariaLabel={t('chat.stopGenerating')}
+          onClick={() => useAppStore.getState().abort()}
+        >
+          <StopIcon size={12} />
+        </TooltipButton>
+      ) : (
+        <TooltipButton
+          className="composer-send send-btn"
+          tooltip={sendText}
+          ariaLabel={t('chat.send')}
+          disabled={!hasContent || sendBlocked || busy}
+          onClick={onSubmit}
+        >
+          <SendIcon strokeWidth={2.25} />
+        </TooltipButton>
+      )}
+    </div>
+  );
+}
