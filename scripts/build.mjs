@@ -1,6 +1,6 @@
 // Bundles every program of the application into dist/.
 import { existsSync } from 'node:fs';
-import { cp, rm } from 'node:fs/promises';
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
@@ -64,23 +64,46 @@ export async function build({ development = false } = {}) {
   ]);
 }
 
+/**
+ * A page's script comes in pieces, fetched when they are needed. Nobody would fetch the style sheets
+ * of the pieces, so there is one for all of them.
+ */
+export const pageBundles = (options) => {
+  const page = {
+    bundle: true,
+    format: 'esm',
+    target: 'chrome120',
+    jsx: 'automatic',
+    assetNames: '[name]',
+    ...options,
+  };
+  const loader = { '.svg': 'text', '.png': 'file', '.woff2': 'file' };
+  return {
+    script: { ...page, splitting: true, loader: { ...loader, '.css': 'empty' } },
+    styles: { ...page, sourcemap: false, loader, write: false },
+  };
+};
+
 async function buildPage(bundle, common, development) {
   const folder = join(projectRoot, 'src/renderer');
   if (!existsSync(join(folder, 'main.tsx'))) return;
   const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
+  const { script, styles } = pageBundles({
+    ...page,
+    entryPoints: { main: 'src/renderer/main.tsx' },
+    define: {
+      'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production'),
+    },
+  });
+  const writeStyles = async () => {
+    const { outputFiles } = await bundle(styles);
+    await mkdir(join(projectRoot, 'dist/renderer'), { recursive: true });
+    const files = outputFiles.filter(({ path }) => !path.endsWith('.js'));
+    await Promise.all(files.map(({ path, contents }) => writeFile(path, contents)));
+  };
   await Promise.all([
-    bundle({
-      ...page,
-      entryPoints: { main: 'src/renderer/main.tsx' },
-      format: 'esm',
-      splitting: true,
-      jsx: 'automatic',
-      define: {
-        'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production'),
-      },
-      loader: { '.svg': 'text', '.png': 'file', '.woff2': 'file' },
-      assetNames: '[name]',
-    }),
+    bundle(script),
+    writeStyles(),
     bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' }),
     cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html')),
     ...TYPEFACES.map((name) =>

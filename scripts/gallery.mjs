@@ -7,6 +7,7 @@ import { basename, join, resolve } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
+import { pageBundles } from './build.mjs';
 import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
 
 /** As in the application: what needs more than this would not work there. */
@@ -59,35 +60,35 @@ const OVERLAYS = {
 /** Keeps what it has parsed, so that building again takes a moment only. */
 async function createBundle() {
   const { context } = await import('esbuild');
-  return context({
+  const { script, styles } = pageBundles({
     absWorkingDir: projectRoot,
     entryPoints: { main: 'src/renderer/gallery/main.tsx' },
     outdir: 'gallery',
     write: false,
-    bundle: true,
-    format: 'esm',
-    splitting: true,
-    target: 'chrome120',
-    jsx: 'automatic',
     sourcemap: 'linked',
-    loader: { '.svg': 'text', '.woff2': 'file' },
-    assetNames: '[name]',
     define: { 'process.env.NODE_ENV': '"development"' },
     logLevel: 'warning',
   });
+  const bundles = await Promise.all([context(styles), context(script)]);
+  return {
+    /** The files by their names. */
+    async rebuild() {
+      const built = await Promise.all(bundles.map((bundle) => bundle.rebuild()));
+      const files = built.flatMap(({ outputFiles }) => outputFiles);
+      return new Map(files.map(({ path, contents }) => [basename(path), contents]));
+    },
+    dispose: () => Promise.all(bundles.map((bundle) => bundle.dispose())),
+  };
 }
-
-const named = ({ outputFiles }) =>
-  new Map(outputFiles.map(({ path, contents }) => [basename(path), contents]));
 
 /** Serves the gallery on this machine alone. With `rebuild`, every page shows the newest sources. */
 export async function serveGallery({ port = 0, rebuild = false } = {}) {
   const bundle = await createBundle();
-  let files = named(await bundle.rebuild());
+  let files = await bundle.rebuild();
   const server = createServer(async ({ url = '/' }, response) => {
     const name = new URL(url, 'http://gallery').pathname.slice(1);
     try {
-      if (!name && rebuild) files = named(await bundle.rebuild());
+      if (!name && rebuild) files = await bundle.rebuild();
       const content = name ? files.get(name) : PAGE;
       const type = TYPES[name.split('.').at(-1)] ?? 'text/html';
       response.writeHead(content ? 200 : 404, {

@@ -1,9 +1,9 @@
-import { api, translator } from '#renderer/foundation';
+import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { AppMenuCommand } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import type { TextKey } from '#shared/texts';
 import { focusComposer, focusSoon } from './focus.ts';
+import { checkForUpdates } from './updates.ts';
 import { toggleSidebar, useWindowState } from './window-state.ts';
 
 export function showError(error: unknown): void {
@@ -21,11 +21,6 @@ function openSearch(): void {
   focusSoon('.sidebar-search input');
 }
 
-/** For a page that is still to be built. */
-const saysLater = (name: TextKey) => () => {
-  throw new Error(`${translator.t(name)}: not available yet`);
-};
-
 const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   async newTask() {
     await useAppStore.getState().newSession();
@@ -37,14 +32,10 @@ const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   openSearch,
   openCommandPalette: openSearch,
   toggleSidebar,
-  openSettings: saysLater('nav.settings'),
-  openHelp: saysLater('menu.help'),
+  openSettings: () => useAppStore.getState().setSettingsTab('general'),
+  openHelp: () => useAppStore.getState().setSettingsTab('about'),
   openLogs: () => api.openLogs(),
-  async checkForUpdates() {
-    const { status } = await api.updatesCheck();
-    if (status !== 'up-to-date') return;
-    useAppStore.getState().showToast(translator.t('updates.upToDate'), { variant: 'success' });
-  },
+  checkForUpdates,
 };
 
 /** What menus and shortcuts ask of the window. Failures become toasts. */

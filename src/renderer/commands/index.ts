@@ -21,5 +21,6 @@ export {
   splitReferences,
 } from './references.ts';
 export { installShortcuts, shortcutLabel, withShortcut } from './shortcuts.ts';
+export { updateMessage } from './updates.ts';
 export { useProjects } from './use-projects.ts';
 export { setSidebarWidth, toggleSidebar, useWindowState } from './window-state.ts';

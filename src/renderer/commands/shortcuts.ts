@@ -22,6 +22,7 @@ const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
   openSettings: () => runMenuCommand('openSettings'),
   openSearch: () => runMenuCommand('openSearch'),
   openCommandPalette: () => runMenuCommand('openCommandPalette'),
+  openPluginLauncher: () => api.togglePluginLauncher(),
   toggleSidebar: () => runMenuCommand('toggleSidebar'),
   abort: () => store().abort(),
   toggleWindow: native('toggleMainWindow'),

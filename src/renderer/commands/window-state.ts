@@ -7,6 +7,8 @@ interface WindowState {
   troubles: HostStatus[];
   /** False while the last messages would be lost with the application. */
   canStore: boolean;
+  /** Set when the application was made for another kind of machine, until the user has read it. */
+  archMismatch: HostStatus['archMismatch'];
   sidebarCollapsed: boolean;
   sidebarWidth: number;
   sessionQuery: string;
@@ -16,6 +18,7 @@ interface WindowState {
 export const useWindowState = create<WindowState>()(() => ({
   troubles: [],
   canStore: true,
+  archMismatch: undefined,
   sidebarCollapsed: false,
   sidebarWidth: loadSidebarWidth(),
   sessionQuery: '',

@@ -1,5 +1,5 @@
 import './toast.css';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
@@ -69,12 +69,20 @@ export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: numb
   );
 }
 
-export function ToastList(props: { toasts: readonly Toast[]; onDismiss(id: number): void }) {
+export interface ToastListProps {
+  toasts: readonly Toast[];
+  onDismiss(id: number): void;
+  /** What stands below them, and stays. */
+  children?: ReactNode;
+}
+
+export function ToastList(props: ToastListProps) {
   return (
     <section className="toast-viewport" aria-live="polite">
       {props.toasts.map((toast) => (
         <ToastItem key={toast.id} item={toast} onDismiss={props.onDismiss} />
       ))}
+      {props.children}
     </section>
   );
 }

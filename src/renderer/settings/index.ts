@@ -4,3 +4,4 @@ export {
   type SettingsSection,
   visibleSettingsSections,
 } from './sections.ts';
+export { SettingsPage } from './settings-page.tsx';

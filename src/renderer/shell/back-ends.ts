@@ -24,7 +24,8 @@ export function followBackEnds(store: Store): () => void {
 
   const subscriptions = [
     api.onHostStatus((status) => {
-      const { ok, component, restarted } = status;
+      const { ok, component, restarted, archMismatch } = status;
+      if (archMismatch) useWindowState.setState({ archMismatch });
       const { troubles: before } = useWindowState.getState();
       // A status without a component speaks for all of them.
       const others = before.filter((trouble) => component && trouble.component !== component);

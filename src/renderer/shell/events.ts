@@ -1,8 +1,10 @@
 import { runMenuCommand, showError, useWindowState } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
-import { useAppStore } from '#renderer/store';
+import { type AppState, browserTab, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import type { SessionPushes } from '#shared/ipc';
+import { DEFAULT_NETWORK_POLICY } from '#shared/network';
+import type { AppSettings } from '#shared/settings';
 import { followBackEnds } from './back-ends.ts';
 import { acknowledgeOnReturn } from './return.ts';
 import { syncTray } from './tray-sync.ts';
@@ -35,6 +37,42 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   if (selectSessionId) await store().selectSession(selectSessionId);
 }
 
+/** An endpoint of the user's own was reached without encryption. They are told once. */
+function warnOfInsecureEndpoint(): void {
+  const { t } = translator;
+  const notice = `${t('settings.networkInsecureNoticeTitle')} — ${t('settings.networkInsecureNoticeBody')}`;
+  store().showToast(notice, { variant: 'warning', duration: 12_000 });
+  const acknowledge = ({ networkPolicy }: AppSettings) => ({
+    networkPolicy: {
+      ...DEFAULT_NETWORK_POLICY,
+      ...networkPolicy,
+      insecureNoticeAcknowledged: true,
+    },
+  });
+  store()
+    .saveSettings(acknowledge)
+    .catch(() => {});
+}
+
+const ignore = () => {};
+
+/** Plugins bring themes, shortcuts and views. */
+function refreshPlugins(): void {
+  const { ready, refreshPluginThemes, refreshPlugins: refresh, refreshPluginViews } = store();
+  if (!ready) return;
+  for (const read of [refreshPluginThemes, refresh, refreshPluginViews]) read().catch(ignore);
+}
+
+/** The main process keeps its menu's commands back until the page can run them. */
+function followStart(next: AppState, previous: AppState): void {
+  if (next.ready && !previous.ready) {
+    api.menuRendererReady().catch(ignore);
+    refreshPlugins();
+  } else if (next.workspace?.path !== previous.workspace?.path) {
+    store().refreshPluginViews().catch(ignore);
+  }
+}
+
 const isListed = (id: string) =>
   store().notifications.some((notification) => notification.id === id);
 
@@ -53,9 +91,21 @@ export function followMainProcess(): () => void {
       opened.catch(showError);
     }),
     api.onTraySessionActivated((sessionId) => {
-      if (sessionId) store().selectSession(sessionId).catch(showError);
-      else useWindowState.setState({ sidebarCollapsed: false });
+      if (sessionId) return void store().selectSession(sessionId).catch(showError);
+      store().setPage('chat');
+      useWindowState.setState({ sidebarCollapsed: false });
     }),
+    api.onInsecureEndpointNotice(warnOfInsecureEndpoint),
+    api.onPluginChanged(refreshPlugins),
+    api.onSettingsChanged(({ theme }) => {
+      const { settings } = store();
+      if (theme && settings) useAppStore.setState({ settings: { ...settings, theme } });
+    }),
+    api.onBrowserState((state) => store().updateBrowserWorkPanelTab(state)),
+    api.onBrowserPreview(({ sessionId, path, url }) =>
+      store().openWorkPanelTabForSession(sessionId, browserTab(path ?? url)),
+    ),
+    useAppStore.subscribe(followStart),
     syncTray(useAppStore),
     acknowledgeOnReturn(useAppStore),
     api.onMenuCommand((command) => void runMenuCommand(command)),

@@ -1,172 +1,144 @@
 import './main-window.css';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import {
   installShortcuts,
   runMenuCommand,
-  showError,
+  shortcutLabel,
   toggleSidebar,
   useWindowState,
 } from '#renderer/commands';
-import { api, useTranslator, windowBridge } from '#renderer/foundation';
 import {
   BrandLogo,
-  Button,
-  CloseIcon,
   CrashBoundary,
   ImagePreviewHost,
-  joinClassNames,
-  MaximizeIcon,
-  MinimizeIcon,
-  Spinner,
+  OverlayVisibilityProvider,
+  TitleBarNav,
   ToastList,
-  TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { ConversationTopBar } from '#renderer/transcript';
-import type { HostStatus } from '#shared/ipc';
 import { hasStarted } from './back-ends.ts';
+import { Banners } from './banners.tsx';
 import { ChatSurface } from './chat-surface.tsx';
 import { followMainProcess } from './events.ts';
+import { MainPage, WholePage } from './pages.tsx';
+import { usePresence } from './presence.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
+import { StartUp } from './start-up/start-up.tsx';
+import { UpdateNotice } from './update-notice.tsx';
+import { WindowControls } from './window-controls.tsx';
 
-/** The window has no frame of its own, save on macOS, where the system draws its buttons. */
-function WindowControls() {
-  const { t } = useTranslator();
-  const control = (action: 'minimize' | 'toggleMaximize' | 'close') => () =>
-    void api.windowControl(action).catch(() => {});
-  if (windowBridge()?.platform === 'darwin') return null;
+function SidebarPlace() {
+  const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
+  const { isPresent, props } = usePresence(!isCollapsed, 'sidebar-place');
   return (
-    <div className="window-chrome no-drag">
-      <TooltipButton
-        className="icon-btn"
-        tooltip={t('window.minimize')}
-        onClick={control('minimize')}
-      >
-        <MinimizeIcon />
-      </TooltipButton>
-      <TooltipButton
-        className="icon-btn"
-        tooltip={t('window.maximize')}
-        onClick={control('toggleMaximize')}
-      >
-        <MaximizeIcon size={13} />
-      </TooltipButton>
-      <TooltipButton className="icon-btn" tooltip={t('window.close')} onClick={control('close')}>
-        <CloseIcon />
-      </TooltipButton>
-    </div>
+    isPresent && (
+      <div {...props}>
+        <CrashBoundary>
+          <Sidebar />
+        </CrashBoundary>
+      </div>
+    )
   );
 }
 
-function useTroubleText({ fatal, message, schema }: Partial<HostStatus> = {}): string {
-  const { t } = useTranslator();
-  if (!fatal) return t('status.restarting');
-  if (message === 'GLIBC_UNSUPPORTED') return t('status.unsupportedGlibc');
-  if (message === 'DB_SCHEMA_TOO_NEW') {
-    const { found = '?', supported = '?' } = schema ?? {};
-    return t('status.dbSchemaTooNew', { found, supported });
-  }
-  return t('status.fatal');
+/** The sidebar before there is anything in it, as the document has drawn it already. */
+function EmptySidebar() {
+  const width = useWindowState((state) => state.sidebarWidth);
+  return (
+    <aside className="sidebar" style={{ width }}>
+      <header className="sidebar-header">
+        <span className="brand">
+          <BrandLogo size={20} />
+          Tessary
+        </span>
+      </header>
+    </aside>
+  );
 }
 
-/** Of several troubles the one behind the others: without host-core nothing works. */
-const useTrouble = () =>
-  useWindowState(
-    ({ troubles }) => troubles.find(({ component }) => component === 'host') ?? troubles[0],
-  );
-
-/** Says that the back ends are not there, or can't store anything, for as long as that lasts. */
-function HostBanner() {
-  const { t } = useTranslator();
-  const trouble = useTrouble();
-  const canStore = useWindowState((state) => state.canStore);
-  const text = useTroubleText(trouble);
-  if (!trouble && canStore) return null;
-  const isFatal = !canStore || trouble?.fatal;
+/** Beside a page that has no bar of its own: the window can be moved, and the sidebar called back. */
+function TitleBar() {
+  const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
   return (
-    <div className={joinClassNames('host-banner', isFatal && 'fatal')} role="status">
-      {!isFatal && <Spinner size={14} />}
-      <span>{canStore ? text : t('status.unstored')}</span>
-      {isFatal && (
-        <Button size="sm" onClick={() => runMenuCommand('openLogs')}>
-          {t('status.openLogs')}
-        </Button>
+    <div className="main-titlebar">
+      {isCollapsed && (
+        <TitleBarNav
+          onToggleSidebar={toggleSidebar}
+          onNewTask={() => runMenuCommand('newTask')}
+          sidebarToggleShortcut={shortcutLabel('toggleSidebar') ?? ''}
+        />
       )}
     </div>
   );
 }
 
-/** Nothing could be read at the start: what is on disk is safe, and there is a way on. */
-function StartFailure() {
-  const { t } = useTranslator();
-  const error = useAppStore((state) => state.error);
-  const trouble = useTrouble();
-  const damage = trouble?.damage;
-  /** With this build, or on this system, no further attempt helps. */
-  const isFinal = ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'].includes(trouble?.message ?? '');
-  const reason = useTroubleText(trouble);
-  const body = isFinal ? reason : t('startup.stalledBody');
-  const [isBusy, setBusy] = useState(false);
-  const retry = async () => {
-    setBusy(true);
-    if (damage) await api.renewStore().catch(showError);
-    await useAppStore.getState().bootstrap();
-    setBusy(false);
-  };
+function ChatTopBar() {
+  const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
   return (
-    <div className="start-screen" role="alert">
-      <BrandLogo size={40} />
-      <h1>{t('startup.stalledTitle')}</h1>
-      <p>{damage ? t('startup.damagedBody', damage) : body}</p>
-      {error && !damage && !isFinal && <pre>{error}</pre>}
-      <div className="start-actions">
-        <Button onClick={() => runMenuCommand('openLogs')}>{t('status.openLogs')}</Button>
-        {!isFinal && (
-          <Button variant="primary" busy={isBusy} onClick={retry}>
-            {damage ? t('startup.renewStore') : t('search.retry')}
-          </Button>
-        )}
-      </div>
+    <ConversationTopBar
+      sidebarCollapsed={isCollapsed}
+      workPanelOpen={false}
+      onToggleSidebar={toggleSidebar}
+      onNewTask={() => runMenuCommand('newTask')}
+      onOpenSearch={() => runMenuCommand('openSearch')}
+    />
+  );
+}
+
+/** The chat stays as it is while another page lies over it. */
+function Pages() {
+  const isChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
+  const isReachable = useAppStore(({ page }) => page === 'chat');
+  return (
+    <div className="main-pages">
+      <OverlayVisibilityProvider visible={isReachable}>
+        <div className="chat-page" inert={!isChat}>
+          <CrashBoundary>
+            <ChatSurface visible={isReachable} />
+          </CrashBoundary>
+        </div>
+      </OverlayVisibilityProvider>
+      <MainPage />
     </div>
+  );
+}
+
+/** Sidebar and page. Under the settings they are out of reach, but all there. */
+function Workplace() {
+  const isCovered = useAppStore((state) => state.page === 'settings');
+  const hasOwnBar = useAppStore(({ page }) => page === 'chat' || page === 'settings');
+  return (
+    <OverlayVisibilityProvider visible={!isCovered}>
+      <div className="workplace" inert={isCovered}>
+        <SidebarPlace />
+        <main className="main-pane">
+          {hasOwnBar ? <ChatTopBar /> : <TitleBar />}
+          <Banners />
+          <Pages />
+        </main>
+      </div>
+    </OverlayVisibilityProvider>
   );
 }
 
 /** The window as the store has it. */
 export function ChatWindow() {
-  const { t } = useTranslator();
-  const ready = useAppStore((state) => state.ready);
-  const isStarted = useAppStore(hasStarted);
-  const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
+  const isStarted = useAppStore((state) => state.ready && hasStarted(state));
   const toasts = useAppStore((state) => state.toasts);
   const { dismissToast } = useAppStore.getState();
   return (
     <div className="app-shell">
-      {!ready && (
-        <div className="start-screen" role="status" aria-label={t('app.starting')}>
-          <BrandLogo size={40} />
-          <p>{t('app.starting')}</p>
-        </div>
-      )}
-      {ready && !isStarted && <StartFailure />}
-      {ready && isStarted && (
-        <>
-          {!isCollapsed && <Sidebar />}
-          <main className="main-pane">
-            <ConversationTopBar
-              sidebarCollapsed={isCollapsed}
-              workPanelOpen={false}
-              onToggleSidebar={toggleSidebar}
-              onNewTask={() => runMenuCommand('newTask')}
-              onOpenSearch={() => runMenuCommand('openSearch')}
-            />
-            <HostBanner />
-            <ChatSurface />
-          </main>
-        </>
-      )}
-      <WindowControls />
+      {isStarted ? <Workplace /> : <EmptySidebar />}
+      {isStarted && <WholePage />}
+      <StartUp />
+      <div className="window-chrome">
+        <WindowControls />
+      </div>
       <ImagePreviewHost />
-      <ToastList toasts={toasts} onDismiss={dismissToast} />
+      <ToastList toasts={toasts} onDismiss={dismissToast}>
+        <UpdateNotice />
+      </ToastList>
     </div>
   );
 }
@@ -175,8 +147,7 @@ export function ChatWindow() {
 export function MainWindow() {
   useEffect(() => {
     const end = [followMainProcess(), installShortcuts()];
-    const tellReady = () => api.menuRendererReady().catch(() => {});
-    void useAppStore.getState().bootstrap().finally(tellReady);
+    void useAppStore.getState().bootstrap();
     return () => {
       for (const stop of end) stop();
     };

@@ -1,0 +1,26 @@
+import { api, type Translation, translator } from '#renderer/foundation';
+import { useAppStore } from '#renderer/store';
+import type { UpdateState } from '#shared/ipc';
+
+/** What there is to say of a new version; nothing while there is none. */
+export function updateMessage(state: UpdateState, t: Translation['t']): string | undefined {
+  const { status, availableVersion: version, progressPercent: percent = 0 } = state;
+  if (!version) return undefined;
+  if (status === 'downloading') return t('updates.downloading', { percent });
+  if (status === 'downloaded') return t('updates.downloaded', { version });
+  return t('updates.available', { version });
+}
+
+/** Looks for a new version, and tells what has come of it in any case. */
+export async function checkForUpdates(): Promise<void> {
+  const { t } = translator;
+  const { showToast } = useAppStore.getState();
+  const state = await api.updatesCheck();
+  const { status, mode, error: message = '' } = state;
+  const found = updateMessage(state, t);
+  if (mode === 'disabled') showToast(t('updates.devDisabled'));
+  else if (status === 'error') showToast(t('updates.error', { message }), { variant: 'error' });
+  else if (found) showToast(found);
+  else if (status === 'checking') showToast(t('updates.checking'));
+  else showToast(t('updates.upToDate'), { variant: 'success' });
+}

@@ -1,0 +1,87 @@
+import './banners.css';
+import type { ReactNode } from 'react';
+import { runMenuCommand, useWindowState } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { Button, joinClassNames, Spinner } from '#renderer/kit';
+import type { HostStatus } from '#shared/ipc';
+
+/** What a back end that is not well means to the user. */
+export function useTroubleText({ fatal, message, schema }: Partial<HostStatus> = {}): string {
+  const { t } = useTranslator();
+  if (!fatal) return t('status.restarting');
+  if (message === 'GLIBC_UNSUPPORTED') return t('status.unsupportedGlibc');
+  if (message === 'DB_SCHEMA_TOO_NEW') {
+    const { found = '?', supported = '?' } = schema ?? {};
+    return t('status.dbSchemaTooNew', { found, supported });
+  }
+  return t('status.fatal');
+}
+
+/** Of several troubles the one behind the others: without host-core nothing works. */
+export const useTrouble = () =>
+  useWindowState(
+    ({ troubles }) => troubles.find(({ component }) => component === 'host') ?? troubles[0],
+  );
+
+function Banner(props: { isFatal?: boolean; text: string; children?: ReactNode }) {
+  const { isFatal, text, children } = props;
+  return (
+    <div className={joinClassNames('window-banner', isFatal && 'fatal')} role="status">
+      {children === undefined && <Spinner size={14} />}
+      <span>{text}</span>
+      {children}
+    </div>
+  );
+}
+
+function OpenLogs() {
+  const { t } = useTranslator();
+  return (
+    <Button size="sm" onClick={() => runMenuCommand('openLogs')}>
+      {t('status.openLogs')}
+    </Button>
+  );
+}
+
+function useArchNames() {
+  const { find } = useTranslator();
+  const mismatch = useWindowState((state) => state.archMismatch);
+  if (!mismatch) return undefined;
+  const { platform, processArch, machineArch } = mismatch;
+  const nameOf = (arch: string) => find(`status.archNames.${platform}.${arch}`) ?? arch;
+  return { buildArch: nameOf(processArch), machineArch: nameOf(machineArch) };
+}
+
+/**
+ * What is wrong with the application as a whole, each for as long as it lasts: its back ends are not
+ * there, they can't store anything, or the whole of it was made for another machine.
+ */
+export function Banners() {
+  const { t } = useTranslator();
+  const trouble = useTrouble();
+  const troubleText = useTroubleText(trouble);
+  const canStore = useWindowState((state) => state.canStore);
+  const archNames = useArchNames();
+  const dismiss = () => useWindowState.setState({ archMismatch: undefined });
+  return (
+    <>
+      {trouble && (
+        <Banner isFatal={trouble.fatal} text={troubleText}>
+          {trouble.fatal && <OpenLogs />}
+        </Banner>
+      )}
+      {!canStore && (
+        <Banner isFatal text={t('status.unstored')}>
+          <OpenLogs />
+        </Banner>
+      )}
+      {archNames && (
+        <Banner text={t('status.archMismatch', archNames)}>
+          <Button size="sm" onClick={dismiss}>
+            {t('status.dismissArchMismatch')}
+          </Button>
+        </Banner>
+      )}
+    </>
+  );
+}

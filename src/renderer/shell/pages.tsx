@@ -1,0 +1,48 @@
+import { type ComponentType, lazy, Suspense } from 'react';
+import { CrashBoundary, RoutePending } from '#renderer/kit';
+import { type Page, useAppStore } from '#renderer/store';
+
+/** What can lie over the chat, each fetched the first time that it is shown. */
+const PAGES: Partial<Record<Page, ComponentType>> = {
+  scheduled: lazy(async () => ({
+    default: (await import('#renderer/scheduled')).ScheduledPage,
+  })),
+};
+
+const SettingsPage = lazy(async () => ({
+  default: (await import('#renderer/settings')).SettingsPage,
+}));
+
+function Route({ component: Component }: { component: ComponentType }) {
+  return (
+    <CrashBoundary>
+      <Suspense fallback={<RoutePending />}>
+        <Component />
+      </Suspense>
+    </CrashBoundary>
+  );
+}
+
+/** The page beside the sidebar, unless that is the chat. */
+export function MainPage() {
+  const page = useAppStore((state) => state.page);
+  const component = PAGES[page];
+  if (!component) return null;
+  return (
+    <div className="main-page">
+      <Route key={page} component={component} />
+    </div>
+  );
+}
+
+/** Takes the whole window: the settings have a navigation of their own. */
+export function WholePage() {
+  const isShown = useAppStore((state) => state.page === 'settings');
+  return (
+    isShown && (
+      <div className="whole-page">
+        <Route component={SettingsPage} />
+      </div>
+    )
+  );
+}

@@ -1,0 +1,103 @@
+import './start-up.css';
+import { useEffect, useRef, useState } from 'react';
+import { runMenuCommand, showError } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import { BrandLogo, Button, ProgressBar } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { HostStatus } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
+import { useTrouble, useTroubleText } from '../banners.tsx';
+import { copyStartupDiagnostics } from './diagnostics.ts';
+
+const COPY_TEXTS = {
+  idle: 'startup.copyDiagnostics',
+  copied: 'startup.diagnosticsCopied',
+  failed: 'startup.diagnosticsFailed',
+} as const satisfies Record<string, TextKey>;
+
+/** With this build, or on this system, no further attempt helps. */
+const FINAL_TROUBLES = ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'];
+
+function useExplanation(isSlow: boolean, trouble: HostStatus | undefined) {
+  const { t } = useTranslator();
+  const reason = useTroubleText(trouble);
+  const isFinal = FINAL_TROUBLES.includes(trouble?.message ?? '');
+  if (trouble?.damage) return { isFinal, body: t('startup.damagedBody', trouble.damage) };
+  if (isFinal) return { isFinal, body: reason };
+  return { isFinal, body: t(isSlow ? 'startup.slowBody' : 'startup.stalledBody') };
+}
+
+export interface StartupRecoveryProps {
+  /** "failed": the start is over, and has brought nothing. */
+  phase: 'slow' | 'stalled' | 'failed';
+  isRetrying: boolean;
+  waitedMs(): number;
+  onRetry(): void;
+}
+
+/**
+ * Explains a start that does not come to its end, and offers the ways on. It is there from the
+ * beginning: what has to be fetched first may not come either.
+ */
+export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: StartupRecoveryProps) {
+  const { t } = useTranslator();
+  const error = useAppStore((state) => state.error);
+  const trouble = useTrouble();
+  const isSlow = phase === 'slow';
+  const { isFinal, body } = useExplanation(isSlow, trouble);
+  const damage = trouble?.damage;
+  const [isRenewing, setRenewing] = useState(false);
+  const [copyState, setCopyState] = useState<keyof typeof COPY_TEXTS>('idle');
+  const actions = useRef<HTMLDivElement>(null);
+  useEffect(() => actions.current?.querySelector('button')?.focus(), []);
+
+  const retry = async () => {
+    if (damage) {
+      setRenewing(true);
+      await api.renewStore().catch(showError);
+      setRenewing(false);
+    }
+    onRetry();
+  };
+  const copy = () =>
+    copyStartupDiagnostics({ phase, elapsedMs: waitedMs(), down: trouble }).then(
+      () => setCopyState('copied'),
+      () => setCopyState('failed'),
+    );
+  const retryText = t(damage ? 'startup.renewStore' : 'errors.action.retry');
+  const isBusy = isRetrying || isRenewing;
+  return (
+    <div
+      className="startup-recovery"
+      role="alertdialog"
+      aria-modal="true"
+      aria-labelledby="startup-recovery-title"
+      aria-describedby="startup-recovery-body"
+      data-phase={phase}
+    >
+      <div className="startup-recovery-card">
+        <BrandLogo size={44} />
+        <h1 id="startup-recovery-title">
+          {t(isSlow ? 'startup.slowTitle' : 'startup.stalledTitle')}
+        </h1>
+        <p id="startup-recovery-body">{body}</p>
+        {isSlow && <ProgressBar label={t('app.starting')} />}
+        {error && !damage && !isFinal && <pre>{error}</pre>}
+        <div ref={actions} className="startup-recovery-actions no-drag">
+          {!isSlow && !isFinal && (
+            <Button variant="primary" busy={isBusy} onClick={retry}>
+              {isBusy ? t('startup.retrying') : retryText}
+            </Button>
+          )}
+          <Button onClick={() => runMenuCommand('openLogs')}>{t('status.openLogs')}</Button>
+          <Button onClick={copy}>
+            <span aria-live="polite">{t(COPY_TEXTS[copyState])}</span>
+          </Button>
+          <Button variant="ghost" onClick={() => api.quitApp().catch(() => {})}>
+            {t('tray.quit')}
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react';
+
+/**
+ * What the main process tells of something: asked once, and followed from then on. Give functions
+ * that stay the same.
+ */
+export function useTold<Value>(
+  ask: () => Promise<Value>,
+  follow: (listener: (value: Value) => void) => () => void,
+): Value | undefined {
+  const [value, setValue] = useState<Value>();
+  useEffect(() => {
+    // What was told since is newer than the answer.
+    let isWaiting = true;
+    const tell = (told: Value) => {
+      isWaiting = false;
+      setValue(told);
+    };
+    const end = follow(tell);
+    ask()
+      .then((answer) => isWaiting && setValue(answer))
+      .catch(() => {});
+    return () => {
+      isWaiting = false;
+      end();
+    };
+  }, [ask, follow]);
+  return value;
+}

@@ -1,0 +1,63 @@
+import './update-notice.css';
+import { useState } from 'react';
+import { updateMessage } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import { Button, CloseIcon, ProgressBar, TooltipButton } from '#renderer/kit';
+import type { UpdateState } from '#shared/ipc';
+import { useTold } from './told.ts';
+
+/** Whether the notice has something that the user has not asked for. */
+function isWorthTelling({ mode, status, manualReminder }: UpdateState): boolean {
+  if (status === 'available') return mode === 'manual' && manualReminder;
+  return status === 'downloading' || status === 'downloaded';
+}
+
+/** Tells of a new version until the user has put the notice away: once for each step of it. */
+export function UpdateNotice() {
+  const { t } = useTranslator();
+  const [dismissed, setDismissed] = useState('');
+  const state = useTold(api.updatesGetState, api.onUpdateState);
+  const message = state && updateMessage(state, t);
+  if (!message || !isWorthTelling(state)) return null;
+  const { status, availableVersion, releaseNotes = '', progressPercent = 0 } = state;
+  const step = `${availableVersion}:${status}`;
+  if (step === dismissed) return null;
+  return (
+    <section
+      className="update-notice"
+      role="status"
+      aria-live="polite"
+      aria-atomic="true"
+      data-update-status={status}
+    >
+      <header>
+        {t('updates.title')}
+        <TooltipButton
+          className="icon-btn"
+          tooltip={t('updates.dismiss')}
+          onClick={() => setDismissed(step)}
+        >
+          <CloseIcon size={14} />
+        </TooltipButton>
+      </header>
+      <p>{message}</p>
+      {status === 'downloading' && <ProgressBar value={progressPercent / 100} label={message} />}
+      {releaseNotes.trim() && (
+        <details>
+          <summary>{t('updates.whatsNew')}</summary>
+          <pre>{releaseNotes.trim()}</pre>
+        </details>
+      )}
+      {status === 'downloaded' && (
+        <Button size="sm" variant="primary" onClick={() => api.updatesInstall().catch(() => {})}>
+          {t('updates.restart')}
+        </Button>
+      )}
+      {status === 'available' && (
+        <Button size="sm" onClick={() => api.updatesOpenReleases().catch(() => {})}>
+          {t('updates.viewRelease')}
+        </Button>
+      )}
+    </section>
+  );
+}
