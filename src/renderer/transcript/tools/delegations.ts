@@ -62,6 +62,10 @@ export const isSubagentCallItem = (item: ActivityItem): item is ToolItem =>
 export const delegationIdOf = (message: TranscriptMessage): string | undefined =>
   textOf(toolResultRecord(message).delegationId);
 
+/** What the subagent of a call is called; empty when nobody says. */
+export const agentNameOf = ({ message, delegate }: Pick<ToolItem, 'message' | 'delegate'>) =>
+  delegate?.agentName ?? textOf(record(message.toolArgs)?.agent) ?? '';
+
 /** The latest state of every subagent. Once the turn is over, none runs any more. */
 export function delegationStatuses(
   items: readonly ActivityItem[],

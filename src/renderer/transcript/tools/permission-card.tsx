@@ -1,5 +1,5 @@
 import './permission-card.css';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { focusComposer, showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, StatusMark, TooltipButton } from '#renderer/kit';
@@ -88,7 +88,7 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
     void answer('deny');
   }, [isOver]);
 
-  const blocks = permissionBlocks(toolName, argsPreview);
+  const blocks = useMemo(() => permissionBlocks(toolName, argsPreview), [toolName, argsPreview]);
   return (
     <section
       className={`permission-card risk-${risk}`}

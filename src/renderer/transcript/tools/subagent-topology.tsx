@@ -4,7 +4,6 @@ import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, type Status, StatusMark, TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import { record } from '#shared/values';
 import { formatDurationSeconds } from '../projection/durations.ts';
 import type { ToolItem } from '../projection/entries.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
@@ -12,6 +11,7 @@ import { prettyToolName } from '../projection/tool-names.ts';
 import { toolCallSummary } from '../projection/tool-summaries.ts';
 import { useNow } from '../use-now.ts';
 import {
+  agentNameOf,
   type DelegationStatus,
   type DelegationStatuses,
   type DelegationTiming,
@@ -84,7 +84,7 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
   const isSelected = useAppStore((state) => state.activeWorkPanelTabId === surface);
   const isRunning = status === 'running';
   const seconds = useDuration(message, timing, isRunning);
-  const agent = delegate?.agentName ?? textOf(record(toolArgs)?.agent) ?? '';
+  const agent = agentNameOf(item);
   const model = modelLineOf(message);
   const isCreating = isRunning && isCreatingSubagent(message);
   const statusText = t(isCreating ? 'chat.subagentCreating' : `chat.subagentStatus.${status}`);

@@ -10,6 +10,9 @@ import { isThinkingPlaceholder, normalizeThinkingDisplayMode } from './activity.
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
 
+/** As much as fits into a line, however wide the window is. */
+const SUMMARY_CHARS = 400;
+
 export interface ThinkingRowProps {
   message: TranscriptMessage;
   streaming: boolean;
@@ -42,7 +45,9 @@ export const ThinkingRow = memo(function ThinkingRow(props: ThinkingRowProps) {
       isRunning={streaming}
       summary={
         !open && (
-          <span className="thinking-summary truncate">{thinking.replace(/\s+/g, ' ').trim()}</span>
+          <span className="thinking-summary truncate">
+            {thinking.slice(0, SUMMARY_CHARS).replace(/\s+/g, ' ').trim()}
+          </span>
         )
       }
       disclosure={disclosure}

@@ -47,11 +47,17 @@ export function BlockCopyButton({ text, label }: BlockCopyButtonProps) {
   );
 }
 
+/** The browser takes long to break the lines of more than this. */
+const MOST_WRAPPED_CHARS = 100_000;
+
 function CodeText({ block, wraps }: { block: CodeToolBlock; wraps: boolean }) {
   const { text, lang, highlight, firstLine } = block;
   const language = highlight ? lang : '';
-  if (!wraps && (block.role === 'content' || block.role === 'written')) {
-    return <CodeSheet code={text} language={language} firstLine={firstLine ?? 1} />;
+  const isFile = block.role === 'content' || block.role === 'written';
+  if (!wraps && (isFile || text.length > MOST_WRAPPED_CHARS)) {
+    return (
+      <CodeSheet code={text} language={language} {...(isFile && { firstLine: firstLine ?? 1 })} />
+    );
   }
   return (
     <pre className={joinClassNames('tool-row-content', block.tone === 'error' && 'is-error')}>
@@ -81,6 +87,9 @@ function ToolFileList({ paths, hidden }: FilesToolBlock) {
   );
 }
 
+/** More of a line is out of sight anyway. */
+const MOST_MATCH_CHARS = 500;
+
 function ToolMatchList({ groups, hidden }: MatchesToolBlock) {
   return (
     <div className="tool-list">
@@ -95,7 +104,7 @@ function ToolMatchList({ groups, hidden }: MatchesToolBlock) {
               // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
               <li key={index} className="tool-match">
                 <span className="tool-match-line tabular">{line}</span>
-                <span className="truncate">{text.trimStart()}</span>
+                <span className="truncate">{text.slice(0, MOST_MATCH_CHARS).trimStart()}</span>
               </li>
             ))}
           </ul>

@@ -4,27 +4,24 @@ import { useTranslator } from '#renderer/foundation';
 import { AgentIcon, DownIcon, StatusMark, TooltipButton } from '#renderer/kit';
 import { workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import { record } from '#shared/values';
 import { Markdown } from '../markdown/index.ts';
 import type { DelegateGroup, DelegateItem } from '../projection/delegates.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
 import { prettyToolName, taskControlToolKind, toolKind } from '../projection/tool-names.ts';
-import { toolSummaryArgValue } from '../projection/tool-summaries.ts';
 import { DisclosureAnchorContext } from '../scrolling/disclosure-anchor.ts';
 import { useScrollFollow } from '../scrolling/use-scroll-follow.ts';
 import { useRevealRequest } from '../search/search-target.ts';
 import { AssistantErrorBlock } from './assistant-error.tsx';
-import { CallSummary, ToolChips, useCallName } from './call-summary.tsx';
-import { taskControlEntries, taskControlStatus } from './delegations.ts';
+import { CallLine, useCallName } from './call-line.tsx';
+import { agentNameOf, taskControlEntries, taskControlStatus } from './delegations.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { GeneratedImages } from './generated-images.tsx';
-import { DiffCounts, ReviewChangeBody } from './review-change.tsx';
+import { ReviewChangeBody } from './review-change.tsx';
 import { StepRow } from './step-row.tsx';
 import { ThinkingRow } from './thinking-row.tsx';
 import { hasToolDetails, toolResultBlocks } from './tool-blocks.ts';
-import { BlockCopyButton, ToolBlocks } from './tool-body.tsx';
+import { ToolBlocks } from './tool-body.tsx';
 import { TOOL_ICONS, TOOL_STATE_LABEL_KEYS } from './tool-labels.ts';
-import { textOf, toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
 
 export interface ToolRowProps {
@@ -64,58 +61,40 @@ function CallBody({ message, hideReport }: { message: TranscriptMessage; hideRep
 export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
   const { message, delegate, autoOpen = false, imagesInTurn = false } = props;
   const { t } = useTranslator();
-  const { id, toolName, toolArgs } = message;
+  const { id, toolName, toolStatus = 'success' } = message;
   const kind = toolKind(toolName);
+  const KindIcon = TOOL_ICONS[kind];
   const state = toolState(message);
-  const change = workspaceChangeOf(message);
+  const isRunning = state === 'running';
+  const hasFailed = state === 'failed';
   const disclosure = useDisclosure(
-    autoOpen && (state === 'running' || state === 'done'),
+    autoOpen && (isRunning || state === 'done'),
     useRevealRequest(id),
     disclosureKey('tool', id),
   );
   const name = useCallName(message);
-  const stateText = t(TOOL_STATE_LABEL_KEYS[state]);
   const control = taskControlStatus(taskControlEntries(message));
-  const statusText = control ? t(`chat.subagentStatus.${control}`) : stateText;
-  const agentName =
-    kind === 'delegate' && !taskControlToolKind(toolName)
-      ? (delegate?.agentName ?? textOf(record(toolArgs)?.agent) ?? '')
-      : '';
-  const KindIcon = TOOL_ICONS[kind];
-  // The code that a command ended with says that it failed.
-  const hasExitCode = typeof toolResultRecord(message).exitCode === 'number';
-  const showsState =
-    kind === 'run' ? state !== 'failed' || !hasExitCode : state !== 'running' && state !== 'done';
-  const command = kind === 'run' && toolSummaryArgValue(toolName, toolArgs);
-  const label = [prettyToolName(toolName) || t('chat.tool'), agentName, statusText];
+  const status = t(control ? `chat.subagentStatus.${control}` : TOOL_STATE_LABEL_KEYS[state]);
+  const isSubagent = kind === 'delegate' && !taskControlToolKind(toolName);
+  const agentName = isSubagent ? agentNameOf({ message, ...(delegate && { delegate }) }) : '';
+  const label = [prettyToolName(toolName) || t('chat.tool'), agentName, status];
   return (
     <>
       <StepRow
-        className={`status-${state === 'failed' ? 'error' : (message.toolStatus ?? 'success')}`}
+        className={`status-${hasFailed ? 'error' : toolStatus}`}
         role="region"
         aria-label={`${t('chat.toolCall')}: ${label.filter(Boolean).join(', ')}`}
         data-message-id={id}
-        data-lit={state === 'running' || undefined}
-        icon={
-          state === 'failed' ? (
-            <StatusMark status="failed" label={stateText} />
-          ) : (
-            <KindIcon size={15} aria-hidden="true" />
-          )
-        }
+        data-lit={isRunning || undefined}
+        icon={hasFailed ? <StatusMark status="failed" label={status} /> : <KindIcon size={15} />}
         name={name}
-        isRunning={state === 'running'}
+        isRunning={isRunning}
         summary={
           <>
-            <CallSummary message={message} agentName={agentName} />
-            {change ? <DiffCounts {...change} /> : <ToolChips message={message} />}
-            {showsState && (
-              <span className={`tool-row-state tool-row-detail is-${state}`}>{stateText}</span>
-            )}
+            <CallLine message={message} agentName={agentName} />
             <span className="sr-only" role="status">
-              {statusText}
+              {status}
             </span>
-            {command && <BlockCopyButton text={command} label={t('chat.toolBlockCommand')} />}
           </>
         }
         disclosure={disclosure}

@@ -1,8 +1,8 @@
-import './call-summary.css';
+import './call-line.css';
 import { isWebAddress } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { legibleName } from '#shared/legible';
 import {
@@ -14,12 +14,15 @@ import {
 import { toolCallSummary, toolSummaryArgValue } from '../projection/tool-summaries.ts';
 import { agentNamesSummary, taskControlEntries } from './delegations.ts';
 import { FileLink, ReferenceLink } from './file-link.tsx';
+import { DiffCounts } from './review-change.tsx';
+import { BlockCopyButton } from './tool-body.tsx';
 import { toolResultChips } from './tool-chips.ts';
 import {
   TASK_CONTROL_DONE_LABEL_KEYS,
   TASK_CONTROL_RUNNING_LABEL_KEYS,
   TOOL_CHIP_LABEL_KEYS,
   TOOL_DONE_LABEL_KEYS,
+  TOOL_STATE_LABEL_KEYS,
 } from './tool-labels.ts';
 import { toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
@@ -47,52 +50,54 @@ export function useCallName(message: TranscriptMessage): string {
 
 const FILE_KINDS = ['read', 'write', 'edit'];
 
-/** What the call was about. */
-export function CallSummary({
-  message,
-  agentName,
-}: {
+interface CallSummaryProps {
   message: TranscriptMessage;
   agentName: string;
-}) {
+}
+
+/** What the call was about. */
+function CallSummary({ message, agentName }: CallSummaryProps) {
   const { t } = useTranslator();
-  const projectName = useAppStore((state) => state.workspace?.name);
+  const projectName = useAppStore((state) => state.workspace?.name) ?? './';
   const { toolName, toolArgs } = message;
   const kind = toolKind(toolName);
   const value = toolSummaryArgValue(toolName, toolArgs).trim();
-  if (taskControlToolKind(toolName)) {
-    const entries = taskControlEntries(message);
-    return (
-      <>
-        {entries.length > 0 && (
-          <span className="tool-row-detail">
-            {t('chat.subagentCount', { count: entries.length })}
-          </span>
-        )}
-        <span className="truncate">{agentNamesSummary(entries)}</span>
-      </>
-    );
-  }
+  if (taskControlToolKind(toolName)) return <LookedAfter message={message} />;
   if (FILE_KINDS.includes(kind) && value) return <FileLink path={value} />;
   if (kind === 'fetch' && isWebAddress(value)) {
     return <ReferenceLink target={{ kind: 'url', url: value }} label={legibleName(value)} />;
   }
   const isPlain = kind === 'delegate' || kind === 'use' || kind === 'fork';
   // Of a call without a verb, its name has said enough when no argument sums it up.
-  const summary = isPlain && !value ? '' : toolCallSummary(toolName, toolArgs);
+  const given = isPlain && !value ? '' : toolCallSummary(toolName, toolArgs);
+  const isProject = kind === 'list' && ['', '.'].includes(given);
+  const summary = isProject ? projectName : legibleName(given);
   return (
     <>
       {agentName && <span title={t('chat.subagentAgent')}>{agentName}</span>}
       {summary && (
         <bdi className={joinClassNames('tool-row-summary truncate', !isPlain && 'is-code')}>
-          {kind === 'list' && summary === '.' ? projectName : legibleName(summary)}
+          {summary}
         </bdi>
       )}
     </>
   );
 }
 
-export function ToolChips({ message }: { message: TranscriptMessage }) {
+/** The subagents that a call has waited for, listed or stopped. */
+function LookedAfter({ message }: { message: TranscriptMessage }) {
+  const { t } = useTranslator();
+  const entries = taskControlEntries(message);
+  const count = entries.length;
+  return (
+    <>
+      {count > 0 && <span className="tool-row-detail">{t('chat.subagentCount', { count })}</span>}
+      <span className="truncate">{agentNamesSummary(entries)}</span>
+    </>
+  );
+}
+
+function ToolChips({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
   return toolResultChips(message).map((chip) => (
     <span
@@ -105,4 +110,38 @@ export function ToolChips({ message }: { message: TranscriptMessage }) {
       })}
     </span>
   ));
+}
+
+/** Where a call stands, in a word, where its name and chips leave that open. */
+function CallState({ message }: { message: TranscriptMessage }) {
+  const { t } = useTranslator();
+  const state = toolState(message);
+  const isCommand = toolKind(message.toolName) === 'run';
+  // The code that a command has ended with says that it failed.
+  const isTold = isCommand
+    ? state === 'failed' && typeof toolResultRecord(message).exitCode === 'number'
+    : state === 'running' || state === 'done';
+  return (
+    !isTold && (
+      <span className={`tool-row-state tool-row-detail is-${state}`}>
+        {t(TOOL_STATE_LABEL_KEYS[state])}
+      </span>
+    )
+  );
+}
+
+/** All that a closed row tells of its call behind the name. */
+export function CallLine({ message, agentName }: CallSummaryProps) {
+  const { t } = useTranslator();
+  const { toolName, toolArgs } = message;
+  const change = workspaceChangeOf(message);
+  const command = toolKind(toolName) === 'run' && toolSummaryArgValue(toolName, toolArgs);
+  return (
+    <>
+      <CallSummary message={message} agentName={agentName} />
+      {change ? <DiffCounts {...change} /> : <ToolChips message={message} />}
+      <CallState message={message} />
+      {command && <BlockCopyButton text={command} label={t('chat.toolBlockCommand')} />}
+    </>
+  );
 }
