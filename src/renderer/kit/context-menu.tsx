@@ -1,4 +1,5 @@
 import { type MouseEvent, type ReactNode, useState } from 'react';
+import { selectionWithTexSource } from './copy-tex.ts';
 import { joinClassNames } from './elements.ts';
 import { PointMenu } from './point-menu.tsx';
 import type { Point } from './popup-position.ts';
@@ -46,7 +47,7 @@ export function selectedTextIn(element: Element): string {
     selection !== null &&
     !selection.isCollapsed &&
     (element.contains(selection.anchorNode) || element.contains(selection.focusNode));
-  return isWithin ? selection.toString() : '';
+  return isWithin ? (selectionWithTexSource(selection) ?? selection.toString()) : '';
 }
 
 /**

@@ -43,6 +43,7 @@ export {
   useContextMenu,
 } from './context-menu.tsx';
 export { useCopyFeedback } from './copy-feedback.ts';
+export { installTexCopy } from './copy-tex.ts';
 export { CrashBoundary } from './crash-boundary.tsx';
 export { Dialog, DialogActions, DialogBody, type DialogProps } from './dialog.tsx';
 export { assignRef, joinClassNames } from './elements.ts';
@@ -106,6 +107,7 @@ export {
   type SelectOption,
 } from './menu.tsx';
 export * from './named-icons.ts';
+export { useNearWindow } from './near-window.ts';
 export {
   OverlayVisibilityProvider,
   portalToBody,

@@ -12,10 +12,12 @@ import {
   ChevronRight,
   CircleAlert,
   Clipboard,
+  Code,
   Copy,
   CornerUpRight,
   Cpu,
   Download,
+  ExternalLink,
   File,
   FileText,
   Folder,
@@ -26,9 +28,11 @@ import {
   ListChecks,
   ListEnd,
   ListTree,
+  Maximize2,
   MessageCircle,
   Minus,
   PanelLeftClose,
+  PanelRight,
   Pencil,
   Pin,
   PinOff,
@@ -45,6 +49,7 @@ import {
   Trash2,
   Undo2,
   WandSparkles,
+  Workflow,
   Wrench,
   X,
   ZoomIn,
@@ -62,14 +67,18 @@ export const ChevronDownIcon = scaledIcon(ChevronDown);
 export const ChevronIcon = scaledIcon(ChevronRight);
 export const ChevronLeftIcon = scaledIcon(ChevronLeft);
 export const CloseIcon = scaledIcon(X);
+export const CodeIcon = scaledIcon(Code);
 export const CollapseIcon = scaledIcon(PanelLeftClose);
 export const CopyIcon = scaledIcon(Copy);
 export const CutIcon = scaledIcon(Scissors);
 export const DeleteIcon = scaledIcon(Trash2);
+export const DiagramIcon = scaledIcon(Workflow);
 export const DownIcon = scaledIcon(ArrowDown);
 export const DownloadIcon = scaledIcon(Download);
 export const EditIcon = scaledIcon(Pencil);
 export const EnhanceIcon = scaledIcon(WandSparkles);
+export const ExpandIcon = scaledIcon(Maximize2);
+export const ExternalIcon = scaledIcon(ExternalLink);
 export const FetchIcon = scaledIcon(Globe);
 export const FileIcon = scaledIcon(File);
 export const FolderIcon = scaledIcon(Folder);
@@ -79,6 +88,7 @@ export const MinimizeIcon = scaledIcon(Minus);
 export const NewTaskIcon = scaledIcon(SquarePen);
 export const ModelIcon = scaledIcon(Cpu);
 export const OpenFolderIcon = scaledIcon(FolderOpen);
+export const PanelIcon = scaledIcon(PanelRight);
 export const PasteIcon = scaledIcon(Clipboard);
 export const PinIcon = scaledIcon(Pin);
 export const PlanIcon = scaledIcon(ListChecks);
