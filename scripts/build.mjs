@@ -29,6 +29,12 @@ const EXTERNAL = ['better-sqlite3', '@napi-rs/keyring', '@vscode/ripgrep', 'uioh
 const REQUIRE = `import { createRequire as $createRequire } from 'node:module';
 const require = $createRequire(import.meta.url);`;
 
+/** What a page loads by its name, with the first diagram and the first formula. */
+const LATER = {
+  'diagram-worker': 'src/renderer/transcript/markdown/diagram-worker.ts',
+  math: 'node_modules/katex/dist/katex.min.css',
+};
+
 const existing = (entries) =>
   Object.fromEntries(
     Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
@@ -81,6 +87,13 @@ export const pageBundles = (options) => {
   return {
     script: { ...page, splitting: true, loader: { ...loader, '.css': 'empty' } },
     styles: { ...page, sourcemap: false, loader, write: false },
+    later: {
+      ...page,
+      entryPoints: LATER,
+      format: 'iife',
+      sourcemap: false,
+      loader: { ...loader, '.woff': 'empty', '.ttf': 'empty' },
+    },
   };
 };
 
@@ -88,7 +101,7 @@ async function buildPage(bundle, common, development) {
   const folder = join(projectRoot, 'src/renderer');
   if (!existsSync(join(folder, 'main.tsx'))) return;
   const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
-  const { script, styles } = pageBundles({
+  const { script, styles, later } = pageBundles({
     ...page,
     entryPoints: { main: 'src/renderer/main.tsx' },
     define: {
@@ -103,6 +116,7 @@ async function buildPage(bundle, common, development) {
   };
   await Promise.all([
     bundle(script),
+    bundle(later),
     writeStyles(),
     bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' }),
     cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html')),

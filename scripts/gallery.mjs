@@ -44,7 +44,7 @@ const SIZES = [
   [1920, 1200],
 ];
 const SCREENS = ['home', 'turn', 'steps', 'long', 'permission', 'plan'];
-const SHEETS = ['basics', 'controls', 'code', 'lists', 'settings', 'palettes'];
+const SHEETS = ['basics', 'controls', 'code', 'prose', 'lists', 'settings', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {
   'dialog-large': '#large-trigger',
@@ -60,7 +60,7 @@ const OVERLAYS = {
 /** Keeps what it has parsed, so that building again takes a moment only. */
 async function createBundle() {
   const { context } = await import('esbuild');
-  const { script, styles } = pageBundles({
+  const parts = pageBundles({
     absWorkingDir: projectRoot,
     entryPoints: { main: 'src/renderer/gallery/main.tsx' },
     outdir: 'gallery',
@@ -69,7 +69,7 @@ async function createBundle() {
     define: { 'process.env.NODE_ENV': '"development"' },
     logLevel: 'warning',
   });
-  const bundles = await Promise.all([context(styles), context(script)]);
+  const bundles = await Promise.all(Object.values(parts).map(context));
   return {
     /** The files by their names. */
     async rebuild() {

@@ -12,6 +12,7 @@ import { Controls } from './controls.tsx';
 import { Lists } from './lists.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
+import { Prose } from './prose.tsx';
 import { SAMPLE_VIEWS, sampleState } from './samples.ts';
 import { Settings } from './settings.tsx';
 
@@ -25,6 +26,7 @@ const SHEETS: Record<string, ComponentType> = {
   basics: Basics,
   controls: Controls,
   code: CodeSamples,
+  prose: Prose,
   lists: Lists,
   settings: Settings,
   overlays: Overlays,

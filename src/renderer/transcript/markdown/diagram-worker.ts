@@ -1,0 +1,37 @@
+import mermaid from 'mermaid';
+import type { MermaidAnswer, MermaidRequest } from './render-mermaid.ts';
+
+/** What a diagram may not change by instructions of its own. */
+const SECURED = [
+  'secure',
+  'securityLevel',
+  'startOnLoad',
+  'maxTextSize',
+  'maxEdges',
+  'theme',
+  'themeVariables',
+  'themeCSS',
+  'fontFamily',
+  'suppressErrorRendering',
+];
+
+/** Draws diagrams beside the page, which can end it when one takes too long. */
+addEventListener('message', async ({ data }: MessageEvent<MermaidRequest>) => {
+  const { id, source, maxLength, maxEdges } = data;
+  mermaid.initialize({
+    startOnLoad: false,
+    securityLevel: 'strict',
+    secure: SECURED,
+    suppressErrorRendering: true,
+    maxTextSize: maxLength,
+    maxEdges,
+    deterministicIds: true,
+    deterministicIDSeed: id,
+    logLevel: 'fatal',
+  });
+  const answer: MermaidAnswer = await mermaid.render(id, source).then(
+    ({ svg }) => ({ svg }),
+    (error) => ({ error: String(error) }),
+  );
+  postMessage(answer);
+});

@@ -1,0 +1,146 @@
+import { createElement, memo, type ReactNode, useContext, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { CodeBlock } from '#renderer/kit';
+import { MermaidBlock } from './diagram.tsx';
+import { FootnoteMark, LinkedText, MarkdownCode, MarkdownLink } from './links.tsx';
+import { MarkdownMath } from './math.tsx';
+import { MarkdownImage } from './picture.tsx';
+import { PlainText } from './plain-text.tsx';
+import { MarkdownScopeContext } from './scope.ts';
+import type { MarkdownChild, MarkdownNode } from './syntax/tree.ts';
+import { MarkdownTable } from './table.tsx';
+import { LocalVideo } from './video.tsx';
+import { WebAudio } from './web-media.tsx';
+
+/** So many rows or items are drawn at once. The others come when somebody asks for them. */
+const MOST_CHILDREN = 500;
+const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
+
+/** Without one of these signs within it, a text mentions no file and no address. */
+const MAY_REFER = /[./@]\S/;
+
+const textOf = (child: MarkdownChild): string =>
+  typeof child === 'string' ? child : child.children.map(textOf).join('');
+
+/** Where an element comes from, for who looks for a place of the source. */
+const placeOf = ({ start, end }: MarkdownNode) =>
+  start === undefined ? {} : { 'data-source-start': start, 'data-source-end': end };
+
+function drawChildren(children: readonly MarkdownChild[], isInLink: boolean): ReactNode[] {
+  return children.map((child, index) => {
+    if (typeof child === 'string') {
+      // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end
+      return !isInLink && MAY_REFER.test(child) ? <LinkedText key={index} text={child} /> : child;
+    }
+    // biome-ignore lint/suspicious/noArrayIndexKey: as above
+    if (child.start !== undefined) return <MarkdownElement key={index} node={child} />;
+    return drawElement(child, isInLink, index);
+  });
+}
+
+/** An element that has its place in the source. It is drawn again only when it has changed. */
+export const MarkdownElement = memo(function MarkdownElement({ node }: { node: MarkdownNode }) {
+  return drawElement(node, false);
+});
+
+function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): ReactNode {
+  const { tag, attributes, children } = node;
+  const text = (name: string) => String(attributes[name] ?? '');
+  switch (tag) {
+    case 'fence':
+      return <Fence key={key} node={node} />;
+    case 'math':
+      return <MarkdownMath key={key} tex={textOf(node)} isBlock={attributes['isBlock'] === true} />;
+    case 'plain':
+      return <PlainText key={key} text={textOf(node)} />;
+    case 'task':
+      return <input key={key} type="checkbox" checked={attributes['isDone'] === true} disabled />;
+    case 'footnote':
+      return <FootnoteMark key={key} number={text('number')} />;
+    case 'code':
+      return isInLink ? (
+        <code key={key}>{textOf(node)}</code>
+      ) : (
+        <MarkdownCode key={key} text={textOf(node)} />
+      );
+    case 'a':
+      return (
+        <MarkdownLink key={key} href={text('href')} text={textOf(node)}>
+          {drawChildren(children, true)}
+        </MarkdownLink>
+      );
+    case 'img':
+      return (
+        <MarkdownImage
+          key={key}
+          src={text('src')}
+          alt={text('alt')}
+          width={Number(attributes['width']) || undefined}
+          height={Number(attributes['height']) || undefined}
+          isInLink={isInLink}
+        />
+      );
+    case 'video':
+      return <LocalVideo key={key} source={sourceOf(node)} />;
+    case 'audio':
+      return <WebAudio key={key} url={sourceOf(node)} />;
+    case 'source':
+      return null;
+    case 'table':
+      return (
+        <MarkdownTable key={key} node={node}>
+          {drawChildren(children, isInLink)}
+        </MarkdownTable>
+      );
+  }
+  if (LONG_ELEMENTS.has(tag) && children.length > MOST_CHILDREN) {
+    return <LongElement key={key} node={node} />;
+  }
+  const properties = { key, ...attributes, ...placeOf(node) };
+  const content = children.length > 0 ? drawChildren(children, isInLink) : undefined;
+  return createElement(tag === 'html' ? 'div' : tag, properties, content);
+}
+
+/** What a player is to play: its own source, or the first of those that it offers. */
+function sourceOf({ attributes, children }: MarkdownNode): string {
+  const own = attributes['src'];
+  const offered = children.find((child) => typeof child === 'object' && child.tag === 'source');
+  return String(own ?? (typeof offered === 'object' ? offered.attributes['src'] : undefined) ?? '');
+}
+
+function Fence({ node }: { node: MarkdownNode }) {
+  const { renderDiagrams } = useContext(MarkdownScopeContext);
+  const { language, code, isClosed } = node.attributes;
+  const place = placeOf(node);
+  const isDiagram = renderDiagrams && isClosed && String(language).toLowerCase() === 'mermaid';
+  return isDiagram ? (
+    <MermaidBlock code={String(code)} {...place} />
+  ) : (
+    <CodeBlock code={String(code)} lang={String(language)} {...place} />
+  );
+}
+
+function LongElement({ node }: { node: MarkdownNode }) {
+  const { t } = useTranslator();
+  const [shown, setShown] = useState(MOST_CHILDREN);
+  const { tag, attributes, children } = node;
+  const count = children.length - shown;
+  const more = count > 0 && (
+    <button type="button" className="markdown-more" onClick={() => setShown(shown + MOST_CHILDREN)}>
+      {t('chat.showMoreRows', { count })}
+    </button>
+  );
+  return createElement(
+    tag,
+    { ...attributes, ...placeOf(node) },
+    drawChildren(children.slice(0, shown), false),
+    more &&
+      (tag === 'tbody' ? (
+        <tr>
+          <td colSpan={100}>{more}</td>
+        </tr>
+      ) : (
+        <li>{more}</li>
+      )),
+  );
+}

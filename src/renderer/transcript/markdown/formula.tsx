@@ -1,0 +1,26 @@
+import { renderToString } from 'katex';
+import { installTexCopy } from '#renderer/kit';
+
+/** What a formula may ask for at most, in widths of a letter: none covers the page. */
+const LARGEST_SIZE = 20;
+const LONGEST_FORMULA = 5000;
+
+installTexCopy();
+
+function draw(tex: string, isBlock: boolean): string | undefined {
+  if (tex.length > LONGEST_FORMULA) return undefined;
+  try {
+    return renderToString(tex, { displayMode: isBlock, maxSize: LARGEST_SIZE, strict: false });
+  } catch {
+    return undefined;
+  }
+}
+
+/** A formula as it is typeset. One that has a mistake shows as it was written. */
+export default function Formula({ tex, isBlock }: { tex: string; isBlock: boolean }) {
+  const html = draw(tex, isBlock);
+  if (html === undefined) return <code className="math-source">{tex.trim()}</code>;
+  const className = isBlock ? 'math is-block' : 'math';
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter makes it from known parts
+  return <span className={className} dangerouslySetInnerHTML={{ __html: html }} />;
+}

@@ -1,0 +1,83 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { api } from '#renderer/foundation';
+import { useAppStore } from '#renderer/store';
+
+const MOST_PICTURES = 50;
+const MOST_CHARACTERS = 40 * 1024 * 1024;
+
+interface Picture {
+  dataUrl: string;
+  /** The steps that had ended when it was read. */
+  steps: number;
+}
+
+/** Pictures of the disk that were shown, the latest last. */
+const pictures = new Map<string, Picture>();
+/** Those that are being read, with the steps that had ended when that began. */
+const reading = new Map<string, number>();
+const listeners = new Set<() => void>();
+
+/*
+ * Every step of an agent may have changed any picture. What is shown anew is read anew after that,
+ * and what is on screen once a turn has ended.
+ */
+let steps = 0;
+let turns = 0;
+let isListening = false;
+
+function announce() {
+  for (const listener of [...listeners]) listener();
+}
+
+function subscribe(listener: () => void) {
+  if (!isListening) {
+    isListening = true;
+    api.onAgentEvent(({ event }) => {
+      if (event.type === 'tool_end') steps += 1;
+      if (event.type !== 'agent_end') return;
+      turns += 1;
+      announce();
+    });
+  }
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+function keep(key: string, picture: Picture) {
+  pictures.delete(key);
+  pictures.set(key, picture);
+  let characters = 0;
+  for (const { dataUrl } of pictures.values()) characters += dataUrl.length;
+  for (const [oldest, { dataUrl }] of pictures) {
+    if (pictures.size <= MOST_PICTURES && characters <= MOST_CHARACTERS) break;
+    pictures.delete(oldest);
+    characters -= dataUrl.length;
+  }
+}
+
+async function read(key: string, path: string, mimeType: string | undefined) {
+  const begun = steps;
+  if (pictures.get(key)?.steps === begun || reading.get(key) === begun) return;
+  reading.set(key, begun);
+  const answer = await api.fsReadImageDataUrl(path, mimeType).catch(() => undefined);
+  // A later reading knows better.
+  if (reading.get(key) !== begun) return;
+  reading.delete(key);
+  const dataUrl = answer?.kind === 'image' ? answer.dataUrl : '';
+  if (dataUrl) keep(key, { dataUrl, steps: begun });
+  else pictures.delete(key);
+  announce();
+}
+
+/** A picture of the disk as an address that can be shown; nothing while, or if, there is none. */
+export function useLocalImageDataUrl(reference = '', mimeType?: string): string | undefined {
+  const workspaceRoot = useAppStore((state) => state.workspace?.path ?? '');
+  const path = /^(?:https?|data|blob):/i.test(reference.trim()) ? '' : reference.trim();
+  const key = path && [workspaceRoot, path, mimeType].join('\0');
+  const turn = useSyncExternalStore(subscribe, () => turns);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each turn may have changed it
+  useEffect(() => {
+    if (key) void read(key, path, mimeType);
+  }, [key, path, mimeType, turn]);
+  return useSyncExternalStore(subscribe, () => pictures.get(key)?.dataUrl);
+}

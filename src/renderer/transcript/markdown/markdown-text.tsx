@@ -1,0 +1,68 @@
+import { Component, memo, useMemo, useRef, useState } from 'react';
+import { ContextMenu, useContextMenu } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { MarkdownElement } from './elements.tsx';
+import type { MarkdownProps } from './markdown.tsx';
+import { PlainText } from './plain-text.tsx';
+import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
+import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
+import type { MarkdownNode } from './syntax/tree.ts';
+
+interface BlockProps {
+  node: MarkdownNode;
+  readSource: MarkdownScope['readSource'];
+}
+
+/** A block of a text. One that can't be drawn shows as it was written. */
+class Block extends Component<BlockProps, { node?: MarkdownNode; hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromProps({ node }: BlockProps, state: { node?: MarkdownNode }) {
+    return node === state.node ? null : { node, hasFailed: false };
+  }
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override shouldComponentUpdate({ node }: BlockProps, { hasFailed }: { hasFailed: boolean }) {
+    return node !== this.props.node || hasFailed !== this.state.hasFailed;
+  }
+
+  override render() {
+    const { node, readSource } = this.props;
+    if (!this.state.hasFailed) return <MarkdownElement node={node} />;
+    return <PlainText text={readSource(node.start ?? 0, node.end ?? 0).trimEnd()} />;
+  }
+}
+
+/** The text of a message, or of a file, as one reads it. Cheap while the text only grows. */
+export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
+  const { source, renderDiagrams = true, baseDir } = props;
+  const text = useRef<ParsedText>(undefined);
+  text.current = parseMarkdown(source, text.current);
+  const workspaceRoot = useAppStore((state) => state.workspace?.path);
+  const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
+  const [openMenu] = useState(() => openContextMenu);
+  const scope = useMemo<MarkdownScope>(
+    () => ({
+      workspaceRoot,
+      baseDir,
+      renderDiagrams,
+      readSource: (start, end) => text.current?.source.slice(start, end) ?? '',
+      openMenu,
+    }),
+    [workspaceRoot, baseDir, renderDiagrams, openMenu],
+  );
+  return (
+    <MarkdownScopeContext value={scope}>
+      <div className="prose-chat">
+        {text.current.blocks.map((node, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end
+          <Block key={index} node={node} readSource={scope.readSource} />
+        ))}
+      </div>
+      <ContextMenu state={contextMenu} onClose={closeContextMenu} />
+    </MarkdownScopeContext>
+  );
+});

@@ -1,0 +1,108 @@
+import { describe, expect, it } from 'vitest';
+import { type ParsedText, parseMarkdown } from './parse.ts';
+import type { MarkdownChild } from './tree.ts';
+
+/** A part as HTML without its attributes' quotes; what is ours in the same form. */
+function show(part: MarkdownChild): string {
+  if (typeof part === 'string') return part;
+  const { tag, attributes, children } = part;
+  const pairs = Object.entries(attributes).map(([name, value]) => ` ${name}=${value}`);
+  return `<${tag}${pairs.join('')}>${children.map(show).join('')}</${tag}>`;
+}
+
+const read = (source: string) => parseMarkdown(source).blocks.map(show).join('\n');
+
+describe('reads', () => {
+  it.each([
+    ['a price, no formula', 'from $5 to $10', '<p>from $5 to $10</p>'],
+    [
+      'formulas in a line',
+      'so $x$ or \\(y\\)',
+      '<p>so <math isBlock=false>x</math> or <math isBlock=false>y</math></p>',
+    ],
+    ['a large one in a sentence', 'so \\[x\\] is', '<p>so <math isBlock=true>x</math> is</p>'],
+    ['a formula that is code', '`$x$` \\\\(y)', '<p><code>$x$</code> \\(y)</p>'],
+    ['one without its end', '\\[ x\n\nmore', '<p>[ x</p>\n<p>more</p>'],
+    ['HTML that is known', '<b onclick="x()">a</b><br>', '<p><b>a</b><br></br></p>'],
+    ['words in angle brackets', 'Map<K, V> <your-key>', '<p>Map<K, V> <your-key></p>'],
+    ['HTML that would act', '<iframe src="x"></iframe>a<form>b', '<html>ab</html>'],
+    ['an element left open', '<b>a\n\nb', '<p><b>a</b></p>\n<p>b</p>'],
+    [
+      'Markdown between HTML',
+      '<details>\n\n*a*\n\n</details>\n\nb',
+      '<html><details>\n<p><em>a</em></p></details>\n</html>\n<p>b</p>',
+    ],
+    ['a task', '- [x] a', '<ul><li><p><task isDone=true></task>a</p></li></ul>'],
+    ['half a fence', '```ts\na', '<fence language=ts code=a isClosed=false></fence>'],
+    ['a link defined below', '[a]\n\n[a]: b.md', '<p><a href=b.md>a</a></p>'],
+  ])('%s', (_, source, expected) => {
+    expect(read(source)).toBe(expected);
+  });
+});
+
+describe('while a text grows', () => {
+  const SOURCE = [
+    'One *two*',
+    '- a\n- b\n  - c\n- d',
+    '| a | b |\n| - | - |\n| 1 | 2 |\n| 3 | 4 |',
+    '```ts\nlet a;\n\nlet b;\n```',
+    'See [x] and $y$',
+    'Heading\n---',
+    '> quoted\n> more',
+    '[x]: https://a.example\n',
+  ].join('\n\n');
+
+  /** Every state that the text goes through, some characters at a time. */
+  function* growing(source: string) {
+    let text: ParsedText | undefined;
+    for (let end = 1; end <= source.length; end += 1) {
+      text = parseMarkdown(source.slice(0, end), text);
+      yield text;
+    }
+  }
+
+  it('is the same as a text that came at once', () => {
+    for (const { source, blocks } of growing(SOURCE)) {
+      expect(blocks).toEqual(parseMarkdown(source).blocks);
+    }
+  });
+
+  it('keeps what is finished as the same objects', () => {
+    const start = parseMarkdown('First\n\n- a\n- b');
+    const more = parseMarkdown('First\n\n- a\n- b\n- c\n\nLast', start);
+    expect(more.blocks[0]).toBe(start.blocks[0]);
+    expect(more.blocks[1]?.children[0]).toBe(start.blocks[1]?.children[0]);
+    expect(parseMarkdown('Other', more).blocks).toHaveLength(1);
+  });
+});
+
+it('tells where blocks stand in the source, whatever ends its lines', () => {
+  const source = 'One\r\n\r\n- two\r\n- three\r\n\r\nfour';
+  const places = parseMarkdown(source).blocks.map(({ start, end }) => source.slice(start, end));
+  expect(places).toEqual(['One\r\n\r\n', '- two\r\n- three\r\n\r\n', 'four']);
+});
+
+describe('is quick with', () => {
+  const many = (text: string, times: number) => text.repeat(times);
+  it.each([
+    ['2,000 quotations in one another', many('>', 2000)],
+    ['lists without end', Array.from({ length: 1000 }, (_, n) => `${many('  ', n)}- a`).join('\n')],
+    ['lists in one line', `${many('- ', 5000)}a`],
+    ['a line of 5 MB', many('word ', 1_000_000)],
+    ['a table of 10,000 rows', `|a|b|\n|-|-|\n${many('|x|y|\n', 10_000)}`],
+    ['formulas that only begin', many('\\[ a\n', 10_000)],
+    ['emphasis that only begins', many('*a **a ', 3000)],
+    ['links that only begin', many('[a](', 5000)],
+    ['HTML that only begins', `<div>${many('<!-- <a ', 5000)}`],
+    ['definitions', `${many('[a]: b\n', 10_000)}\n[a]`],
+  ])('%s', (_, source) => {
+    const begun = performance.now();
+    const { blocks } = parseMarkdown(source);
+    expect(performance.now() - begun).toBeLessThan(1000);
+    expect(blocks.length).toBeGreaterThan(0);
+  });
+
+  it('shows what lies too deep as it is written', () => {
+    expect(read(`${many('>', 60)} secret`)).toBe(`<plain>${many('>', 60)} secret</plain>`);
+  });
+});

@@ -1,0 +1,178 @@
+import MarkdownIt, { type Env, type Token } from 'markdown-it';
+import footnotes from 'markdown-it-footnote';
+import { readHtml } from './html.ts';
+import { mathSyntax } from './math-syntax.ts';
+import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
+
+/** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
+const MOST_NESTING = 50;
+/** A paragraph with more characters than this shows as it is written. */
+const LONGEST_PARAGRAPH = 20_000;
+/** So does all that comes after so many characters of a text. */
+const LONGEST_TEXT = 500_000;
+
+const markdown = new MarkdownIt({ html: true, maxNesting: MOST_NESTING })
+  .use(footnotes)
+  .use(mathSyntax);
+// Where links and pictures may lead is decided where they are drawn.
+markdown.validateLink = () => true;
+markdown.normalizeLink = (url) => url;
+markdown.normalizeLinkText = (url) => url;
+markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
+  for (const token of tokens) {
+    if (token.type !== 'inline' || token.content.length > LONGEST_PARAGRAPH) continue;
+    token.children ??= [];
+    md.inline.parse(token.content, md, env, token.children);
+  }
+});
+
+const decode = (text: string) => markdown.utils.unescapeAll(text.replaceAll('\\', '\\\\'));
+
+/** A text that was read, in the blocks that stand below one another. */
+export interface ParsedText {
+  source: string;
+  blocks: readonly MarkdownNode[];
+  /** Something in it, such as the address of a link, holds for the whole text. */
+  hasDefinitions: boolean;
+}
+
+const NO_TEXT: ParsedText = { source: '', blocks: [], hasDefinitions: false };
+
+/**
+ * Reads a text. Where it only goes on from the previous one, its last block alone is read again.
+ * What has not changed stays the same object.
+ */
+export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
+  const known = source.startsWith(previous.source) ? previous : NO_TEXT;
+  if (source.length === known.source.length) return known;
+  const end =
+    source.length > LONGEST_TEXT
+      ? source.lastIndexOf('\n', LONGEST_TEXT) + 1 || LONGEST_TEXT
+      : source.length;
+
+  const finished = known.hasDefinitions ? [] : known.blocks.slice(0, -1);
+  const start = known.hasDefinitions ? 0 : (known.blocks.at(-1)?.start ?? 0);
+  const tail = readBlocks(source.slice(start, end), start);
+  // They hold for what stands before them, too.
+  const isWhole = start === 0 || !tail.hasDefinitions;
+  const { blocks, hasDefinitions } = isWhole ? tail : readBlocks(source.slice(0, end), 0);
+  if (end < source.length) blocks.push(plainBlock(source.slice(end), end));
+  const before = isWhole ? finished : [];
+  const kept = keepChildren(known.blocks.slice(before.length), blocks);
+  return { source, blocks: [...before, ...(kept as MarkdownNode[])], hasDefinitions };
+}
+
+const plainBlock = (text: string, start: number): MarkdownNode => ({
+  tag: 'plain',
+  attributes: {},
+  children: [text],
+  start,
+  end: start + text.length,
+});
+
+/** Reads the blocks of a text that begins at `offset` of the source. */
+function readBlocks(text: string, offset: number) {
+  const env: Env = {};
+  const tokens = markdown.parse(text, env);
+  const lines = [0];
+  for (const { index, 0: mark } of text.matchAll(/\r\n?|\n/g)) lines.push(index + mark.length);
+  const offsetOf = (line: number) => offset + (lines[line] ?? text.length);
+  const lineAt = (line: number) => text.slice(lines[line], lines[line + 1]);
+
+  const blocks: MarkdownNode[] = [];
+  let builder = new TreeBuilder();
+  let [start, isTooDeep] = [offset, false];
+  const finish = (end: number) => {
+    const [block] = builder.children;
+    if (isTooDeep) blocks.push(plainBlock(text.slice(start - offset, end - offset), start));
+    else if (typeof block === 'object') blocks.push({ ...block, start, end });
+    builder = new TreeBuilder();
+    isTooDeep = false;
+  };
+  for (const token of tokens) {
+    if (token.level === 0 && token.nesting >= 0 && !builder.isOpen) {
+      const next = token.map ? offsetOf(token.map[0]) : offset + text.length;
+      finish(next);
+      start = next;
+    }
+    isTooDeep ||= token.level >= MOST_NESTING - 1;
+    addToken(builder, token, { offsetOf, lineAt });
+  }
+  finish(offset + text.length);
+  return { blocks, hasDefinitions: Boolean(env.references ?? env['footnotes']) };
+}
+
+/** Elements of HTML that may hold blocks of Markdown between their two ends. */
+const AROUND_BLOCKS = new Set(['blockquote', 'details', 'div']);
+
+interface Lines {
+  offsetOf(line: number): number;
+  lineAt(line: number): string;
+}
+
+function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Lines): void {
+  const { type, map, content, nesting } = token;
+  const place = map ? { start: offsetOf(map[0]), end: offsetOf(map[1]) } : {};
+  if (type === 'inline') addParagraph(builder, token);
+  else if (type === 'html_block') {
+    if (!builder.isOpen) builder.open({ tag: 'html', attributes: {}, ...place });
+    readHtml(content, builder, decode);
+    builder.closeHtmlExcept(AROUND_BLOCKS);
+    if (builder.isIn('html')) builder.close();
+  } else if (type === 'fence' || type === 'code_block') {
+    const [language = ''] = decode(token.info).trim().split(/\s/);
+    const code = content.replace(/\n$/, '');
+    const [first, end] = map ?? [0, 0];
+    const isClosed = end - first > 1 && /(?:`{3,}|~{3,})\s*$/.test(lineAt(end - 1));
+    builder.add({ tag: 'fence', attributes: { language, code, isClosed }, children: [], ...place });
+  } else if (type === 'footnote_block_open') {
+    builder.open({ tag: 'ol', attributes: { className: 'footnotes' } });
+  } else if (type === 'footnote_open') {
+    builder.open({ tag: 'li', attributes: { 'data-footnote': numberOf(token) } });
+  } else if (nesting > 0)
+    builder.open({ tag: token.tag, attributes: attributesOf(token), ...place });
+  else if (nesting < 0) builder.close();
+  else addInline(builder, token);
+}
+
+function addParagraph(builder: TreeBuilder, { content, children }: Token): void {
+  if (content.length > LONGEST_PARAGRAPH) {
+    builder.add({ tag: 'plain', attributes: {}, children: [content] });
+    return;
+  }
+  const [first] = children ?? [];
+  const task = builder.isIn('li', 'p') && /^\[([ xX])\]\s/.exec(first?.content ?? '');
+  if (first && task) {
+    builder.add({ tag: 'task', attributes: { isDone: task[1] !== ' ' }, children: [] });
+    first.content = first.content.slice(task[0].length);
+  }
+  for (const child of children ?? []) addInline(builder, child);
+}
+
+function addInline(builder: TreeBuilder, token: Token): void {
+  const { type, tag, content, nesting } = token;
+  if (type === 'html_inline') readHtml(content, builder, decode);
+  else if (type === 'softbreak') builder.add('\n');
+  else if (type === 'code_inline') builder.add({ tag, attributes: {}, children: [content] });
+  else if (type === 'math') {
+    builder.add({ tag: 'math', attributes: { isBlock: token.block }, children: [content] });
+  } else if (type === 'footnote_ref') {
+    builder.add({ tag: 'footnote', attributes: { number: numberOf(token) }, children: [] });
+  } else if (type === 'image') {
+    const alt = token.children?.map((child) => child.content).join('') ?? '';
+    builder.add({ tag, attributes: { ...attributesOf(token), alt }, children: [] });
+  } else if (nesting > 0) builder.open({ tag, attributes: attributesOf(token) });
+  else if (nesting < 0) builder.close();
+  else if (tag) builder.add({ tag, attributes: {}, children: [] });
+  else builder.add(content);
+}
+
+const numberOf = ({ meta }: Token) => Number(meta?.['id']) + 1;
+
+function attributesOf({ attrs }: Token): MarkdownNode['attributes'] {
+  return Object.fromEntries(
+    (attrs ?? []).map(([name, value]) =>
+      name === 'style' ? ['align', String(value).replace('text-align:', '')] : [name, value],
+    ),
+  );
+}

@@ -1,0 +1,131 @@
+import { useContext, useEffect, useState } from 'react';
+import { api, useTranslator } from '#renderer/foundation';
+import { Button } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { VideoSource } from '#shared/ipc';
+import { legibleName } from '#shared/legible';
+import { localFilePath } from './places.ts';
+import { MarkdownScopeContext } from './scope.ts';
+import { WebMedia } from './web-media.tsx';
+
+/** Lends the address of a video for as long as somebody can see it. */
+function useVideoPreview(path: string | undefined, attempt: number) {
+  const sessionId = useAppStore((state) => state.activeSessionId);
+  const [preview, setPreview] = useState<VideoSource>();
+  const [hasFailed, setFailed] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks anew
+  useEffect(() => {
+    let isOver = false;
+    let lent = '';
+    const release = (url: string) => void api.fsVideoRelease(url).catch(() => {});
+    const acquire = async () => {
+      const { match } = path ? await api.fsResolveRef(path, sessionId) : { match: null };
+      if (!match) throw new Error('Video not found');
+      const source = await api.fsVideoSource(match.absolutePath);
+      if (isOver) return release(source.url);
+      lent = source.url;
+      setPreview(source);
+    };
+    setPreview(undefined);
+    setFailed(false);
+    acquire().catch(() => !isOver && setFailed(true));
+    return () => {
+      isOver = true;
+      if (lent) release(lent);
+    };
+  }, [path, sessionId, attempt]);
+  return { preview, hasFailed };
+}
+
+/** Plays a video that a text speaks of: one of the disk, or after a press, one of the web. */
+export function LocalVideo({ source, label = '' }: { source: string; label?: string }) {
+  const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
+  const [attempt, setAttempt] = useState(0);
+  const retry = () => setAttempt(attempt + 1);
+  if (/^https?:/i.test(source)) {
+    return (
+      <WebMedia url={source} label={label}>
+        <Player key={attempt} url={source} name={label} onRetry={retry} />
+      </WebMedia>
+    );
+  }
+  const path = localFilePath(source, workspaceRoot, baseDir);
+  return <DiskVideo path={path} label={label} attempt={attempt} onRetry={retry} />;
+}
+
+function DiskVideo(props: {
+  path: string | undefined;
+  label: string;
+  attempt: number;
+  onRetry(): void;
+}) {
+  const { path, label, attempt, onRetry } = props;
+  const { t } = useTranslator();
+  const { preview, hasFailed } = useVideoPreview(path, attempt);
+  const [isSaving, setSaving] = useState(false);
+  const save = async (url: string) => {
+    const { showToast } = useAppStore.getState();
+    setSaving(true);
+    try {
+      const { canceled } = await api.fsVideoSave(url);
+      if (!canceled) showToast(t('chat.video.saved'), { variant: 'success' });
+    } catch {
+      showToast(t('chat.video.saveFailed'), { variant: 'error' });
+    }
+    setSaving(false);
+  };
+  return (
+    <Player
+      key={preview?.url}
+      url={preview?.url}
+      name={label || preview?.name || ''}
+      hasFailed={hasFailed}
+      onRetry={onRetry}
+    >
+      {preview && (
+        <Button size="sm" variant="ghost" disabled={isSaving} onClick={() => save(preview.url)}>
+          {t('chat.video.save')}
+        </Button>
+      )}
+    </Player>
+  );
+}
+
+function Player(props: {
+  url: string | undefined;
+  name: string;
+  hasFailed?: boolean;
+  onRetry(): void;
+  children?: React.ReactNode;
+}) {
+  const { url, name, onRetry, children } = props;
+  const { t } = useTranslator();
+  const [isBroken, setBroken] = useState(false);
+  const hasFailed = props.hasFailed || isBroken;
+  return (
+    <span className="chat-video">
+      {url && (
+        // biome-ignore lint/a11y/useMediaCaption: what the agent finds has none
+        <video
+          controls
+          playsInline
+          preload="metadata"
+          src={url}
+          aria-label={t('chat.video.player')}
+          onError={() => setBroken(true)}
+        />
+      )}
+      {!url && !hasFailed && <span role="status">{t('common.loading')}</span>}
+      {hasFailed && <span role="alert">{t('chat.video.previewFailed')}</span>}
+      <span className="chat-video-actions">
+        <span className="chat-video-name truncate">{legibleName(name)}</span>
+        {children}
+        {hasFailed && (
+          <Button size="sm" variant="ghost" onClick={onRetry}>
+            {t('chat.video.retry')}
+          </Button>
+        )}
+      </span>
+    </span>
+  );
+}

@@ -1,0 +1,60 @@
+import { type ReactNode, useSyncExternalStore } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ImageIcon } from '#renderer/kit';
+import { legibleName } from '#shared/legible';
+
+/*
+ * A picture of the web tells its host who reads it, and when, and its address can carry what the
+ * agent knows. So none is fetched before the user has pressed a button that names the host. The
+ * desktop holds the page to that as well; it hears of the press by `data-picture-host`.
+ */
+
+const allowedHosts = new Set<string>();
+const listeners = new Set<() => void>();
+
+function subscribe(listener: () => void) {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+function allowHost(host: string) {
+  allowedHosts.add(host);
+  for (const listener of [...listeners]) listener();
+}
+
+/** Shows what lies on the web, or until its host is allowed, a button that asks for it. */
+export function WebMedia(props: { url: string; label: string; children: ReactNode }) {
+  const { url, label, children } = props;
+  const { t } = useTranslator();
+  const host = URL.canParse(url) ? new URL(url).host : '';
+  const isAllowed = useSyncExternalStore(subscribe, () => allowedHosts.has(host));
+  if (isAllowed) return children;
+  return (
+    <button
+      type="button"
+      className="chat-image-chip"
+      data-picture-host={host}
+      disabled={!host}
+      onClick={(event) => {
+        // It may stand in a link.
+        event.preventDefault();
+        event.stopPropagation();
+        allowHost(host);
+      }}
+    >
+      <ImageIcon size={14} />
+      {label && <span>{legibleName(label)}</span>}
+      <span className="chat-image-host">{t('chat.loadFromHost', { host })}</span>
+    </button>
+  );
+}
+
+/** Sound of the web. */
+export function WebAudio({ url }: { url: string }) {
+  return (
+    <WebMedia url={url} label="">
+      {/* biome-ignore lint/a11y/useMediaCaption: what the agent finds has none */}
+      <audio className="chat-audio" controls preload="metadata" src={url} />
+    </WebMedia>
+  );
+}
