@@ -255,6 +255,8 @@ export function createApplicationLifecycle({
         logger.app('lifecycle', 'error', 'main window could not be opened again', {
           data: messageOf(error),
         });
+        // Where no window opens, nobody can answer the question.
+        state.quitConfirmed = true;
         application.quit();
       });
     },
