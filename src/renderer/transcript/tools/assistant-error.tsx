@@ -2,7 +2,7 @@ import './assistant-error.css';
 import { useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { providerDisplayLabel, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { isCertificateVerificationError } from '#shared/errors';
 import { record } from '#shared/values';
@@ -33,16 +33,18 @@ export function AssistantErrorBlock({ message }: { message: TranscriptMessage })
 
 function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageError }) {
   const { message, error } = props;
+  const { providerId, modelId } = message;
   const { t, find } = useTranslator();
   const [showsDetails, setShowsDetails] = useState(true);
   const toggle = useRef<HTMLButtonElement>(null);
   const notifyAnchor = useDisclosureAnchorNotifier();
   const isRunning = useIsRunning();
+  const provider = useAppStore((state) => state.providers.find(({ id }) => id === providerId));
   const { sendPrompt, setSettingsTab, dismissAssistantErrorMessage } = useAppStore.getState();
   const text = find(textKeyOf(error)) ?? t('chat.responseFailed');
   const facts = [
-    [t('chat.errorProvider'), message.providerId],
-    [t('chat.errorModel'), message.modelId],
+    [t('chat.errorProvider'), provider ? providerDisplayLabel(provider) : providerId],
+    [t('chat.errorModel'), modelId],
   ].filter(([, value]) => value);
   return (
     <section className="message-error" aria-label={t('chat.responseError')}>

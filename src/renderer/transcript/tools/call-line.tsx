@@ -131,7 +131,8 @@ function CallState({ message }: { message: TranscriptMessage }) {
 }
 
 /** All that a closed row tells of its call behind the name. */
-export function CallLine({ message, agentName }: CallSummaryProps) {
+export function CallLine(props: CallSummaryProps & { isAsked: boolean }) {
+  const { message, agentName, isAsked } = props;
   const { t } = useTranslator();
   const { toolName, toolArgs } = message;
   const change = workspaceChangeOf(message);
@@ -140,7 +141,7 @@ export function CallLine({ message, agentName }: CallSummaryProps) {
     <>
       <CallSummary message={message} agentName={agentName} />
       {change ? <DiffCounts {...change} /> : <ToolChips message={message} />}
-      <CallState message={message} />
+      {!isAsked && <CallState message={message} />}
       {command && <BlockCopyButton text={command} label={t('chat.toolBlockCommand')} />}
     </>
   );

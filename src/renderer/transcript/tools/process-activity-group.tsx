@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { StepsIcon } from '#renderer/kit';
+import { joinClassNames, StepsIcon } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
 import type { ActivityItem } from '../projection/entries.ts';
 import { activityPreview, activitySummary } from './activity.ts';
@@ -33,7 +33,14 @@ export function ProcessActivityGroup(props: ProcessActivityGroupProps) {
       summary={
         <>
           {step && !second && !disclosure.open && (
-            <bdi className="tool-row-summary truncate">{legibleName(activityPreview(step))}</bdi>
+            <bdi
+              className={joinClassNames(
+                'tool-row-summary truncate',
+                step.kind === 'tool' && 'is-code',
+              )}
+            >
+              {legibleName(activityPreview(step))}
+            </bdi>
           )}
           {tools > 0 && thinking > 0 && (
             <span className="tool-row-detail">{t('chat.activityIncludesThinking')}</span>

@@ -160,23 +160,21 @@ function ToolBlockBody({ block, wraps }: { block: ToolResultBlock; wraps: boolea
 
 interface ToolBlockProps {
   block: ToolResultBlock;
-  /** The only one: the row has said what it is. */
-  isAlone: boolean;
+  /** Else only screen readers hear what it is. */
+  showsName: boolean;
   plain: boolean;
   isLive: boolean;
   wraps: boolean;
 }
 
-function ToolBlock({ block, isAlone, plain, isLive, wraps }: ToolBlockProps) {
+function ToolBlock({ block, showsName, plain, isLive, wraps }: ToolBlockProps) {
   const { t } = useTranslator();
   const label = block.label ?? t(TOOL_BLOCK_LABEL_KEYS[block.role]);
   const body = <ToolBlockBody block={block} wraps={wraps} />;
   return (
     <section className={joinClassNames('tool-block', `is-${block.kind}`, plain && 'is-plain')}>
       <div className="tool-row-section-head">
-        <span className={isAlone || plain || block.kind === 'note' ? 'sr-only' : undefined}>
-          {label}
-        </span>
+        <span className={showsName ? undefined : 'sr-only'}>{label}</span>
         {!plain && <BlockCopyButton text={blockCopyText(block)} label={label} />}
       </div>
       {block.kind === 'note' ? body : <Fold isLive={isLive}>{body}</Fold>}
@@ -190,20 +188,20 @@ export interface ToolBlocksProps {
   plain?: boolean;
   /** The call still runs. */
   isLive?: boolean;
-  /** Breaks long lines, so that nothing is out of sight at the right. */
+  /** Breaks long lines, so that nothing is out of sight at the right. Names no blocks. */
   wraps?: boolean;
 }
 
 /** What a call was given and gave back. */
 export const ToolBlocks = memo(function ToolBlocks(props: ToolBlocksProps) {
   const { blocks, plain = false, isLive = false, wraps = false } = props;
-  const isAlone = blocks.filter(({ kind }) => kind !== 'note').length < 2;
+  const needsNames = !plain && !wraps && blocks.filter(({ kind }) => kind !== 'note').length > 1;
   return blocks.map((block, index) => (
     <ToolBlock
       // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the body
       key={index}
       block={block}
-      isAlone={isAlone}
+      showsName={needsNames && block.kind !== 'note'}
       plain={plain}
       isLive={isLive}
       wraps={wraps}

@@ -2,7 +2,7 @@ import './tool-row.css';
 import { memo, useId, useLayoutEffect, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { AgentIcon, DownIcon, StatusMark, TooltipButton } from '#renderer/kit';
-import { workspaceChangeOf } from '#renderer/store';
+import { useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { Markdown } from '../markdown/index.ts';
 import type { DelegateGroup, DelegateItem } from '../projection/delegates.ts';
@@ -57,6 +57,17 @@ function CallBody({ message, hideReport }: { message: TranscriptMessage; hideRep
   return <ToolBlocks blocks={blocks} plain={isCommand} isLive={message.toolStatus === 'running'} />;
 }
 
+/** Whether the user is being asked about a call. The question shows all of it. */
+function useIsAsked({ toolStatus, toolCallId }: TranscriptMessage): boolean {
+  return useAppStore(
+    ({ pendingPermissions }) =>
+      toolStatus === 'running' &&
+      Object.values(pendingPermissions)
+        .flat()
+        .some((request) => request.toolCallId === toolCallId),
+  );
+}
+
 /** One call of a tool: what it did in a line, and all of it behind that. */
 export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
   const { message, delegate, autoOpen = false, imagesInTurn = false } = props;
@@ -67,8 +78,9 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
   const state = toolState(message);
   const isRunning = state === 'running';
   const hasFailed = state === 'failed';
+  const isAsked = useIsAsked(message);
   const disclosure = useDisclosure(
-    autoOpen && (isRunning || state === 'done'),
+    autoOpen && !isAsked && (isRunning || state === 'done'),
     useRevealRequest(id),
     disclosureKey('tool', id),
   );
@@ -91,7 +103,7 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
         isRunning={isRunning}
         summary={
           <>
-            <CallLine message={message} agentName={agentName} />
+            <CallLine message={message} agentName={agentName} isAsked={isAsked} />
             <span className="sr-only" role="status">
               {status}
             </span>
