@@ -1,4 +1,4 @@
-import type { AppState, SessionRow } from '#renderer/store';
+import type { AppState, QueuedPromptItem, SessionRow } from '#renderer/store';
 import type { PlanProposal, TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
 import type { ProviderRow } from '#shared/models';
@@ -144,6 +144,15 @@ const running = (messages: TranscriptMessage[]): Partial<AppState> => ({
   runningSessions: { times: true },
 });
 
+const queued = (content: string, priority?: number): QueuedPromptItem => ({
+  id: content,
+  sessionId: 'times',
+  content,
+  draft: { text: content, fileReferences: [] },
+  createdAt: 0,
+  ...(priority !== undefined && { priority }),
+});
+
 const PLAN = `# Cache the tide tables
 
 Tide tables change once a year, yet every visit asks the service for them.
@@ -259,6 +268,53 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
       message({ content: 'Yes: a table is 14 kB and valid for a year. Here is my plan.' }),
     ],
     pendingPlans: { tides: PROPOSAL },
+    planCheckpoints: { tides: PROPOSAL },
+  }),
+  question: () => ({
+    ...running([
+      prompt('Move the map to vector tiles. It must stay quick on old phones.'),
+      message({
+        content:
+          'The tiles can be drawn once and kept on the phone. Three things are yours to decide before I draw the first one.',
+        usage: {
+          inputTokens: 30_000,
+          outputTokens: 800,
+          totalTokens: 35_800,
+          cacheReadTokens: 5000,
+        },
+      }),
+    ]),
+    pendingAsks: {
+      times: [
+        {
+          requestId: 'ask',
+          sessionId: 'times',
+          toolCallId: 'call',
+          questions: [
+            {
+              question: 'What should the map show while the tiles are loading?',
+              options: [
+                'The last map, slightly dimmed',
+                'Only the coastline',
+                'Nothing but the names of the quays',
+              ],
+            },
+            {
+              question: 'Which harbours come first?',
+              options: ['Esbjerg', 'Skagen', 'Tórshavn'],
+              multiSelect: true,
+            },
+          ],
+        },
+      ],
+    },
+    queuedPrompts: {
+      times: [
+        queued('Run the whole test suite once more', 0),
+        queued('Then add the new quay in Hirtshals'),
+        queued('Say in two sentences what changed, for the release notes'),
+      ],
+    },
   }),
 };
 

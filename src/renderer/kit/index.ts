@@ -142,6 +142,7 @@ export {
   POPUP_ANCHOR_GAP,
   POPUP_VIEWPORT_MARGIN,
 } from './popup-position.ts';
+export { usePressGuard } from './press-guard.ts';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
 export { SearchField, type SearchFieldProps } from './search-field.tsx';

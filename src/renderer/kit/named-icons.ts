@@ -4,6 +4,7 @@ import {
   ArrowDown,
   ArrowDownUp,
   ArrowUp,
+  ArrowUpToLine,
   Bot,
   Brain,
   Check,
@@ -14,6 +15,7 @@ import {
   Clipboard,
   Code,
   Copy,
+  CornerDownRight,
   CornerUpRight,
   Cpu,
   Download,
@@ -26,7 +28,6 @@ import {
   Globe,
   Image,
   ListChecks,
-  ListEnd,
   ListTree,
   Maximize2,
   MessageCircle,
@@ -40,7 +41,6 @@ import {
   RotateCcw,
   Scissors,
   Search,
-  SendHorizontal,
   Shield,
   Square,
   SquarePen,
@@ -93,7 +93,8 @@ export const PasteIcon = scaledIcon(Clipboard);
 export const PinIcon = scaledIcon(Pin);
 export const PlanIcon = scaledIcon(ListChecks);
 export const QuestionIcon = scaledIcon(MessageCircle);
-export const QueueIcon = scaledIcon(ListEnd);
+export const QueuedIcon = scaledIcon(CornerDownRight);
+export const QueuedNextIcon = scaledIcon(ArrowUpToLine);
 export const ReadIcon = scaledIcon(FileText);
 export const RestoreIcon = scaledIcon(ArchiveRestore);
 export const RetryIcon = scaledIcon(RotateCcw);
@@ -101,7 +102,6 @@ export const RunIcon = scaledIcon(Terminal);
 export const SearchIcon = scaledIcon(Search);
 export const SelectAllIcon = scaledIcon(TextSelect);
 export const SendIcon = scaledIcon(ArrowUp);
-export const SendNowIcon = scaledIcon(SendHorizontal);
 export const ShieldIcon = scaledIcon(Shield);
 export const SortIcon = scaledIcon(ArrowDownUp);
 export const SteerIcon = scaledIcon(CornerUpRight);

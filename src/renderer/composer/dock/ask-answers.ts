@@ -49,3 +49,8 @@ export function askAnswersOf(answers: readonly AskAnswer[]): AskAnswers {
     return answer.skipped || values.length === 0 ? null : values;
   });
 }
+
+export function answerStatus(answer: AskAnswer): 'answered' | 'skipped' | 'unanswered' {
+  if (answer.skipped) return 'skipped';
+  return answerValues(answer).length > 0 ? 'answered' : 'unanswered';
+}

@@ -25,9 +25,10 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
   const { variant = 'docked', children } = props;
   const composer = useComposerState(variant);
   const sessionId = composer.session?.id;
-  const proposal = useAppStore((state) => state.pendingPlans[sessionId ?? '']);
+  const checkpoint = useAppStore((state) => state.planCheckpoints[sessionId ?? '']);
+  const proposal = composer.approvalPending ? checkpoint : undefined;
   const ask = useAppStore((state) => firstPendingAsk(state.pendingAsks, sessionId));
-  const waiting = useAppStore((state) => remainingPendingAskCount(state.pendingAsks, sessionId));
+  const queued = useAppStore((state) => remainingPendingAskCount(state.pendingAsks, sessionId));
   const queue = useAppStore((state) => state.queuedPrompts[sessionId ?? '']);
   const permission = useAppStore((state) =>
     firstPendingPermission(state.pendingPermissions, sessionId),
@@ -42,7 +43,7 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
       <div className={`composer-dock composer-dock-${variant}`} data-composer-dock={variant}>
         {children}
         {proposal && <PlanBar key={proposal.id} proposal={proposal} />}
-        {ask && <QuestionCard key={ask.requestId} request={ask} waiting={waiting} />}
+        {ask && <QuestionCard key={ask.requestId} request={ask} queued={queued} />}
         {queue && <Queue items={queue} />}
         <Composer key={sessionId} />
       </div>

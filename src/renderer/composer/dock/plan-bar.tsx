@@ -1,8 +1,17 @@
+import './dock-card.css';
 import './plan-bar.css';
 import { useState } from 'react';
-import { showError } from '#renderer/commands';
+import { focusComposer, showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { Button, ChevronDownIcon, Menu, MenuItem, PlanIcon } from '#renderer/kit';
+import {
+  Button,
+  ChevronDownIcon,
+  Menu,
+  MenuItem,
+  ReadIcon,
+  StatusMark,
+  usePressGuard,
+} from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { Markdown } from '#renderer/transcript';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
@@ -21,9 +30,12 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
   const [mode, setMode] = useState(loadPlanApprovalMode);
   const [isBusy, setBusy] = useState(false);
   const [isOpen, setOpen] = useState(true);
-  const { id: proposalId, sessionId, turnId, toolCallId, version, kind, artifact, plan } = proposal;
+  const guard = usePressGuard(proposal.id);
+  const { id: proposalId, sessionId, turnId, toolCallId, version, kind, artifact } = proposal;
+  const path = artifact?.relativePath.trim();
 
   const resolve = async (action: 'approve' | 'reject', targetPermissionMode?: PermissionMode) => {
+    if (isBusy) return;
     if (targetPermissionMode) {
       setMode(targetPermissionMode);
       savePlanApprovalMode(targetPermissionMode);
@@ -38,51 +50,73 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
       showError(error);
       setBusy(false);
     }
+    if (useAppStore.getState().activeSessionId === sessionId) focusComposer();
   };
-
   return (
     <section
-      className="plan-approval"
+      className="dock-card plan-approval-bar"
       aria-label={t(`${kind}.approvalRegion`)}
       aria-busy={isBusy || undefined}
+      data-kind={kind}
+      data-status={proposal.status}
+      data-execution-state={proposal.executionState ?? ''}
+      {...guard}
     >
       <p role="status" className="sr-only">
         {t(`${kind}.readyAnnouncement`)}
       </p>
       {isOpen && (
         <div className="plan-document">
-          <Markdown source={plan} />
+          <Markdown source={proposal.plan} />
         </div>
       )}
-      <div className="plan-approval-bar">
-        <PlanIcon />
-        <div className="plan-approval-title">
-          <strong className="truncate">{proposal.title.trim() || t(`${kind}.untitled`)}</strong>
+      <div className="plan-approval-title">
+        <StatusMark status="permission" label={t(`${kind}.approvalRegion`)} />
+        <h2>{proposal.title.trim() || t(`${kind}.untitled`)}</h2>
+        {path && (
           <button
             type="button"
-            className="plan-approval-artifact truncate"
+            className="plan-approval-artifact"
+            title={path}
+            aria-label={t(`${kind}.openArtifactLabel`, { path })}
             aria-expanded={isOpen}
             onClick={() => setOpen(!isOpen)}
           >
-            {artifact.relativePath}
+            <ReadIcon size={13} />
+            {t(`${kind}.openArtifact`)}
+            <code className="truncate">{path}</code>
           </button>
-        </div>
-        <Button variant="ghost" disabled={isBusy} onClick={() => resolve('reject')}>
+        )}
+      </div>
+      <div className="plan-approval-actions">
+        <Button
+          variant="ghost"
+          className="plan-approval-reject"
+          disabled={isBusy}
+          onClick={() => resolve('reject')}
+        >
           {t(`${kind}.reject`)}
         </Button>
         <span className="plan-approval-split">
-          <Button variant="primary" busy={isBusy} onClick={() => resolve('approve', mode)}>
+          <Button
+            variant="primary"
+            className="plan-approval-approve-main"
+            busy={isBusy}
+            onClick={() => resolve('approve', mode)}
+          >
             {t(isBusy ? `${kind}.approving` : `${kind}.${APPROVAL_TEXTS[mode][0]}`)}
           </Button>
           <Menu
             label={t(`${kind}.chooseApprovalMode`)}
+            menuClassName="plan-approval-menu"
             align="end"
-            side="top"
             trigger={(props) => (
               <Button
                 {...props}
                 variant="primary"
+                className="plan-approval-approve-menu"
                 disabled={isBusy}
+                title={t(`${kind}.chooseApprovalMode`)}
                 aria-label={t(`${kind}.chooseApprovalMode`)}
               >
                 <ChevronDownIcon size={14} />
@@ -93,6 +127,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
               PERMISSION_MODES.map((value) => (
                 <MenuItem
                   key={value}
+                  data-approval-mode={value}
                   checked={value === mode}
                   hint={value === 'auto' ? t(`${kind}.autoWarning`) : undefined}
                   onClick={() => {

@@ -1,130 +1,212 @@
+import './dock-card.css';
 import './question-card.css';
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { Button, Input, joinClassNames, QuestionIcon } from '#renderer/kit';
+import {
+  Button,
+  CheckIcon,
+  Input,
+  joinClassNames,
+  moveFocusByKey,
+  StatusMark,
+  usePressGuard,
+} from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { AskQuestion, AskToolRequest } from '#shared/chat';
 import {
   ASK_TOOL_CUSTOM_ANSWER,
   type AskAnswer,
+  answerStatus,
   answerValues,
   askAnswersOf,
   initialAskAnswers,
   withAskChoice,
 } from './ask-answers.ts';
 
-function Options(props: {
+interface OptionsProps {
   question: AskQuestion;
   answer: AskAnswer;
+  disabled: boolean;
   onChange(answer: AskAnswer): void;
-}) {
-  const { question, answer, onChange } = props;
+  /** Enter in the field for another answer. */
+  onEnter(): void;
+}
+
+function Options({ question, answer, disabled, onChange, onEnter }: OptionsProps) {
   const { t } = useTranslator();
   const { options, multiSelect = false } = question;
-  const choices = [
-    ...options.map((text) => ({ value: text, text, isChosen: answer.values.includes(text) })),
-    {
-      value: ASK_TOOL_CUSTOM_ANSWER,
-      text: t('askTool.customOption'),
-      isChosen: answer.customSelected,
-    },
-  ];
+  const option = (value: string, text: string, isChosen: boolean) => (
+    <button
+      key={value}
+      type="button"
+      {...{ role: multiSelect ? 'checkbox' : 'radio', 'aria-checked': isChosen }}
+      className={joinClassNames(
+        'asktool-option',
+        value === ASK_TOOL_CUSTOM_ANSWER && 'asktool-custom-option',
+        isChosen && 'selected',
+      )}
+      disabled={disabled}
+      onClick={() => onChange(withAskChoice(answer, value, question))}
+    >
+      <span className="asktool-mark">{isChosen && <CheckIcon size={12} strokeWidth={2.5} />}</span>
+      {text}
+    </button>
+  );
   return (
-    <fieldset className="asktool-options" aria-label={question.question}>
-      {choices.map(({ value, text, isChosen }) => (
-        <label key={value} className={joinClassNames('asktool-option', isChosen && 'selected')}>
-          <input
-            type={multiSelect ? 'checkbox' : 'radio'}
-            checked={isChosen}
-            onChange={() => onChange(withAskChoice(answer, value, question))}
-          />
-          {text}
-        </label>
-      ))}
+    // biome-ignore lint/a11y/noStaticElementInteractions: it moves the focus among its buttons
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name
+    <div
+      className={joinClassNames('asktool-options', multiSelect && 'is-multiple')}
+      role={multiSelect ? 'group' : 'radiogroup'}
+      aria-label={question.question}
+      onKeyDown={moveFocusByKey}
+    >
+      {options.map((text) => option(text, text, answer.values.includes(text)))}
+      {option(ASK_TOOL_CUSTOM_ANSWER, t('askTool.customOption'), answer.customSelected)}
       {answer.customSelected && (
         <Input
           className="asktool-custom-input"
           placeholder={t('askTool.customPlaceholder')}
           aria-label={t('askTool.customPlaceholder')}
           autoFocus
+          disabled={disabled}
           value={answer.customText}
           onChange={({ target }) =>
             onChange({ ...answer, customText: target.value, skipped: false })
           }
+          onKeyDown={(event: KeyboardEvent) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            if (!event.repeat) onEnter();
+          }}
         />
       )}
-    </fieldset>
+    </div>
   );
 }
 
+const MARKS = { answered: 'completed', skipped: 'stopped', unanswered: 'selected' } as const;
+
+interface Answers {
+  answers: AskAnswer[];
+  /** The question on screen. */
+  current: number;
+}
+
+/** What has been answered of a request is there again when its session is. */
+const begun = new WeakMap<AskToolRequest, Answers>();
+
+function useAnswers(request: AskToolRequest): [Answers, (next: Answers) => void] {
+  const [answers, setAnswers] = useState(
+    () => begun.get(request) ?? { answers: initialAskAnswers(request.questions), current: 0 },
+  );
+  const keep = (next: Answers) => {
+    begun.set(request, next);
+    setAnswers(next);
+  };
+  return [answers, keep];
+}
+
+export interface QuestionCardProps {
+  request: AskToolRequest;
+  /** How many requests wait behind this one. */
+  queued?: number;
+}
+
 /** What the agent wants to know, one question after the other. */
-export function QuestionCard(props: { request: AskToolRequest; waiting: number }) {
-  const { request, waiting } = props;
+export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
   const { t } = useTranslator();
   const { questions, requestId, sessionId } = request;
-  const [answers, setAnswers] = useState(() => initialAskAnswers(questions));
-  const [current, setCurrent] = useState(0);
+  const [{ answers, current }, setAnswers] = useAnswers(request);
   const [isBusy, setBusy] = useState(false);
+  const guard = usePressGuard(current);
   const [question, answer] = [questions[current], answers[current]];
+  if (!question || !answer) return null;
 
   const submit = async (given: (string[] | null)[]) => {
+    if (isBusy) return;
     setBusy(true);
     try {
-      await useAppStore.getState().resolveAsk(sessionId, { sessionId, requestId, answers: given });
+      await useAppStore.getState().resolveAsk(sessionId, { requestId, sessionId, answers: given });
     } catch (error) {
       showError(error);
       setBusy(false);
     }
   };
-  const change = (next: AskAnswer) => {
-    const changed = answers.with(current, next);
-    setAnswers(changed);
-    return changed;
-  };
-  const goOn = (given: AskAnswer[]) =>
-    current + 1 < questions.length ? setCurrent(current + 1) : void submit(askAnswersOf(given));
-
-  if (!question || !answer) return null;
   const isLast = current + 1 === questions.length;
+  const goOn = (given: AskAnswer) => {
+    const next = answers.with(current, given);
+    setAnswers({ answers: next, current: isLast ? current : current + 1 });
+    if (isLast) void submit(askAnswersOf(next));
+  };
+  const next = () => goOn(answerValues(answer).length > 0 ? answer : { ...answer, skipped: true });
+  const skip = () => goOn({ ...answer, values: [], customSelected: false, skipped: true });
+
   return (
     <section
-      className="asktool-card"
+      className="dock-card asktool-card"
       aria-label={t('askTool.title')}
       aria-busy={isBusy || undefined}
+      {...guard}
     >
       <header>
-        <QuestionIcon />
-        <h2>{question.question}</h2>
-        {questions.length > 1 && (
-          <span className="asktool-progress tabular">
-            {t('askTool.progress', { current: current + 1, total: questions.length })}
-          </span>
+        <StatusMark status="permission" label={t('askTool.title')} />
+        <span role="status">{t('askTool.title')}</span>
+        {queued > 0 && (
+          <span className="asktool-queued">{t('askTool.queued', { count: queued })}</span>
         )}
-      </header>
-      <Options key={current} question={question} answer={answer} onChange={change} />
-      <footer>
-        {waiting > 0 && (
-          <span className="permission-waiting">{t('askTool.queued', { count: waiting })}</span>
-        )}
-        <Button variant="ghost" disabled={isBusy} onClick={() => submit(questions.map(() => null))}>
-          {t('askTool.decline')}
-        </Button>
-        <Button
-          variant="ghost"
+        <button
+          type="button"
+          className="asktool-decline"
           disabled={isBusy}
-          onClick={() =>
-            goOn(change({ ...answer, values: [], customSelected: false, skipped: true }))
-          }
+          onClick={() => submit(questions.map(() => null))}
         >
+          {t('askTool.decline')}
+        </button>
+      </header>
+      <h2>{question.question}</h2>
+      <Options
+        key={current}
+        question={question}
+        answer={answer}
+        disabled={isBusy}
+        onChange={(changed) => setAnswers({ answers: answers.with(current, changed), current })}
+        onEnter={next}
+      />
+      <footer>
+        {questions.length > 1 && (
+          // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+          <div role="group" aria-label={t('askTool.indicatorLabel')} className="asktool-indicators">
+            {answers.map((one, index) => {
+              const status = answerStatus(one);
+              const label = t(`askTool.status.${status}`, { number: index + 1 });
+              const isCurrent = index === current;
+              return (
+                <button
+                  // biome-ignore lint/suspicious/noArrayIndexKey: questions keep their places
+                  key={index}
+                  type="button"
+                  className={joinClassNames('asktool-indicator', status, isCurrent && 'current')}
+                  aria-current={isCurrent ? 'step' : undefined}
+                  aria-label={label}
+                  title={label}
+                  disabled={isBusy}
+                  onClick={() => setAnswers({ answers, current: index })}
+                >
+                  <StatusMark status={isCurrent ? 'unread' : MARKS[status]} label={label} />
+                </button>
+              );
+            })}
+            <span className="tabular">
+              {t('askTool.progress', { current: current + 1, total: questions.length })}
+            </span>
+          </div>
+        )}
+        <Button variant="ghost" disabled={isBusy} onClick={skip}>
           {t('askTool.skip')}
         </Button>
-        <Button
-          variant="primary"
-          busy={isBusy}
-          disabled={answerValues(answer).length === 0}
-          onClick={() => goOn(answers)}
-        >
+        <Button variant="primary" busy={isBusy} onClick={next}>
           {t(isLast ? 'askTool.submit' : 'askTool.next')}
         </Button>
       </footer>

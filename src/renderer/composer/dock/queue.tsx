@@ -1,14 +1,16 @@
 import './queue.css';
+import type { MouseEvent } from 'react';
+import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
-  DeleteIcon,
+  CloseIcon,
   DownIcon,
   EditIcon,
-  joinClassNames,
-  QueueIcon,
-  SendNowIcon,
+  QueuedIcon,
+  QueuedNextIcon,
   TooltipButton,
   UpIcon,
+  usePressGuard,
 } from '#renderer/kit';
 import {
   draftKey,
@@ -18,73 +20,87 @@ import {
   type QueuedPromptItem,
   useAppStore,
 } from '#renderer/store';
+import { useComposer } from './composer-context.ts';
 
-interface QueuedPromptProps {
-  item: QueuedPromptItem;
-  isFirst: boolean;
-  isLast: boolean;
+/** What is being written is never lost for a prompt that waits. */
+function edit({ id, sessionId }: QueuedPromptItem, busyText: string): void {
+  const { showToast, editQueuedPrompt } = useAppStore.getState();
+  const written = getDraft(draftKey(sessionId));
+  if (written?.text.trim() || written?.fileReferences.length) showToast(busyText);
+  else editQueuedPrompt(id);
 }
 
-function QueuedPrompt({ item, isFirst, isLast }: QueuedPromptProps) {
+/** Whoever removes prompts with the keyboard goes on with the next one. */
+async function remove({ id }: QueuedPromptItem, { currentTarget }: MouseEvent): Promise<void> {
+  const row = currentTarget.closest('li');
+  const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
+  await useAppStore.getState().removeQueuedPrompt(id);
+  if (document.activeElement !== document.body) return;
+  const button = neighbour?.querySelector<HTMLElement>('button:last-of-type');
+  if (button?.isConnected) button.focus();
+  else focusComposer();
+}
+
+function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
   const { t } = useTranslator();
-  const { id, content } = item;
-  const { moveQueuedPrompt, sendQueuedNow, editQueuedPrompt, removeQueuedPrompt } =
-    useAppStore.getState();
+  const { approvalPending } = useComposer();
+  const { moveQueuedPrompt, sendQueuedNow } = useAppStore.getState();
+  const { id, content, draft } = item;
   const isPending = isPendingQueuedPrompt(item);
   const isNext = isPrioritizedQueuedPrompt(item);
-  const edit = () => {
-    const isWriting = getDraft(draftKey(item.sessionId))?.text.trim();
-    if (isWriting) useAppStore.getState().showToast(t('chat.editQueuedPromptBusy'));
-    else editQueuedPrompt(id);
-  };
+  const names = draft.fileReferences.map(({ name }) => name).join(', ');
+  const text = content.trim() || names || t('chat.queuedPromptEmpty');
   return (
-    <li
-      className={joinClassNames(isNext && 'is-next')}
-      title={isNext ? t('chat.sendNowPending') : undefined}
-    >
-      <QueueIcon size={14} />
-      <span className="truncate">{content || t('chat.queuedPromptEmpty')}</span>
-      {!isPending && !isNext && (
-        <>
-          {!isFirst && (
-            <TooltipButton
-              className="icon-btn"
-              tooltip={t('chat.moveQueuedPromptUp')}
-              onClick={() => moveQueuedPrompt(id, 'up')}
-            >
-              <UpIcon size={14} />
-            </TooltipButton>
-          )}
-          {!isLast && (
-            <TooltipButton
-              className="icon-btn"
-              tooltip={t('chat.moveQueuedPromptDown')}
-              onClick={() => moveQueuedPrompt(id, 'down')}
-            >
-              <DownIcon size={14} />
-            </TooltipButton>
-          )}
+    <li data-testid="queued-prompt" data-priority={isNext}>
+      {isNext ? <QueuedNextIcon size={14} /> : <QueuedIcon size={14} />}
+      <span className="queued-prompt-text truncate" title={text}>
+        {text}
+      </span>
+      {isPending || isNext ? (
+        <span className="queued-prompt-state">
+          {t(isPending ? 'common.saving' : 'chat.sendNowPending')}
+        </span>
+      ) : (
+        <span className="queued-prompt-actions">
           <TooltipButton
             className="icon-btn"
-            tooltip={t('chat.sendNow')}
+            tooltip={t('chat.moveQueuedPromptUp')}
+            onClick={() => moveQueuedPrompt(id, 'up')}
+          >
+            <UpIcon size={14} />
+          </TooltipButton>
+          <TooltipButton
+            className="icon-btn"
+            tooltip={t('chat.moveQueuedPromptDown')}
+            onClick={() => moveQueuedPrompt(id, 'down')}
+          >
+            <DownIcon size={14} />
+          </TooltipButton>
+          <button
+            type="button"
+            className="queued-prompt-send"
+            disabled={approvalPending}
             onClick={() => sendQueuedNow(id)}
           >
-            <SendNowIcon size={14} />
-          </TooltipButton>
-          <TooltipButton className="icon-btn" tooltip={t('chat.editQueuedPrompt')} onClick={edit}>
+            {t('chat.sendNow')}
+          </button>
+          <TooltipButton
+            className="icon-btn"
+            tooltip={t('chat.editQueuedPrompt')}
+            onClick={() => edit(item, t('chat.editQueuedPromptBusy'))}
+          >
             <EditIcon size={14} />
           </TooltipButton>
-        </>
+        </span>
       )}
-      {!isPending && (
-        <TooltipButton
-          className="icon-btn"
-          tooltip={t('chat.removeQueuedPrompt')}
-          onClick={() => removeQueuedPrompt(id)}
-        >
-          <DeleteIcon size={14} />
-        </TooltipButton>
-      )}
+      <TooltipButton
+        className="icon-btn"
+        tooltip={t('chat.removeQueuedPrompt')}
+        disabled={isPending}
+        onClick={(event) => remove(item, event)}
+      >
+        <CloseIcon size={14} />
+      </TooltipButton>
     </li>
   );
 }
@@ -92,15 +108,12 @@ function QueuedPrompt({ item, isFirst, isLast }: QueuedPromptProps) {
 /** The prompts that wait for the running turn. */
 export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
+  // Where one has gone, the next one moves under the pointer.
+  const guard = usePressGuard(items.length);
   return (
-    <ul className="queued-prompts" aria-label={t('chat.queuedPrompts')}>
-      {items.map((item, index) => (
-        <QueuedPrompt
-          key={item.id}
-          item={item}
-          isFirst={index === 0}
-          isLast={index === items.length - 1}
-        />
+    <ul className="queued-prompts" aria-label={t('chat.queuedPrompts')} {...guard}>
+      {items.map((item) => (
+        <QueuedPrompt key={item.id} item={item} />
       ))}
     </ul>
   );

@@ -6,6 +6,7 @@ import { useAppStore } from '#renderer/store';
 import { toolUsageByName } from '#renderer/transcript';
 import type { CompactionMark, TranscriptMessage } from '#shared/chat';
 import { formatTokenCount, positiveTokenCount } from '#shared/models';
+import { useBlockedReason } from '../dock/blocked-reason.ts';
 import { useComposer } from '../dock/composer-context.ts';
 import { contextUsageSummary } from './context-summary.ts';
 import {
@@ -81,6 +82,7 @@ function Details({ usage: context }: { usage: ContextUsage }) {
     normalizeContextUsageDisplay(state.settings?.contextUsageDisplay),
   );
   const [isCompacting, setCompacting] = useState(false);
+  const blockedReason = useBlockedReason();
   const summary = contextUsageSummary(messages, providerModels, providers, marks);
   if (!summary) return null;
 
@@ -116,7 +118,7 @@ function Details({ usage: context }: { usage: ContextUsage }) {
         <span>{shown.percent}%</span>
       </header>
       <div className="context-bar" aria-hidden="true">
-        <span style={{ width: `${context.usedRatio * 100}%` }} />
+        <span style={{ width: `${shown.ratio * 100}%` }} />
       </div>
       <dl>
         <Figure label={t('chat.usageContextWindow')}>
@@ -169,6 +171,7 @@ function Details({ usage: context }: { usage: ContextUsage }) {
           size="sm"
           busy={isCompacting}
           disabled={runActive || controlsBlocked}
+          title={runActive ? t('chat.sendNowPending') : blockedReason}
           onClick={compact}
         >
           {t(isCompacting ? 'chat.compactingContext' : 'chat.compactContext')}

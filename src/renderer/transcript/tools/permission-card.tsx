@@ -1,40 +1,14 @@
 import './permission-card.css';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { focusComposer, showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { Button, StatusMark, TooltipButton } from '#renderer/kit';
+import { Button, StatusMark, TooltipButton, usePressGuard } from '#renderer/kit';
 import { type PendingPermission, useAppStore } from '#renderer/store';
 import type { PermissionDecision } from '#shared/chat';
 import { pendingRequestSecondsLeft } from '../projection/durations.ts';
 import { useNow } from '../use-now.ts';
 import { permissionBlocks } from './permission-blocks.ts';
 import { ToolBlocks } from './tool-body.tsx';
-
-const GUARD_MS = 500;
-
-/**
- * Whoever presses a button in the first moment after it has come into view meant what stood there
- * before: the second press of a double click must not answer the next request.
- */
-function usePressGuard(isInView: boolean) {
-  const [guard] = useState(() => ({ openAt: 0, isEarly: false }));
-  useLayoutEffect(() => {
-    if (isInView) guard.openAt = performance.now() + GUARD_MS;
-  }, [isInView, guard]);
-  const isClosed = () => performance.now() < guard.openAt;
-  return {
-    accepts: () => !guard.isEarly && !isClosed(),
-    events: {
-      onPointerDownCapture() {
-        guard.isEarly = isClosed();
-      },
-      // A key that is held down was pressed when it first said so.
-      onKeyDownCapture({ repeat }: { repeat: boolean }) {
-        if (!repeat) guard.isEarly = isClosed();
-      },
-    },
-  };
-}
 
 function CardPlace({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
@@ -76,7 +50,6 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
     }
   };
   const press = (decision: PermissionDecision) => () => {
-    if (!guard.accepts()) return;
     void answer(decision);
     focusComposer();
   };
@@ -94,7 +67,7 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
       className={`permission-card risk-${risk}`}
       aria-label={t('permission.title')}
       aria-busy={isBusy || undefined}
-      {...guard.events}
+      {...guard}
     >
       <header>
         <StatusMark status="permission" label={t('permission.title')} />
