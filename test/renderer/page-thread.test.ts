@@ -1,0 +1,177 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { AgentEvent, TranscriptMessage } from '#shared/chat';
+import type { ThreadPage } from '#test/page-thread';
+import { openThread, type ThreadBrowser } from '#test/thread';
+
+/** In the page. */
+declare const thread: ThreadPage;
+
+let browser: ThreadBrowser;
+beforeAll(async () => {
+  browser = await openThread();
+});
+afterAll(() => browser.close());
+beforeEach(() => browser.reload());
+
+type Messages = Partial<TranscriptMessage>[];
+
+const show = (id: string, messages?: Messages) =>
+  browser.page.evaluate((name, list) => thread.show(name, list), id, messages);
+const tell = (...events: AgentEvent[]) =>
+  browser.page.evaluate((list) => {
+    for (const event of list) thread.tell('s', event);
+  }, events);
+
+/** Prompts and answers; the number of lines differs. */
+const exchanges = (count: number): Messages =>
+  Array.from({ length: count }, (_, index) => [
+    { role: 'user', content: `Question ${index}` } as const,
+    { content: `Answer ${index}\n\n${'Some more words. '.repeat(10 + (index % 7) * 12)}` },
+  ]).flat();
+
+const reply = (content: string): AgentEvent => ({
+  type: 'message_update',
+  message: { id: 'reply', role: 'assistant', content, createdAt: '', status: 'streaming' },
+});
+
+/** Pixels below what is in view. */
+const rest = () =>
+  browser.page.$eval('[data-visible="true"] .thread-scroll', (list) =>
+    Math.round(list.scrollHeight - list.scrollTop - list.clientHeight),
+  );
+const frames = () =>
+  browser.page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+const isSettled = async () => {
+  await browser.page.waitForSelector('.message-row');
+  const unsettled = '.settle-veil, .thread-spacer';
+  await vi.waitFor(async () => expect(await browser.page.$(unsettled)).toBeNull(), 5000);
+};
+
+/** Where a text stands on screen. */
+const topOf = (text: string) =>
+  browser.page.evaluate((searched) => {
+    const found = [...document.querySelectorAll('.message-row p, .process-header, button')];
+    const row = found.find(({ textContent }) => textContent?.startsWith(searched));
+    return Math.round(row?.getBoundingClientRect().top ?? Number.NaN);
+  }, text);
+
+const wheel = async (deltaY: number) => {
+  await browser.page.mouse.move(600, 400);
+  await browser.page.mouse.wheel({ deltaY });
+  await new Promise((over) => setTimeout(over, 300));
+};
+
+it('follows a reply until the reader scrolls away, and again once they are back', async () => {
+  await show('s', exchanges(8));
+  await isSettled();
+  await tell({ type: 'agent_start' }, reply('A line.\n\n'.repeat(5)));
+  await tell(reply('A line.\n\n'.repeat(40)));
+  await vi.waitFor(async () => expect(await rest()).toBe(0));
+  await wheel(-30);
+  const left = await rest();
+  expect(left).toBeGreaterThan(10);
+  await tell(reply('A line.\n\n'.repeat(80)));
+  await vi.waitFor(async () => expect(await rest()).toBeGreaterThan(left + 400));
+  await browser.page.locator('.jump-latest-btn').click();
+  await vi.waitFor(async () => expect(await rest()).toBe(0));
+  expect(await browser.page.$('.jump-latest-btn')).toBeNull();
+});
+
+it('goes on following when a question that was answered makes the page shorter', async () => {
+  await show('s', exchanges(8));
+  await isSettled();
+  const call = { toolCallId: 'call', toolName: 'Bash', args: { command: 'ls' } };
+  const request = {
+    requestId: 'r',
+    sessionId: 's',
+    ...call,
+    argsPreview: call.args,
+    reason: '',
+    risk: 'low',
+  };
+  await tell({ type: 'agent_start' }, { type: 'tool_start', ...call }, {
+    type: 'tool_permission_request',
+    request,
+  } as AgentEvent);
+  await vi.waitFor(async () => expect(await rest()).toBe(0));
+  await browser.page.locator('.permission-card .btn-primary').click();
+  await tell({ type: 'tool_end', toolCallId: 'call', result: 'done', isError: false });
+  await vi.waitFor(async () => expect(await browser.page.$('.permission-card')).toBeNull());
+  await tell(reply('A line.\n\n'.repeat(40)));
+  await vi.waitFor(async () => expect(await rest()).toBe(0));
+});
+
+it('leaves a row where it is when it opens, at the end of the conversation too', async () => {
+  const call = { role: 'tool', toolName: 'Bash', toolStatus: 'success' } as const;
+  const steps = Array.from({ length: 30 }, (_, index) => ({
+    ...call,
+    toolCallId: `call-${index}`,
+    toolArgs: { command: `step ${index}` },
+    toolResult: 'done',
+  }));
+  await show('s', [...exchanges(6), { role: 'user', content: 'Go' }, ...steps, { content: 'Ok.' }]);
+  await isSettled();
+  const top = await topOf('Processed');
+  await browser.page.locator('.process-header').click();
+  await vi.waitFor(async () => expect(await rest()).toBeGreaterThan(0));
+  expect(Math.abs((await topOf('Processed')) - top)).toBeLessThan(2);
+});
+
+it('brings older messages without a jump', async () => {
+  await show('s', exchanges(300));
+  await isSettled();
+  const shown = () => browser.page.$$eval('.message-row', ({ length }) => length);
+  const atFirst = await shown();
+  expect(atFirst).toBeLessThan(70);
+  // Up to the oldest that is drawn, and on into what must be read first.
+  for (const more of [1, 2, 3]) {
+    const count = await shown();
+    await browser.page.$eval('.thread-scroll', (list) => {
+      list.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+      list.scrollTop = 60;
+    });
+    const [text, top] = await browser.page.evaluate(() => {
+      const row = [...document.querySelectorAll('.message-row.user p')].find(
+        (one) => one.getBoundingClientRect().top > 100,
+      );
+      return [row?.textContent ?? '', Math.round(row?.getBoundingClientRect().top ?? 0)] as const;
+    });
+    await vi.waitFor(async () => expect(await shown(), `step ${more}`).toBeGreaterThan(count));
+    await frames();
+    expect(Math.abs((await topOf(text)) - top), text).toBeLessThan(3);
+  }
+});
+
+it('shows each conversation where it was left', async () => {
+  await show('s', exchanges(20));
+  await isSettled();
+  await wheel(-700);
+  const left = await rest();
+  await show('other', exchanges(3));
+  await tell({ type: 'agent_start' });
+  await show('s');
+  await frames();
+  expect(Math.abs((await rest()) - left)).toBeLessThan(3);
+  expect(await browser.page.$$eval('.session-pane', ({ length }) => length)).toBe(2);
+});
+
+it('holds what a search has found in view while the rest comes', async () => {
+  await show('s', exchanges(300));
+  await isSettled();
+  await browser.page.evaluate(() =>
+    thread.store
+      .getState()
+      .navigateTranscript({ sessionId: 's', messageId: 's-200', query: 'question' }),
+  );
+  await vi.waitFor(async () => expect(await topOf('Question 100')).toBeGreaterThan(0));
+  await new Promise((over) => setTimeout(over, 400));
+  const top = await topOf('Question 100');
+  expect(top).toBeGreaterThan(50);
+  expect(top).toBeLessThan(300);
+  expect(await browser.page.evaluate(() => CSS.highlights.has('transcript-search'))).toBe(true);
+  await browser.page.locator('.jump-latest-btn').click();
+  await vi.waitFor(async () => expect(await topOf('Question 299')).toBeGreaterThan(0));
+  await vi.waitFor(async () => expect(await rest()).toBe(0));
+});
