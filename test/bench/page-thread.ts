@@ -76,7 +76,7 @@ interface TraceEvent {
 /** Milliseconds of script in each frame while `work` runs. Script within script counts once. */
 async function scriptPerFrame(work: () => Promise<unknown>): Promise<number[]> {
   await page.tracing.start({
-    categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'],
+    categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline.frame', 'v8.execute'],
   });
   await work();
   const trace = await page.tracing.stop();
