@@ -2,6 +2,8 @@ import { openReference, type ReferenceTarget, resolveWorkspacePath } from '#rend
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import { useTranscriptContextMenu } from '../context-menu.tsx';
+import { fileMenuItems } from '../markdown/index.ts';
 import { FilePath } from './file-path.tsx';
 
 interface ReferenceLinkProps {
@@ -13,6 +15,7 @@ interface ReferenceLinkProps {
 /** What a call was about, to be opened beside the conversation. */
 export function ReferenceLink({ target, label }: ReferenceLinkProps) {
   const { t } = useTranslator();
+  const openMenu = useTranscriptContextMenu();
   const isFile = target.kind === 'file';
   return (
     <TooltipButton
@@ -20,6 +23,7 @@ export function ReferenceLink({ target, label }: ReferenceLinkProps) {
       tooltip={t(isFile ? 'chat.previewFile' : 'chat.previewUrl')}
       ariaLabel={label}
       onClick={() => openReference(target)}
+      onContextMenu={(event) => isFile && openMenu(event, { label, items: fileMenuItems(target) })}
     >
       {isFile ? <FilePath path={label} /> : <bdi className="truncate">{label}</bdi>}
     </TooltipButton>

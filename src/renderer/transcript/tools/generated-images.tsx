@@ -1,5 +1,5 @@
 import './generated-images.css';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { openFileReference } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
@@ -13,6 +13,7 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
+import { useLocalImageDataUrl } from '../markdown/index.ts';
 import {
   failedImagesOf,
   type GeneratedImage,
@@ -22,26 +23,9 @@ import {
   needsImageSetup,
 } from './generated-image-list.ts';
 
-async function readImage(path: string, mimeType?: string): Promise<string | undefined> {
+async function readImage({ path, mimeType }: GeneratedImage): Promise<string | undefined> {
   const answer = await api.fsReadImageDataUrl(path, mimeType);
   return answer.kind === 'image' ? answer.dataUrl : undefined;
-}
-
-/** The data of a picture: nothing while it is read, null when it can't be. */
-function useImage({ path, mimeType }: GeneratedImage): string | null | undefined {
-  const [read, setRead] = useState<{ path: string; dataUrl: string | null }>();
-  useEffect(() => {
-    let isCurrent = true;
-    const show = (dataUrl: string | null) => isCurrent && setRead({ path, dataUrl });
-    readImage(path, mimeType).then(
-      (dataUrl) => show(dataUrl ?? null),
-      () => show(null),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [path, mimeType]);
-  return read?.path === path ? read.dataUrl : undefined;
 }
 
 function SetupHint() {
@@ -66,14 +50,13 @@ function SetupHint() {
 
 function GeneratedImageCard({ image, onOpen }: { image: GeneratedImage; onOpen(): void }) {
   const { t } = useTranslator();
-  const dataUrl = useImage(image);
+  const dataUrl = useLocalImageDataUrl(image.path, image.mimeType);
   const name = t('settings.generatedImage', { index: image.index + 1 });
   const fileName = dataUrl && generatedImageFileName(dataUrl, image.index);
   return (
     <figure className="generated-image-card">
       <TooltipButton className="generated-image-preview" tooltip={name} onClick={onOpen}>
-        {dataUrl && <img src={dataUrl} alt={name} />}
-        {dataUrl === null && t('settings.imagePreviewUnavailable')}
+        {dataUrl ? <img src={dataUrl} alt={name} /> : t('settings.imagePreviewUnavailable')}
       </TooltipButton>
       {dataUrl && fileName && (
         <a className="generated-image-download" href={dataUrl} download={fileName}>
@@ -93,7 +76,7 @@ interface GeneratedImageThumbProps {
 
 function GeneratedImageThumb({ image, selected, onSelect }: GeneratedImageThumbProps) {
   const { t } = useTranslator();
-  const dataUrl = useImage(image);
+  const dataUrl = useLocalImageDataUrl(image.path, image.mimeType);
   return (
     <TooltipButton
       className="generated-image-thumb"
@@ -146,7 +129,7 @@ function Gallery({ images }: { images: readonly GeneratedImage[] }) {
         id: image.path,
         name: t('settings.generatedImage', { index: image.index + 1 }),
         fileName: image.path.split(/[\\/]/).at(-1) ?? image.path,
-        read: () => readImage(image.path, image.mimeType),
+        read: () => readImage(image),
       })),
       selectedId: selected.path,
       onSelect: setSelectedPath,

@@ -53,7 +53,7 @@ export const ThinkingRow = memo(function ThinkingRow(props: ThinkingRowProps) {
       disclosure={disclosure}
       collapseLabel={t('chat.thinkingHide')}
     >
-      <div className="prose-chat thinking-prose">
+      <div className="thinking-prose">
         <Markdown source={thinking} renderDiagrams={false} />
       </div>
     </StepRow>
