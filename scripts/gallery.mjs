@@ -43,7 +43,17 @@ const SIZES = [
   [1440, 900],
   [1920, 1200],
 ];
-const SCREENS = ['home', 'turn', 'steps', 'long', 'permission', 'plan', 'question'];
+const SCREENS = [
+  'home',
+  'turn',
+  'steps',
+  'long',
+  'permission',
+  'plan',
+  'question',
+  'tasks',
+  'general',
+];
 const SHEETS = ['basics', 'controls', 'code', 'prose', 'lists', 'settings', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {

@@ -1,7 +1,9 @@
 import './gallery.css';
 import { createRoot } from 'react-dom/client';
+import { installAnswers } from './answers.ts';
 import { Gallery } from './gallery.tsx';
 
+installAnswers();
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');
 createRoot(root).render(<Gallery />);

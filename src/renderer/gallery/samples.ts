@@ -391,6 +391,9 @@ SAMPLES.steps = () => {
   };
 };
 
+SAMPLES.tasks = () => ({ page: 'scheduled' });
+SAMPLES.general = () => ({ page: 'settings' });
+
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);
 
 /** What the store holds while it shows one of the sample views. */

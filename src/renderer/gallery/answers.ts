@@ -1,0 +1,55 @@
+import type { ScheduledRun, ScheduledTask } from '#shared/host';
+import { IPC, type RequestKey } from '#shared/ipc';
+
+const TIDES: ScheduledTask = {
+  id: 'tides',
+  title: 'Fetch the new tide tables',
+  prompt: 'Download next month’s tables of the four pilot stations and rebuild data/tides.json.',
+  cadence: 'weekly',
+  schedule: { hour: 22, minute: 0, weekday: 6, weekdays: [6] },
+  enabled: true,
+  nextRunAt: '2026-04-05T20:00:00Z',
+  workspacePath: '/home/ada/harbor-times',
+};
+const tasks: ScheduledTask[] = [
+  {
+    ...TIDES,
+    id: 'log',
+    title: 'Look after the error log',
+    prompt:
+      'Read the new entries of the error log. Group what belongs together and say which of them a traveller would notice.',
+    cadence: 'hourly',
+  },
+  TIDES,
+  { ...TIDES, id: 'notes', title: 'Write the release notes', cadence: 'manual', schedule: null },
+  { ...TIDES, id: 'quays', title: 'Count the quays without a photo', enabled: false },
+];
+const runs: ScheduledRun[] = [
+  { id: 'r1', taskId: 'log', status: 'running', startedAt: '2026-03-30T14:00:00Z' },
+  { id: 'r2', taskId: 'tides', status: 'completed', startedAt: '2026-03-29T20:00:00Z' },
+];
+
+const ANSWERS: Partial<Record<RequestKey, unknown>> = {
+  scheduledList: { tasks },
+  scheduledListRuns: { runs },
+  projectList: { projects: [{ path: '/home/ada/field-notes', name: 'field-notes' }] },
+};
+const KEYS = Object.keys(ANSWERS) as RequestKey[];
+
+/** Answers what pages read by themselves; all else fails, as without an application. */
+export function installAnswers(): void {
+  Object.assign(globalThis, {
+    wexaDesktop: {
+      platform: 'linux',
+      on: () => () => {},
+      async invoke(channel: string) {
+        const key = KEYS.find((name) => IPC.invoke[name] === channel);
+        if (key) return { ok: true, data: ANSWERS[key] };
+        return {
+          ok: false,
+          error: { code: 'UNSUPPORTED', message: 'The gallery has no main process' },
+        };
+      },
+    },
+  });
+}

@@ -1,0 +1,47 @@
+import { showError } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { Button, StatusMark } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { ScheduledRun } from '#shared/host';
+import { useRunState } from './run-state.ts';
+
+/** Shows the conversation of a run, where its questions can be answered. */
+export async function openRun(sessionId: string): Promise<void> {
+  const { selectSession, setPage } = useAppStore.getState();
+  try {
+    await selectSession(sessionId);
+    if (useAppStore.getState().page !== 'chat') setPage('chat');
+  } catch (error) {
+    showError(error);
+  }
+}
+
+export function RunRow({ run, title }: { run: ScheduledRun; title: string | undefined }) {
+  const { t, language } = useTranslator();
+  const { status, textKey } = useRunState(run);
+  const { sessionId, startedAt, errorCode } = run;
+  return (
+    <li className="scheduled-row">
+      <span className="scheduled-mark">
+        <StatusMark status={status} label={t(textKey)} />
+      </span>
+      <div className="scheduled-row-head">
+        <h3 className="truncate">{title ?? t('scheduled.title')}</h3>
+        <span className="scheduled-state">{t(textKey)}</span>
+        {sessionId && (
+          <Button
+            size="sm"
+            variant={status === 'permission' ? 'primary' : 'secondary'}
+            onClick={() => openRun(sessionId)}
+          >
+            {t('scheduled.openResult')}
+          </Button>
+        )}
+      </div>
+      <p className="scheduled-details">{new Date(startedAt).toLocaleString(language)}</p>
+      {errorCode && (
+        <p className="scheduled-details">{`${t('scheduled.runError')} (${errorCode})`}</p>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,218 @@
+import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { PermissionModeMenu } from '#renderer/composer';
+import { useTranslator } from '#renderer/foundation';
+import { Button, EditIcon, FolderIcon, SelectMenu } from '#renderer/kit';
+import { normalizeWorkspacePath, projectDisplayName, useAppStore } from '#renderer/store';
+import type { ScheduledTask, ScheduledTaskInput, Workspace } from '#shared/host';
+import type { TextKey } from '#shared/texts';
+import { type Cadence, draftOf, isComplete, type TaskDraft, taskInput } from './task-draft.ts';
+import { TaskModelMenu } from './task-model-menu.tsx';
+import { WeekdayPicker } from './weekday-picker.tsx';
+
+export const CADENCE_KEYS = {
+  manual: 'scheduled.cadenceManual',
+  hourly: 'scheduled.cadenceHourly',
+  daily: 'scheduled.cadenceDaily',
+  weekly: 'scheduled.cadenceWeekly',
+} as const satisfies Record<Cadence, TextKey>;
+
+const PRESET_TIMES = {
+  '09:00': 'scheduled.morning',
+  '14:00': 'scheduled.afternoon',
+  '19:00': 'scheduled.evening',
+  '22:00': 'scheduled.night',
+} as const satisfies Record<string, TextKey>;
+
+const optionsOf = (texts: Record<string, TextKey>, t: (key: TextKey) => string) =>
+  Object.entries(texts).map(([value, key]) => ({ value, label: t(key) }));
+
+/** The projects to choose from, each folder once: the task's, the current one, then the others. */
+function projectOptions(paths: readonly string[], projects: readonly Workspace[]) {
+  const options = new Map<string, { value: string; label: string }>();
+  const known = [...paths.filter(Boolean).map((path) => ({ path, name: '' })), ...projects];
+  for (const { path, name } of known) {
+    const key = normalizeWorkspacePath(path)?.toLocaleLowerCase() ?? path;
+    if (options.has(key)) continue;
+    options.set(key, { value: path, label: projectDisplayName(path, name) });
+  }
+  return [...options.values()].map((option) => ({ ...option, icon: FolderIcon }));
+}
+
+function ProjectSelect(props: {
+  value: string;
+  projects: readonly Workspace[];
+  disabled: boolean;
+  onChange(path: string): void;
+}) {
+  const { value, projects, disabled, onChange } = props;
+  const { t } = useTranslator();
+  const current = useAppStore((state) => state.workspace?.path ?? '');
+  const options = projectOptions([value, current], projects);
+  const none = { value: '', label: t('settings.noProjects'), icon: FolderIcon, disabled: true };
+  return (
+    <SelectMenu
+      className="task-form-project"
+      label={t('settings.selectProject')}
+      value={value}
+      options={options.length > 0 ? options : [none]}
+      disabled={disabled || options.length === 0}
+      onChange={onChange}
+    />
+  );
+}
+
+function Labelled({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="task-form-field">
+      <span aria-hidden="true">{label}</span>
+      {children}
+    </div>
+  );
+}
+
+/** When the task runs, in words, and what that depends on. */
+function Hints({ draft }: { draft: TaskDraft }) {
+  const { t } = useTranslator();
+  const { cadence, time, weekdays, permissionMode } = draft;
+  const isAtTime = cadence === 'daily' || cadence === 'weekly';
+  return (
+    <div className="task-form-hints">
+      {permissionMode === 'auto' && <p role="status">{t('scheduled.autoPermissionHint')}</p>}
+      {cadence === 'hourly' && <p>{t('scheduled.hourlyHint')}</p>}
+      {isAtTime && (
+        <p aria-live="polite">
+          {`${time} · ${t('scheduled.exactTimeHint')} `}
+          {cadence === 'weekly' &&
+            t(weekdays.length > 0 ? 'scheduled.weekdaysHint' : 'scheduled.selectDay')}
+        </p>
+      )}
+      <p>{t('scheduled.localTimeHint')}</p>
+    </div>
+  );
+}
+
+export interface TaskFormProps {
+  /** None for a new one. */
+  task: ScheduledTask | undefined;
+  projects: readonly Workspace[];
+  isBusy: boolean;
+  onSave(input: ScheduledTaskInput): void;
+  onCancel(): void;
+}
+
+/** Writes a task in its place in the list: its name as a heading, its instruction as a prompt. */
+export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormProps) {
+  const { t } = useTranslator();
+  const titleId = useId();
+  const [changed, setChanged] = useState<ReadonlySet<keyof TaskDraft>>(new Set());
+  const [draft, setDraft] = useState(() => {
+    const { settings, workspace } = useAppStore.getState();
+    const { defaultProviderId: providerId, defaultModelId: modelId } = settings ?? {};
+    const workspacePath = workspace?.path ?? projects[0]?.path ?? '';
+    return draftOf(task, { workspacePath, model: { providerId, modelId } });
+  });
+  const change = (part: Partial<TaskDraft>) => {
+    setDraft((last) => ({ ...last, ...part }));
+    setChanged((last) => new Set([...last, ...(Object.keys(part) as (keyof TaskDraft)[])]));
+  };
+  const { title, prompt, cadence, time, weekdays, workspacePath, permissionMode, model } = draft;
+  const isAtTime = cadence === 'daily' || cadence === 'weekly';
+  const times = optionsOf(PRESET_TIMES, t);
+  if (!(time in PRESET_TIMES))
+    times.push({ value: time, label: t('scheduled.customTime', { time }) });
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isBusy && isComplete(draft)) onSave(taskInput(draft, task, changed));
+  };
+
+  return (
+    <form className="task-form scheduled-row" aria-busy={isBusy} onSubmit={save}>
+      <span className="scheduled-mark">
+        <EditIcon size={15} />
+      </span>
+      <label className="task-form-caption" htmlFor={titleId}>
+        {t(task ? 'scheduled.edit' : 'scheduled.create')}
+      </label>
+      <input
+        id={titleId}
+        className="task-form-title"
+        placeholder={t('nav.newTask')}
+        maxLength={80}
+        required
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked for this form
+        autoFocus
+        value={title}
+        onChange={(event) => change({ title: event.target.value })}
+      />
+      <div className="task-form-prompt">
+        <textarea
+          aria-label={t('scheduled.prompt')}
+          placeholder={t('scheduled.promptPlaceholder')}
+          rows={4}
+          required
+          value={prompt}
+          onChange={(event) => change({ prompt: event.target.value })}
+        />
+        <div className="task-form-toolbar">
+          <ProjectSelect
+            value={workspacePath}
+            projects={projects}
+            disabled={isBusy}
+            onChange={(path) => change({ workspacePath: path })}
+          />
+          <PermissionModeMenu
+            mode="agent"
+            permissionMode={permissionMode}
+            controlsBlocked={isBusy}
+            onSelect={(mode) => change({ permissionMode: mode })}
+          />
+          <TaskModelMenu
+            value={model}
+            disabled={isBusy}
+            onChange={(choice) => change({ model: choice })}
+          />
+        </div>
+      </div>
+      <div className="task-form-times">
+        <Labelled label={t('scheduled.cadence')}>
+          <SelectMenu
+            label={t('scheduled.cadence')}
+            value={cadence as string}
+            options={optionsOf(CADENCE_KEYS, t)}
+            disabled={isBusy}
+            onChange={(value) => change({ cadence: value as Cadence })}
+          />
+        </Labelled>
+        {isAtTime && (
+          <Labelled label={t('scheduled.time')}>
+            <SelectMenu
+              label={t('scheduled.time')}
+              value={time}
+              options={times}
+              disabled={isBusy}
+              onChange={(value) => change({ time: value })}
+            />
+          </Labelled>
+        )}
+        {cadence === 'weekly' && (
+          <Labelled label={t('scheduled.weekday')}>
+            <WeekdayPicker
+              value={weekdays}
+              disabled={isBusy}
+              onChange={(value) => change({ weekdays: value })}
+            />
+          </Labelled>
+        )}
+      </div>
+      <div className="task-form-end">
+        <Hints draft={draft} />
+        <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
+          {t('scheduled.cancel')}
+        </Button>
+        <Button type="submit" variant="primary" disabled={isBusy || !isComplete(draft)}>
+          {t('scheduled.save')}
+        </Button>
+      </div>
+    </form>
+  );
+}

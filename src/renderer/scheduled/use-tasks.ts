@@ -1,0 +1,73 @@
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api } from '#renderer/foundation';
+import { messageOf } from '#shared/errors';
+import type { ScheduledRun, ScheduledTask, Workspace } from '#shared/host';
+
+const REFRESH_MS = 10_000;
+
+interface Lists {
+  tasks: ScheduledTask[];
+  runs: ScheduledRun[];
+  projects: Workspace[];
+}
+
+async function readLists(): Promise<Lists> {
+  const [{ tasks }, { runs }, { projects }] = await Promise.all([
+    api.listScheduled(),
+    api.listScheduledRuns(),
+    api.listProjects().catch(() => ({ projects: [] })),
+  ]);
+  return { tasks, runs, projects };
+}
+
+/** The tasks and their runs, read anew every few seconds and after every change. */
+export function useTasks() {
+  const [lists, setLists] = useState<Lists>();
+  const [error, setError] = useState<string>();
+  const [isBusy, setBusy] = useState(false);
+  const underWay = useRef(false);
+  const latest = useRef(0);
+
+  const load = useCallback(async () => {
+    latest.current += 1;
+    const load = latest.current;
+    const isLatest = () => latest.current === load;
+    try {
+      const read = await readLists();
+      if (!isLatest()) return;
+      setLists(read);
+      setError(undefined);
+    } catch (failure) {
+      if (isLatest()) setError(messageOf(failure));
+    }
+  }, []);
+  const loadAgain = useEffectEvent(load);
+  useEffect(() => {
+    void loadAgain();
+    const timer = setInterval(loadAgain, REFRESH_MS);
+    return () => {
+      clearInterval(timer);
+      latest.current += 1;
+    };
+  }, []);
+
+  /** One action at a time: true when it has succeeded. */
+  const act = async (action: () => Promise<unknown>): Promise<boolean> => {
+    if (underWay.current) return false;
+    underWay.current = true;
+    setBusy(true);
+    try {
+      await action();
+      await load();
+      return true;
+    } catch (failure) {
+      showError(failure);
+      return false;
+    } finally {
+      underWay.current = false;
+      setBusy(false);
+    }
+  };
+  return { lists, error, isBusy, load, act };
+}
