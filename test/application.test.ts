@@ -50,12 +50,13 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const ask = (text: string) =>
-  page.evaluate(`{
+async function ask(text: string) {
+  await page.evaluate(`{
     document.querySelector('.composer-input').focus();
     document.execCommand('insertText', false, ${JSON.stringify(text)});
-    document.querySelector('.composer-send:not(.is-stop)').click();
   }`);
+  await page.evaluate(`document.querySelector('.send-btn').click()`);
+}
 
 /** Presses a button as soon as it is there. */
 const click = (label: string) =>

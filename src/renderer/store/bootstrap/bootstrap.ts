@@ -5,6 +5,7 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { latestSessionOutcomes } from '#shared/sessions';
 import type { AppSettings } from '#shared/settings';
 import { orNothing } from '../areas.ts';
+import { restoreDrafts } from '../drafts/kept-drafts.ts';
 import { withNavEntry } from '../navigation/nav-stack.ts';
 import { openPlanArtifact } from '../plans/plan-state.ts';
 import { isPendingProposal, latestProposalOf, planningStateForMode } from '../plans/proposals.ts';
@@ -154,7 +155,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
   };
 
   const run = async (isCurrent: () => boolean, settings: Promise<AppSettings | null>) => {
-    const [stored, snapshot] = await Promise.all([settings, readSnapshot()]);
+    const [stored, snapshot] = await Promise.all([settings, readSnapshot(), restoreDrafts()]);
     const providerModels = await readKnownModels(snapshot.providers);
     if (!isCurrent()) return;
     const { version, healthOk, providers, onboarding, plugins, inbox, plans } = snapshot;

@@ -6,7 +6,6 @@ import {
   getDraft,
   HOME_DRAFT_KEY,
   isEmptyDraft,
-  pruneDrafts,
   releaseHomeDraftClaim,
 } from './drafts.ts';
 
@@ -29,14 +28,12 @@ it('hands the home screen’s draft to the session that is made of it, with what
   expect(getDraft('s').text).toBe('and that');
 });
 
-it('leaves a draft the same object until it is changed, and forgets it with its session', () => {
+it('leaves a draft the same object until it is changed', () => {
   changeDraft('s', { text: 'a' });
   const before = getDraft('s');
   changeDraft('t', { text: 't' });
   expect(getDraft('s')).toBe(before);
-  pruneDrafts(['s']);
+  deleteDraft('t');
   expect(isEmptyDraft(getDraft('t'))).toBe(true);
   expect(getDraft('s')).toBe(before);
-  deleteDraft('s');
-  expect(isEmptyDraft(getDraft('s'))).toBe(true);
 });

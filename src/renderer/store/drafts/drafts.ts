@@ -37,14 +37,9 @@ export function changeDraft(key: string, change: Partial<ComposerDraft>): void {
   useDrafts.setState({ [key]: { ...getDraft(key), ...change } });
 }
 
-function withoutDrafts(isGone: (key: string) => boolean): void {
-  const drafts = Object.entries(useDrafts.getState());
-  const left = drafts.filter(([key]) => !isGone(key));
-  if (left.length < drafts.length) useDrafts.setState(Object.fromEntries(left), true);
-}
-
 export function deleteDraft(key: string): void {
-  withoutDrafts((other) => other === key);
+  const { [key]: gone, ...left } = useDrafts.getState();
+  if (gone) useDrafts.setState(left, true);
 }
 
 function moveHomeDraft(sessionId: string): void {
@@ -64,10 +59,4 @@ export function releaseHomeDraftClaim(sessionId: string): void {
   if (claimingSessionId !== sessionId) return;
   claimingSessionId = undefined;
   moveHomeDraft(sessionId);
-}
-
-/** Forgets the drafts of sessions that are gone. */
-export function pruneDrafts(liveKeys: readonly string[]): void {
-  const live = new Set([HOME_DRAFT_KEY, ...liveKeys]);
-  withoutDrafts((key) => !live.has(key));
 }

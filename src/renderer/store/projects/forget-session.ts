@@ -1,3 +1,4 @@
+import { deleteDraft } from '../drafts/drafts.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
@@ -14,6 +15,7 @@ function withoutNavEntries(
 
 /** Takes a session that was deleted out of the page. The chat shows a draft in its place. */
 export function forgetSession({ transcripts }: SessionRuntime, sessionId: string): void {
+  deleteDraft(sessionId);
   transcripts.forget(sessionId, (state) => {
     // Its panel is put away first, so that it is forgotten with the rest.
     const panel = state.activeSessionId === sessionId ? swapWorkPanelContext(state) : {};

@@ -1,0 +1,84 @@
+import { getDraft, isEmptyDraft, useDrafts } from './drafts.ts';
+import { adoptDraft } from './file-tokens.ts';
+import type { ComposerDraft } from './records.ts';
+
+/*
+ * Drafts outlive the page, a crash and a restart. They lie in the browser's database, of all that a
+ * page has the only place whose writes can be had on disk at once.
+ */
+const DATABASE = 'wexa.desktop.drafts';
+const DRAFTS = 'drafts';
+/** So long a letter may wait for others. */
+const WRITE_DELAY_MS = 400;
+
+const outcomeOf = <Value>(request: IDBRequest<Value>) =>
+  new Promise<Value>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+
+function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open(DATABASE, 1);
+  request.onupgradeneeded = () => request.result.createObjectStore(DRAFTS);
+  return outcomeOf(request);
+}
+
+async function readAll(database: IDBDatabase): Promise<Map<string, ComposerDraft>> {
+  const drafts = database.transaction(DRAFTS).objectStore(DRAFTS);
+  const [keys, values] = await Promise.all([
+    outcomeOf(drafts.getAllKeys()),
+    outcomeOf<ComposerDraft[]>(drafts.getAll()),
+  ]);
+  return new Map(keys.map((key, index) => [String(key), values[index] as ComposerDraft]));
+}
+
+/** Writes every change soon after it was made, and at once when the page is left. */
+function keepWriting(database: IDBDatabase): void {
+  let written = useDrafts.getState();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const write = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const now = useDrafts.getState();
+    const keys = new Set([...Object.keys(written), ...Object.keys(now)]);
+    const changed = [...keys].filter((key) => written[key] !== now[key]);
+    written = now;
+    if (changed.length === 0) return;
+    const transaction = database.transaction(DRAFTS, 'readwrite', { durability: 'strict' });
+    const drafts = transaction.objectStore(DRAFTS);
+    for (const key of changed) {
+      const draft = getDraft(key);
+      if (isEmptyDraft(draft)) drafts.delete(key);
+      else drafts.put(draft, key);
+    }
+  };
+  useDrafts.subscribe(() => {
+    timer ??= setTimeout(write, WRITE_DELAY_MS);
+  });
+  document.addEventListener('visibilitychange', write);
+  window.addEventListener('pagehide', write);
+}
+
+let restoring: Promise<void> | undefined;
+
+async function restore(): Promise<void> {
+  if (typeof indexedDB === 'undefined') return;
+  try {
+    const database = await openDatabase();
+    for (const [key, draft] of await readAll(database)) {
+      // What was written since is newer.
+      if (isEmptyDraft(getDraft(key))) {
+        useDrafts.setState({ [key]: { ...draft, ...adoptDraft(draft) } });
+      }
+    }
+    keepWriting(database);
+  } catch (error) {
+    console.warn('Drafts are not kept', error);
+  }
+}
+
+/** Brings back what was written before the page began, and keeps what is written from now on. */
+export function restoreDrafts(): Promise<void> {
+  restoring ??= restore();
+  return restoring;
+}
