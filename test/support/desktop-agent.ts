@@ -144,7 +144,7 @@ export async function startDesktopAgent(
       tellHostProxy: () => {},
     },
     workspace: createCurrentWorkspace({ backends, plugins, surfaces }),
-    composer: createComposer({ logger }),
+    composer: createComposer({ logger, backends }),
     sessionProjects: new Map(),
     launch: {
       resolveAgentRuntimeLaunch: serviceLaunch(children, dataDir, service),

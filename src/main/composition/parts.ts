@@ -176,7 +176,7 @@ export function buildParts(foundation: Foundation): Parts {
 
   // What a turn needs: a model, a key, instructions, tools.
   const workspace = createCurrentWorkspace({ backends, plugins, surfaces });
-  const composer = createComposer({ logger });
+  const composer = createComposer({ logger, backends });
   const builtinSkills = createBuiltinSkills();
   const sessionProjects = new Map<string, string>();
   const modelsDevCatalog = new ModelsDevCatalog({

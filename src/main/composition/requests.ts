@@ -76,6 +76,7 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     state,
     dialogs: shell.dialogs,
     system,
+    dataDir,
     composer,
     network,
     sendToRenderer,

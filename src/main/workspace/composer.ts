@@ -1,3 +1,4 @@
+import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import { expandSlashInvocation, loadComposerTemplates } from '#main/prompts';
 import type { ComposerCommand } from '#shared/composer';
@@ -6,6 +7,7 @@ type Templates = Awaited<ReturnType<typeof loadComposerTemplates>>['templates'];
 
 export interface ComposerOptions {
   logger: Pick<Logger, 'app'>;
+  backends: Pick<Backends, 'host'>;
   loadTemplates?: typeof loadComposerTemplates;
 }
 
@@ -40,6 +42,7 @@ export interface Composer {
 
 export function createComposer({
   logger,
+  backends,
   loadTemplates = loadComposerTemplates,
 }: ComposerOptions): Composer {
   let latest: { root: string | null; readAt: number; templates: Templates } | undefined;
@@ -57,9 +60,24 @@ export function createComposer({
     return templates;
   }
 
+  /** The skills that the user has added, and that are active in the project. */
+  async function userSkills(projectPath: string | null): Promise<ComposerCommand[]> {
+    const { skills } = await backends.host().call('skills.active', { projectPath });
+    return skills.map(({ id, name, description }) => ({
+      name: id,
+      kind: 'skill',
+      title: name,
+      ...(description && { description }),
+      skillId: id,
+    }));
+  }
+
   return {
     async buildComposerCommands(root: string | null): Promise<ComposerCommand[]> {
-      const templates = await templatesOf(root).catch(() => []);
+      const [templates, skills] = await Promise.all([
+        templatesOf(root).catch(() => []),
+        userSkills(root).catch(() => []),
+      ]);
       const commands = [
         ...BUILTIN_COMMANDS,
         ...templates.map(
@@ -72,6 +90,7 @@ export function createComposer({
             source,
           }),
         ),
+        ...skills,
       ];
       const names = commands.map(({ name }) => name);
       return commands.filter(({ name }, index) => names.indexOf(name) === index);

@@ -1,15 +1,17 @@
-import type { Ends, IpcRegistrar } from '#main/core';
+import type { Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
 import { executeCommand, searchCommands } from './command-palette.ts';
 import type { Composer } from './composer.ts';
+import { type FileCommandOptions, registerFileCommands } from './file-commands.ts';
 import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';
 
 export interface WorkspaceIpcOptions
   extends FolderPickerOptions,
     Omit<ProjectCommandOptions, 'pickFolders'>,
-    Omit<CloneCommandOptions, 'pickFolders'> {
-  registrar: Pick<IpcRegistrar, 'handle'>;
+    Omit<CloneCommandOptions, 'pickFolders'>,
+    Omit<FileCommandOptions, 'dialogs' | 'state' | 'groups'> {
+  groups: ProjectCommandOptions['groups'] & FileCommandOptions['groups'];
   ends: Pick<Ends, 'add'>;
   composer: Pick<Composer, 'buildComposerCommands'>;
 }
@@ -42,6 +44,7 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   registrar.handle('workspaceReviewRollback', (request) =>
     backends.host().call('review.rollback', request),
   );
+  registerFileCommands(options);
   registrar.handle('commandPaletteSearch', searchCommands);
   registrar.handle('commandPaletteExecute', executeCommand);
   registrar.handle('composerCommands', async () => ({

@@ -22,6 +22,12 @@ function setUp() {
     'projects.remove': { removed: true, sessionsRemoved: 2 },
     'project.groups.list': { groups: [] },
     'project.group.create': () => ({ group: {} }),
+    'skills.active': {
+      skills: [
+        { id: 'draw', name: 'Drawing', path: '/draw' },
+        { id: 'review', name: 'Hidden', path: '/review' },
+      ],
+    },
   });
   const desktop = {
     current: null as string | null,
@@ -31,9 +37,10 @@ function setUp() {
   const open = vi.fn(async () => ({ paths: desktop.chosen }));
   const openPath = vi.fn(async () => '');
   const { registrar, invoke } = createRequests();
+  const backends = fakeBackends(() => host);
   registerWorkspaceIpc({
     registrar,
-    backends: fakeBackends(() => host),
+    backends,
     state: desktop.state,
     dialogs: { open },
     ends: { add: () => {} },
@@ -45,7 +52,8 @@ function setUp() {
       desktop.current = path;
     },
     groups: createProjectGroups(),
-    composer: createComposer({ logger: { app: () => {} } }),
+    composer: createComposer({ logger: { app: () => {} }, backends }),
+    dataDir: folder,
   });
   return { invoke, host, desktop, open, openPath };
 }
@@ -134,7 +142,7 @@ it('shows the folders of known projects only', async () => {
   expect(openPath.mock.calls).toEqual([[folder]]);
 });
 
-it('offers the templates of a project behind the built-in commands', async () => {
+it('offers built-in commands, the templates of a project and skills, the first of each name', async () => {
   const prompts = join(folder, '.wexa/prompts');
   mkdirSync(prompts, { recursive: true });
   const review = '---\ndescription: Looks at it\nargument-hint: "[file]"\n---\nReview $1.';
@@ -152,6 +160,9 @@ it('offers the templates of a project behind the built-in commands', async () =>
     argumentHint: '[file]',
     source: 'project',
   });
+  expect(commands.filter(({ kind }) => kind === 'skill')).toEqual([
+    { name: 'draw', kind: 'skill', title: 'Drawing', skillId: 'draw' },
+  ]);
 });
 
 it('reads the templates of a project again after a while, and tells what is wrong with them', async () => {
@@ -160,7 +171,11 @@ it('reads the templates of a project again after a while, and tells what is wron
   const app = vi.fn();
   const template = { name: 'x', description: '', content: 'X $1', source: 'user' as const };
   const loadTemplates = vi.fn(async () => ({ templates: [template], diagnostics: ['broken'] }));
-  const composer = createComposer({ logger: { app }, loadTemplates });
+  const composer = createComposer({
+    logger: { app },
+    backends: fakeBackends(() => null),
+    loadTemplates,
+  });
   await composer.buildComposerCommands('/a');
   expect(await composer.expandTemplate('/a', '/x y')).toMatchObject({ expanded: 'X y' });
   expect(loadTemplates).toHaveBeenCalledOnce();

@@ -1,0 +1,120 @@
+import { join } from 'node:path';
+import type { Backends, IpcRegistrar, MainWindowState } from '#main/core';
+import type { Dialogs, RequestSender } from '#platform';
+import { CodedError } from '#shared/errors';
+import { trimmed } from '#shared/values';
+import { importComposerFiles, saveComposerPasteFiles } from './files/composer-files.ts';
+import { getWorkspaceFileIndex } from './files/file-index.ts';
+import { loneRoot, resolveChatFileRef } from './files/file-references.ts';
+import { type OpenableRoots, readOpenableFile, readOpenableImage } from './files/openable-files.ts';
+import { PickedFiles } from './files/picked-files.ts';
+import type { ProjectGroups } from './project-groups.ts';
+
+export interface FileCommandOptions {
+  registrar: Pick<IpcRegistrar, 'handle' | 'handleWithEvent' | 'assertMainWindowSender'>;
+  backends: Backends;
+  dialogs: Pick<Dialogs, 'open'>;
+  state: Pick<MainWindowState, 'mainWindow'>;
+  dataDir: string;
+  groups: Pick<ProjectGroups, 'workspaceRootsFor' | 'projectFolderPaths'>;
+  getCurrentWorkspacePath(): string | null;
+}
+
+const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+
+const IMAGES = {
+  name: 'Images',
+  extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'heic', 'tif', 'tiff'],
+};
+
+/** Answers what pages ask of files: to show them, to find them, and to add them to a prompt. */
+export function registerFileCommands(options: FileCommandOptions): void {
+  const { registrar, backends, dialogs, state, dataDir, groups } = options;
+  const attachments = join(dataDir, 'attachments');
+
+  /** The project on screen; none also while host-core is away. */
+  async function workspaceRoot(): Promise<string | null> {
+    const current = options.getCurrentWorkspacePath();
+    if (current) return current;
+    const answer = await backends
+      .getHost()
+      ?.call('workspace.get')
+      .catch(() => undefined);
+    return answer?.workspace?.path ?? null;
+  }
+
+  async function openableRoots(): Promise<OpenableRoots> {
+    const workspace = await workspaceRoot();
+    const others = [join(dataDir, 'scratch'), ...groups.projectFolderPaths(workspace)];
+    return { workspace, attachments, others };
+  }
+
+  async function scratchOf(sessionId: unknown): Promise<string | undefined> {
+    const id = trimmed(sessionId);
+    const host = id && backends.getHost();
+    if (!host) return undefined;
+    const answer = await host
+      .call('session.getScratchPath', { sessionId: id })
+      .catch(() => undefined);
+    return trimmed(answer?.path);
+  }
+
+  registrar.handle('fsIndex', async () => {
+    const root = await workspaceRoot();
+    return root ? getWorkspaceFileIndex(root) : { entries: [], truncated: false };
+  });
+  registrar.handle('fsRead', async ({ path, mimeType }) =>
+    readOpenableFile(path, await openableRoots(), mimeType),
+  );
+  registrar.handle('fsReadImageDataUrl', async ({ ref, mimeType }) =>
+    readOpenableImage(ref, await openableRoots(), mimeType),
+  );
+  registrar.handle('fsResolveRef', async ({ ref, sessionId }) => {
+    if (!trimmed(ref)) return { match: null };
+    const root = await workspaceRoot();
+    const project = groups.workspaceRootsFor(root).roots ?? (root ? [loneRoot(root)] : []);
+    const scratch = await scratchOf(sessionId);
+    return { match: await resolveChatFileRef(ref, { project, scratch, attachments }) };
+  });
+
+  const picked = new PickedFiles();
+  let isPicking = false;
+
+  async function pick({ page }: RequestSender, filters?: (typeof IMAGES)[]) {
+    const canceled = { token: null, canceled: true };
+    if (isPicking) return canceled;
+    isPicking = true;
+    try {
+      const window = state.mainWindow?.page === page ? state.mainWindow : undefined;
+      const { paths } = await dialogs.open(
+        { choose: 'file', multiple: true, ...(filters && { filters }) },
+        window,
+      );
+      return paths.length > 0 ? { token: picked.remember(paths, page), canceled: false } : canceled;
+    } finally {
+      isPicking = false;
+    }
+  }
+
+  async function requireSession(given: unknown): Promise<string> {
+    const host = backends.host();
+    const id = trimmed(given);
+    if (!id) throw invalid('session required');
+    const { session } = await host.call('session.get', { id, messageLimit: 1 });
+    if (!session) throw new CodedError('NOT_FOUND', 'session not found');
+    return id;
+  }
+
+  registrar.handleWithEvent('composerPickFiles', (sender) => pick(sender));
+  registrar.handleWithEvent('composerPickPhotos', (sender) => pick(sender, [IMAGES]));
+  registrar.handleWithEvent('composerImportFiles', async ({ page }, { sessionId, token }) => {
+    const id = await requireSession(sessionId);
+    return { files: await importComposerFiles(dataDir, id, picked.take(token, page)) };
+  });
+  registrar.handleWithEvent('composerPasteFiles', async (sender, { sessionId, files }) => {
+    registrar.assertMainWindowSender(sender);
+    const id = await requireSession(sessionId);
+    if (!Array.isArray(files)) throw invalid('files must be an array');
+    return { files: await saveComposerPasteFiles(dataDir, id, files) };
+  });
+}

@@ -1,0 +1,164 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { importComposerFiles, saveComposerPasteFiles } from './composer-files.ts';
+import { getWorkspaceFileIndex } from './file-index.ts';
+import { loneRoot, resolveChatFileRef } from './file-references.ts';
+import { readOpenableFile, readOpenableImage } from './openable-files.ts';
+import { PickedFiles } from './picked-files.ts';
+
+let folder: string;
+const at = (path: string) => join(folder, path);
+const HASH = 'ab'.repeat(32);
+
+function write(files: Record<string, string>): void {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(at(path)), { recursive: true });
+    writeFileSync(at(path), content);
+  }
+}
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tessary-files-'));
+  write({
+    'project/src/main.ts': 'main',
+    'project/src/deep/readme.md': 'deep',
+    'project/docs/readme.md': 'docs',
+    'project/docs/My notes.txt': 'notes',
+    'project/node_modules/x/index.js': '',
+    'project/logo.png': 'PNG',
+    'project/data.bin': 'a\0b',
+    'project/long.txt': 'x'.repeat(512 * 1024 + 1),
+    'secret.txt': 'secret',
+    [`data/attachments/${HASH}`]: 'stored',
+  });
+  symlinkSync(at('secret.txt'), at('project/link.txt'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+describe('the index of a project', () => {
+  it('has what lies on top first, and nothing that programs put there', async () => {
+    const { entries, truncated } = await getWorkspaceFileIndex(at('project'));
+    expect(truncated).toBe(false);
+    expect(entries.map(({ path, kind }) => (kind === 'dir' ? `${path}/` : path))).toEqual([
+      'data.bin',
+      'docs/',
+      'logo.png',
+      'long.txt',
+      'src/',
+      'docs/My notes.txt',
+      'docs/readme.md',
+      'src/deep/',
+      'src/main.ts',
+      'src/deep/readme.md',
+    ]);
+  });
+
+  it('leaves out what git ignores, and the deepest of too many', async () => {
+    write({ 'repository/.gitignore': 'ignored\n', 'repository/ignored/a': '', 'repository/z': '' });
+    for (let index = 0; index < 8000; index++) write({ [`repository/many/${index}`]: '' });
+    execFileSync('git', ['init', '-q'], { cwd: at('repository') });
+    const { entries, truncated } = await getWorkspaceFileIndex(at('repository'));
+    expect(truncated).toBe(true);
+    expect(entries).toHaveLength(8000);
+    expect(entries.slice(0, 4).map(({ path }) => path)).toEqual([
+      '.gitignore',
+      'many',
+      'z',
+      'many/0',
+    ]);
+  });
+});
+
+describe('a file that a text means', () => {
+  it.each([
+    ['@src/main.ts:12:5', 'src/main.ts'],
+    ['"docs/My notes.txt"', 'docs/My notes.txt'],
+    ['@"docs/My notes.txt"', 'docs/My notes.txt'],
+    ['src/../docs/./readme.md', 'docs/readme.md'],
+    ['/elsewhere/src/main.ts', 'src/main.ts'],
+    ['x/readme.md', 'docs/readme.md'],
+    ['../secret.txt', undefined],
+    ['~/main.ts', undefined],
+    ['main.ts\0', undefined],
+    ['attachments/readme.md', undefined],
+    [`attachments/${HASH.toUpperCase()}`, HASH],
+  ])('%j is %s', async (text, path) => {
+    const roots = { project: [loneRoot(at('project'))], attachments: at('data/attachments') };
+    expect((await resolveChatFileRef(text, roots))?.relativePath).toBe(path);
+  });
+});
+
+describe('a file that a page shows', () => {
+  const roots = () => ({
+    workspace: at('project'),
+    attachments: at('data/attachments'),
+    others: [],
+  });
+
+  it.each([
+    ['src/main.ts', { kind: 'text', content: 'main' }],
+    ['data.bin', { kind: 'binary', size: 3 }],
+    ['long.txt', { kind: 'tooLarge' }],
+    [`attachments/${HASH}`, { kind: 'text', content: 'stored' }],
+  ])('%s is shown as it is', async (path, preview) => {
+    expect(await readOpenableFile(path, roots())).toMatchObject(preview);
+  });
+
+  it('lies in a folder of the project, also behind a link', async () => {
+    for (const path of ['link.txt', '../secret.txt', at('secret.txt'), '~/secret.txt', ' ']) {
+      await expect(readOpenableFile(path, roots())).rejects.toThrow('path outside allowed roots');
+    }
+    await expect(readOpenableFile('src', roots())).rejects.toThrow('not a file');
+  });
+
+  it('says what is wrong with a picture', async () => {
+    const read = (path: string) => readOpenableImage(path, roots());
+    expect(await read('logo.png')).toMatchObject({ dataUrl: 'data:image/png;base64,UE5H' });
+    expect(await read('src/main.ts')).toMatchObject({ errorCode: 'NOT_AN_IMAGE' });
+    expect(await read('link.txt')).toMatchObject({ errorCode: 'PATH_OUTSIDE_ALLOWED_ROOT' });
+    expect(await read('docs')).toMatchObject({ errorCode: 'FILE_NOT_FOUND' });
+  });
+});
+
+describe('a file for a prompt', () => {
+  const data = new Uint8Array([1, 2]);
+
+  it.each([
+    ['../../notes', 'text/plain', 'notes.txt', 'file'],
+    ['..', '', 'pasted-file-1.bin', 'file'],
+    ['my file (2).txt', 'text/plain', 'my_file_2_.txt', 'file'],
+    ['图 片', ' IMAGE/PNG ', '图_片.png', 'image'],
+    ['logo.svg', 'text/plain', 'logo.svg', 'file'],
+    [undefined, 'application/json', 'pasted-file-1.json', 'file'],
+  ])('%s of type %j is kept as %s', async (name, mimeType, kept, kind) => {
+    const [file] = await saveComposerPasteFiles(folder, 's', [{ name, mimeType, data }]);
+    expect(file).toMatchObject({ name: kept, kind, size: 2 });
+    expect(file?.path.startsWith(at('scratch/s/pasted/pasted-'))).toBe(true);
+    expect([...readFileSync(file?.path ?? '')]).toEqual([1, 2]);
+  });
+
+  it('is copied only when the user chose it, once, for the page that asked', async () => {
+    const picked = new PickedFiles();
+    const page = {};
+    const token = picked.remember([at('project/src/main.ts')], page, 0);
+    const [file] = await importComposerFiles(folder, 's', picked.take(token, page, 59_999));
+    expect(file).toMatchObject({ name: 'main.ts', mimeType: 'application/octet-stream', size: 4 });
+    expect(() => picked.take(token, page)).toThrow('picker selection is unavailable');
+
+    const stolen = picked.remember(['/a'], page, 0);
+    expect(() => picked.take(stolen, {}, 0)).toThrow('unavailable');
+    expect(() => picked.take(stolen, page, 0)).toThrow('unavailable');
+    const late = picked.remember(['/a'], page, 0);
+    expect(() => picked.take(late, page, 60_000)).toThrow('unavailable');
+  });
+
+  it('is refused before anything is written', async () => {
+    const files = Array.from({ length: 21 }, () => ({ data }));
+    await expect(saveComposerPasteFiles(folder, 's', files)).rejects.toThrow('maximum 20');
+    await expect(saveComposerPasteFiles(folder, '../s', [{ data }])).rejects.toThrow('session id');
+    await expect(importComposerFiles(folder, 's', [at('project')])).rejects.toThrow('not a file');
+  });
+});

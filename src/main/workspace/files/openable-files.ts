@@ -1,0 +1,108 @@
+import { realpath } from 'node:fs/promises';
+import { extname, isAbsolute, join, resolve } from 'node:path';
+import { isWithin, readRegularFile, requireRegularFile } from '#main/core';
+import type { FilePreview, ImageAnswer } from '#shared/ipc';
+
+/** The folders whose files a page may show. */
+export interface OpenableRoots {
+  /** The project on screen: what paths without a root belong to. */
+  workspace: string | null;
+  /** Where attachments are stored, by the hash of their content. */
+  attachments: string;
+  others: readonly string[];
+}
+
+const ATTACHMENT = /^attachments[\\/]([\da-f]{64})$/i;
+
+function placeOf(path: string, { workspace, attachments }: OpenableRoots): string | undefined {
+  if (!path || path.startsWith('~')) return undefined;
+  const [, hash] = ATTACHMENT.exec(path) ?? [];
+  if (hash) return join(attachments, hash);
+  if (isAbsolute(path)) return resolve(path);
+  return workspace ? resolve(workspace, path) : undefined;
+}
+
+const real = (path: string) => realpath(path).catch(() => undefined);
+
+/** The file or folder that a path means, behind all links; nothing outside of the roots. */
+export async function resolveOpenablePath(
+  path: string,
+  roots: OpenableRoots,
+): Promise<string | undefined> {
+  const place = placeOf(path.trim(), roots);
+  const target = place && (await real(place));
+  if (!target) return undefined;
+  const { workspace, attachments, others } = roots;
+  const folders = await Promise.all([workspace ?? '', attachments, ...others].map(real));
+  return folders.some((folder) => folder && isWithin(folder, target)) ? target : undefined;
+}
+
+const MAX_TEXT_BYTES = 512 * 1024;
+const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
+const PROBE_BYTES = 8000;
+
+const IMAGE_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.ico': 'image/x-icon',
+  '.bmp': 'image/bmp',
+  '.avif': 'image/avif',
+};
+
+/** By the name alone, if it says anything; stored attachments have none that does. */
+function imageTypeOf(path: string, mimeType = ''): string | undefined {
+  const extension = extname(path.replaceAll('\\', '/')).toLowerCase();
+  if (extension) return IMAGE_TYPES[extension];
+  const declared = mimeType.trim().toLowerCase();
+  return Object.values(IMAGE_TYPES).includes(declared) ? declared : undefined;
+}
+
+async function preview(file: string, path: string, mimeType?: string): Promise<FilePreview> {
+  const { size } = await requireRegularFile(file).catch(() => {
+    throw new Error('not a file');
+  });
+  const imageType = imageTypeOf(path, mimeType);
+  const limit = imageType ? MAX_IMAGE_BYTES : MAX_TEXT_BYTES;
+  if (size > limit) return { kind: 'tooLarge', size };
+  const { bytes, isWhole } = await readRegularFile(file, limit);
+  if (!isWhole) return { kind: 'tooLarge', size };
+  if (imageType) {
+    const dataUrl = `data:${imageType};base64,${bytes.toString('base64')}`;
+    return { kind: 'image', dataUrl, size: bytes.length };
+  }
+  if (bytes.subarray(0, PROBE_BYTES).includes(0)) return { kind: 'binary', size };
+  return { kind: 'text', content: bytes.toString('utf8'), size };
+}
+
+export async function readOpenableFile(
+  path: string,
+  roots: OpenableRoots,
+  mimeType?: string,
+): Promise<FilePreview> {
+  const file = await resolveOpenablePath(path, roots);
+  if (!file) throw new Error('path outside allowed roots');
+  return preview(file, path, mimeType);
+}
+
+/** Never fails: the answer says what is wrong with the picture. */
+export async function readOpenableImage(
+  path: string,
+  roots: OpenableRoots,
+  mimeType?: string,
+): Promise<ImageAnswer> {
+  const file = await resolveOpenablePath(path, roots);
+  if (!file) return { kind: 'missing', errorCode: 'PATH_OUTSIDE_ALLOWED_ROOT' };
+  try {
+    const { kind, dataUrl, size } = await preview(file, path, mimeType);
+    if (kind === 'image' && dataUrl) return { kind, dataUrl, size };
+    return kind === 'tooLarge'
+      ? { kind, size, errorCode: 'IMAGE_TOO_LARGE' }
+      : { kind: 'notImage', size, errorCode: 'NOT_AN_IMAGE' };
+  } catch {
+    return { kind: 'missing', errorCode: 'FILE_NOT_FOUND' };
+  }
+}
