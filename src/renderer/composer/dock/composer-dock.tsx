@@ -1,5 +1,5 @@
 import './composer-dock.css';
-import { memo, type ReactNode, useEffect } from 'react';
+import { memo, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { focusComposer } from '#renderer/commands';
 import {
   firstPendingAsk,
@@ -9,6 +9,7 @@ import {
 } from '#renderer/store';
 import { Composer } from '../composer.tsx';
 import { ComposerProvider, useComposerState } from './composer-context.ts';
+import { ComposerNotes } from './notes.tsx';
 import { PlanBar } from './plan-bar.tsx';
 import { QuestionCard } from './question-card.tsx';
 import { Queue } from './queue.tsx';
@@ -20,10 +21,30 @@ export interface ComposerDockProps {
   children?: ReactNode;
 }
 
+/** Tells the page how much of it the dock takes: what lies over the conversation keeps clear of it. */
+function useDockHeight() {
+  const dock = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = dock.current;
+    if (!element) return;
+    let published = 0;
+    const sizes = new ResizeObserver(() => {
+      const height = Math.round(element.offsetHeight);
+      if (height === published) return;
+      published = height;
+      document.documentElement.style.setProperty('--composer-dock-height', `${height}px`);
+    });
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, []);
+  return dock;
+}
+
 /** Where prompts are written, with all that waits for the user's word above it. */
 export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps) {
   const { variant = 'docked', children } = props;
   const composer = useComposerState(variant);
+  const dock = useDockHeight();
   const sessionId = composer.session?.id;
   const checkpoint = useAppStore((state) => state.planCheckpoints[sessionId ?? '']);
   const proposal = composer.approvalPending ? checkpoint : undefined;
@@ -40,11 +61,16 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
   }, [awaited]);
   return (
     <ComposerProvider value={composer}>
-      <div className={`composer-dock composer-dock-${variant}`} data-composer-dock={variant}>
+      <div
+        ref={dock}
+        className={`composer-dock composer-dock-${variant}`}
+        data-composer-dock={variant}
+      >
         {children}
         {proposal && <PlanBar key={proposal.id} proposal={proposal} />}
         {ask && <QuestionCard key={ask.requestId} request={ask} queued={queued} />}
         {queue && <Queue items={queue} />}
+        <ComposerNotes />
         <Composer key={sessionId} />
       </div>
     </ComposerProvider>
