@@ -382,8 +382,21 @@ SAMPLES.steps = () => {
             },
           ],
         },
-        content: 'And subagents, which still work:',
+        content: 'Pictures:',
       }),
+      call(
+        'GenerateImages',
+        { prompt: 'A quay at dawn' },
+        {
+          kind: 'generated-images',
+          results: [
+            { status: 'succeeded', path: 'quay.png' },
+            { status: 'failed', errorCode: 'LIMIT' },
+            { status: 'succeeded', path: 'ferry.png' },
+          ],
+        },
+      ),
+      message({ content: 'And subagents, which still work:' }),
       reviewer,
       message({ role: 'tool', parentToolCallId: 'reviewer', toolName: 'Read', toolArgs: {} }),
       delegation('d2', 'tester', 'Run the tests of the board', { status: 'completed' }, {}),

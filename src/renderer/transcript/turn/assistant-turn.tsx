@@ -5,6 +5,7 @@ import { BranchIcon, joinClassNames, RetryIcon, TooltipButton } from '#renderer/
 import { useAppStore } from '#renderer/store';
 import { hasText, type RunActivity, type TranscriptMessage, type TurnEnd } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
+import { GeneratedImagePathsContext, generatedImagePaths } from '../generated-image-paths.ts';
 import { CopyButton, MessageMeta, MessageTimestamp } from '../message-meta.tsx';
 import type { ActivityPart, AssistantTurn, TurnPart } from '../projection/entries.ts';
 import { reuseEqualMap } from '../projection/reuse.ts';
@@ -20,6 +21,7 @@ import {
   delegationStatuses,
   delegationTimings,
   GeneratedImages,
+  isImageCall,
 } from '../tools/index.ts';
 import { LitRule } from './lit-rule.tsx';
 import { TurnProcessSection } from './process-section.tsx';
@@ -126,6 +128,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
     useMemo(() => delegationTimings(items), [items]),
     sameTiming,
   );
+  const imagePaths = useMemo(() => generatedImagePaths(items), [items]);
   const messages = turnMessages(turn);
   const lastActivity = parts.findLast((part) => part.kind === 'activity');
   const isStreaming = isActive && messages.some(({ status }) => status === 'streaming');
@@ -182,21 +185,20 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
       data-row-role="assistant"
       onContextMenu={openTurnMenu}
     >
-      <TurnProcessSection
-        turn={turn}
-        processParts={process}
-        delegationStatuses={statuses}
-        isActive={isActive}
-      >
-        {() => process.map(draw)}
-      </TurnProcessSection>
-      {responses.map(draw)}
+      <GeneratedImagePathsContext value={imagePaths}>
+        <TurnProcessSection
+          turn={turn}
+          processParts={process}
+          delegationStatuses={statuses}
+          isActive={isActive}
+        >
+          {() => process.map(draw)}
+        </TurnProcessSection>
+        {responses.map(draw)}
+      </GeneratedImagePathsContext>
       {items.map(
-        ({ kind, message }) =>
-          kind === 'tool' &&
-          message.toolName === 'GenerateImages' && (
-            <GeneratedImages key={message.id} message={message} />
-          ),
+        ({ message }) =>
+          isImageCall(message) && <GeneratedImages key={message.id} message={message} />,
       )}
       {end && end.status !== 'error' && <TurnEndLine end={end} />}
       {!isActive && <TurnFooter turn={turn} messages={messages} />}
