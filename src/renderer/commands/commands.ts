@@ -2,7 +2,7 @@ import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { AppMenuCommand } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import { focusComposer, focusSoon } from './focus.ts';
+import { focusComposer } from './focus.ts';
 import { checkForUpdates } from './updates.ts';
 import { toggleSidebar, useWindowState } from './window-state.ts';
 
@@ -10,25 +10,20 @@ export function showError(error: unknown): void {
   useAppStore.getState().showToast(messageOf(error), { variant: 'error' });
 }
 
-/** Lets the user choose a folder, and opens it as a project. */
-export async function openProjectFolder(): Promise<void> {
-  const { workspace } = await api.openProject();
-  if (workspace) await useAppStore.getState().activateProject(workspace.path);
-}
-
+/** Opens the search over everything; where it is open, what stands in its field is selected. */
 function openSearch(): void {
-  useWindowState.setState({ sidebarCollapsed: false });
-  focusSoon('.sidebar-search input');
+  useWindowState.setState({ isSearchOpen: true });
+  requestAnimationFrame(() => {
+    document.querySelector<HTMLInputElement>('.global-search input')?.select();
+  });
 }
 
 const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   async newTask() {
     await useAppStore.getState().newSession();
-    // The list shows the new task, not what was searched for before.
-    useWindowState.setState({ sessionQuery: '' });
     focusComposer();
   },
-  openProject: openProjectFolder,
+  openProject: () => useAppStore.getState().openProject(),
   openSearch,
   openCommandPalette: openSearch,
   toggleSidebar,

@@ -11,7 +11,7 @@ interface WindowState {
   archMismatch: HostStatus['archMismatch'];
   sidebarCollapsed: boolean;
   sidebarWidth: number;
-  sessionQuery: string;
+  isSearchOpen: boolean;
 }
 
 /** What the window itself remembers beside the application's store. */
@@ -21,7 +21,7 @@ export const useWindowState = create<WindowState>()(() => ({
   archMismatch: undefined,
   sidebarCollapsed: false,
   sidebarWidth: loadSidebarWidth(),
-  sessionQuery: '',
+  isSearchOpen: false,
 }));
 
 export function toggleSidebar(): void {

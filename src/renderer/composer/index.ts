@@ -1,6 +1,8 @@
+export { filesFromDataTransfer, hasDroppedFiles } from './attachments/transfer.ts';
 export { COMMAND_KIND_ORDER } from './completion/suggestions.ts';
 export { ComposerDock, type ComposerDockProps } from './dock/composer-dock.tsx';
 export { HomeView } from './home/home-view.tsx';
 export { CommandKindIcon, ModeIcon } from './icons.tsx';
 export { ModelThinkingMenu } from './menus/model-menu.tsx';
 export { PermissionModeMenu } from './menus/permission-menu.tsx';
+export { runBuiltinCommand } from './sending/slash-commands.ts';

@@ -196,8 +196,69 @@ What changes for people who have saved a departure:
 - Saved departures keep their time in the harbour, and move on the device.
 - Reminders that were already sent stay as they are.`;
 
+const DAY_MS = 86_400_000;
+
+/** Sessions of all ages and states, in projects that are open, folded, pinned and gone. */
+function crowdedSidebar(): Partial<AppState> {
+  const titles = [
+    'Times are an hour off since Sunday',
+    'Move the map to vector tiles',
+    'Cache the tide tables',
+    'Import the summer timetable',
+    'Print a week on one page',
+    'Ask for the height of the quays',
+    'Show prices with the discount card',
+    'Speed up the first screen',
+    'Name quays the way locals do',
+  ];
+  const aged = (id: string, title: string, path: string, days: number): SessionRow => {
+    const updatedAt = new Date(Date.now() - days * DAY_MS).toISOString();
+    return { ...session(id, title, path, 0), updatedAt };
+  };
+  const projects = [PROJECT, NOTES, '/home/ada/quay-signs', '/home/ada/ferry-board'];
+  return {
+    activeSessionId: 'times',
+    messages: QUESTION,
+    openProjects: projects.map((path) => ({
+      ...workspace(path),
+      ...(path.endsWith('board') && { isMissing: true }),
+    })),
+    openProjectPaths: projects,
+    projectMeta: { [NOTES]: { collapsed: true }, '/home/ada/quay-signs': { pinned: true } },
+    sessions: [
+      aged('tide', 'Explain the tide formula', '', 0),
+      aged('weeks', 'Regex for ISO weeks', '', 1),
+      ...titles.map((title, index) =>
+        aged(
+          ['times', 'map', 'cache'][index] ?? `${index}`,
+          title,
+          PROJECT,
+          [0, 0, 0, 1, 1, 1][index] ?? 4,
+        ),
+      ),
+      ...titles.map((title, index) => aged(`older-${index}`, title, PROJECT, 20 + index)),
+      { ...aged('pinned', 'Read the pilots’ handbook', NOTES, 3), pinned: true },
+    ],
+    sessionMeta: { pinned: { pinned: true } },
+    runningSessions: { times: true },
+    pendingAsks: { map: [] },
+    sessionOutcomes: { cache: 'completed', 3: 'failed' },
+    notifications: ['Import the summer timetable', 'Read the pilots’ handbook'].map(
+      (sessionTitle, index) => ({
+        id: `notification-${index}`,
+        kind: 'task.failed',
+        sessionId: '3',
+        sessionTitle,
+        createdAt: new Date(Date.now() - (index * 180 + 12) * 60_000).toISOString(),
+      }),
+    ),
+    unreadNotificationCount: 2,
+  };
+}
+
 const SAMPLES: Record<string, () => Partial<AppState>> = {
   home: () => ({ messages: [] }),
+  sidebar: crowdedSidebar,
   turn: () =>
     running([
       ...QUESTION,

@@ -1,5 +1,12 @@
 import './dialog.css';
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useRef,
+} from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
@@ -26,6 +33,7 @@ export interface DialogProps {
   /** The element id; title and description get it with "-title" and "-description" behind it. */
   id?: string;
   className?: string;
+  style?: CSSProperties;
   /** Where the keyboard starts: in the first field, or on the dialog where a press can destroy. */
   initialFocus?: 'field' | 'dialog';
   /** Where it goes in the page. */
@@ -83,6 +91,7 @@ function OpenDialog(props: DialogProps) {
         aria-describedby={description ? `${id}-description` : undefined}
         aria-busy={busy || undefined}
         tabIndex={-1}
+        style={props.style}
         className={joinClassNames(
           'dialog',
           size === 'form' ? 'is-form' : 'on-margin',

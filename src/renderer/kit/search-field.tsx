@@ -1,7 +1,9 @@
 import './search-field.css';
 import type { ComponentProps } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ActionButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
-import { SearchIcon } from './named-icons.ts';
+import { CloseIcon, SearchIcon } from './named-icons.ts';
 
 export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChange' | 'type'> {
   value: string;
@@ -15,6 +17,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChang
 /** Finds something in the list below it. Escape empties it before it does anything else. */
 export function SearchField(props: SearchFieldProps) {
   const { value, onChange, label, isBare, className, onKeyDown, ...input } = props;
+  const { t } = useTranslator();
   return (
     <div className={joinClassNames('search-field', isBare && 'is-bare', className)}>
       <SearchIcon />
@@ -36,6 +39,17 @@ export function SearchField(props: SearchFieldProps) {
           onChange('');
         }}
       />
+      {value !== '' && !isBare && (
+        <ActionButton
+          className="search-field-clear"
+          aria-label={t('project.clearSearch')}
+          tabIndex={-1}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => onChange('')}
+        >
+          <CloseIcon size={14} />
+        </ActionButton>
+      )}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import './toast.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { TooltipButton } from './button.tsx';
+import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { CloseIcon } from './icons.tsx';
 import { NOTICE_ICONS, type NoticeTone } from './panels.tsx';
@@ -12,6 +12,8 @@ export interface Toast {
   variant: NoticeTone;
   /** How long it stays, in ms, not counting the time under the pointer; 0 until it is closed. */
   duration: number;
+  /** What can be done about it. It closes the toast. */
+  action?: { label: string; run(): void };
 }
 
 /** Runs out once `duration` has passed, not counting the time between pause and resume. */
@@ -58,6 +60,18 @@ export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: numb
     >
       <VariantIcon />
       <span className="selectable">{item.message}</span>
+      {item.action && (
+        <Button
+          size="sm"
+          disabled={isClosing}
+          onClick={() => {
+            setClosing(true);
+            item.action?.run();
+          }}
+        >
+          {item.action.label}
+        </Button>
+      )}
       <TooltipButton
         className="icon-btn"
         tooltip={t('toast.dismiss')}

@@ -1,5 +1,5 @@
 import './main-window.css';
-import { useEffect } from 'react';
+import { lazy, Suspense, useEffect } from 'react';
 import {
   installShortcuts,
   runMenuCommand,
@@ -122,6 +122,23 @@ function Workplace() {
   );
 }
 
+const CreateProjectDialog = lazy(() => import('./dialogs/create-project-dialog.tsx'));
+const GlobalSearch = lazy(() => import('./search/global-search.tsx'));
+
+/** What opens from everywhere in the window, loaded when it does. */
+function WindowDialogs() {
+  const isCreatingProject = useAppStore((state) => state.createProjectDialogOpen);
+  const isSearching = useWindowState((state) => state.isSearchOpen);
+  return (
+    <Suspense>
+      {isCreatingProject && <CreateProjectDialog />}
+      {isSearching && (
+        <GlobalSearch onClose={() => useWindowState.setState({ isSearchOpen: false })} />
+      )}
+    </Suspense>
+  );
+}
+
 /** The window as the store has it. */
 export function ChatWindow() {
   const isStarted = useAppStore((state) => state.ready && hasStarted(state));
@@ -136,6 +153,7 @@ export function ChatWindow() {
         <WindowControls />
       </div>
       <ImagePreviewHost />
+      {isStarted && <WindowDialogs />}
       <ToastList toasts={toasts} onDismiss={dismissToast}>
         <UpdateNotice />
       </ToastList>

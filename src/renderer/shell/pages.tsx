@@ -9,6 +9,8 @@ const PAGES: Partial<Record<Page, ComponentType>> = {
   })),
 };
 
+export const hasPage = (page: Page): boolean => PAGES[page] !== undefined;
+
 const SettingsPage = lazy(async () => ({
   default: (await import('#renderer/settings')).SettingsPage,
 }));

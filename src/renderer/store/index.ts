@@ -19,6 +19,8 @@ export * from './rules/providers.ts';
 export * from './rules/workspace-changes.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';
 export { isSessionRunning } from './sessions/running.ts';
+export { isDefaultSessionTitle } from './sessions/titles.ts';
+export { MAX_PROJECT_NAME_LENGTH } from './sidebar/preferences.ts';
 export * from './sidebar/projects.ts';
 export * from './sidebar/sessions.ts';
 export * from './sidebar/sizes.ts';

@@ -85,12 +85,19 @@ export interface NavEntry {
 
 export type ToastVariant = 'info' | 'success' | 'warning' | 'error';
 
+/** What can be done about it, as to take it back. It closes the toast. */
+export interface ToastAction {
+  label: string;
+  run(): void;
+}
+
 export interface Toast {
   id: number;
   message: string;
   variant: ToastVariant;
   /** In milliseconds; 0 stays until it is closed. */
   duration: number;
+  action?: ToastAction;
 }
 
 /** A message that a search has found. */

@@ -71,6 +71,8 @@ export interface Workspace {
   path: string;
   name: string;
   branch?: string;
+  /** The folder is not there: it was moved or deleted, or lies on a disk that is not connected. */
+  isMissing?: boolean;
 }
 
 export interface ProjectGroup {

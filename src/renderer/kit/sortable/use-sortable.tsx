@@ -184,6 +184,8 @@ export function useSortable(options: SortableOptions) {
   return {
     /** The ids that are being dragged. */
     moved,
+    /** The item beside which they would go. */
+    dropTarget: drop?.target,
     classNameOf: (id: string) =>
       joinClassNames(
         'sortable-item',

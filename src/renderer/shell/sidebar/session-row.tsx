@@ -1,111 +1,121 @@
 import './session-row.css';
-import { type KeyboardEvent, memo, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { type FocusEvent, memo, type PointerEvent } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { AlertIcon, CheckIcon, Input, joinClassNames, PinIcon } from '#renderer/kit';
-import { type SessionRow, sessionRowState, useAppStore } from '#renderer/store';
+import { joinClassNames, PinIcon, type Status, StatusMark, TooltipButton } from '#renderer/kit';
+import { type AppState, type SessionRow, sessionRowState, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
+import { MoreIcon } from '../icons.ts';
+import { displayTitle, isReadOnly } from './session-actions.ts';
+import { useSidebarControls } from './sidebar-context.ts';
 
-const STATE_TEXTS: Record<string, TextKey> = {
-  permission: 'permission.title',
+const STATE_TEXTS = {
+  permission: 'sessionCollaboration.statusPermission',
   running: 'nav.sessionRunning',
+  selected: 'nav.sessionSelected',
   completed: 'nav.sessionCompleted',
   failed: 'nav.sessionFailed',
-};
+} as const satisfies Partial<Record<Status, TextKey>>;
 
-function useRowState(sessionId: string, selected: boolean) {
-  return useAppStore((state) =>
-    sessionRowState({
-      selected,
-      running: state.runningSessions[sessionId] === true,
-      outcome: state.sessionOutcomes[sessionId],
-      hasPendingPermission: Boolean(
-        state.pendingPermissions[sessionId] ??
-          state.pendingAsks[sessionId] ??
-          state.pendingPlans[sessionId],
-      ),
-    }),
-  );
+const isCurrent = (state: AppState, sessionId: string) =>
+  state.page === 'chat' && (state.selectingSessionId ?? state.activeSessionId) === sessionId;
+
+export function sessionStateOf(state: AppState, sessionId: string) {
+  return sessionRowState({
+    selected: isCurrent(state, sessionId),
+    running: state.runningSessions[sessionId] === true,
+    outcome: state.sessionOutcomes[sessionId],
+    hasPendingPermission: Boolean(
+      state.pendingPermissions[sessionId] ??
+        state.pendingAsks[sessionId] ??
+        state.pendingPlans[sessionId],
+    ),
+  });
 }
 
-interface SessionStatusProps {
-  state: ReturnType<typeof useRowState>;
-  isPinned: boolean;
-}
-
-function SessionStatus({ state, isPinned }: SessionStatusProps) {
+/** Nothing for a session that simply rests. */
+export function SessionStateMark({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
-  const text = state ? STATE_TEXTS[state] : isPinned && 'project.pinnedTag';
+  const status = useAppStore((state) => sessionStateOf(state, sessionId));
   return (
-    <span
-      className={joinClassNames('thread-item-status', state)}
-      {...(text ? { role: 'img', 'aria-label': t(text), title: t(text) } : { 'aria-hidden': true })}
-    >
-      {state === 'completed' && <CheckIcon size={10} strokeWidth={3} />}
-      {state === 'failed' && <AlertIcon size={12} />}
-      {!state && isPinned && <PinIcon size={12} fill="currentColor" />}
-    </span>
-  );
-}
-
-/** The title as a field: Enter keeps what was typed, Escape and leaving it blank keep the old one. */
-function TitleField({ session, onDone }: { session: SessionRow; onDone(): void }) {
-  const { t } = useTranslator();
-  const [title, setTitle] = useState(session.title);
-  const save = () => {
-    onDone();
-    if (!title.trim() || title === session.title) return;
-    useAppStore.getState().renameSession(session.id, title).catch(showError);
-  };
-  const handleKey = (event: KeyboardEvent) => {
-    event.stopPropagation();
-    if (event.key === 'Enter') save();
-    if (event.key === 'Escape') onDone();
-  };
-  return (
-    <Input
-      className="thread-item-title"
-      aria-label={t('nav.renameTask')}
-      value={title}
-      autoFocus
-      onFocus={(event) => event.target.select()}
-      onChange={(event) => setTitle(event.target.value)}
-      onKeyDown={handleKey}
-      onBlur={save}
-    />
+    status && (
+      <StatusMark
+        status={status}
+        label={t(STATE_TEXTS[status])}
+        className={`thread-item-status ${status}`}
+      />
+    )
   );
 }
 
 export interface SessionItemProps {
   session: SessionRow;
-  selected: boolean;
-  renaming: boolean;
-  onRename(sessionId: string | undefined): void;
+  /** Where the session belongs to, as its card tells; in a list of several projects also its row. */
+  space: string;
+  branch?: string | undefined;
+  showsSpace?: boolean | undefined;
 }
 
+/** One session. It alone is drawn when its state changes. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { session, selected, renaming, onRename } = props;
+  const { session, space, branch, showsSpace } = props;
+  const { id } = session;
   const { t } = useTranslator();
-  const state = useRowState(session.id, selected);
-  const select = () => useAppStore.getState().selectSession(session.id).catch(showError);
+  const controls = useSidebarControls();
+  const current = useAppStore((state) => isCurrent(state, id));
+  const { openMenu } = controls;
+  const isMenuOpen = openMenu?.kind === 'session' && openMenu.session.id === id;
+
+  // In line with the title, so that the marks beside it stay in sight.
+  const showCard = ({ currentTarget }: PointerEvent | FocusEvent) => {
+    const target = currentTarget.querySelector('.thread-item-title') ?? currentTarget;
+    controls.showCard({ target, session, space, branch });
+  };
   return (
-    <li className={joinClassNames('thread-item', selected && 'active')} data-session={session.id}>
-      <SessionStatus state={state} isPinned={session.pinned === true} />
-      {renaming ? (
-        <TitleField session={session} onDone={() => onRename(undefined)} />
-      ) : (
-        <button
-          type="button"
-          className="thread-item-main truncate"
-          aria-current={selected || undefined}
-          title={session.title}
-          onClick={select}
-          onDoubleClick={() => onRename(session.id)}
-          onKeyDown={(event) => event.key === 'F2' && onRename(session.id)}
-        >
-          {session.title || t('chat.untitledTask')}
-        </button>
+    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons do the same for the keyboard
+    <div
+      className={joinClassNames(
+        'thread-item',
+        current && 'active',
+        session.archived && 'archived',
+        controls.selected.has(id) && 'selected',
+        controls.draggedSessions?.includes(id) && 'is-dragging',
       )}
-    </li>
+      data-sidebar-session-row={id}
+      onContextMenu={(event) => controls.toggleMenu(event, { kind: 'session', session })}
+    >
+      <button
+        type="button"
+        className="thread-item-main"
+        aria-current={current ? 'page' : undefined}
+        aria-describedby={controls.cardOf === id ? `session-hover-${id}` : undefined}
+        onClick={(event) => controls.press(event, session)}
+        onPointerDown={(event) => controls.startDrag(event, id)}
+        onDragStart={(event) => event.preventDefault()}
+        onPointerEnter={showCard}
+        onPointerLeave={controls.leaveCard}
+        onFocus={showCard}
+        onBlur={controls.leaveCard}
+      >
+        <SessionStateMark sessionId={id} />
+        {session.pinned && <PinIcon size={14} className="thread-item-pin" />}
+        <span className="thread-item-title truncate">{displayTitle(session.title)}</span>
+        {isReadOnly(session) && (
+          <span className="thread-item-source" title="Native Wexa session">
+            Wexa
+          </span>
+        )}
+        {showsSpace && <span className="thread-item-project truncate">{space}</span>}
+      </button>
+      <TooltipButton
+        className="icon-btn thread-item-more"
+        tooltip={t('nav.sessionActions')}
+        data-action="session-menu"
+        aria-haspopup="menu"
+        aria-expanded={isMenuOpen}
+        onClick={(event) => controls.toggleMenu(event, { kind: 'session', session })}
+      >
+        <MoreIcon size={14} />
+      </TooltipButton>
+    </div>
   );
 });

@@ -1,6 +1,6 @@
 import type { PermissionDecision } from '#shared/chat';
 import type { RequestAnswer, RequestArgs } from '#shared/ipc';
-import type { Page, ToastVariant, TranscriptFocus } from '../state.ts';
+import type { Page, ToastAction, ToastVariant, TranscriptFocus } from '../state.ts';
 
 export interface NavigationActions {
   setPage(page: Page, options?: { record?: boolean }): void;
@@ -19,7 +19,10 @@ export interface NavigationActions {
   ): Promise<void>;
   resolveAsk(sessionId: string, answer: RequestArgs<'askToolResolve'>[0]): Promise<void>;
   resolvePlan(request: RequestArgs<'plansResolve'>[0]): Promise<RequestAnswer<'plansResolve'>>;
-  showToast(message: string, options?: { variant?: ToastVariant; duration?: number }): void;
+  showToast(
+    message: string,
+    options?: { variant?: ToastVariant; duration?: number; action?: ToastAction },
+  ): void;
   dismissToast(id: number): void;
 }
 

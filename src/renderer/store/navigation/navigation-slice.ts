@@ -137,10 +137,16 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
       }
     },
 
-    showToast(message, { variant = 'info', duration } = {}) {
+    showToast(message, { variant = 'info', duration, action } = {}) {
       const usual = variant === 'error' ? ERROR_TOAST_DURATION_MS : TOAST_DURATION_MS;
       toastCount += 1;
-      const toast: Toast = { id: toastCount, message, variant, duration: duration ?? usual };
+      const toast: Toast = {
+        id: toastCount,
+        message,
+        variant,
+        duration: duration ?? usual,
+        ...(action && { action }),
+      };
       const saysTheSame = (other: Toast) => other.message === message && other.variant === variant;
       store.set(({ toasts }) => ({
         toasts: [...toasts.filter((other) => !saysTheSame(other)), toast].slice(-MAX_TOASTS),

@@ -28,7 +28,7 @@ export function upsertWorkspace(projects: Workspace[], workspace: Workspace): Wo
   const key = normalizeWorkspacePath(workspace.path);
   if (!key) return projects;
   const position = projects.findIndex(({ path }) => isSameProject(key)(path));
-  return position < 0
-    ? [...projects, workspace]
-    : projects.with(position, { ...projects[position], ...workspace });
+  if (position < 0) return [...projects, workspace];
+  const { isMissing: _, ...known } = { ...projects[position] };
+  return projects.with(position, { ...known, ...workspace });
 }

@@ -1,0 +1,99 @@
+import { type FormEvent, useEffect, useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import { Button, Dialog, DialogActions, Field, Input } from '#renderer/kit';
+import { MAX_PROJECT_NAME_LENGTH } from '#renderer/store';
+import type { ProjectGroup } from '#shared/host';
+import { FolderList } from './folder-list.tsx';
+import { NameLength } from './name-length.tsx';
+import { mapProjectGroupError, sameFolderPath } from './project-names.ts';
+
+export interface ProjectEditDialogProps {
+  project: { path: string; name: string };
+  onClose(): void;
+  onSaved(group: ProjectGroup): void;
+}
+
+const holds = ({ primaryPath, roots }: ProjectGroup, path: string) =>
+  [primaryPath, ...roots.map((root) => root.path)].some((root) => sameFolderPath(root, path));
+
+/** The name of a project, and the folders that belong to it. */
+export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDialogProps) {
+  const { path } = project;
+  const { t } = useTranslator();
+  const [name, setName] = useState(project.name);
+  const [folders, setFolders] = useState([path]);
+  /** Nothing while it is being read; a folder that was only opened is no group yet. */
+  const [group, setGroup] = useState<ProjectGroup | 'new'>();
+  const [isSaving, setSaving] = useState(false);
+  useEffect(() => {
+    let isWanted = true;
+    const load = async () => {
+      const { groups } = await api.listProjectGroups();
+      if (!isWanted) return;
+      const found = groups.find((one) => holds(one, path));
+      setGroup(found ?? 'new');
+      if (!found) return;
+      setFolders(found.roots.toSorted((a, b) => a.position - b.position).map((root) => root.path));
+    };
+    load().catch((error) => isWanted && showError(error));
+    return () => {
+      isWanted = false;
+    };
+  }, [path]);
+
+  const isResting = isSaving || !group;
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isResting || !name.trim()) return;
+    setSaving(true);
+    try {
+      const saved =
+        group === 'new'
+          ? await api.createProjectGroup(name.trim(), folders)
+          : await api.updateProjectGroup(group.id, name.trim(), folders);
+      onSaved(saved.group);
+      onClose();
+    } catch (error) {
+      showError(mapProjectGroupError(error));
+      setSaving(false);
+    }
+  };
+  return (
+    <Dialog
+      title={t('project.editTitle')}
+      description={t('project.editDescription')}
+      busy={isSaving}
+      onClose={onClose}
+    >
+      <form className="dialog-form" onSubmit={save}>
+        <Field
+          label={t('project.createNameLabel')}
+          aside={<NameLength length={name.length} limit={MAX_PROJECT_NAME_LENGTH} />}
+        >
+          <Input
+            value={name}
+            maxLength={MAX_PROJECT_NAME_LENGTH}
+            disabled={isSaving}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </Field>
+        <FolderList
+          folders={folders}
+          primary={folders[0]}
+          isPrimaryLocked
+          disabled={isResting}
+          onChange={setFolders}
+        />
+        <DialogActions>
+          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
+            {t('project.editCancel')}
+          </Button>
+          <Button variant="primary" type="submit" busy={isSaving} disabled={!group || !name.trim()}>
+            {t(isSaving ? 'project.editSaving' : 'project.editAction')}
+          </Button>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}

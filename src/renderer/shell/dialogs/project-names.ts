@@ -1,0 +1,41 @@
+import { translator } from '#renderer/foundation';
+import { MAX_PROJECT_NAME_LENGTH } from '#renderer/store';
+import { messageOf } from '#shared/errors';
+
+const segmentsOf = (path: string) => path.split(/[\\/]/).filter(Boolean);
+
+export const pathBaseName = (path: string): string => segmentsOf(path).at(-1) ?? path.trim();
+
+/** The folder that holds this one, which tells folders of one name apart. */
+export function shortFolderLabel(path: string): string {
+  const parent = segmentsOf(path).at(-2);
+  return parent ? `…/${parent}` : path;
+}
+
+const plainPath = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '');
+
+export const sameFolderPath = (left: string, right: string): boolean =>
+  plainPath(left) === plainPath(right);
+
+/** The list with those folders behind it that are new to it. */
+export function withFolders(folders: readonly string[], added: readonly string[]): string[] {
+  const all = [...folders];
+  for (const path of added) if (!all.some((other) => sameFolderPath(other, path))) all.push(path);
+  return all;
+}
+
+/** A name as long as one may be, without half a character at its end. */
+export const fittingProjectName = (name: string): string =>
+  name
+    .trim()
+    .slice(0, MAX_PROJECT_NAME_LENGTH)
+    .replace(/[\ud800-\udbff]$/, '');
+
+const FOLDER_OWNED = 'folder already belongs to a project group: ';
+
+/** What went wrong, in the user's words where they are known. */
+export function mapProjectGroupError(error: unknown): unknown {
+  return messageOf(error).startsWith(FOLDER_OWNED)
+    ? new Error(translator.t('project.folderAlreadyOwned'), { cause: error })
+    : error;
+}

@@ -1,0 +1,18 @@
+import {
+  ArrowRight,
+  Bell,
+  CalendarClock,
+  CheckCheck,
+  Ellipsis,
+  ListX,
+  Settings,
+} from 'lucide-react';
+import { scaledIcon } from '#renderer/kit';
+
+export const ClearListIcon = scaledIcon(ListX);
+export const ForwardIcon = scaledIcon(ArrowRight);
+export const MoreIcon = scaledIcon(Ellipsis);
+export const NotificationIcon = scaledIcon(Bell);
+export const ReadAllIcon = scaledIcon(CheckCheck);
+export const ScheduledIcon = scaledIcon(CalendarClock);
+export const SettingsIcon = scaledIcon(Settings);

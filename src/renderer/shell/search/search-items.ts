@@ -1,0 +1,162 @@
+import type { PickItem } from '#renderer/kit';
+import type { SettingsSection } from '#renderer/settings';
+import {
+  isDefaultSessionTitle,
+  projectDisplayName,
+  type SessionRow,
+  type SidebarProject,
+} from '#renderer/store';
+import type { SessionSearchHit } from '#shared/host';
+import type { PaletteCommand } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
+import { hasPage } from '../pages.tsx';
+import { recencyBucket, SEARCH_PAGES } from './search-rules.ts';
+
+/** One row of the search. */
+export type SearchItem = PickItem &
+  (
+    | { kind: 'new' | 'more' | 'note' | 'failed' }
+    | {
+        kind: 'session';
+        session: SessionSearchHit['session'];
+        project: string;
+        hit?: SessionSearchHit;
+      }
+    | {
+        kind: 'message';
+        session: SessionSearchHit['session'];
+        match: SessionSearchHit['matches'][number];
+      }
+    | { kind: 'project'; project: SidebarProject }
+    | { kind: 'page'; page: (typeof SEARCH_PAGES)[number] }
+    | { kind: 'setting'; section: SettingsSection; row?: TextKey }
+    | { kind: 'command'; command: PaletteCommand }
+  );
+
+export interface SearchSources {
+  query: string;
+  /** All of them, for when nothing is searched for. */
+  sessions: readonly SessionRow[];
+  found: {
+    hits: readonly SessionSearchHit[];
+    loading: boolean;
+    error?: string | undefined;
+    nextOffset: number | null;
+  };
+  projects: readonly SidebarProject[];
+  commands: readonly PaletteCommand[];
+  settings: readonly SettingsSection[];
+  /** The name of the project at a path, if it is open. */
+  projectNameOf(path: string): string | undefined;
+  t(key: TextKey): string;
+}
+
+const RECENT_SESSIONS = 30;
+const MOST_SETTINGS = 8;
+
+/** The sessions, each followed by the messages that were found in it. */
+function sessionItems(sources: SearchSources): SearchItem[] {
+  const { query, sessions, found, t, projectNameOf } = sources;
+  const midnight = new Date().setHours(0, 0, 0, 0);
+  const recent = sessions.filter(
+    ({ title, archived }) => !archived && !isDefaultSessionTitle(title),
+  );
+  const candidates: { session: SessionSearchHit['session']; hit?: SessionSearchHit }[] = query
+    ? found.hits.map((hit) => ({ session: hit.session, hit }))
+    : recent.map((session) => ({ session }));
+  const changedAt = candidates.map((candidate) => ({
+    ...candidate,
+    at: Date.parse(candidate.session.updatedAt) || 0,
+  }));
+  const sorted = changedAt.sort((a, b) => b.at - a.at || a.session.id.localeCompare(b.session.id));
+  return sorted.slice(0, query ? undefined : RECENT_SESSIONS).flatMap(({ session, hit }) => {
+    const path = session.projectPath;
+    const group = t(`search.${recencyBucket(session.updatedAt, midnight)}`);
+    const project = path
+      ? hit?.projectName || projectDisplayName(path, projectNameOf(path))
+      : t('nav.temporarySessions');
+    const messages = (hit?.matches ?? []).map((match): SearchItem => {
+      return { kind: 'message', key: `${session.id}/${match.messageId}`, group, session, match };
+    });
+    return [
+      { kind: 'session', key: session.id, group, session, project, ...(hit && { hit }) },
+      ...messages,
+    ];
+  });
+}
+
+/** Of a section that is found by its name, all; of others, the words that were found. */
+function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
+  if (!query) return [];
+  const holds = (key: TextKey) => t(key).toLowerCase().includes(query.toLowerCase());
+  const group = t('nav.settings');
+  const items = settings.flatMap((section): SearchItem[] => [
+    ...(holds(section.labelKey)
+      ? [{ kind: 'setting' as const, key: `setting/${section.id}`, group, section }]
+      : []),
+    ...section.keywordKeys.filter(holds).map((row) => {
+      return { kind: 'setting' as const, key: `setting/${section.id}/${row}`, group, section, row };
+    }),
+  ]);
+  return items.slice(0, MOST_SETTINGS);
+}
+
+/** Everything that was found, in the order of the list. */
+export function searchItems(sources: SearchSources): SearchItem[] {
+  const { query, found, projects, commands, t } = sources;
+  const wanted = query.toLowerCase();
+  const holds = (text: string) => wanted !== '' && text.toLowerCase().includes(wanted);
+  const sessions = sessionItems(sources);
+  const others: SearchItem[] = [
+    ...projects
+      .filter(({ name }) => holds(name))
+      .map((project): SearchItem => {
+        return {
+          kind: 'project',
+          key: `project/${project.key}`,
+          group: t('nav.projects'),
+          project,
+        };
+      }),
+    ...SEARCH_PAGES.filter(({ page, labelKey }) => hasPage(page) && holds(t(labelKey))).map(
+      (page): SearchItem => {
+        return { kind: 'page', key: `page/${page.page}`, group: t('search.pages'), page };
+      },
+    ),
+    ...settingItems(sources),
+    ...commands.map((command): SearchItem => {
+      return { kind: 'command', key: command.id, group: t('search.commands'), command };
+    }),
+  ];
+  const state: SearchItem[] = [];
+  if (query && found.loading) state.push({ kind: 'note', key: 'loading', isNote: true });
+  else if (query && found.error) state.push({ kind: 'failed', key: 'failed' });
+  else if (query && sessions.length + others.length === 0) {
+    state.push({ kind: 'note', key: 'empty', isNote: true });
+  }
+  if (query && found.nextOffset !== null) {
+    state.push({ kind: 'more', key: 'more', disabled: found.loading });
+  }
+  return [{ kind: 'new', key: 'new' }, ...sessions, ...state, ...others];
+}
+
+/** A hit behind so many characters might be cut off: then the snippet begins nearer to it. */
+const FITTING = 70;
+const BEFORE_HIT = 40;
+
+/** The words of a message, without what the markdown around them is written with. */
+export function readableSnippet(snippet: string, query: string): string {
+  const plain = snippet
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/(\*\*|__|~~|`+)(?=\S)|(?<=\S)(\*\*|__|~~|`+)/g, '')
+    .replace(/^\s*(?:#{1,6}|>|[-*+])\s+/gm, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  const wanted = query.toLowerCase();
+  // Who searches for the signs themselves is to see them.
+  const text = plain.toLowerCase().includes(wanted) ? plain : snippet.replace(/\s+/g, ' ').trim();
+  const at = text.toLowerCase().indexOf(wanted);
+  if (at <= FITTING) return text;
+  const start = text.indexOf(' ', at - BEFORE_HIT);
+  return `…${text.slice(start > 0 && start < at ? start + 1 : at - BEFORE_HIT)}`;
+}

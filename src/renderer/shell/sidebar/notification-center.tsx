@@ -1,0 +1,236 @@
+import './notification-center.css';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { joinClassNames, ListboxPopup, StatusMark, TooltipButton } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { NotificationRecord } from '#shared/host';
+import { ClearListIcon, NotificationIcon, ReadAllIcon } from '../icons.ts';
+import { formatRelativeTime } from './relative-time.ts';
+import { displayTitle } from './session-actions.ts';
+
+const MOST_COUNTED = 99;
+const FILTERS = ['all', 'unread'] as const;
+
+/** What went well needs nobody: its session's row says so. */
+const listedNotifications = (notifications: readonly NotificationRecord[]) =>
+  notifications.filter(({ kind }) => kind !== 'task.completed');
+
+/** Runs one request at a time; a failure becomes a toast. */
+function useBusy() {
+  const { t } = useTranslator();
+  const [isBusy, setBusy] = useState(false);
+  const run = async (action: () => Promise<unknown>) => {
+    setBusy(true);
+    try {
+      await action();
+    } catch {
+      const text = t('notifications.actionFailed');
+      useAppStore.getState().showToast(text, { variant: 'error' });
+    }
+    setBusy(false);
+  };
+  return { isBusy, run };
+}
+
+/** The bell with the tasks that have failed behind it. */
+export function NotificationCenter() {
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  const [filter, setFilter] = useState<(typeof FILTERS)[number]>('all');
+  const { isBusy, run } = useBusy();
+  const unread = useAppStore(
+    ({ notifications }) =>
+      listedNotifications(notifications).filter(({ readAt }) => !readAt).length,
+  );
+  const label =
+    unread > 0 ? t('notifications.openUnread', { count: unread }) : t('notifications.open');
+  const toggle = () => {
+    setOpen(!isOpen);
+    if (!isOpen) void run(() => useAppStore.getState().refreshNotifications());
+  };
+  return (
+    <>
+      <ListboxPopup
+        open={isOpen}
+        onClose={() => setOpen(false)}
+        role="dialog"
+        side="top"
+        label={t('notifications.title')}
+        className="notification-center"
+        menuClassName="notification-popover notification-popover-portaled"
+        initialFocus="none"
+        trigger={(ref) => (
+          <TooltipButton
+            ref={ref}
+            className={joinClassNames(
+              'icon-btn footer-notification notification-trigger',
+              isOpen && 'active',
+            )}
+            tooltip={label}
+            aria-haspopup="dialog"
+            aria-expanded={isOpen}
+            onClick={toggle}
+          >
+            <NotificationIcon />
+            {unread > 0 && (
+              <span className="notification-badge" aria-hidden="true">
+                {unread > MOST_COUNTED ? `${MOST_COUNTED}+` : unread}
+              </span>
+            )}
+          </TooltipButton>
+        )}
+      >
+        <Notifications
+          isBusy={isBusy}
+          run={run}
+          filter={filter}
+          onFilter={setFilter}
+          onClose={() => setOpen(false)}
+        />
+      </ListboxPopup>
+      <span className="sr-only" role="status">
+        {label}
+      </span>
+    </>
+  );
+}
+
+interface NotificationsProps extends ReturnType<typeof useBusy> {
+  filter: (typeof FILTERS)[number];
+  onFilter(filter: (typeof FILTERS)[number]): void;
+  onClose(): void;
+}
+
+function Notifications({ isBusy, run, filter, onFilter, onClose }: NotificationsProps) {
+  const { t } = useTranslator();
+  const notifications = useAppStore((state) => state.notifications);
+  const unreadCount = useAppStore((state) => state.unreadNotificationCount);
+  const { markAllNotificationsRead, clearNotifications, openNotification } = useAppStore.getState();
+  const chosen = useRef<HTMLButtonElement>(null);
+  const shown = listedNotifications(notifications).filter(
+    ({ readAt }) => filter === 'all' || !readAt,
+  );
+  /** The button that was pressed may rest afterwards. */
+  const runFromHeader = async (action: () => Promise<unknown>) => {
+    await run(action);
+    requestAnimationFrame(() => chosen.current?.focus());
+  };
+  return (
+    <>
+      <header className="notification-header">
+        <h2>{t('notifications.title')}</h2>
+        {FILTERS.map((one) => (
+          <button
+            key={one}
+            ref={one === filter ? chosen : undefined}
+            type="button"
+            className={joinClassNames('notification-filter', one === filter && 'active')}
+            aria-pressed={one === filter}
+            // biome-ignore lint/a11y/noAutofocus: the keyboard goes on in the popover that it has opened
+            autoFocus={one === filter}
+            onClick={() => onFilter(one)}
+          >
+            {t(`notifications.${one}`)}
+          </button>
+        ))}
+        <TooltipButton
+          className="icon-btn"
+          tooltip={t('notifications.markAllRead')}
+          disabled={isBusy || unreadCount === 0}
+          onClick={() => runFromHeader(markAllNotificationsRead)}
+        >
+          <ReadAllIcon />
+        </TooltipButton>
+        <TooltipButton
+          className="icon-btn"
+          tooltip={t('notifications.clearAll')}
+          disabled={isBusy || notifications.length === 0}
+          onClick={() => runFromHeader(clearNotifications)}
+        >
+          <ClearListIcon />
+        </TooltipButton>
+      </header>
+      {shown.length > 0 ? (
+        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys
+        <div className="notification-list" onKeyDown={moveAmongItems}>
+          {shown.map((notification) => (
+            <NotificationItem
+              key={notification.id}
+              notification={notification}
+              isBusy={isBusy}
+              onOpen={() => {
+                onClose();
+                void run(() => openNotification(notification.id));
+              }}
+            />
+          ))}
+        </div>
+      ) : (
+        <div className="notification-empty" role="status">
+          <strong>
+            {t(filter === 'unread' ? 'notifications.emptyUnreadTitle' : 'notifications.emptyTitle')}
+          </strong>
+          {t(filter === 'unread' ? 'notifications.emptyUnreadBody' : 'notifications.emptyBody')}
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Up and down, and no further than the ends. */
+function moveAmongItems(event: KeyboardEvent<HTMLElement>): void {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled)')];
+  const at = items.indexOf(event.target as HTMLElement);
+  const targets: Record<string, number> = {
+    ArrowDown: at + 1,
+    ArrowUp: at - 1,
+    Home: 0,
+    End: items.length - 1,
+  };
+  const to = targets[event.key];
+  if (to === undefined) return;
+  event.preventDefault();
+  items[Math.max(0, Math.min(to, items.length - 1))]?.focus();
+}
+
+interface NotificationItemProps {
+  notification: NotificationRecord;
+  isBusy: boolean;
+  onOpen(): void;
+}
+
+function NotificationItem({ notification, isBusy, onOpen }: NotificationItemProps) {
+  const { id, kind, errorCode: code, createdAt, readAt } = notification;
+  const { t, language } = useTranslator();
+  const hasFailed = kind === 'task.failed';
+  const sessionTitle = displayTitle(notification.sessionTitle);
+  const failure = code
+    ? t('notifications.failedBodyWithCode', { code })
+    : t('notifications.failedBody');
+  return (
+    <button
+      type="button"
+      className={joinClassNames('notification-item', !readAt && 'unread')}
+      data-notification-id={id}
+      disabled={isBusy}
+      onClick={onOpen}
+    >
+      <StatusMark
+        status={hasFailed ? 'failed' : 'completed'}
+        label={t(hasFailed ? 'nav.sessionFailed' : 'nav.sessionCompleted')}
+      />
+      <span className="notification-title">
+        {t(hasFailed ? 'notifications.failedTitle' : 'notifications.completedTitle', {
+          sessionTitle,
+        })}
+      </span>
+      <span className="notification-body">
+        {hasFailed ? failure : t('notifications.completedBody')}
+      </span>
+      <time dateTime={createdAt}>
+        {formatRelativeTime(createdAt, language, t('notifications.justNow'))}
+      </time>
+      {!readAt && <StatusMark status="unread" label={t('notifications.unread')} />}
+    </button>
+  );
+}

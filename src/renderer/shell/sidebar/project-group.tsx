@@ -1,0 +1,235 @@
+import './project-group.css';
+import { memo, useRef } from 'react';
+import { showError } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import {
+  AddIcon,
+  Button,
+  ChevronIcon,
+  FolderIcon,
+  joinClassNames,
+  OpenFolderIcon,
+  PinIcon,
+  StatusMark,
+  TooltipButton,
+  useNearWindow,
+  type useSortable,
+} from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { MoreIcon } from '../icons.ts';
+import { ensureProjectActive, relocateProject, startSession } from './session-actions.ts';
+import { SessionItem } from './session-row.tsx';
+import { SessionRows, withDays } from './session-rows.tsx';
+import type { ProjectGroup } from './session-tree.ts';
+import { useSidebarControls } from './sidebar-context.ts';
+
+/** How many sessions a project shows until it is asked for more. */
+export const FIRST_SESSIONS = 10;
+
+/** For ids: paths hold what these can't. */
+function hashOf(text: string): string {
+  let hash = 2166136261;
+  for (let index = 0; index < text.length; index += 1) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
+  }
+  return (hash >>> 0).toString(36);
+}
+
+async function toggle({ path, isActive, isCollapsed }: ProjectGroup): Promise<void> {
+  if (!isActive && !(await ensureProjectActive(path))) return;
+  useAppStore.getState().setProjectCollapsed(path, !isCollapsed);
+}
+
+type Sortable = ReturnType<typeof useSortable>;
+
+export interface ProjectGroupProps {
+  group: ProjectGroup;
+  /** Its rows are in the window when the sidebar opens. */
+  isFirst: boolean;
+  isWhole: boolean;
+  onShowAll(key: string): void;
+  className: string;
+  itemProps: ReturnType<Sortable['itemProps']>;
+  handleProps: ReturnType<Sortable['handleProps']>;
+  /** Makes it a place to drop sessions on. */
+  dropProps: ReturnType<Sortable['itemProps']>;
+}
+
+/** A project with its sessions. */
+export function ProjectSection(props: ProjectGroupProps) {
+  const { group, className, itemProps, dropProps } = props;
+  const { dropProject, toggleMenu } = useSidebarControls();
+  const id = `sidebar-project-${hashOf(group.key)}`;
+  const { isCollapsed } = group;
+  const header = useRef<HTMLDivElement>(null);
+  const isNear = useNearWindow(header) || props.isFirst;
+  return (
+    <section
+      {...itemProps}
+      className={joinClassNames(
+        'sidebar-session-group project-group',
+        className,
+        group.mark.archived && 'archived',
+        dropProject === group.key && 'is-drop-target',
+      )}
+      aria-labelledby={id}
+      data-sidebar-project-group={group.key}
+      data-current-workspace={group.isActive || undefined}
+    >
+      <div {...dropProps}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in it opens the menu, too */}
+        <div
+          ref={header}
+          className="sidebar-session-group-header"
+          onContextMenu={(event) => toggleMenu(event, { kind: 'project', group })}
+        >
+          {isNear && <ProjectHeader {...props} id={id} />}
+        </div>
+        {/* biome-ignore lint/a11y/useSemanticElements: the section is around it */}
+        <div
+          id={`${id}-sessions`}
+          role="region"
+          aria-labelledby={id}
+          className={joinClassNames(
+            'sidebar-session-group-body project',
+            isCollapsed && 'collapsed',
+          )}
+          hidden={isCollapsed}
+        >
+          {!isCollapsed && (
+            <ProjectSessions
+              group={group}
+              isFirst={props.isFirst}
+              isWhole={props.isWhole}
+              onShowAll={props.onShowAll}
+            />
+          )}
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function ProjectHeader(props: ProjectGroupProps & { id: string }) {
+  const { group, handleProps, id } = props;
+  const { path, name, mark, isActive, isCollapsed, isMissing } = group;
+  const { t } = useTranslator();
+  const { openMenu, toggleMenu } = useSidebarControls();
+  const Folder = isCollapsed ? FolderIcon : OpenFolderIcon;
+  return (
+    <>
+      <TooltipButton
+        {...handleProps}
+        id={id}
+        className="sidebar-session-group-title project-toggle"
+        tooltip={path}
+        tooltipDelayMs={500}
+        tooltipClassName="ui-tooltip-path"
+        ariaLabel={name}
+        aria-describedby={`${id}-path-description`}
+        aria-expanded={!isCollapsed}
+        aria-controls={`${id}-sessions`}
+        aria-keyshortcuts="ArrowUp ArrowDown"
+        data-action="toggle-project-collapse"
+        onClick={() => toggle(group).catch(showError)}
+      >
+        <span className="project-toggle-mark">
+          {isMissing ? (
+            <StatusMark status="failed" label={t('project.folderMissing')} />
+          ) : mark.pinned ? (
+            <PinIcon size={14} fill="currentColor" className="sidebar-project-pin" />
+          ) : (
+            <Folder size={15} />
+          )}
+          <ChevronIcon
+            size={14}
+            className={joinClassNames('sidebar-disclosure-icon', isCollapsed && 'collapsed')}
+          />
+        </span>
+        <span className="truncate">{name}</span>
+        {isActive && (
+          <span
+            className="sidebar-project-active-dot"
+            role="img"
+            aria-label={t('project.active')}
+          />
+        )}
+      </TooltipButton>
+      <span id={`${id}-path-description`} className="sr-only">
+        {path}. {t('project.reorder', { name })}
+      </span>
+      <TooltipButton
+        className="icon-btn thread-item-more project-more"
+        tooltip={t('project.openActions', { name })}
+        aria-haspopup="menu"
+        aria-expanded={openMenu?.kind === 'project' && openMenu.group.key === group.key}
+        onClick={(event) => toggleMenu(event, { kind: 'project', group })}
+      >
+        <MoreIcon size={14} />
+      </TooltipButton>
+      <TooltipButton
+        className="icon-btn sidebar-session-group-add"
+        tooltip={t(isActive ? 'project.newTask' : 'project.openAndNewTask')}
+        onClick={() => startSession(path).catch(showError)}
+      >
+        <AddIcon size={14} />
+      </TooltipButton>
+    </>
+  );
+}
+
+/** The folder was moved, deleted, or lies on a disk that is not connected. */
+function MissingFolder({ group }: { group: ProjectGroup }) {
+  const { t } = useTranslator();
+  const { closeProjectPath } = useAppStore.getState();
+  return (
+    <div className="sidebar-session-empty" role="status">
+      {t('project.folderMissing')}
+      <span>
+        <Button size="sm" onClick={() => relocateProject(group).catch(showError)}>
+          {t('project.createChooseLocation')}
+        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => closeProjectPath(group.path).catch(showError)}
+        >
+          {t('project.close')}
+        </Button>
+      </span>
+    </div>
+  );
+}
+
+const ProjectSessions = memo(function ProjectSessions(
+  props: Pick<ProjectGroupProps, 'group' | 'isFirst' | 'isWhole' | 'onShowAll'>,
+) {
+  const { group, isFirst, isWhole, onShowAll } = props;
+  const { t } = useTranslator();
+  const unpinned = group.sessions.filter(({ pinned }) => !pinned);
+  const shown = isWhole ? unpinned : unpinned.slice(0, FIRST_SESSIONS);
+  const rest = unpinned.length - shown.length;
+  return (
+    <>
+      {group.isMissing && <MissingFolder group={group} />}
+      {group.sessions.length === 0 && (
+        <p className="sidebar-session-empty">{t('nav.noProjectSessions')}</p>
+      )}
+      <SessionRows rows={withDays(shown)} isFirst={isFirst}>
+        {(session) => (
+          <SessionItem
+            key={session.id}
+            session={session}
+            space={group.name}
+            branch={group.branch}
+          />
+        )}
+      </SessionRows>
+      {rest > 0 && (
+        <button type="button" className="sidebar-load-more" onClick={() => onShowAll(group.key)}>
+          {t('nav.loadMoreCount', { count: rest })}
+        </button>
+      )}
+    </>
+  );
+});

@@ -1,0 +1,253 @@
+import './session-hover-card.css';
+import { type ReactNode, useEffect, useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import { HoverCard } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import type { CollaborationPeer, CollaborationSummary } from '#shared/host';
+import { legible } from '#shared/legible';
+import type { TextKey } from '#shared/texts';
+import { ForwardIcon } from '../icons.ts';
+import {
+  collaborationResultToShow,
+  collaborationStatusKey,
+  formatHoverCardTime,
+  isLinkedSessionRunning,
+  previewText,
+} from './collaboration.ts';
+import { pollSessionCollaboration } from './collaboration-poller.ts';
+import { displayTitle, openSessionById } from './session-actions.ts';
+import { SessionStateMark } from './session-row.tsx';
+import type { SessionCardRequest } from './sidebar-context.ts';
+
+const MAX_LINKS = 8;
+const MAX_EXCHANGES = 2;
+const EXCHANGE_LENGTH = 180;
+
+const MODE_TEXTS: Record<string, TextKey> = {
+  plan: 'chat.modePlan',
+  goal: 'chat.modeGoal',
+  auto: 'chat.permissionAuto',
+  'accept-edits': 'chat.permissionAcceptEdits',
+  ask: 'chat.permissionAsk',
+};
+
+/** The latest that is known, and whether it could be read just now. */
+function useCollaboration({ session, target }: SessionCardRequest) {
+  const [summary, setSummary] = useState<CollaborationSummary>();
+  const [status, setStatus] = useState<'loading' | 'ready' | 'unavailable'>('loading');
+  useEffect(
+    () =>
+      pollSessionCollaboration({
+        sessionId: session.id,
+        read: api.getSessionCollaboration,
+        onSummary(next) {
+          setSummary(next);
+          setStatus('ready');
+        },
+        onUnavailable: () => setStatus('unavailable'),
+        isVisible: () => target.isConnected && !document.hidden && document.hasFocus(),
+      }),
+    [session.id, target],
+  );
+  return { summary, status };
+}
+
+/** The project as it is now: its branch may have changed since it was opened. */
+function usePlace({ session, space, branch }: SessionCardRequest) {
+  const [place, setPlace] = useState({ space, branch });
+  const { projectPath } = session;
+  useEffect(() => {
+    if (!projectPath) return;
+    let isWanted = true;
+    const { refreshProject } = useAppStore.getState();
+    refreshProject(projectPath).then(
+      (project) => {
+        if (isWanted && project) setPlace({ space: project.name, branch: project.branch });
+      },
+      // What the row knows of it will do.
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [projectPath]);
+  return place;
+}
+
+/** Another session that can be opened, unless it was deleted. */
+function SessionLink({ peer, onOpen }: { peer: CollaborationPeer; onOpen(): void }) {
+  const { sessionId, title, available } = peer;
+  const { t } = useTranslator();
+  const isRunning = useAppStore((state) =>
+    isLinkedSessionRunning(peer, state.runningSessions, state.pendingPermissions),
+  );
+  const name = title || sessionId;
+  const className = 'sidebar-session-hover-card-session-link';
+  if (available === false) {
+    return (
+      <span
+        className={`${className} ${className}-unavailable`}
+        data-session-link={sessionId}
+        data-session-link-unavailable="true"
+      >
+        <span className="truncate">{name}</span>
+        <span className="sr-only">{t('sessionCollaboration.referenceUnavailable')}</span>
+      </span>
+    );
+  }
+  const label = t('sessionCollaboration.openSession', { name });
+  return (
+    <button
+      type="button"
+      className={className}
+      data-session-link={sessionId}
+      aria-label={isRunning ? `${label} (${t('nav.sessionRunning')})` : label}
+      onClick={() => {
+        onOpen();
+        openSessionById(sessionId).catch(showError);
+      }}
+    >
+      <SessionStateMark sessionId={sessionId} />
+      <span className="truncate">{name}</span>
+      {isRunning && <small data-session-running="true">{t('nav.sessionRunning')}</small>}
+      <ForwardIcon size={14} />
+    </button>
+  );
+}
+
+function Part({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section aria-label={title}>
+      <h3>{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+/** What came from another session is shown as it is written, on few lines. */
+function Message({ from, text }: { from?: string; text: string }) {
+  return (
+    <>
+      {from && <p>{from}</p>}
+      <p className="hover-card-message">{legible(text)}</p>
+    </>
+  );
+}
+
+interface SessionHoverCardProps {
+  request: SessionCardRequest;
+  hide(): void;
+  keepVisible(): void;
+  scheduleHide(): void;
+}
+
+/** More about the session whose row one rests on. */
+export function SessionHoverCard(props: SessionHoverCardProps) {
+  const { request, hide } = props;
+  const { session } = request;
+  const { space, branch } = usePlace(request);
+  const { t, language } = useTranslator();
+  const { summary, status } = useCollaboration(request);
+  const result = summary && collaborationResultToShow(summary);
+  const {
+    createdBySession,
+    createdSessions = [],
+    currentTask,
+    recentExchanges = [],
+  } = summary ?? {};
+  const model = summary?.modelName ?? summary?.providerName;
+
+  const title = displayTitle(session.title);
+  const nameOf = (peer: CollaborationPeer) => peer.title || peer.sessionId;
+  const special = session.mode === 'plan' || session.mode === 'goal' ? session.mode : undefined;
+  const mode = t(MODE_TEXTS[special ?? session.permissionMode] ?? 'chat.modeAgent');
+  const statusTexts = {
+    loading: t('sessionCollaboration.loading'),
+    unavailable: t('sessionCollaboration.unavailable'),
+    ready: summary ? t(collaborationStatusKey(summary.status)) : '',
+  };
+  const tags = [
+    createdBySession && t('sessionCollaboration.sessionTask'),
+    statusTexts[status],
+    mode,
+  ];
+  return (
+    <HoverCard
+      {...props}
+      target={request.target}
+      id={`session-hover-${session.id}`}
+      label={t('sessionCollaboration.sessionDetails', { name: title })}
+      className="sidebar-session-hover-card"
+    >
+      <strong>{title}</strong>
+      <p className="hover-card-status" data-status={status === 'ready' ? summary?.status : status}>
+        <SessionStateMark sessionId={session.id} />
+        {tags.filter(Boolean).join(' · ')}
+      </p>
+      {createdBySession && (
+        <Part title={t('sessionCollaboration.createdBy')}>
+          <SessionLink peer={createdBySession} onOpen={hide} />
+        </Part>
+      )}
+      {createdSessions.length > 0 && (
+        <Part title={t('sessionCollaboration.createdSessions')}>
+          {createdSessions.slice(0, MAX_LINKS).map((peer) => (
+            <SessionLink key={peer.sessionId} peer={peer} onOpen={hide} />
+          ))}
+        </Part>
+      )}
+      {currentTask && (
+        <Part title={t('sessionCollaboration.currentTask')}>
+          <Message
+            from={t('sessionCollaboration.receivedFrom', {
+              name: nameOf(currentTask.senderSession),
+            })}
+            text={previewText(currentTask.text)}
+          />
+        </Part>
+      )}
+      {recentExchanges.length > 0 && (
+        <Part title={t('sessionCollaboration.recentMessages')}>
+          {recentExchanges
+            .slice(0, MAX_EXCHANGES)
+            .map(({ messageId, direction, peer, preview }) => (
+              <Message
+                key={messageId}
+                from={t(
+                  direction === 'incoming'
+                    ? 'sessionCollaboration.receivedFrom'
+                    : 'sessionCollaboration.sentTo',
+                  { name: nameOf(peer) },
+                )}
+                text={previewText(preview, EXCHANGE_LENGTH)}
+              />
+            ))}
+        </Part>
+      )}
+      {(result?.error || result?.text) && (
+        <Part title={t(`sessionCollaboration.${result.error ? 'failure' : 'result'}`)}>
+          <Message text={previewText(result.error || result.text || '')} />
+        </Part>
+      )}
+      <hr />
+      <div className="hover-card-facts">
+        {model && <p>{model}</p>}
+        <p>
+          <span className="sr-only">{t('nav.hoverCardSpace')} </span>
+          {space}
+          {branch && (
+            <>
+              {' · '}
+              <span className="sr-only">{t('nav.hoverCardBranchAria', { name: '' })}</span>
+              {branch}
+            </>
+          )}
+        </p>
+        <p>
+          {t('nav.hoverCardUpdatedAt', { when: formatHoverCardTime(session.updatedAt, language) })}
+        </p>
+      </div>
+    </HoverCard>
+  );
+}

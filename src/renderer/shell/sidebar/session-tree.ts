@@ -1,0 +1,181 @@
+import {
+  type AppState,
+  normalizeWorkspacePath,
+  type ProjectMark,
+  projectDisplayName,
+  projectMarkOf,
+  type SessionRow,
+  sortProjects,
+  visiblePinnedSessions,
+} from '#renderer/store';
+import { type SessionSort, sortSessions } from '#shared/sessions';
+
+/** A project in the sidebar, with all sessions of it that may show. */
+export interface ProjectGroup {
+  /** The normalised path. */
+  key: string;
+  path: string;
+  name: string;
+  branch: string | undefined;
+  isMissing: boolean;
+  isActive: boolean;
+  isCollapsed: boolean;
+  mark: ProjectMark;
+  sessions: readonly SessionRow[];
+}
+
+/** What the sidebar lists. A pinned session is in the list of its project, too, but drawn once. */
+export interface SessionTree {
+  pinned: readonly SessionRow[];
+  /** Those without a project. */
+  temporary: readonly SessionRow[];
+  groups: readonly ProjectGroup[];
+}
+
+export type SessionTreeState = Pick<
+  AppState,
+  | 'sessions'
+  | 'sessionMeta'
+  | 'sessionView'
+  | 'openProjects'
+  | 'openProjectPaths'
+  | 'workspace'
+  | 'activeProjectPath'
+  | 'projectMeta'
+  | 'projectCollapsed'
+  | 'projectSort'
+>;
+
+/** Always the same, so that projects without marks stay the same as well. */
+const NO_MARK: ProjectMark = {};
+
+/** The open projects and the active one, without their sessions. */
+function openGroups(state: SessionTreeState): Map<string, ProjectGroup> {
+  const { openProjects, openProjectPaths, workspace, projectMeta, sessionView } = state;
+  const known = new Map(
+    [...openProjects, ...(workspace ? [workspace] : [])].map((project) => [
+      normalizeWorkspacePath(project.path),
+      project,
+    ]),
+  );
+  const active = normalizeWorkspacePath(state.activeProjectPath ?? workspace?.path);
+  const groups = new Map<string, ProjectGroup>();
+  for (const path of [...openProjectPaths, workspace?.path]) {
+    const key = normalizeWorkspacePath(path);
+    const mark = projectMarkOf(path, projectMeta) ?? NO_MARK;
+    if (!key || groups.has(key) || (mark.archived && !sessionView.archived)) continue;
+    const project = known.get(key);
+    groups.set(key, {
+      key,
+      path: key,
+      name: projectDisplayName(key, mark.name ?? project?.name),
+      branch: project?.branch,
+      isMissing: project?.isMissing === true,
+      isActive: key === active,
+      isCollapsed: mark.collapsed ?? state.projectCollapsed[key] ?? false,
+      mark,
+      sessions: [],
+    });
+  }
+  return groups;
+}
+
+/** Sorted by their sessions; archived ones last. */
+function sortGroups(
+  groups: readonly ProjectGroup[],
+  projectMeta: AppState['projectMeta'],
+  sort: SessionSort,
+): ProjectGroup[] {
+  const timed = groups.map((group) => {
+    const times = (field: 'createdAt' | 'updatedAt') =>
+      group.sessions.map((session) => Date.parse(session[field])).filter((time) => time > 0);
+    const created = times('createdAt');
+    // Of no times at all, both are infinite, which counts as none.
+    const createdAt = sort === 'oldest' ? Math.min(...created) : Math.max(...created);
+    const openedAt = Math.max(...times('updatedAt'));
+    return { path: group.path, name: group.name, createdAt, openedAt, group };
+  });
+  const sorted = sortProjects(timed, projectMeta, sort).map(({ group }) => group);
+  const isArchived = ({ mark }: ProjectGroup) => mark.archived === true;
+  return [...sorted.filter((group) => !isArchived(group)), ...sorted.filter(isArchived)];
+}
+
+export function buildSessionTree(state: SessionTreeState): SessionTree {
+  const { sessions, sessionMeta, sessionView, projectMeta, projectSort } = state;
+  // The order that was given by hand is one of projects.
+  const sort = sessionView.sort === 'manual' ? 'recent' : sessionView.sort;
+  const visible = sortSessions(sessions, sessionMeta, sort, sessionView.archived);
+  const groups = openGroups(state);
+  const members = new Map<string | undefined, SessionRow[]>();
+  for (const session of visible) {
+    const key = normalizeWorkspacePath(session.projectPath);
+    const found = members.get(key);
+    if (found) found.push(session);
+    else members.set(key, [session]);
+  }
+  const filled = [...groups.values()].map((group) => ({
+    ...group,
+    sessions: members.get(group.key) ?? [],
+  }));
+  return {
+    pinned: visiblePinnedSessions(visible, sessionMeta, projectMeta, sessionView.archived),
+    temporary: members.get(undefined) ?? [],
+    groups: sortGroups(filled, projectMeta, projectSort),
+  };
+}
+
+const isSameList = (left: readonly unknown[], right: readonly unknown[]) =>
+  left.length === right.length && left.every((item, at) => item === right[at]);
+
+/** The tree with the groups of before wherever nothing of them has changed: they rest undrawn. */
+export function keepGroups(next: SessionTree, known: SessionTree | undefined): SessionTree {
+  if (!known) return next;
+  const byKey = new Map(known.groups.map((group) => [group.key, group]));
+  const groups = next.groups.map((group) => {
+    const earlier = byKey.get(group.key);
+    const isSame =
+      earlier &&
+      isSameList(group.sessions, earlier.sessions) &&
+      isSameList(
+        Object.values({ ...group, sessions: null }),
+        Object.values({ ...earlier, sessions: null }),
+      );
+    return isSame ? earlier : group;
+  });
+  return { ...next, groups };
+}
+
+const unpinned = (sessions: readonly SessionRow[]) => sessions.filter(({ pinned }) => !pinned);
+
+/** Every session that has a row, from top to bottom. `shownOf` tells how many a project shows. */
+export function selectionOrder(
+  { pinned, temporary, groups }: SessionTree,
+  shownOf: (group: ProjectGroup) => number,
+): string[] {
+  const rows = [
+    ...pinned,
+    ...unpinned(temporary),
+    ...groups.flatMap((group) => unpinned(group.sessions).slice(0, shownOf(group))),
+  ];
+  return rows.map(({ id }) => id);
+}
+
+/** Who may be moved beside whom: pinned, archived and other projects keep to themselves. */
+export function canReorderProjects(left: ProjectMark, right: ProjectMark): boolean {
+  return (
+    Boolean(left.archived) === Boolean(right.archived) &&
+    Boolean(left.pinned) === Boolean(right.pinned)
+  );
+}
+
+/** The first session that can take the place of one that goes, from its own list if possible. */
+export function replacementFor(
+  { groups, temporary }: SessionTree,
+  gone: SessionRow,
+  { fromAnyProject = false } = {},
+): SessionRow | undefined {
+  const key = normalizeWorkspacePath(gone.projectPath);
+  const own = key ? groups.find((group) => group.key === key)?.sessions : temporary;
+  const others = fromAnyProject ? groups.flatMap(({ sessions }) => sessions) : [];
+  return [...(own ?? []), ...others].find(({ id, archived }) => id !== gone.id && !archived);
+}

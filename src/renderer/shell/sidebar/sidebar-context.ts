@@ -1,0 +1,44 @@
+import { createContext, type MouseEvent, type PointerEvent, useContext } from 'react';
+import type { HoverRequest } from '#renderer/kit';
+import type { SessionRow } from '#renderer/store';
+import type { ProjectGroup } from './session-tree.ts';
+
+/** What a session's card tells beside what the session is asked for. */
+export interface SessionCardRequest extends HoverRequest {
+  session: SessionRow;
+  /** The project's name, or that there is none. */
+  space: string;
+  branch: string | undefined;
+}
+
+export type MenuTarget =
+  | { kind: 'session'; session: SessionRow }
+  | { kind: 'project'; group: ProjectGroup }
+  | { kind: 'sessions' | 'projects' };
+
+/** What the rows share. Which sessions are drawn, and in which state, is not part of it. */
+export interface SidebarControls {
+  selected: ReadonlySet<string>;
+  /** What is being dragged, and the project that it would go to. */
+  draggedSessions: readonly string[] | undefined;
+  dropProject: string | undefined;
+  openMenu: MenuTarget | undefined;
+  /** The session whose card is open. */
+  cardOf: string | undefined;
+
+  press(event: MouseEvent, session: SessionRow): void;
+  /** At the button that was pressed, or under the pointer. */
+  toggleMenu(event: MouseEvent<HTMLElement>, target: MenuTarget): void;
+  showCard(request: SessionCardRequest): void;
+  leaveCard(): void;
+  startDrag(event: PointerEvent, sessionId: string): void;
+}
+
+const SidebarContext = createContext<SidebarControls | null>(null);
+export const SidebarControlsProvider = SidebarContext.Provider;
+
+export function useSidebarControls(): SidebarControls {
+  const controls = useContext(SidebarContext);
+  if (!controls) throw new Error('Rows of sessions stand in the sidebar only');
+  return controls;
+}

@@ -1,0 +1,57 @@
+import '../dialogs/dialogs.css';
+import { useTranslator } from '#renderer/foundation';
+import { isSessionRunning, useAppStore } from '#renderer/store';
+import { ArchiveDialog, ProjectDeleteDialog } from '../dialogs/confirm-dialogs.tsx';
+import { ProjectEditDialog } from '../dialogs/edit-project-dialog.tsx';
+import { SessionRenameDialog } from '../dialogs/rename-dialog.tsx';
+import { archiveSession, archiveSessions, deleteProject, displayTitle } from './session-actions.ts';
+import type { SidebarDialog } from './sidebar-menu.tsx';
+
+const runningOf = (sessions: readonly { id: string }[]) =>
+  sessions.flatMap(({ id }) => (isSessionRunning(useAppStore.getState(), id) ? id : []));
+
+/** What the menus of the sidebar ask in dialogs. Loaded with the first of them. */
+export default function SidebarDialogs(props: { dialog: SidebarDialog; onClose(): void }) {
+  const { dialog, onClose } = props;
+  const { t } = useTranslator();
+  if (dialog.kind === 'rename') {
+    return <SessionRenameDialog session={dialog.session} onClose={onClose} />;
+  }
+  if (dialog.kind === 'archive') {
+    const { sessions } = dialog;
+    const [first] = sessions;
+    return (
+      <ArchiveDialog
+        title={
+          first && sessions.length === 1
+            ? `“${displayTitle(first.title)}”`
+            : t('project.sessionsCount', { count: sessions.length })
+        }
+        runningSessionIds={runningOf(sessions)}
+        onArchive={() =>
+          sessions.length === 1 && first ? archiveSession(first) : archiveSessions(sessions)
+        }
+        onClose={onClose}
+      />
+    );
+  }
+  const { group } = dialog;
+  const { name, path, sessions } = group;
+  if (dialog.kind === 'edit-project') {
+    return (
+      <ProjectEditDialog
+        project={{ name, path }}
+        onClose={onClose}
+        onSaved={(saved) => useAppStore.getState().renameProject(path, saved.name)}
+      />
+    );
+  }
+  return (
+    <ProjectDeleteDialog
+      project={{ name, sessionCount: sessions.length }}
+      runningSessionIds={runningOf(sessions)}
+      onDelete={() => deleteProject(group)}
+      onClose={onClose}
+    />
+  );
+}

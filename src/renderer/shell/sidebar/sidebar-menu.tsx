@@ -1,0 +1,310 @@
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { runMenuCommand, showError } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  AddIcon,
+  ArchiveIcon,
+  BranchIcon,
+  CloseIcon,
+  ConfirmMenuItem,
+  CopyIcon,
+  DeleteIcon,
+  EditIcon,
+  FolderIcon,
+  MenuItem,
+  MenuSeparator,
+  OpenFolderIcon,
+  PinIcon,
+  PointMenu,
+  RestoreIcon,
+  UnpinIcon,
+} from '#renderer/kit';
+import { isSessionRunning, type SessionRow, useAppStore } from '#renderer/store';
+import {
+  archiveSession,
+  archiveSessions,
+  deleteProject,
+  deleteSession,
+  deleteSessions,
+  isReadOnly,
+  startSession,
+  toggleProjectArchived,
+} from './session-actions.ts';
+import type { ProjectGroup } from './session-tree.ts';
+import type { MenuTarget } from './sidebar-context.ts';
+
+const store = useAppStore.getState;
+
+interface OpenMenu {
+  target: MenuTarget;
+  point: { x: number; y: number };
+}
+
+const keyOf = (target: MenuTarget) => {
+  if (target.kind === 'session') return target.session.id;
+  return target.kind === 'project' ? target.group.key : target.kind;
+};
+
+/** The one menu of the sidebar: behind buttons, the right mouse button, and the menu key. */
+export function useSidebarMenu() {
+  const [menu, setMenu] = useState<OpenMenu>();
+  const closedByPress = useRef<string>(undefined);
+
+  const close = () => {
+    // The press on its own button closes it, too, before the button hears of it.
+    closedByPress.current = menu && keyOf(menu.target);
+    window.addEventListener('click', () => (closedByPress.current = undefined), { once: true });
+    setMenu(undefined);
+  };
+  const toggle = (event: MouseEvent<HTMLElement>, target: MenuTarget) => {
+    event.preventDefault();
+    event.stopPropagation();
+    const isPress = event.type === 'click';
+    if (isPress && closedByPress.current === keyOf(target)) return;
+    const row = event.currentTarget;
+    const button = isPress ? row : row.querySelector<HTMLElement>('[aria-haspopup="menu"]');
+    const stand = (button ?? row).getBoundingClientRect();
+    const isAtPointer = !isPress && (event.clientX !== 0 || event.clientY !== 0);
+    // A menu gives the focus back to what had it before.
+    button?.focus({ preventScroll: true });
+    setMenu({
+      target,
+      point: isAtPointer
+        ? { x: event.clientX + 4, y: event.clientY + 4 }
+        : { x: stand.right + 4, y: stand.bottom + 4 },
+    });
+  };
+  return { menu, toggle, close };
+}
+
+/** What the menus leave to dialogs. */
+export type SidebarDialog =
+  | { kind: 'rename'; session: SessionRow }
+  | { kind: 'archive'; sessions: readonly SessionRow[] }
+  | { kind: 'edit-project' | 'delete-project'; group: ProjectGroup };
+
+export interface SidebarMenuProps {
+  menu: OpenMenu;
+  selected: ReadonlySet<string>;
+  onClose(): void;
+  onClearSelection(): void;
+  onDialog(dialog: SidebarDialog): void;
+}
+
+/** Closes the menu, then does it. */
+type Act = (run: () => unknown) => () => void;
+
+export function SidebarMenu(props: SidebarMenuProps) {
+  const { menu, selected, onClose } = props;
+  const { target, point } = menu;
+  const { t } = useTranslator();
+  const act: Act = (run) => () => {
+    onClose();
+    void (async () => run())().catch(showError);
+  };
+  let label = t('nav.sessionActions');
+  let items: ReactNode;
+  if (target.kind === 'session') {
+    const isBatch = selected.size > 1 && selected.has(target.session.id);
+    const Items = isBatch ? BatchItems : SessionItems;
+    items = <Items {...props} session={target.session} act={act} />;
+  } else if (target.kind === 'project') {
+    label = t('project.openActions', { name: target.group.name });
+    items = <ProjectItems {...props} group={target.group} act={act} />;
+  } else {
+    const isProjects = target.kind === 'projects';
+    label = t(isProjects ? 'nav.projects' : 'nav.sessions');
+    items = (
+      <MenuItem
+        icon={AddIcon}
+        data-action={isProjects ? 'new-project' : 'new-standalone-session'}
+        onClick={act(() => (isProjects ? runMenuCommand('openProject') : startSession(null)))}
+      >
+        {t(isProjects ? 'nav.newProject' : 'nav.newTemporarySession')}
+      </MenuItem>
+    );
+  }
+  return (
+    <PointMenu
+      key={keyOf(target)}
+      point={point}
+      label={label}
+      className="sidebar-row-menu sidebar-floating-menu"
+      onClose={onClose}
+    >
+      {items}
+    </PointMenu>
+  );
+}
+
+interface SessionItemsProps extends SidebarMenuProps {
+  session: SessionRow;
+  act: Act;
+}
+
+function SessionItems({ session, act, onDialog }: SessionItemsProps) {
+  const { t } = useTranslator();
+  const { id, pinned, archived } = session;
+  const isRunning = useAppStore((state) => isSessionRunning(state, id));
+  const isDeveloper = useAppStore((state) => state.settings?.developerMode === true);
+  const isOwn = !isReadOnly(session);
+  const archive = () => {
+    if (archived) return store().restoreSession(id);
+    return isRunning ? onDialog({ kind: 'archive', sessions: [session] }) : archiveSession(session);
+  };
+  const copyId = async () => {
+    await navigator.clipboard.writeText(id);
+    store().showToast(t('chat.copied'));
+  };
+  return (
+    <>
+      {isOwn && (
+        <MenuItem
+          icon={EditIcon}
+          data-action="rename-session"
+          onClick={act(() => onDialog({ kind: 'rename', session }))}
+        >
+          {t('nav.renameTask')}
+        </MenuItem>
+      )}
+      <MenuItem
+        icon={pinned ? UnpinIcon : PinIcon}
+        data-action="toggle-session-pin"
+        onClick={act(() => store().toggleSessionPinned(id))}
+      >
+        {t(pinned ? 'nav.unpinTask' : 'nav.pinTask')}
+      </MenuItem>
+      <MenuItem
+        icon={archived ? RestoreIcon : ArchiveIcon}
+        data-action="toggle-session-archive"
+        onClick={act(archive)}
+      >
+        {t(archived ? 'nav.restoreTask' : 'nav.archiveTask')}
+      </MenuItem>
+      {isOwn && (
+        <MenuItem
+          icon={BranchIcon}
+          data-action="fork-session"
+          disabled={isRunning}
+          onClick={act(() => store().forkSession(id))}
+        >
+          {t('nav.createBranch')}
+        </MenuItem>
+      )}
+      {isDeveloper && (
+        <>
+          <MenuItem icon={CopyIcon} data-action="copy-conversation-id" onClick={act(copyId)}>
+            {t('nav.copyConversationId')}
+          </MenuItem>
+          <MenuItem
+            icon={OpenFolderIcon}
+            data-action="open-session-path"
+            onClick={act(() => api.openSessionScratchPath(id))}
+          >
+            {t('nav.openSessionPath')}
+          </MenuItem>
+        </>
+      )}
+      {isOwn && (
+        <>
+          <MenuSeparator />
+          <ConfirmMenuItem
+            icon={DeleteIcon}
+            question={t('nav.deleteTaskConfirm')}
+            data-action="delete-session"
+            onConfirm={act(() => deleteSession(session))}
+          >
+            {t('nav.deleteTask')}
+          </ConfirmMenuItem>
+        </>
+      )}
+    </>
+  );
+}
+
+function BatchItems({ selected, act, onDialog, onClearSelection }: SessionItemsProps) {
+  const { t } = useTranslator();
+  const count = selected.size;
+  const chosen = () => store().sessions.filter(({ id }) => selected.has(id));
+  const archive = async () => {
+    const sessions = chosen();
+    onClearSelection();
+    const isAnyRunning = sessions.some(({ id }) => isSessionRunning(store(), id));
+    if (isAnyRunning) onDialog({ kind: 'archive', sessions });
+    else await archiveSessions(sessions);
+  };
+  const remove = async () => {
+    const sessions = chosen();
+    onClearSelection();
+    await deleteSessions(sessions);
+  };
+  return (
+    <>
+      <MenuItem icon={ArchiveIcon} data-action="batch-archive" onClick={act(archive)}>
+        {t('nav.batchArchive', { count })}
+      </MenuItem>
+      <ConfirmMenuItem
+        icon={DeleteIcon}
+        question={t('nav.batchDeleteConfirm', { count })}
+        data-action="batch-delete"
+        onConfirm={act(remove)}
+      >
+        {t('nav.batchDelete', { count })}
+      </ConfirmMenuItem>
+    </>
+  );
+}
+
+function ProjectItems(props: SidebarMenuProps & { group: ProjectGroup; act: Act }) {
+  const { group, act, onDialog } = props;
+  const { t } = useTranslator();
+  const { path, mark, sessions } = group;
+  const remove = () => {
+    const isAnyRunning = sessions.some(({ id }) => isSessionRunning(store(), id));
+    return isAnyRunning ? onDialog({ kind: 'delete-project', group }) : deleteProject(group);
+  };
+  return (
+    <>
+      <MenuItem
+        icon={FolderIcon}
+        data-action="open-project-folder"
+        disabled={group.isMissing}
+        onClick={act(() => api.openProjectFolder(path))}
+      >
+        {t('project.openFolder')}
+      </MenuItem>
+      <MenuItem
+        icon={EditIcon}
+        data-action="edit-project"
+        onClick={act(() => onDialog({ kind: 'edit-project', group }))}
+      >
+        {t('project.edit')}
+      </MenuItem>
+      <MenuItem
+        icon={mark.pinned ? UnpinIcon : PinIcon}
+        data-action="toggle-project-pin"
+        onClick={act(() => store().toggleProjectPinned(path))}
+      >
+        {t(mark.pinned ? 'project.unpin' : 'project.pin')}
+      </MenuItem>
+      <MenuItem
+        icon={mark.archived ? RestoreIcon : ArchiveIcon}
+        data-action="toggle-project-archive"
+        onClick={act(() => toggleProjectArchived(group))}
+      >
+        {t(mark.archived ? 'project.restore' : 'project.archive')}
+      </MenuItem>
+      <ConfirmMenuItem
+        icon={DeleteIcon}
+        question={t('project.deleteMenuConfirm')}
+        data-action="delete-project"
+        onConfirm={act(remove)}
+      >
+        {t('project.delete')}
+      </ConfirmMenuItem>
+      <MenuItem icon={CloseIcon} onClick={act(() => store().closeProject(path))}>
+        {t('project.close')}
+      </MenuItem>
+    </>
+  );
+}
