@@ -3,8 +3,11 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { fileURLToPath } from 'node:url';
 import { createShell } from '#platform/chromium';
-import { createApplication } from './application.ts';
+import { APP_NAME } from '#shared/app';
+import { messageOf } from '#shared/errors';
+import { createApplication, type DesktopApplication } from './application.ts';
 import { automationOf } from './automation.ts';
+import { showBuildFailure } from './build-failure.ts';
 import { programsFolder } from './folders.ts';
 
 const programs = programsFolder(fileURLToPath(import.meta.url));
@@ -14,11 +17,20 @@ const shell = createShell({
   resourcesPath,
   iconPath: join(resourcesPath, 'icons', 'icon.png'),
 });
-// Whoever started this process has to learn of an application that could not even be built.
-process.exitCode = 1;
-const application = createApplication({ shell, programs, env: process.env });
-process.exitCode = 0;
+
 const automation = automationOf(process.env);
+
+async function build(): Promise<DesktopApplication> {
+  try {
+    return createApplication({ shell, programs, env: process.env });
+  } catch (error) {
+    console.error(`${APP_NAME} can't start: ${messageOf(error)}`);
+    // Nobody looks at the screen of an automation.
+    if (!automation) await showBuildFailure(shell, error).catch(() => {});
+    return process.exit(1);
+  }
+}
+const application = await build();
 
 // From a terminal that is left, or a system that shuts down.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, application.quitNow);
