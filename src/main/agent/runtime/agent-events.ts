@@ -9,12 +9,20 @@ export interface AgentAnnouncerOptions {
 
 /**
  * The one way out for whatever the agents of this desktop do. The end of a turn that no longer runs
- * is no news.
+ * is no news, nor is a second one: host-core can be lost just while the first is being recorded.
  */
 export function createAgentAnnouncer({ coordination, events }: AgentAnnouncerOptions) {
+  /** The turn of each session whose end was told last. */
+  const ended = new Map<string, string>();
+
   return function emitAgentEvent(envelope: AgentEventEnvelope): void {
     if (coordination.isStaleTerminalEvent(envelope)) return;
-    const turnId = envelope.turnId ?? coordination.activeTurns.get(envelope.sessionId);
+    const { sessionId, event } = envelope;
+    if (envelope.turnId && (event.type === 'agent_end' || event.type === 'error')) {
+      if (ended.get(sessionId) === envelope.turnId) return;
+      ended.set(sessionId, envelope.turnId);
+    }
+    const turnId = envelope.turnId ?? coordination.activeTurns.get(sessionId);
     events.agent.emit({ envelope, turnId, origin: 'desktop' });
   };
 }
