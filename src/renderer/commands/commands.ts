@@ -20,6 +20,7 @@ function openSearch(): void {
 
 const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   async newTask() {
+    useWindowState.setState({ isWorkPanelMaximized: false });
     await useAppStore.getState().newSession();
     focusComposer();
   },

@@ -23,4 +23,10 @@ export {
 export { installShortcuts, shortcutLabel, withShortcut } from './shortcuts.ts';
 export { updateMessage } from './updates.ts';
 export { useProjects } from './use-projects.ts';
-export { setSidebarWidth, toggleSidebar, useWindowState } from './window-state.ts';
+export {
+  setSidebarWidth,
+  showSidebar,
+  toggleSidebar,
+  useSidebarWidthLimit,
+  useWindowState,
+} from './window-state.ts';

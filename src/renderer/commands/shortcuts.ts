@@ -24,6 +24,10 @@ const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
   openCommandPalette: () => runMenuCommand('openCommandPalette'),
   openPluginLauncher: () => api.togglePluginLauncher(),
   toggleSidebar: () => runMenuCommand('toggleSidebar'),
+  openWorkPanel() {
+    const { page, toggleWorkPanel } = store();
+    if (page === 'chat') toggleWorkPanel();
+  },
   abort: () => store().abort(),
   toggleWindow: native('toggleMainWindow'),
   resetZoom: native('resetZoom'),

@@ -1,5 +1,16 @@
 import { create } from 'zustand';
-import { clampSidebarWidth, loadSidebarWidth, saveSidebarWidth } from '#renderer/store';
+import {
+  clampSidebarWidth,
+  fitWorkPanelWidth,
+  isWorkPanelShown,
+  loadSidebarWidth,
+  MAX_SIDEBAR_WIDTH,
+  MIN_CHAT_WIDTH,
+  MIN_SIDEBAR_WIDTH,
+  MIN_WORK_PANEL_WIDTH,
+  saveSidebarWidth,
+  useAppStore,
+} from '#renderer/store';
 import type { HostStatus } from '#shared/ipc';
 
 interface WindowState {
@@ -12,6 +23,12 @@ interface WindowState {
   sidebarCollapsed: boolean;
   sidebarWidth: number;
   isSearchOpen: boolean;
+  /** Set while the sidebar makes room for the work panel, and comes back with it. */
+  isMakingRoom: boolean;
+  /** The width of the whole window in pixels; 0 before it is known. */
+  windowWidth: number;
+  /** The work panel takes all but the sidebar. */
+  isWorkPanelMaximized: boolean;
 }
 
 /** What the window itself remembers beside the application's store. */
@@ -22,10 +39,42 @@ export const useWindowState = create<WindowState>()(() => ({
   sidebarCollapsed: false,
   sidebarWidth: loadSidebarWidth(),
   isSearchOpen: false,
+  isMakingRoom: false,
+  windowWidth: 0,
+  isWorkPanelMaximized: false,
 }));
 
+/** Brings the sidebar back. Where the chat would get too narrow, the work panel gives way. */
+export function showSidebar(): void {
+  const { sidebarCollapsed, sidebarWidth, windowWidth, isWorkPanelMaximized } =
+    useWindowState.getState();
+  if (!sidebarCollapsed) return;
+  const state = useAppStore.getState();
+  const { workPanelWidth: currentPanelWidth, setWorkPanelWidth } = state;
+  if (isWorkPanelShown(state) && !isWorkPanelMaximized && windowWidth > 0) {
+    const width = fitWorkPanelWidth({
+      containerWidth: windowWidth,
+      sidebarWidth,
+      currentPanelWidth,
+    });
+    if (width !== currentPanelWidth) setWorkPanelWidth(width);
+  }
+  useWindowState.setState({ sidebarCollapsed: false, isMakingRoom: false });
+}
+
 export function toggleSidebar(): void {
-  useWindowState.setState(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed }));
+  if (useWindowState.getState().sidebarCollapsed) showSidebar();
+  else useWindowState.setState({ sidebarCollapsed: true, isMakingRoom: false });
+}
+
+/** How wide the sidebar can be made beside what is open. */
+export function useSidebarWidthLimit(): number {
+  const windowWidth = useWindowState((state) => state.windowWidth);
+  const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const panelWidth = useAppStore((state) => (isWorkPanelShown(state) ? state.workPanelWidth : 0));
+  if (windowWidth === 0) return MAX_SIDEBAR_WIDTH;
+  const others = isMaximized ? MIN_WORK_PANEL_WIDTH : MIN_CHAT_WIDTH + panelWidth;
+  return Math.min(MAX_SIDEBAR_WIDTH, Math.max(MIN_SIDEBAR_WIDTH, windowWidth - others));
 }
 
 /** Without `keep` only for the moment, as while a handle is dragged. */

@@ -1,4 +1,4 @@
-import type { AppState, QueuedPromptItem, SessionRow } from '#renderer/store';
+import { type AppState, fileTab, type QueuedPromptItem, type SessionRow } from '#renderer/store';
 import type { PlanProposal, TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
 import type { ProviderRow } from '#shared/models';
@@ -329,6 +329,8 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
       message({ content: 'Yes: a table is 14 kB and valid for a year. Here is my plan.' }),
     ],
     pendingPlans: { tides: PROPOSAL },
+    workPanelOpen: true,
+    workPanelTabs: [fileTab(PROPOSAL.artifact.relativePath)],
     planCheckpoints: { tides: PROPOSAL },
   }),
   question: () => ({

@@ -1,4 +1,4 @@
-import { runMenuCommand, showError, useWindowState } from '#renderer/commands';
+import { runMenuCommand, showError, showSidebar } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { type AppState, browserTab, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -93,7 +93,7 @@ export function followMainProcess(): () => void {
     api.onTraySessionActivated((sessionId) => {
       if (sessionId) return void store().selectSession(sessionId).catch(showError);
       store().setPage('chat');
-      useWindowState.setState({ sidebarCollapsed: false });
+      showSidebar();
     }),
     api.onInsecureEndpointNotice(warnOfInsecureEndpoint),
     api.onPluginChanged(refreshPlugins),

@@ -1,5 +1,5 @@
 import './main-window.css';
-import { lazy, Suspense, useEffect } from 'react';
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef } from 'react';
 import {
   installShortcuts,
   runMenuCommand,
@@ -15,7 +15,7 @@ import {
   TitleBarNav,
   ToastList,
 } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { isWorkPanelShown, useAppStore } from '#renderer/store';
 import { ConversationTopBar } from '#renderer/transcript';
 import { hasStarted } from './back-ends.ts';
 import { Banners } from './banners.tsx';
@@ -27,6 +27,7 @@ import { Sidebar } from './sidebar/sidebar.tsx';
 import { StartUp } from './start-up/start-up.tsx';
 import { UpdateNotice } from './update-notice.tsx';
 import { WindowControls } from './window-controls.tsx';
+import { WorkPanelToggle } from './work-panel/work-panel-toggle.tsx';
 
 function SidebarPlace() {
   const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
@@ -75,10 +76,11 @@ function TitleBar() {
 
 function ChatTopBar() {
   const isCollapsed = useWindowState((state) => state.sidebarCollapsed);
+  const hasPanel = useAppStore(isWorkPanelShown);
   return (
     <ConversationTopBar
       sidebarCollapsed={isCollapsed}
-      workPanelOpen={false}
+      workPanelOpen={hasPanel}
       onToggleSidebar={toggleSidebar}
       onNewTask={() => runMenuCommand('newTask')}
       onOpenSearch={() => runMenuCommand('openSearch')}
@@ -104,19 +106,56 @@ function Pages() {
   );
 }
 
+const WorkPanel = lazy(async () => ({
+  default: (await import('./work-panel/work-panel.tsx')).WorkPanel,
+}));
+
+function WorkPanelPlace() {
+  const isShown = useAppStore(isWorkPanelShown);
+  const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const { isPresent, isExiting, props } = usePresence(isShown, 'work-panel-place');
+  return (
+    isPresent && (
+      <div {...props} data-maximized={isMaximized || undefined}>
+        <CrashBoundary>
+          <Suspense>
+            <WorkPanel isExiting={isExiting} />
+          </Suspense>
+        </CrashBoundary>
+      </div>
+    )
+  );
+}
+
+/** Keeps in mind how wide the window is: its panes share that. */
+function useWindowWidth() {
+  const element = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (!element.current) return;
+    const sizes = new ResizeObserver(([entry]) => {
+      useWindowState.setState({ windowWidth: Math.round(entry?.contentRect.width ?? 0) });
+    });
+    sizes.observe(element.current);
+    return () => sizes.disconnect();
+  }, []);
+  return element;
+}
+
 /** Sidebar and page. Under the settings they are out of reach, but all there. */
 function Workplace() {
   const isCovered = useAppStore((state) => state.page === 'settings');
+  const isBehindPanel = useWindowState((state) => state.isWorkPanelMaximized);
   const hasOwnBar = useAppStore(({ page }) => page === 'chat' || page === 'settings');
   return (
     <OverlayVisibilityProvider visible={!isCovered}>
-      <div className="workplace" inert={isCovered}>
+      <div ref={useWindowWidth()} className="workplace" inert={isCovered}>
         <SidebarPlace />
-        <main className="main-pane">
+        <main className="main-pane" inert={isBehindPanel}>
           {hasOwnBar ? <ChatTopBar /> : <TitleBar />}
           <Banners />
           <Pages />
         </main>
+        <WorkPanelPlace />
       </div>
     </OverlayVisibilityProvider>
   );
@@ -150,6 +189,7 @@ export function ChatWindow() {
       {isStarted && <WholePage />}
       <StartUp />
       <div className="window-chrome">
+        <WorkPanelToggle />
         <WindowControls />
       </div>
       <ImagePreviewHost />

@@ -29,5 +29,6 @@ export { readStoredText, writeStoredText } from './storage.ts';
 export { mergeTranscripts } from './transcripts/message-lists.ts';
 export { isShownMessage, messageThinking } from './transcripts/messages.ts';
 export { transcriptViewMessages } from './transcripts/transcript-views.ts';
+export * from './work-panel/shown.ts';
 export * from './work-panel/tabs.ts';
 export * from './work-panel/widths.ts';

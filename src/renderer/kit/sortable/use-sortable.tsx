@@ -24,6 +24,8 @@ export interface SortableOptions {
   /** What hangs at the pointer while they are dragged. */
   chip(moved: readonly string[]): ReactNode;
   disabled?: boolean;
+  /** The items stand side by side. */
+  isRow?: boolean;
 }
 
 interface Drag {
@@ -50,7 +52,14 @@ const SCROLL_STEP = 12;
  * add `classNameOf` to the item's class, and draw `chip` anywhere.
  */
 export function useSortable(options: SortableOptions) {
-  const { items, selected, canDrop = () => true, onMove, disabled = false } = options;
+  const {
+    items,
+    selected,
+    canDrop = () => true,
+    onMove,
+    disabled = false,
+    isRow = false,
+  } = options;
   const list = useId();
   const drag = useRef<Drag>(undefined);
   const chip = useRef<HTMLDivElement>(null);
@@ -77,8 +86,9 @@ export function useSortable(options: SortableOptions) {
       ?.closest<HTMLElement>(`[data-sortable-list="${list}"]`);
     const target = element?.dataset.sortableItem;
     if (!element || !target || taken.includes(target) || !canDrop(taken, target)) return undefined;
-    const { top, height } = element.getBoundingClientRect();
-    return { target, placement: at.y > top + height / 2 ? 'after' : 'before' };
+    const { top, left, width, height } = element.getBoundingClientRect();
+    const isBehind = isRow ? at.x > left + width / 2 : at.y > top + height / 2;
+    return { target, placement: isBehind ? 'after' : 'before' };
   };
   const look = useEffectEvent(() => {
     const running = drag.current;
@@ -96,12 +106,13 @@ export function useSortable(options: SortableOptions) {
   const scrollAtEnds = () => {
     const running = drag.current;
     if (!running?.scroller) return;
-    const { top, bottom } = running.scroller.getBoundingClientRect();
-    const { y } = running.at;
-    const depth = Math.max(0, top + SCROLL_ZONE - y) - Math.max(0, y - bottom + SCROLL_ZONE);
+    const bounds = running.scroller.getBoundingClientRect();
+    const [start, end] = isRow ? [bounds.left, bounds.right] : [bounds.top, bounds.bottom];
+    const at = isRow ? running.at.x : running.at.y;
+    const depth = Math.max(0, start + SCROLL_ZONE - at) - Math.max(0, at - end + SCROLL_ZONE);
     const step = Math.max(-1, Math.min(depth / SCROLL_ZONE, 1)) * SCROLL_STEP;
     if (step !== 0) {
-      running.scroller.scrollTop -= step;
+      running.scroller[isRow ? 'scrollLeft' : 'scrollTop'] -= step;
       look();
     }
     running.frame = requestAnimationFrame(scrollAtEnds);
@@ -161,7 +172,7 @@ export function useSortable(options: SortableOptions) {
       id,
       start: at,
       at,
-      scroller: scrollerOf(event.currentTarget),
+      scroller: scrollerOf(event.currentTarget, isRow),
       frame: 0,
       release() {
         listeners.abort();
@@ -189,6 +200,7 @@ export function useSortable(options: SortableOptions) {
     classNameOf: (id: string) =>
       joinClassNames(
         'sortable-item',
+        isRow && 'in-row',
         moved?.includes(id) && 'is-dragging',
         drop?.target === id && `is-drop-${drop.placement}`,
       ),
@@ -219,10 +231,13 @@ function swallowClick() {
   setTimeout(() => window.removeEventListener('click', swallow, { capture: true }));
 }
 
-function scrollerOf(element: Element): Element | undefined {
+function scrollerOf(element: Element, isRow: boolean): Element | undefined {
   for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    const { overflowY } = getComputedStyle(parent);
-    if (/auto|scroll/.test(overflowY) && parent.scrollHeight > parent.clientHeight) return parent;
+    const { overflowX, overflowY } = getComputedStyle(parent);
+    const isLarger = isRow
+      ? parent.scrollWidth > parent.clientWidth
+      : parent.scrollHeight > parent.clientHeight;
+    if (/auto|scroll/.test(isRow ? overflowX : overflowY) && isLarger) return parent;
   }
   return undefined;
 }

@@ -1,6 +1,12 @@
 import './sidebar.css';
 import { type KeyboardEvent, useEffect, useState } from 'react';
-import { setSidebarWidth, toggleSidebar, useWindowState, withShortcut } from '#renderer/commands';
+import {
+  setSidebarWidth,
+  toggleSidebar,
+  useSidebarWidthLimit,
+  useWindowState,
+  withShortcut,
+} from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   BrandLogo,
@@ -10,13 +16,7 @@ import {
   ResizeHandle,
   TooltipButton,
 } from '#renderer/kit';
-import {
-  DEFAULT_SIDEBAR_WIDTH,
-  MAX_SIDEBAR_WIDTH,
-  MIN_SIDEBAR_WIDTH,
-  type Page,
-  useAppStore,
-} from '#renderer/store';
+import { DEFAULT_SIDEBAR_WIDTH, MIN_SIDEBAR_WIDTH, type Page, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { ScheduledIcon, SettingsIcon } from '../icons.ts';
 import { NotificationCenter } from './notification-center.tsx';
@@ -123,7 +123,7 @@ export function Sidebar() {
         className="sidebar-resize-handle"
         value={width}
         min={MIN_SIDEBAR_WIDTH}
-        max={MAX_SIDEBAR_WIDTH}
+        max={useSidebarWidthLimit()}
         label={t('nav.resizeSidebar')}
         valueText={t('nav.sidebarWidth', { width })}
         rootAttribute="data-sidebar-resizing"

@@ -64,7 +64,7 @@ export function workPanelLayout(window: {
     mainWidth: Math.max(0, beside - panelWidth),
     panelWidth,
     maxPanelWidth,
-    shouldCollapseSidebar: !window.sidebarCollapsed && beside - requested <= MIN_CHAT_WIDTH,
+    shouldCollapseSidebar: !window.sidebarCollapsed && beside - requested < MIN_CHAT_WIDTH,
   };
 }
 

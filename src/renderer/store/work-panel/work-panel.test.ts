@@ -191,6 +191,13 @@ describe('the names of tabs', () => {
 describe('the width', () => {
   const window = { containerWidth: 1200, sidebarWidth: 275, requestedPanelWidth: 600 };
 
+  it('keeps the sidebar that has come back where the chat has just its room', () => {
+    const panes = { containerWidth: 1000, sidebarWidth: 300 };
+    const requestedPanelWidth = fitWorkPanelWidth({ ...panes, currentPanelWidth: 250 });
+    const layout = workPanelLayout({ ...panes, sidebarCollapsed: false, requestedPanelWidth });
+    expect(layout).toMatchObject({ mainWidth: 450, panelWidth: 250, shouldCollapseSidebar: false });
+  });
+
   it('leaves the chat its room', () => {
     expect(workPanelLayout({ ...window, sidebarCollapsed: false })).toEqual({
       mainWidth: 450,

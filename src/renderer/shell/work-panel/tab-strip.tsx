@@ -1,0 +1,129 @@
+import './tab-strip.css';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { ActionButton, CloseIcon, joinClassNames, useSortable } from '#renderer/kit';
+import { useAppStore, type WorkPanelTab } from '#renderer/store';
+import { TAB_ICONS, tabTitles } from './panel-tabs.ts';
+
+export interface TabStripProps {
+  tabs: readonly WorkPanelTab[];
+  active: WorkPanelTab | undefined;
+  /** Of the elements: tabs are numbered behind it. */
+  id: string;
+  paneId: string;
+}
+
+/** The tabs of the session's panel: chosen, closed and moved with the pointer or the keyboard. */
+export function TabStrip({ tabs, active, id, paneId }: TabStripProps) {
+  const { t } = useTranslator();
+  const views = useAppStore((state) => state.pluginViews);
+  const { activateWorkPanelTab, closeWorkPanelTab, reorderWorkPanelTabs } = useAppStore.getState();
+  const strip = useRef<HTMLDivElement>(null);
+  const titles = tabTitles(tabs, views, t);
+  const activeAt = active ? tabs.indexOf(active) : -1;
+
+  const focusTab = (tabId: string | undefined) =>
+    requestAnimationFrame(() => {
+      const buttons = [...(strip.current?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
+      buttons.find(({ dataset }) => dataset.tab === tabId)?.focus({ preventScroll: true });
+    });
+  const close = (index: number) => {
+    const tab = tabs[index];
+    if (!tab) return;
+    closeWorkPanelTab(tab.id);
+    focusTab((tabs[index + 1] ?? tabs[index - 1])?.id);
+  };
+  const move = (moved: string | undefined, target: string | undefined, isBehind: boolean) => {
+    if (!moved || !target) return;
+    reorderWorkPanelTabs(moved, target, isBehind);
+    focusTab(moved);
+  };
+  const sortable = useSortable({
+    items: tabs,
+    isRow: true,
+    onMove: ([moved], { target, placement }) => move(moved, target, placement === 'after'),
+    chip: ([moved]) => titles[tabs.findIndex((tab) => tab.id === moved)],
+  });
+
+  const handleKey = (event: KeyboardEvent, index: number) => {
+    const { key, altKey } = event;
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    const ends = { Home: 0, End: tabs.length - 1 }[key];
+    if (key === 'Delete' || key === 'Backspace') close(index);
+    else if (altKey && step) move(tabs[index]?.id, tabs[index + step]?.id, step > 0);
+    else if (step || ends !== undefined) {
+      const next = tabs[ends ?? (index + (step ?? 0) + tabs.length) % tabs.length];
+      if (next) activateWorkPanelTab(next.id);
+      focusTab(next?.id);
+    } else return;
+    event.preventDefault();
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the chosen tab is never out of sight
+  useEffect(() => {
+    strip.current
+      ?.querySelector('[aria-selected="true"]')
+      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [active?.id, tabs.length]);
+
+  return (
+    <div
+      ref={strip}
+      role="tablist"
+      aria-label={t('panel.tabsLabel')}
+      className="work-panel-tabs no-drag"
+      onWheel={({ currentTarget, deltaX, deltaY }) => {
+        if (Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY;
+      }}
+    >
+      {tabs.map((tab, index) => {
+        const title = titles[index] ?? '';
+        const TabIcon = TAB_ICONS[tab.kind];
+        const isActive = index === activeAt;
+        const { onPointerDown, onDragStart } = sortable.handleProps(tab.id);
+        return (
+          <span
+            key={tab.id}
+            {...sortable.itemProps(tab.id)}
+            className={joinClassNames(
+              'work-panel-tab',
+              isActive && 'active',
+              sortable.classNameOf(tab.id),
+            )}
+          >
+            <button
+              type="button"
+              role="tab"
+              id={`${id}-${index}`}
+              data-tab={tab.id}
+              aria-selected={isActive}
+              aria-controls={isActive ? paneId : undefined}
+              aria-keyshortcuts="Alt+ArrowLeft Alt+ArrowRight"
+              tabIndex={isActive ? 0 : -1}
+              title={(tab.kind !== 'subagent' && tab.resource) || title}
+              onPointerDown={onPointerDown}
+              onDragStart={onDragStart}
+              onClick={() => activateWorkPanelTab(tab.id)}
+              onAuxClick={({ button }) => button === 1 && close(index)}
+              onKeyDown={(event) => handleKey(event, index)}
+            >
+              <TabIcon size={14} />
+              <span className="truncate">{title}</span>
+            </button>
+            <ActionButton
+              className="work-panel-tab-close"
+              visibleLabel={t('common.close')}
+              aria-label={t('panel.closeTab', { name: title })}
+              title={t('panel.closeTab', { name: title })}
+              tabIndex={-1}
+              onClick={() => close(index)}
+            >
+              <CloseIcon size={12} />
+            </ActionButton>
+          </span>
+        );
+      })}
+      {sortable.chip}
+    </div>
+  );
+}

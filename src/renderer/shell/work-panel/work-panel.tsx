@@ -1,0 +1,151 @@
+import './work-panel.css';
+import { Maximize2, Minimize2 } from 'lucide-react';
+import { useEffect, useId, useLayoutEffect, useMemo, useState } from 'react';
+import {
+  runMenuCommand,
+  shortcutLabel,
+  showSidebar,
+  toggleSidebar,
+  useWindowState,
+} from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { CrashBoundary, ResizeHandle, scaledIcon, TitleBarNav, TooltipButton } from '#renderer/kit';
+import {
+  activePlan,
+  defaultWorkPanelWidth,
+  isReadableTab,
+  MIN_CHAT_WIDTH,
+  MIN_WORK_PANEL_WIDTH,
+  useAppStore,
+  workPanelLayout,
+} from '#renderer/store';
+import { PlanDocument } from './plan-document.tsx';
+import { TabStrip } from './tab-strip.tsx';
+
+const ExpandIcon = scaledIcon(Maximize2);
+const RestoreIcon = scaledIcon(Minimize2);
+
+/** How wide the panel is, and how wide it can be. The sidebar gives way before the chat does. */
+function useWidths(isExiting: boolean) {
+  const containerWidth = useWindowState((state) => state.windowWidth);
+  const sidebarWidth = useWindowState((state) => state.sidebarWidth);
+  const sidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
+  const maximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const stored = useAppStore((state) => state.workPanelWidth);
+  const [preview, setPreview] = useState<number>();
+  const requestedPanelWidth = preview ?? stored;
+  const layout = workPanelLayout({
+    containerWidth: containerWidth || requestedPanelWidth + sidebarWidth + MIN_CHAT_WIDTH,
+    sidebarWidth,
+    sidebarCollapsed,
+    requestedPanelWidth,
+    maximized,
+  });
+  const mustCollapse = layout.shouldCollapseSidebar && !isExiting;
+  useLayoutEffect(() => {
+    if (mustCollapse) useWindowState.setState({ sidebarCollapsed: true, isMakingRoom: true });
+  }, [mustCollapse]);
+  const least = Math.min(requestedPanelWidth, MIN_WORK_PANEL_WIDTH);
+  return {
+    width: layout.panelWidth,
+    min: least,
+    // Beyond what is free the sidebar makes room.
+    max: maximized ? layout.panelWidth : Math.max(least, containerWidth - MIN_CHAT_WIDTH),
+    setPreview,
+  };
+}
+
+function PanelResize({ width, min, max, setPreview }: ReturnType<typeof useWidths>) {
+  const { t } = useTranslator();
+  const { setWorkPanelWidth } = useAppStore.getState();
+  return (
+    <ResizeHandle
+      edge="left"
+      value={width}
+      min={min}
+      max={max}
+      label={t('panel.resize')}
+      valueText={`${Math.round(width)} px`}
+      rootAttribute="data-work-panel-resizing"
+      onChange={setPreview}
+      onCommit={(next) => {
+        setPreview(undefined);
+        setWorkPanelWidth(next);
+      }}
+      onDoubleClick={() => setWorkPanelWidth(defaultWorkPanelWidth(min, max))}
+    />
+  );
+}
+
+/** What stands beside the conversation: the session's tabs, and what the chosen one holds. */
+export function WorkPanel({ isExiting }: { isExiting: boolean }) {
+  const { t } = useTranslator();
+  const id = useId();
+  const widths = useWidths(isExiting);
+  const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
+  const sessionId = useAppStore((state) => state.activeSessionId);
+  const allTabs = useAppStore((state) => state.workPanelTabs);
+  const activeId = useAppStore((state) => state.activeWorkPanelTabId);
+  const plan = useAppStore(activePlan);
+  const tabs = useMemo(() => allTabs.filter((tab) => isReadableTab(tab, plan)), [allTabs, plan]);
+  const active = tabs.find((tab) => tab.id === activeId) ?? tabs.at(-1);
+
+  // The room goes back to the sidebar, and the next panel begins beside the chat.
+  useEffect(
+    () => () => {
+      const { isMakingRoom } = useWindowState.getState();
+      useWindowState.setState({ isWorkPanelMaximized: false });
+      if (isMakingRoom) showSidebar();
+    },
+    [],
+  );
+
+  return (
+    <aside
+      className="work-panel"
+      style={{ width: widths.width }}
+      aria-label={t('panel.title')}
+      data-exiting={isExiting || undefined}
+    >
+      {!isMaximized && <PanelResize {...widths} />}
+      <header className="work-panel-header">
+        {isMaximized && isSidebarCollapsed && (
+          <TitleBarNav
+            onToggleSidebar={toggleSidebar}
+            onNewTask={() => runMenuCommand('newTask')}
+            sidebarToggleShortcut={shortcutLabel('toggleSidebar') ?? ''}
+          />
+        )}
+        <TabStrip
+          key={sessionId}
+          tabs={tabs}
+          active={active}
+          id={`${id}-tab`}
+          paneId={`${id}-pane`}
+        />
+        <TooltipButton
+          className="icon-btn no-drag"
+          tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
+          aria-pressed={isMaximized}
+          onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
+        >
+          {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
+        </TooltipButton>
+      </header>
+      {active && (
+        <div
+          key={active.id}
+          id={`${id}-pane`}
+          role="tabpanel"
+          aria-labelledby={`${id}-tab-${tabs.indexOf(active)}`}
+          className="work-panel-pane"
+        >
+          <CrashBoundary>
+            <PlanDocument />
+          </CrashBoundary>
+        </div>
+      )}
+    </aside>
+  );
+}
