@@ -70,7 +70,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
   const { draftKey, busy, onSubmit } = props;
   const { t } = useTranslator();
   const composer = useComposer();
-  const { runActive, sendBlocked, controlsBlocked } = composer;
+  const { runActive, isStopping, sendBlocked, controlsBlocked } = composer;
   const hasContent = useDrafts((drafts) => {
     const draft = drafts[draftKey] ?? EMPTY_DRAFT;
     return !isEmptyDraft({ ...draft, text: draft.text.trim() });
@@ -99,9 +99,10 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
           className="composer-send stop-btn"
           tooltip={withShortcut(t('chat.stopGenerating'), 'abort')}
           ariaLabel={t('chat.stopGenerating')}
+          aria-busy={isStopping}
           onClick={() => useAppStore.getState().abort()}
         >
-          <StopIcon size={12} />
+          {isStopping ? <Spinner size={14} /> : <StopIcon size={12} />}
         </TooltipButton>
       ) : (
         <TooltipButton

@@ -10,6 +10,7 @@ export const EMPTY_SESSION_STATE: SessionState = {
   sessionCompactions: {},
   deletedMessages: {},
   runningSessions: {},
+  stoppingSessions: {},
   agentStatuses: {},
   latestTurnResults: {},
   sessionOutcomes: {},

@@ -181,6 +181,8 @@ interface SessionValues {
 
   /** See `isSessionRunning`. */
   runningSessions: boolean;
+  /** The user has stopped the turn, which takes a moment to end. */
+  stoppingSessions: true;
   agentStatuses: AgentStatus;
   latestTurnResults: LatestTurnResult;
   /** Results that the user has not seen. */

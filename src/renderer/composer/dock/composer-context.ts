@@ -26,6 +26,7 @@ export function useComposerState(variant: Composer['variant']): Composer {
       activeSessionId: state.activeSessionId,
       sessions: state.sessions,
       runningSessions: state.runningSessions,
+      stoppingSessions: state.stoppingSessions,
       planningStates: state.planningStates,
       planCheckpoints: state.planCheckpoints,
       settings: state.settings,

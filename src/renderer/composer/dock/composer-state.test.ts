@@ -31,6 +31,7 @@ const stateOf = (more: Partial<Source> = {}) =>
   composerStateOf({
     sessions: [],
     runningSessions: {},
+    stoppingSessions: {},
     planningStates: {},
     planCheckpoints: {},
     settings: { defaultProviderId: 'p', defaultModelId: 'large' } as Source['settings'],

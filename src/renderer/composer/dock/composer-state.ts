@@ -51,6 +51,8 @@ export interface ComposerState {
   modelReady: boolean;
   /** A turn runs, or a plan is being carried out. */
   runActive: boolean;
+  /** The user has stopped it. */
+  isStopping: boolean;
   /** A plan waits for the user's decision. */
   approvalPending: boolean;
   /** Nothing can be written, and nothing sent. */
@@ -65,6 +67,7 @@ type Source = Pick<
   | 'activeSessionId'
   | 'sessions'
   | 'runningSessions'
+  | 'stoppingSessions'
   | 'planningStates'
   | 'planCheckpoints'
   | 'settings'
@@ -164,6 +167,7 @@ export function composerStateOf(source: Source): ComposerState {
         ? session.capabilities?.canPrompt === true
         : model.modelReady,
     runActive: isRunning || isPlanExecutionActive(checkpoint),
+    isStopping: source.stoppingSessions[activeSessionId] === true,
     approvalPending,
     inputBlocked: block !== undefined && block !== 'native',
     controlsBlocked: block !== undefined,

@@ -12,8 +12,7 @@ import {
   StatusMark,
   usePressGuard,
 } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
-import { Markdown } from '#renderer/transcript';
+import { fileTabFor, useAppStore } from '#renderer/store';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
 import { loadPlanApprovalMode, savePlanApprovalMode } from '../labels.ts';
 
@@ -24,12 +23,11 @@ const APPROVAL_TEXTS = {
   auto: ['approveAuto', 'auto'],
 } as const;
 
-/** A plan or goal that waits for the user's decision, with its text. */
+/** A plan or goal that waits for the user's decision. Its text stands beside the conversation. */
 export function PlanBar({ proposal }: { proposal: PlanProposal }) {
   const { t } = useTranslator();
   const [mode, setMode] = useState(loadPlanApprovalMode);
   const [isBusy, setBusy] = useState(false);
-  const [isOpen, setOpen] = useState(true);
   const guard = usePressGuard(proposal.id);
   const { id: proposalId, sessionId, turnId, toolCallId, version, kind, artifact } = proposal;
   const path = artifact?.relativePath.trim();
@@ -52,6 +50,11 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
     }
     if (useAppStore.getState().activeSessionId === sessionId) focusComposer();
   };
+  const open = () => {
+    const { openWorkPanelTabForSession, pluginViews } = useAppStore.getState();
+    if (path) openWorkPanelTabForSession(sessionId, fileTabFor(path, pluginViews));
+  };
+
   return (
     <section
       className="dock-card plan-approval-bar"
@@ -65,11 +68,6 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
       <p role="status" className="sr-only">
         {t(`${kind}.readyAnnouncement`)}
       </p>
-      {isOpen && (
-        <div className="plan-document">
-          <Markdown source={proposal.plan} />
-        </div>
-      )}
       <div className="plan-approval-title">
         <StatusMark status="permission" label={t(`${kind}.approvalRegion`)} />
         <h2>{proposal.title.trim() || t(`${kind}.untitled`)}</h2>
@@ -79,8 +77,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
             className="plan-approval-artifact"
             title={path}
             aria-label={t(`${kind}.openArtifactLabel`, { path })}
-            aria-expanded={isOpen}
-            onClick={() => setOpen(!isOpen)}
+            onClick={open}
           >
             <ReadIcon size={13} />
             {t(`${kind}.openArtifact`)}

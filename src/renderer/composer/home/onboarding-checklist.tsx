@@ -1,4 +1,5 @@
 import './onboarding-checklist.css';
+import { useEffect } from 'react';
 import { focusComposer, runMenuCommand } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
@@ -40,8 +41,18 @@ function dismiss(): void {
 export function OnboardingChecklist() {
   const { t } = useTranslator();
   const onboarding = useAppStore((state) => state.onboarding);
+  const isShown = onboarding?.showChecklist === true;
+  // What was done since shows when the user comes back here.
+  useEffect(() => {
+    if (isShown) {
+      api.getOnboarding().then(
+        (latest) => useAppStore.setState({ onboarding: latest }),
+        () => {},
+      );
+    }
+  }, [isShown]);
   const steps = onboarding?.steps ?? [];
-  if (!onboarding?.showChecklist || steps.every(({ done }) => done)) return null;
+  if (!isShown || steps.every(({ done }) => done)) return null;
   return (
     <section className="onboarding" aria-label={t('onboarding.title')}>
       <header>

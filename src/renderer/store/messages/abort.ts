@@ -1,6 +1,7 @@
 import { api } from '#renderer/foundation';
 import { ErrorCodes } from '#shared/errors';
 import { record } from '#shared/values';
+import { withoutRecordKey, withRecordKey } from '../keyed.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SubmittedPrompt } from '../session-runtime.ts';
 import { findSession } from '../sessions/rows.ts';
@@ -150,10 +151,16 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const abort =
       underWay.get(sessionId) ?? (isNative ? abortNative(sessionId) : abortTurn(sessionId));
     underWay.set(sessionId, abort);
+    store.set(({ stoppingSessions: all }) => ({
+      stoppingSessions: withRecordKey(all, sessionId, true),
+    }));
     try {
       await abort;
     } finally {
       underWay.delete(sessionId);
+      store.set(({ stoppingSessions: all }) => ({
+        stoppingSessions: withoutRecordKey(all, sessionId),
+      }));
     }
   };
 }
