@@ -9,11 +9,13 @@ const NEAR_END = 40;
 interface FoldProps {
   /** Its text grows: the end stays in view, and the rest can be scrolled to. */
   isLive?: boolean;
-  children: ReactNode;
+  /** Lines that are drawn only when the user wants to see them all. */
+  moreLines?: number;
+  children(isWhole: boolean): ReactNode;
 }
 
 /** What is long shows its beginning, and says how much more there is. */
-export function Fold({ isLive = false, children }: FoldProps) {
+export function Fold({ isLive = false, moreLines = 0, children }: FoldProps) {
   const { t } = useTranslator();
   const box = useRef<HTMLDivElement>(null);
   const [isWhole, setWhole] = useState(false);
@@ -40,19 +42,18 @@ export function Fold({ isLive = false, children }: FoldProps) {
     return () => sizes.disconnect();
   }, [isLive, isWhole]);
 
-  const isCut = hiddenLines > 0 && !isWhole;
+  const count = hiddenLines + moreLines;
+  const isCut = count > 0 && !isWhole;
   return (
     <div className={joinClassNames('fold', isWhole && 'is-whole', isLive && 'is-live')}>
       <div ref={box} className={joinClassNames('fold-box', isCut && 'is-cut')}>
-        {children}
+        {children(isWhole)}
       </div>
-      {(hiddenLines > 0 || isWhole) && !isLive && (
+      {(isCut || isWhole) && !isLive && (
         <button type="button" className="fold-more" onClick={() => setWhole(!isWhole)}>
           {t(isWhole ? 'chat.subagentTaskCollapse' : 'chat.subagentTaskExpand')}
           {isCut && (
-            <span className="fold-count tabular">
-              {t('chat.toolBlockMore', { count: hiddenLines })}
-            </span>
+            <span className="fold-count tabular">{t('chat.toolBlockMore', { count })}</span>
           )}
         </button>
       )}

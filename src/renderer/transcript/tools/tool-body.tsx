@@ -1,5 +1,5 @@
 import './tool-body.css';
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   AlertIcon,
@@ -15,6 +15,7 @@ import {
 } from '#renderer/kit';
 import { FileLink } from './file-link.tsx';
 import { Fold } from './fold.tsx';
+import { beginningOf, type SheetBlock } from './folded-blocks.ts';
 import {
   blockCopyText,
   type CodeToolBlock,
@@ -141,7 +142,7 @@ function ToolNote({ role, text, code }: NoteToolBlock) {
   );
 }
 
-function ToolBlockBody({ block, wraps }: { block: ToolResultBlock; wraps: boolean }): ReactNode {
+function ToolBlockBody({ block, wraps }: { block: SheetBlock; wraps: boolean }): ReactNode {
   switch (block.kind) {
     case 'code':
       return <CodeText block={block} wraps={wraps} />;
@@ -153,9 +154,17 @@ function ToolBlockBody({ block, wraps }: { block: ToolResultBlock; wraps: boolea
       return <ToolMatchList {...block} />;
     case 'fields':
       return <ToolFields {...block} />;
-    case 'note':
-      return <ToolNote {...block} />;
   }
+}
+
+function FoldedBlock(props: { block: SheetBlock; isLive: boolean; wraps: boolean }) {
+  const { block, isLive, wraps } = props;
+  const { beginning, moreLines } = useMemo(() => beginningOf(block), [block]);
+  return (
+    <Fold isLive={isLive} moreLines={isLive ? 0 : moreLines}>
+      {(isWhole) => <ToolBlockBody block={isWhole || isLive ? block : beginning} wraps={wraps} />}
+    </Fold>
+  );
 }
 
 interface ToolBlockProps {
@@ -170,14 +179,17 @@ interface ToolBlockProps {
 function ToolBlock({ block, showsName, plain, isLive, wraps }: ToolBlockProps) {
   const { t } = useTranslator();
   const label = block.label ?? t(TOOL_BLOCK_LABEL_KEYS[block.role]);
-  const body = <ToolBlockBody block={block} wraps={wraps} />;
   return (
     <section className={joinClassNames('tool-block', `is-${block.kind}`, plain && 'is-plain')}>
       <div className="tool-row-section-head">
         <span className={showsName ? undefined : 'sr-only'}>{label}</span>
         {!plain && <BlockCopyButton text={blockCopyText(block)} label={label} />}
       </div>
-      {block.kind === 'note' ? body : <Fold isLive={isLive}>{body}</Fold>}
+      {block.kind === 'note' ? (
+        <ToolNote {...block} />
+      ) : (
+        <FoldedBlock block={block} isLive={isLive} wraps={wraps} />
+      )}
     </section>
   );
 }

@@ -11,6 +11,7 @@ import {
   taskControlStatus,
 } from './delegations.ts';
 import { DisclosureChoiceStore } from './disclosure.tsx';
+import { beginningOf, type SheetBlock } from './folded-blocks.ts';
 import { failedImagesOf, generatedImagesOf } from './generated-image-list.ts';
 import { permissionBlocks } from './permission-blocks.ts';
 import { blockCopyText, toolResultBlocks } from './tool-blocks.ts';
@@ -107,6 +108,17 @@ describe('the body of a call', () => {
     const [block] = toolResultBlocks(call('Grep', { pattern: 'x' }, { matches }));
     expect(block).toMatchObject({ kind: 'matches', hidden: 50 });
   });
+});
+
+it.each([
+  ['a short text', 'a\nb', 2, 0],
+  ['many lines', 'a\n'.repeat(100), 40, 60],
+  ['one line without an end', 'a'.repeat(100_000), 1, 1],
+])('draws no more of %s than can be seen', (_, text, lines, more) => {
+  const [block] = toolResultBlocks(call('odd', {}, undefined, { toolResult: text }));
+  const { beginning, moreLines } = beginningOf(block as SheetBlock);
+  expect(blockCopyText(beginning).split('\n')).toHaveLength(lines);
+  expect(moreLines).toBe(more);
 });
 
 describe('what the user is asked to allow', () => {
