@@ -132,7 +132,7 @@ function notFound(lines: readonly Line[], search: readonly string[], replace: re
   }
   const start = nearestPlace(lines, search);
   if (start === undefined) {
-    said.push('No line of it is there. Read the file again.');
+    said.push('Nothing like it stands out there. Read the file again.');
   } else {
     const shown = lines.slice(start, start + Math.min(search.length + 1, MAX_HINT_LINES));
     said.push('The nearest lines are:');

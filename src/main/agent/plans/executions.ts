@@ -56,16 +56,21 @@ export class ApprovedExecutions {
     );
   }
 
+  /** Records an end that host-core is to hear of later: nothing else can end it from now on. */
+  settle(executionId: string, end: NonNullable<ClaimedExecution['end']>): void {
+    const execution = this.#claimed.get(executionId);
+    if (execution) execution.end ??= end;
+  }
+
   /** Records an end, and tells host-core. Never fails: what host-core misses is told again. */
   async finish(
     executionId: string,
     status: 'completed' | 'interrupted',
     errorCode?: string,
   ): Promise<void> {
+    this.settle(executionId, { status, errorCode });
     const execution = this.#claimed.get(executionId);
-    if (!execution) return;
-    execution.end ??= { status, errorCode };
-    await this.#tell(executionId, execution);
+    if (execution) await this.#tell(executionId, execution);
   }
 
   async tellMissedEnds(): Promise<void> {

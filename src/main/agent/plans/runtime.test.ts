@@ -119,6 +119,24 @@ it('tells the end that came first, as soon as host-core can hear it', async () =
   expect(turns.steps).toContain('agent.executeApprovedPlan');
 });
 
+it('keeps a plan carried out when host-core is lost over the end of its turn', async () => {
+  const turns = createTurns();
+  await turns.plans.dispatchApprovedPlan(execution);
+  const { host } = turns.running;
+  turns.host.answers['session.endTurn'] = failing('HOST_UNAVAILABLE', 'host-core exited');
+  turns.tell({ type: 'agent_end' });
+  turns.running.host = null;
+  turns.plans.interruptApprovedPlans();
+  expect(turns.steps).not.toContain('event error');
+  await vi.waitFor(() => expect(turns.coordination.isSessionBusy('s')).toBe(false));
+
+  turns.running.host = host;
+  turns.host.answers['session.endTurn'] = {};
+  await turns.plans.drainApprovedPlanExecutions();
+  expect(turns.detail('session.endTurn')).toMatchObject({ status: 'completed' });
+  expect(turns.detail('plans.finishExecution')).toMatchObject({ status: 'completed' });
+});
+
 it('keeps the drain going after a queue that could not be read', async () => {
   const turns = createTurns();
   turns.host.answers['plans.queuedExecutions'] = failing('INTERNAL', 'broken');

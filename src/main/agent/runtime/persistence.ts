@@ -183,10 +183,11 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     errorCode?: string,
   ): Promise<void> {
     const executionId = plans.executions.ofTurn(turnId);
-    await plans.finishTurn(sessionId, status, errorCode, { turnId });
-    if (!executionId) return;
     const outcome = status === 'completed' ? status : 'interrupted';
-    await plans.executions.finish(executionId, outcome, errorCode);
+    // Host-core may be lost before it has heard of the turn. The plan is carried out all the same.
+    if (executionId) plans.executions.settle(executionId, { status: outcome, errorCode });
+    await plans.finishTurn(sessionId, status, errorCode, { turnId });
+    if (executionId) await plans.executions.finish(executionId, outcome, errorCode);
   }
 
   function persist(envelope: AgentEventEnvelope): void {
