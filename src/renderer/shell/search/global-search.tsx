@@ -51,6 +51,7 @@ function useSearchItems(query: string) {
   const found = useSessionSearch(query);
   const commands = useCommandSearch(query);
   const sessions = useAppStore((state) => state.sessions);
+  const sessionMeta = useAppStore((state) => state.sessionMeta);
   const isDeveloper = useAppStore((state) => state.settings?.developerMode === true);
   const projects = useProjects();
   const { hits, loading, error, nextOffset } = found;
@@ -60,6 +61,7 @@ function useSearchItems(query: string) {
       query,
       // Only looked at while there is no query.
       sessions: query ? [] : sessions,
+      sessionMeta,
       found: { hits, loading, error, nextOffset },
       projects,
       commands,
@@ -67,7 +69,19 @@ function useSearchItems(query: string) {
       projectNameOf: (path) => names.get(normalizeWorkspacePath(path) ?? ''),
       t,
     });
-  }, [query, sessions, hits, loading, error, nextOffset, projects, commands, isDeveloper, t]);
+  }, [
+    query,
+    sessions,
+    sessionMeta,
+    hits,
+    loading,
+    error,
+    nextOffset,
+    projects,
+    commands,
+    isDeveloper,
+    t,
+  ]);
   return { ...found, items };
 }
 
@@ -216,7 +230,7 @@ function SearchRow({ item, query, onRetry }: SearchRowProps) {
         </>
       );
     case 'session': {
-      const { session, project, hit } = item;
+      const { session, project, hit, isArchived } = item;
       return (
         <>
           <SessionStateMark sessionId={session.id} />
@@ -231,7 +245,7 @@ function SearchRow({ item, query, onRetry }: SearchRowProps) {
             {hit?.messageCount ? (
               <span>{t('search.messageMatches', { count: hit.messageCount })}</span>
             ) : null}
-            {session.archived && <span>{t('search.archived')}</span>}
+            {isArchived && <span>{t('search.archived')}</span>}
           </span>
         </>
       );

@@ -8,6 +8,7 @@ const search = (sources: Partial<SearchSources>) =>
   searchItems({
     query: '',
     sessions: [],
+    sessionMeta: {},
     found: { hits: [], loading: false, nextOffset: null },
     projects: [],
     commands: [],

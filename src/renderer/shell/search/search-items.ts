@@ -8,6 +8,7 @@ import {
 } from '#renderer/store';
 import type { SessionSearchHit } from '#shared/host';
 import type { PaletteCommand } from '#shared/ipc';
+import { type SessionMeta, sessionIsArchived } from '#shared/sessions';
 import type { TextKey } from '#shared/texts';
 import { hasPage } from '../pages.tsx';
 import { recencyBucket, SEARCH_PAGES } from './search-rules.ts';
@@ -20,6 +21,7 @@ export type SearchItem = PickItem &
         kind: 'session';
         session: SessionSearchHit['session'];
         project: string;
+        isArchived: boolean;
         hit?: SessionSearchHit;
       }
     | {
@@ -37,6 +39,7 @@ export interface SearchSources {
   query: string;
   /** All of them, for when nothing is searched for. */
   sessions: readonly SessionRow[];
+  sessionMeta: SessionMeta;
   found: {
     hits: readonly SessionSearchHit[];
     loading: boolean;
@@ -56,7 +59,7 @@ const MOST_SETTINGS = 8;
 
 /** The sessions, each followed by the messages that were found in it. */
 function sessionItems(sources: SearchSources): SearchItem[] {
-  const { query, sessions, found, t, projectNameOf } = sources;
+  const { query, sessions, sessionMeta, found, t, projectNameOf } = sources;
   const midnight = new Date().setHours(0, 0, 0, 0);
   const recent = sessions.filter(
     ({ title, archived }) => !archived && !isDefaultSessionTitle(title),
@@ -78,10 +81,9 @@ function sessionItems(sources: SearchSources): SearchItem[] {
     const messages = (hit?.matches ?? []).map((match): SearchItem => {
       return { kind: 'message', key: `${session.id}/${match.messageId}`, group, session, match };
     });
-    return [
-      { kind: 'session', key: session.id, group, session, project, ...(hit && { hit }) },
-      ...messages,
-    ];
+    const isArchived = session.archived === true || sessionIsArchived(session.id, sessionMeta);
+    const found = { session, project, isArchived, ...(hit && { hit }) };
+    return [{ kind: 'session', key: session.id, group, ...found }, ...messages];
   });
 }
 

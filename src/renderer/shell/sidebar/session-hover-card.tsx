@@ -17,7 +17,7 @@ import {
 } from './collaboration.ts';
 import { pollSessionCollaboration } from './collaboration-poller.ts';
 import { displayTitle, openSessionById } from './session-actions.ts';
-import { SessionStateMark } from './session-row.tsx';
+import { SessionStateMark, sessionStateOf } from './session-row.tsx';
 import type { SessionCardRequest } from './sidebar-context.ts';
 
 const MAX_LINKS = 8;
@@ -162,10 +162,12 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
   const nameOf = (peer: CollaborationPeer) => peer.title || peer.sessionId;
   const special = session.mode === 'plan' || session.mode === 'goal' ? session.mode : undefined;
   const mode = t(MODE_TEXTS[special ?? session.permissionMode] ?? 'chat.modeAgent');
+  // The page hears of a question before the records do.
+  const isAsking = useAppStore((state) => sessionStateOf(state, session.id) === 'permission');
   const statusTexts = {
     loading: t('sessionCollaboration.loading'),
     unavailable: t('sessionCollaboration.unavailable'),
-    ready: summary ? t(collaborationStatusKey(summary.status)) : '',
+    ready: t(collaborationStatusKey(isAsking ? 'waiting_permission' : (summary?.status ?? ''))),
   };
   const tags = [
     createdBySession && t('sessionCollaboration.sessionTask'),

@@ -1,0 +1,96 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/ipc';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+const HARBOR = '/home/ada/harbor-times';
+const NOTES = '/home/ada/field-notes';
+
+let gallery: GalleryBrowser;
+beforeAll(async () => {
+  gallery = await openGallery();
+});
+afterAll(() => gallery.close());
+beforeEach(async () => {
+  await gallery.open('sidebar');
+  await gallery.page.evaluate((moveChannel) => {
+    const asked: unknown[][] = [];
+    const invoke = async (channel: string, request: { sessionId: string; projectPath: string }) => {
+      asked.push([channel, request]);
+      const data = channel === moveChannel && {
+        session: { id: request.sessionId, projectPath: request.projectPath, mode: 'agent' },
+      };
+      return data ? { ok: true, data } : { ok: false, error: { code: 'NONE', message: 'none' } };
+    };
+    Object.assign(globalThis, {
+      asked,
+      wexaDesktop: { invoke, on: () => () => {}, platform: 'linux' },
+    });
+  }, IPC.invoke.sessionMoveProject);
+});
+
+const row = (id: string) => `[data-sidebar-session-row="${id}"] .thread-item-main`;
+const project = (path: string) => `[data-sidebar-project-group="${path}"]`;
+const askedFor = (channel: string) =>
+  gallery.page.evaluate(
+    (wanted) =>
+      (globalThis as unknown as { asked: [string, unknown][] }).asked.flatMap(([name, request]) =>
+        name === wanted ? [request] : [],
+      ),
+    channel,
+  );
+const selected = () =>
+  gallery.page.$$eval('.thread-item.selected', (rows) =>
+    rows.map((one) => one.getAttribute('data-sidebar-session-row')),
+  );
+const projects = () =>
+  gallery.page.$$eval('[data-sidebar-project-group]', (groups) =>
+    groups.map((one) => one.getAttribute('data-sidebar-project-group')?.split('/').at(-1)),
+  );
+
+async function drag(from: string, to: string, share = 0.5) {
+  const { mouse } = gallery.page;
+  const start = await (await gallery.page.$(from))?.boundingBox();
+  const end = await (await gallery.page.$(to))?.boundingBox();
+  if (!start || !end) throw new Error(`no way from ${from} to ${to}`);
+  await mouse.move(start.x + 60, start.y + start.height / 2);
+  await mouse.down();
+  await mouse.move(start.x + 80, start.y + start.height / 2 + 20, { steps: 3 });
+  await mouse.move(end.x + 60, end.y + end.height * share, { steps: 3 });
+  await mouse.up();
+}
+
+it('moves what is selected into the project that it is dragged to', async () => {
+  await gallery.page.keyboard.down('Control');
+  await gallery.page.click(row('cache'));
+  await gallery.page.keyboard.up('Control');
+  await gallery.page.keyboard.down('Shift');
+  await gallery.page.click(row('4'));
+  await gallery.page.keyboard.up('Shift');
+  expect(await selected()).toEqual(['cache', 'map', 'times', '3', '4']);
+  await drag(row('3'), `${project(NOTES)} .project-toggle`);
+  await vi.waitFor(async () => expect(await selected()).toEqual([]));
+  const moved = await askedFor(IPC.invoke.sessionMoveProject);
+  // One of them runs, and stays.
+  expect(moved).toEqual(
+    ['cache', 'map', '3', '4'].map((sessionId) => ({ sessionId, projectPath: NOTES })),
+  );
+});
+
+it('moves a project among its like, by the pointer and by keys', async () => {
+  expect(await projects()).toEqual(['quay-signs', 'harbor-times', 'field-notes', 'ferry-board']);
+  await drag(`${project(NOTES)} .project-toggle`, `${project(HARBOR)} .project-toggle`, 0.1);
+  expect(await projects()).toEqual(['quay-signs', 'field-notes', 'harbor-times', 'ferry-board']);
+  await gallery.page.focus(`${project(NOTES)} .project-toggle`);
+  // A pinned one stays above it.
+  await gallery.page.keyboard.press('ArrowUp');
+  await gallery.page.keyboard.press('ArrowDown');
+  expect(await projects()).toEqual(['quay-signs', 'harbor-times', 'field-notes', 'ferry-board']);
+});
+
+it('deletes after a second press, and not after a double click', async () => {
+  await gallery.page.click(row('cache'), { button: 'right' });
+  await gallery.page.locator('[data-action="delete-session"]').click({ count: 2 });
+  expect(await askedFor(IPC.invoke.sessionDelete)).toEqual([]);
+  await gallery.page.locator('[data-action="delete-session"][data-armed]').click();
+  await vi.waitFor(async () => expect(await askedFor(IPC.invoke.sessionDelete)).toEqual(['cache']));
+});
