@@ -68,15 +68,16 @@ const OVERLAYS = {
 };
 
 /** Keeps what it has parsed, so that building again takes a moment only. */
-async function createBundle() {
+async function createBundle({ source, fast }) {
   const { context } = await import('esbuild');
   const parts = pageBundles({
     absWorkingDir: projectRoot,
-    entryPoints: { main: 'src/renderer/gallery/main.tsx' },
+    entryPoints: { main: source },
     outdir: 'gallery',
     write: false,
     sourcemap: 'linked',
-    define: { 'process.env.NODE_ENV': '"development"' },
+    minify: fast && !process.env.PLAIN,
+    define: { 'process.env.NODE_ENV': fast ? '"production"' : '"development"' },
     logLevel: 'warning',
   });
   const bundles = await Promise.all(Object.values(parts).map(context));
@@ -91,9 +92,17 @@ async function createBundle() {
   };
 }
 
-/** Serves the gallery on this machine alone. With `rebuild`, every page shows the newest sources. */
-export async function serveGallery({ port = 0, rebuild = false } = {}) {
-  const bundle = await createBundle();
+/**
+ * Serves the gallery on this machine alone, or another page. With `rebuild`, every page shows the
+ * newest sources; with `fast`, it is built as the application's own.
+ */
+export async function serveGallery({
+  port = 0,
+  rebuild = false,
+  source = 'src/renderer/gallery/main.tsx',
+  fast = false,
+} = {}) {
+  const bundle = await createBundle({ source, fast });
   let files = await bundle.rebuild();
   const server = createServer(async ({ url = '/' }, response) => {
     const name = new URL(url, 'http://gallery').pathname.slice(1);

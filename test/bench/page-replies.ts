@@ -1,0 +1,72 @@
+// The part of the benchmark of replies that runs in the page; see replies.ts.
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
+import { ChatWindow } from '#renderer/shell';
+import { useAppStore } from '#renderer/store';
+import type { AgentEvent, TranscriptMessage } from '#shared/chat';
+import { sampleState } from '../../src/renderer/gallery/samples.ts';
+
+const PIECES_PER_SECOND = 200;
+const END = 'That was all.';
+const SESSION = 'times';
+
+/** About 2,000 characters of all that a reply consists of, different each time. */
+const section = (number: number) => `## Step ${number}
+
+The **watcher** of \`src/watch/step${number}.ts\` looks at every file, and _only_ those that have
+changed are read again. See [the rules](https://example.com/rules/${number}) for what counts.
+
+${Array.from({ length: 8 }, (_, item) => `- File ${item} of step ${number}, with **${item * 7} lines** in \`lib/part${item}.ts\``).join('\n')}
+
+| File | Lines | Time | Result |
+| :-- | --: | --: | --- |
+${Array.from({ length: 8 }, (_, row) => `| src/part${row}.ts | ${row * number} | ${row} ms | read *again* |`).join('\n')}
+
+\`\`\`ts
+${Array.from({ length: 12 }, (_, line) => `export const value${line} = await read('${number}', { line: ${line}, wait: true });`).join('\n')}
+\`\`\`
+
+`;
+
+function replyOf(characters: number): string {
+  let text = '';
+  for (let number = 1; text.length < characters; number += 1) text += section(number);
+  return `${text.slice(0, text.lastIndexOf('\n## ', characters))}\n${END}`;
+}
+
+const tell = (event: AgentEvent) =>
+  useAppStore.getState().handleAgentEvent({ sessionId: SESSION, ts: Date.now(), event });
+
+/** Streams a reply into the window as it comes from the agent, until all of it is shown. */
+async function stream(characters: number, seconds: number) {
+  const text = replyOf(characters);
+  const message: TranscriptMessage = {
+    id: `reply${characters}`,
+    role: 'assistant',
+    content: '',
+    createdAt: new Date().toISOString(),
+    status: 'streaming',
+  };
+  tell({ type: 'agent_start' });
+  tell({ type: 'message_start', message });
+  const length = text.length / (seconds * PIECES_PER_SECOND);
+  const began = performance.now();
+  for (let sent = 0; sent < text.length; ) {
+    const due = Math.ceil(((performance.now() - began) * PIECES_PER_SECOND) / 1000);
+    for (; sent < Math.min(text.length, due * length); sent += length) {
+      const deltaText = text.slice(Math.round(sent), Math.round(sent + length));
+      tell({ type: 'message_update', message, stream: 'delta', deltaText });
+    }
+    await new Promise((later) => setTimeout(later, 1));
+  }
+  const isShown = () => document.querySelector('.thread')?.textContent?.includes(END);
+  while (!isShown()) await new Promise((later) => setTimeout(later, 100));
+  tell({ type: 'message_end', message: { ...message, status: 'complete', content: text } });
+  tell({ type: 'agent_end' });
+}
+
+useAppStore.setState({ ...sampleState('turn'), activeSessionId: SESSION });
+document.documentElement.dataset.theme = 'light';
+const root = document.getElementById('root');
+if (root) createRoot(root).render(createElement(ChatWindow));
+Object.assign(window, { stream });

@@ -1,0 +1,100 @@
+// What a reply of code, tables and lists costs the page while it streams in at 200 pieces a second,
+// on the whole way through store, conversation and Markdown; in a real browser.
+import { join } from 'node:path';
+import process from 'node:process';
+import { pathToFileURL } from 'node:url';
+import { launch, type Page } from 'puppeteer-core';
+import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+
+const SECONDS = 10;
+/** Work that begins at least so much later belongs to the next frame. */
+const FRAME_MS = 8;
+
+interface TraceEvent {
+  name: string;
+  ph: string;
+  tid: number;
+  /** Microseconds, by the clock and of the thread's own work. */
+  ts: number;
+  dur?: number;
+  tdur?: number;
+}
+
+const SCRIPTS = new Set([
+  'EvaluateScript',
+  'EventDispatch',
+  'FireAnimationFrame',
+  'FunctionCall',
+  'RunMicrotasks',
+  'TimerFire',
+]);
+const LAYOUT = new Set(['Layout', 'UpdateLayoutTree']);
+
+/** The milliseconds of script in each frame, without the layout that the browser owes anyway. */
+function scriptOfFrames(events: readonly TraceEvent[]): number[] {
+  const frame = events.find(({ name }) => name === 'FireAnimationFrame');
+  const own = events
+    .filter(({ ph, tid }) => ph === 'X' && tid === frame?.tid)
+    .sort((left, right) => left.ts - right.ts);
+  const frames: number[] = [];
+  let [frameStart, scriptEnd, layoutEnd] = [Number.NEGATIVE_INFINITY, 0, 0];
+  for (const { name, ts, dur = 0, tdur = dur } of own) {
+    if (name === 'FireAnimationFrame' && ts - frameStart > FRAME_MS * 1000) {
+      frameStart = ts;
+      frames.push(0);
+    }
+    const spend = (time: number) => {
+      frames[frames.length - 1] = (frames.at(-1) ?? 0) + time / 1000;
+    };
+    if (SCRIPTS.has(name) && ts >= scriptEnd) {
+      scriptEnd = ts + dur;
+      if (frames.length > 0) spend(tdur);
+    } else if (LAYOUT.has(name) && ts < scriptEnd && ts >= layoutEnd) {
+      layoutEnd = ts + dur;
+      if (frames.length > 0) spend(-tdur);
+    }
+  }
+  return frames;
+}
+
+async function measure(page: Page, characters: number): Promise<number> {
+  await page.tracing.start({ categories: ['devtools.timeline'] });
+  await page.evaluate(`stream(${characters}, ${SECONDS})`);
+  const trace = new TextDecoder().decode(await page.tracing.stop());
+  const frames = scriptOfFrames(JSON.parse(trace).traceEvents);
+  const sorted = frames.toSorted((left, right) => left - right);
+  const at = (share: number) => (sorted[Math.floor(sorted.length * share)] ?? 0).toFixed(1);
+  const total = frames.reduce((sum, time) => sum + time, 0);
+  console.log(
+    `${characters / 1000} KB in ${frames.length} frames: median ${at(0.5)} ms of script, ` +
+      `99 % within ${at(0.99)} ms, longest ${sorted.at(-1)?.toFixed(1)} ms, ${total.toFixed(0)} ms in all`,
+  );
+  return total;
+}
+
+// It finds its sources from where it lies, so it cannot be a part of this program.
+const script = pathToFileURL(join(process.cwd(), 'scripts/gallery.mjs')).href;
+const { serveGallery }: typeof import('../../scripts/gallery.mjs') = await import(script);
+const gallery = await serveGallery({ source: 'test/bench/page-replies.ts', fast: true });
+const browser = await launch({
+  executablePath: findBrowser(),
+  pipe: true,
+  args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+});
+try {
+  const page = await browser.newPage();
+  page.on('pageerror', (error) => console.error(error));
+  await page.setViewport({ width: 1440, height: 900 });
+  const totals: number[] = [];
+  // The first one is for the browser to learn its way.
+  for (const characters of [50_000, 200_000, 400_000]) {
+    await page.goto(gallery.address);
+    await page.waitForSelector('.thread');
+    totals.push(await measure(page, characters));
+  }
+  const [, once = 0, twice = 0] = totals;
+  console.log(`twice the text costs ${(twice / once).toFixed(2)} times the work`);
+} finally {
+  await browser.close();
+  await gallery.close();
+}
