@@ -76,7 +76,7 @@ async function createBundle({ source, fast }) {
     outdir: 'gallery',
     write: false,
     sourcemap: 'linked',
-    minify: fast && !process.env.PLAIN,
+    minify: fast,
     define: { 'process.env.NODE_ENV': fast ? '"production"' : '"development"' },
     logLevel: 'warning',
   });

@@ -7,6 +7,7 @@ import type { AgentEvent, TranscriptMessage } from '#shared/chat';
 import { sampleState } from '../../src/renderer/gallery/samples.ts';
 
 const PIECES_PER_SECOND = 200;
+const FRAMES_PER_SECOND = 60;
 const END = 'That was all.';
 const SESSION = 'times';
 
@@ -37,6 +38,26 @@ function replyOf(characters: number): string {
 const tell = (event: AgentEvent) =>
   useAppStore.getState().handleAgentEvent({ sessionId: SESSION, ts: Date.now(), event });
 
+/**
+ * Frames that follow one another at 60 a second by their own clock. A busy machine takes longer for
+ * them, but has no more to do in each.
+ */
+const nextFrame = window.requestAnimationFrame.bind(window);
+let waiting = new Map<number, FrameRequestCallback>();
+let asked = 0;
+window.requestAnimationFrame = (callback) => {
+  asked += 1;
+  waiting.set(asked, callback);
+  return asked;
+};
+window.cancelAnimationFrame = (id) => waiting.delete(id);
+
+function drawFrame(frame: number) {
+  const callbacks = waiting;
+  waiting = new Map();
+  for (const callback of callbacks.values()) callback((frame * 1000) / FRAMES_PER_SECOND);
+}
+
 /** Streams a reply into the window as it comes from the agent, until all of it is shown. */
 async function stream(characters: number, seconds: number) {
   const text = replyOf(characters);
@@ -50,17 +71,25 @@ async function stream(characters: number, seconds: number) {
   tell({ type: 'agent_start' });
   tell({ type: 'message_start', message });
   const length = text.length / (seconds * PIECES_PER_SECOND);
-  const began = performance.now();
-  for (let sent = 0; sent < text.length; ) {
-    const due = Math.ceil(((performance.now() - began) * PIECES_PER_SECOND) / 1000);
-    for (; sent < Math.min(text.length, due * length); sent += length) {
-      const deltaText = text.slice(Math.round(sent), Math.round(sent + length));
-      tell({ type: 'message_update', message, stream: 'delta', deltaText });
-    }
-    await new Promise((later) => setTimeout(later, 1));
+  const texts = document.getElementsByClassName('prose-chat');
+  const isShown = () => texts[texts.length - 1]?.lastElementChild?.textContent === END;
+  let pieces = 0;
+  for (let frame = 1; !isShown(); frame += 1) {
+    await new Promise<void>((drawn) =>
+      nextFrame(() => {
+        const due = (frame * PIECES_PER_SECOND) / FRAMES_PER_SECOND;
+        for (; pieces < due && pieces * length < text.length; pieces += 1) {
+          const deltaText = text.slice(
+            Math.round(pieces * length),
+            Math.round((pieces + 1) * length),
+          );
+          tell({ type: 'message_update', message, stream: 'delta', deltaText });
+        }
+        drawFrame(frame);
+        drawn();
+      }),
+    );
   }
-  const isShown = () => document.querySelector('.thread')?.textContent?.includes(END);
-  while (!isShown()) await new Promise((later) => setTimeout(later, 100));
   tell({ type: 'message_end', message: { ...message, status: 'complete', content: text } });
   tell({ type: 'agent_end' });
 }

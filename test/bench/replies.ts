@@ -7,8 +7,6 @@ import { launch, type Page } from 'puppeteer-core';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 
 const SECONDS = 10;
-/** Work that begins at least so much later belongs to the next frame. */
-const FRAME_MS = 8;
 
 interface TraceEvent {
   name: string;
@@ -37,12 +35,9 @@ function scriptOfFrames(events: readonly TraceEvent[]): number[] {
     .filter(({ ph, tid }) => ph === 'X' && tid === frame?.tid)
     .sort((left, right) => left.ts - right.ts);
   const frames: number[] = [];
-  let [frameStart, scriptEnd, layoutEnd] = [Number.NEGATIVE_INFINITY, 0, 0];
+  let [scriptEnd, layoutEnd] = [0, 0];
   for (const { name, ts, dur = 0, tdur = dur } of own) {
-    if (name === 'FireAnimationFrame' && ts - frameStart > FRAME_MS * 1000) {
-      frameStart = ts;
-      frames.push(0);
-    }
+    if (name === 'FireAnimationFrame') frames.push(0);
     const spend = (time: number) => {
       frames[frames.length - 1] = (frames.at(-1) ?? 0) + time / 1000;
     };
@@ -58,6 +53,8 @@ function scriptOfFrames(events: readonly TraceEvent[]): number[] {
 }
 
 async function measure(page: Page, characters: number): Promise<number> {
+  // Once for the browser to learn its way, and for the grammar of the code.
+  await page.evaluate('stream(20000, 1)');
   await page.tracing.start({ categories: ['devtools.timeline'] });
   await page.evaluate(`stream(${characters}, ${SECONDS})`);
   const trace = new TextDecoder().decode(await page.tracing.stop());
@@ -86,13 +83,12 @@ try {
   page.on('pageerror', (error) => console.error(error));
   await page.setViewport({ width: 1440, height: 900 });
   const totals: number[] = [];
-  // The first one is for the browser to learn its way.
-  for (const characters of [50_000, 200_000, 400_000]) {
+  for (const characters of [200_000, 400_000]) {
     await page.goto(gallery.address);
     await page.waitForSelector('.thread');
     totals.push(await measure(page, characters));
   }
-  const [, once = 0, twice = 0] = totals;
+  const [once = 0, twice = 0] = totals;
   console.log(`twice the text costs ${(twice / once).toFixed(2)} times the work`);
 } finally {
   await browser.close();

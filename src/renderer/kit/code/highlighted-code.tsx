@@ -1,3 +1,4 @@
+import './highlighted-code.css';
 import {
   type CSSProperties,
   Fragment,
@@ -21,7 +22,7 @@ import { resolveHighlightLanguage } from './languages.ts';
 const HIGHLIGHT_THEMES = { light: 'one-light', dark: 'one-dark-pro' } as const;
 
 /** How long highlighting may hold up the page before it goes on in the next turn. */
-const SLICE_MS = 12;
+const SLICE_MS = 4;
 /** How often a long text shows how far it is. */
 const SHOW_MS = 300;
 
@@ -72,10 +73,15 @@ export function useHighlightedTokens(code: string, language: string): CodeToken[
   return result?.tokens;
 }
 
-function tokenStyle({ color, fontStyle = 0 }: CodeToken): CSSProperties | undefined {
-  if (!color && fontStyle <= 0) return undefined;
+/** The colours are those of the page, by their names: a class costs less than a style. */
+function classOf({ color = '' }: CodeToken): string | undefined {
+  const [, name] = /--ds-code-(\w+)/.exec(color) ?? [];
+  return name && name !== 'text' ? `code-${name}` : undefined;
+}
+
+function styleOf({ fontStyle = 0 }: CodeToken): CSSProperties | undefined {
+  if (fontStyle <= 0) return undefined;
   return {
-    color,
     fontStyle: fontStyle & 1 ? 'italic' : undefined,
     fontWeight: fontStyle & 2 ? 'bold' : undefined,
     textDecoration: fontStyle & 4 ? 'underline' : undefined,
@@ -85,12 +91,18 @@ function tokenStyle({ color, fontStyle = 0 }: CodeToken): CSSProperties | undefi
 export const HighlightedLine = memo(function HighlightedLine(props: {
   tokens: readonly CodeToken[];
 }) {
-  return props.tokens.map((token, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
-    <span key={index} style={tokenStyle(token)}>
-      {token.content}
-    </span>
-  ));
+  return props.tokens.map((token, index) => {
+    const className = classOf(token);
+    const style = styleOf(token);
+    return className || style ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
+      <span key={index} className={className} style={style}>
+        {token.content}
+      </span>
+    ) : (
+      token.content
+    );
+  });
 });
 
 /** Code within any element that keeps its line breaks. */

@@ -10,7 +10,6 @@ import {
   splitReferences,
 } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { TooltipBubble, useTooltip } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
 import { fileMenuItems, linkMenuItems } from './menus.tsx';
 import { decodeAddress, isVideoReference } from './places.ts';
@@ -18,7 +17,7 @@ import { MarkdownScopeContext } from './scope.ts';
 import { LocalVideo } from './video.tsx';
 
 interface AnchorProps {
-  /** Where it leads, for who asks before a press. */
+  /** Where it leads, for who asks before a press; see `LinkTooltip`. */
   goal: string;
   href: string;
   className?: string | undefined;
@@ -27,25 +26,16 @@ interface AnchorProps {
   children: ReactNode;
 }
 
-function Anchor({ goal, href, className, onOpen, onContextMenu, children }: AnchorProps) {
-  const tooltip = useTooltip(goal);
+function Anchor({ goal, href, onOpen, ...props }: AnchorProps) {
   return (
     <a
-      ref={tooltip.anchorRef}
+      {...props}
       href={href}
-      className={className}
       target="_blank"
       rel="noopener noreferrer"
-      onPointerEnter={tooltip.onPointerEnter}
-      onPointerLeave={tooltip.onPointerLeave}
-      onFocus={tooltip.onFocus}
-      onBlur={tooltip.onBlur}
+      data-goal={goal}
       onClick={onOpen}
-      onContextMenu={onContextMenu}
-    >
-      {children}
-      {tooltip.position && <TooltipBubble label={goal} position={tooltip.position} />}
-    </a>
+    />
   );
 }
 

@@ -2,6 +2,7 @@ import { Component, memo, useMemo, useRef, useState } from 'react';
 import { ContextMenu, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { MarkdownElement } from './elements.tsx';
+import { LinkTooltip } from './link-tooltip.tsx';
 import type { MarkdownProps } from './markdown.tsx';
 import { PlainText } from './plain-text.tsx';
 import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
@@ -39,6 +40,7 @@ class Block extends Component<BlockProps, { node?: MarkdownNode; hasFailed: bool
 /** The text of a message, or of a file, as one reads it. Cheap while the text only grows. */
 export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
   const { source, renderDiagrams = true, baseDir } = props;
+  const element = useRef<HTMLDivElement>(null);
   const text = useRef<ParsedText>(undefined);
   text.current = parseMarkdown(source, text.current);
   const workspaceRoot = useAppStore((state) => state.workspace?.path);
@@ -56,12 +58,13 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
   );
   return (
     <MarkdownScopeContext value={scope}>
-      <div className="prose-chat">
+      <div className="prose-chat" ref={element}>
         {text.current.blocks.map((node, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end
           <Block key={index} node={node} readSource={scope.readSource} />
         ))}
       </div>
+      <LinkTooltip text={element} />
       <ContextMenu state={contextMenu} onClose={closeContextMenu} />
     </MarkdownScopeContext>
   );
