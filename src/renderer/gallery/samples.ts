@@ -461,7 +461,11 @@ SAMPLES.steps = () => {
       ),
       message({ content: 'And subagents, which still work:' }),
       reviewer,
-      message({ role: 'tool', parentToolCallId: 'reviewer', toolName: 'Read', toolArgs: {} }),
+      ...[
+        call('Grep', { pattern: 'new Date\\(' }, { matches: [], count: 3 }),
+        call('Read', { path: 'src/board/board.ts' }, { content: 'export {};', lineCount: 1 }),
+        message({ content: 'Two other places read a time without its zone.' }),
+      ].map((step) => ({ ...step, parentToolCallId: 'reviewer' })),
       delegation('d2', 'tester', 'Run the tests of the board', { status: 'completed' }, {}),
     ]),
   };

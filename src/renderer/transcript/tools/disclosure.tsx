@@ -68,9 +68,6 @@ interface ParentRow {
 
 const ParentRowContext = createContext<ParentRow>({ claim() {}, visible: true });
 
-/** For what the user does in a row beside opening and closing others in it. */
-export const useParentRow = () => useContext(ParentRowContext);
-
 /** Names a row by its kind and the ids that tell it from others. */
 export const disclosureKey = (kind: string, ...ids: string[]): string =>
   JSON.stringify([kind, ...ids]);
@@ -112,7 +109,7 @@ export function useDisclosure(
   const store = useContext(ChoicesContext) ?? own;
   const ownKey = useId();
   const id = key ?? ownKey;
-  const { claim: claimParent, visible: parentVisible } = useParentRow();
+  const { claim: claimParent, visible: parentVisible } = useContext(ParentRowContext);
   const notifyAnchor = useDisclosureAnchorNotifier();
   const titleRef = useRef<HTMLButtonElement>(null);
   const bodyRef = useRef<HTMLDivElement>(null);

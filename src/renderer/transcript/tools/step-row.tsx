@@ -3,6 +3,29 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import { ChevronIcon, joinClassNames } from '#renderer/kit';
 import { CollapseRail, type DisclosureState, DisclosureVisibilityScope } from './disclosure.tsx';
 
+interface StepBodyProps {
+  id: string;
+  disclosure: DisclosureState;
+  /** Names the rule beside the body, which closes it. */
+  collapseLabel: string;
+  children: ReactNode;
+}
+
+/** What an open step shows. */
+export function StepBody({ id, disclosure, collapseLabel, children }: StepBodyProps) {
+  const { collapse, bodyRef, bodyEvents, parentVisible } = disclosure;
+  return (
+    parentVisible && (
+      <div id={id} ref={bodyRef} className="tool-row-body" {...bodyEvents}>
+        <CollapseRail label={collapseLabel} onCollapse={collapse} />
+        <DisclosureVisibilityScope disclosure={disclosure} open>
+          {children}
+        </DisclosureVisibilityScope>
+      </div>
+    )
+  );
+}
+
 interface StepRowProps extends Omit<ComponentProps<'div'>, 'id'> {
   /** In the margin: what kind of step it is. */
   icon: ReactNode;
@@ -36,7 +59,7 @@ export function StepRow(props: StepRowProps) {
     className,
     ...rest
   } = props;
-  const { open, toggle, collapse, titleRef, bodyRef, bodyEvents, parentVisible } = disclosure;
+  const { open, toggle, titleRef } = disclosure;
   const bodyId = useId();
   const isOpen = open && canOpen;
   return (
@@ -58,13 +81,10 @@ export function StepRow(props: StepRowProps) {
         {summary}
         {canOpen && <ChevronIcon size={13} className="tool-row-caret" aria-hidden="true" />}
       </div>
-      {isOpen && parentVisible && (
-        <div id={bodyId} ref={bodyRef} className="tool-row-body" {...bodyEvents}>
-          <CollapseRail label={collapseLabel} onCollapse={collapse} />
-          <DisclosureVisibilityScope disclosure={disclosure} open={isOpen}>
-            {children}
-          </DisclosureVisibilityScope>
-        </div>
+      {isOpen && (
+        <StepBody id={bodyId} disclosure={disclosure} collapseLabel={collapseLabel}>
+          {children}
+        </StepBody>
       )}
     </div>
   );

@@ -2,6 +2,7 @@ import './subagent-group.css';
 import { type ReactNode, useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { AgentIcon, joinClassNames } from '#renderer/kit';
+import { legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
 import { formatDurationSeconds } from '../projection/durations.ts';
 import type { ActivityItem, ToolItem } from '../projection/entries.ts';
@@ -78,9 +79,9 @@ export function SubagentGroup(props: SubagentGroupProps) {
         <>
           <span className="tool-row-detail tabular">{facts.join(' · ')}</span>
           {active && !disclosure.open && preview && (
-            <span className="subagent-preview truncate" aria-hidden="true">
-              {preview}
-            </span>
+            <bdi className="subagent-preview truncate" aria-hidden="true">
+              {legibleName(preview)}
+            </bdi>
           )}
         </>
       }

@@ -2,13 +2,14 @@ import './subagent-topology.css';
 import { memo, useId } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, type Status, StatusMark, TooltipButton } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
+import { legibleName } from '#shared/legible';
 import { formatDurationSeconds } from '../projection/durations.ts';
 import type { ToolItem } from '../projection/entries.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
 import { prettyToolName } from '../projection/tool-names.ts';
 import { toolCallSummary } from '../projection/tool-summaries.ts';
+import { useRevealRequest } from '../search/search-target.ts';
 import { useNow } from '../use-now.ts';
 import {
   agentNameOf,
@@ -21,8 +22,12 @@ import {
   delegationStatusOf,
   isCreatingSubagent,
 } from './delegations.ts';
-import { useParentRow } from './disclosure.tsx';
+import { disclosureKey, useDisclosure } from './disclosure.tsx';
+import { StepBody } from './step-row.tsx';
+import { toolResultBlocks } from './tool-blocks.ts';
+import { ToolBlocks } from './tool-body.tsx';
 import { textOf, toolResultRecord } from './tool-result.ts';
+import { SubagentRunRows } from './tool-row.tsx';
 
 const MARKS: Record<DelegationStatus, Status> = {
   running: 'running',
@@ -57,6 +62,10 @@ function useDuration(
   return Math.max(0, endedAt - begunAt) / 1000;
 }
 
+/** What the agent has asked for and been told, without the figures that the row shows. */
+const toldBlocks = (message: TranscriptMessage) =>
+  toolResultBlocks(message).filter(({ role }) => role !== 'details');
+
 interface SubagentNodeProps {
   item: ToolItem;
   status: DelegationStatus;
@@ -73,22 +82,21 @@ function sameNode(left: SubagentNodeProps, right: SubagentNodeProps): boolean {
   );
 }
 
-/** One subagent. Its steps open beside the conversation. */
+/** One subagent, which opens to what it has done. */
 const SubagentNode = memo(function SubagentNode({ item, status, timing }: SubagentNodeProps) {
   const { t } = useTranslator();
-  const { claim } = useParentRow();
   const { message, delegate } = item;
-  const { toolName, toolArgs, toolCallId, id } = message;
-  const tabId = delegationIdOf(message) ?? toolCallId ?? id;
-  const surface = `subagent:${tabId}`;
-  const isSelected = useAppStore((state) => state.activeWorkPanelTabId === surface);
+  const { toolName, toolArgs, id } = message;
+  const [headerId, bodyId] = [useId(), useId()];
+  const disclosure = useDisclosure(false, useRevealRequest(id), disclosureKey('subagent', id));
+  const { open, toggle, titleRef } = disclosure;
   const isRunning = status === 'running';
   const seconds = useDuration(message, timing, isRunning);
   const agent = agentNameOf(item);
   const model = modelLineOf(message);
   const isCreating = isRunning && isCreatingSubagent(message);
   const statusText = t(isCreating ? 'chat.subagentCreating' : `chat.subagentStatus.${status}`);
-  const task = toolCallSummary(toolName, toolArgs);
+  const task = legibleName(toolCallSummary(toolName, toolArgs));
   const steps = delegate?.items.length ?? 0;
   const facts = [
     steps > 0 && t('chat.processingSteps', { count: steps }),
@@ -100,7 +108,7 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
       className={joinClassNames(
         'tool-row subagent-topology-node',
         `outcome-${isCreating ? 'creating' : status.replace('_', '-')}`,
-        isSelected && 'open',
+        open && 'open',
       )}
       aria-label={`${t('chat.toolCall')}: ${label}`}
       data-message-id={id}
@@ -109,21 +117,29 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
         className="subagent-node-button"
         tooltip={[agent || prettyToolName(toolName), model, statusText].filter(Boolean).join(' · ')}
         ariaLabel={[agent || t('chat.subagentUnnamed'), task, ...facts].filter(Boolean).join(', ')}
-        aria-expanded={isSelected}
-        aria-controls={isSelected ? `work-panel-surface-${surface}` : undefined}
-        onClick={() => {
-          claim();
-          useAppStore.getState().openSubagentTab(tabId, agent || undefined);
-        }}
+        id={headerId}
+        ref={titleRef}
+        aria-expanded={open}
+        aria-controls={open ? bodyId : undefined}
+        onClick={toggle}
       >
         <StatusMark status={MARKS[status]} label={statusText} />
         <span className="subagent-name">{agent || t('chat.subagentUnnamed')}</span>
-        <span className="subagent-task truncate">{task}</span>
+        <bdi className="subagent-task truncate">{task}</bdi>
         <span className="subagent-facts tabular">{facts.filter(Boolean).join(' · ')}</span>
       </TooltipButton>
       <span className="sr-only" role="status">
         {statusText}
       </span>
+      {open && (
+        <StepBody id={bodyId} disclosure={disclosure} collapseLabel={t('chat.collapseDetails')}>
+          {delegate ? (
+            <SubagentRunRows headingId={headerId} items={delegate.items} />
+          ) : (
+            <ToolBlocks blocks={toldBlocks(message)} />
+          )}
+        </StepBody>
+      )}
     </li>
   );
 }, sameNode);
