@@ -1,7 +1,7 @@
 import './context-inspector.css';
 import { type ReactNode, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Button, ListboxPopup, TooltipButton } from '#renderer/kit';
+import { Button, ListboxPopup } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { toolUsageByName } from '#renderer/transcript';
 import type { CompactionMark, TranscriptMessage } from '#shared/chat';
@@ -18,6 +18,7 @@ import {
   resolveContextWindow,
   usageTokenTotal,
 } from './context-usage.ts';
+import { ToolbarChip } from './toolbar-chip.tsx';
 
 const NO_MARKS: CompactionMark[] = [];
 
@@ -215,18 +216,19 @@ export function ContextUsageInspector() {
       open={isOpen}
       onClose={() => setOpen(false)}
       trigger={(ref) => (
-        <TooltipButton
+        <ToolbarChip
           ref={ref}
-          className="toolbar-chip context-inspector-trigger is-foldable"
+          className="context-inspector-trigger"
+          icon={<Ring ratio={ratio} />}
+          isFoldable
           data-level={levelOf(context)}
           tooltip={label}
           aria-haspopup="dialog"
           aria-expanded={isOpen}
           onClick={() => setOpen(!isOpen)}
         >
-          <Ring ratio={ratio} />
-          <span className="toolbar-chip-label">{percent}%</span>
-        </TooltipButton>
+          {percent}%
+        </ToolbarChip>
       )}
     >
       <Details usage={context} />

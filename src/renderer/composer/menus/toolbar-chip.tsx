@@ -20,9 +20,13 @@ export interface ToolbarChipProps extends Omit<TooltipButtonProps, 'children'> {
 /** A control in the row under the composer's field: what is chosen, in words. */
 export function ToolbarChip(props: ToolbarChipProps) {
   const { icon, detail, isFoldable, opensMenu, className, children, ...button } = props;
+  const { tooltip, ariaLabel = tooltip } = button;
   return (
     <TooltipButton
       {...button}
+      // What is open speaks for itself.
+      tooltip={button['aria-expanded'] ? '' : tooltip}
+      ariaLabel={ariaLabel}
       className={joinClassNames('toolbar-chip', isFoldable && 'is-foldable', className)}
     >
       {icon}

@@ -1,0 +1,117 @@
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+/** The dock of a session that has two questions, and two prompts in its queue. */
+const PAGE = `
+import { createRoot } from 'react-dom/client';
+import { useAppStore } from '#renderer/store';
+import { IPC } from '#shared/ipc';
+import { ComposerDock } from './index.ts';
+
+const sent = [];
+const queue = ['first', 'second'].map((content) => ({
+  id: content, sessionId: 's', content, createdAt: '', priority: undefined,
+}));
+const answers = {
+  // The first answer gets lost on its way.
+  [IPC.invoke.askToolResolve](answer) {
+    sent.push(answer.answers);
+    return sent.length > 1 ? { ok: true, data: {} } : { ok: false, error: { code: 'X', message: 'Lost' } };
+  },
+  [IPC.invoke.agentQueueRemove]({ turnId }) {
+    queue.splice(queue.findIndex((entry) => entry.id === turnId), 1);
+    return { ok: true, data: {} };
+  },
+  [IPC.invoke.agentQueueList]: () => ({ ok: true, data: { entries: queue } }),
+};
+window.wexaDesktop = {
+  platform: 'linux',
+  on: () => () => {},
+  invoke: async (channel, payload) =>
+    answers[channel]?.(payload) ?? { ok: false, error: { code: 'UNSUPPORTED', message: channel } },
+};
+const ask = { question: 'Which way?', options: ['Left', 'Right'] };
+useAppStore.setState({
+  activeSessionId: 's',
+  sessions: [{ id: 's', mode: 'agent', permissionMode: 'ask' }],
+  pendingAsks: { s: [{ requestId: 'a', sessionId: 's', toolCallId: 'c', questions: [ask, ask] }] },
+  queuedPrompts: {
+    s: queue.map((entry) => ({ ...entry, draft: { text: entry.content, fileReferences: [] } })),
+  },
+});
+window.sentAnswers = sent;
+const root = document.createElement('main');
+document.body.replaceChildren(root);
+createRoot(root).render(<ComposerDock />);
+`;
+
+let gallery: GalleryBrowser;
+let script = '';
+
+beforeAll(async () => {
+  gallery = await openGallery();
+  const { outputFiles } = await build({
+    stdin: {
+      contents: PAGE,
+      loader: 'tsx',
+      resolveDir: fileURLToPath(new URL('../../src/renderer/composer', import.meta.url)),
+    },
+    outdir: 'page',
+    write: false,
+    bundle: true,
+    format: 'iife',
+    target: 'chrome120',
+    jsx: 'automatic',
+    loader: { '.svg': 'text' },
+    define: { 'process.env.NODE_ENV': '"development"' },
+  });
+  script = outputFiles.find(({ path }) => path.endsWith('.js'))?.text ?? '';
+  await gallery.page.setBypassCSP(true);
+});
+afterAll(() => gallery.close());
+
+beforeEach(async () => {
+  await gallery.open('controls');
+  await gallery.page.addScriptTag({ content: script });
+  await gallery.page.waitForSelector('.asktool-card');
+  await guardIsOpen();
+});
+
+/** What has just come into view takes no press. */
+const guardIsOpen = () => new Promise((open) => setTimeout(open, 550));
+
+const textOf = (selector: string) =>
+  gallery.page.$$eval(selector, (elements) => elements.map(({ textContent }) => textContent));
+
+it('keeps what was answered when the answer gets lost, and sends it again', async () => {
+  const { page } = gallery;
+  const sent = () => page.evaluate('window.sentAnswers');
+  await page.click('.asktool-option');
+  await page.click('.asktool-card .btn-primary');
+  await guardIsOpen();
+  await page.click('.asktool-custom-option');
+  await page.keyboard.type('Straight on');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.asktool-custom-input:not(:disabled)');
+  expect(await sent()).toEqual([[['Left'], ['Straight on']]]);
+  await page.click('.asktool-card .btn-primary');
+  await page.waitForSelector('.asktool-card', { hidden: true });
+  expect(await sent()).toEqual([
+    [['Left'], ['Straight on']],
+    [['Left'], ['Straight on']],
+  ]);
+});
+
+it('takes a double click for one press', async () => {
+  const { page } = gallery;
+  await page.click('.asktool-card .btn-primary', { count: 2, delay: 20 });
+  expect(await textOf('.asktool-indicators > span')).toEqual(['Question 2 of 2']);
+  const remove = '.queued-prompts > li:first-child > button';
+  await page.click(remove);
+  await vi.waitFor(async () => expect(await textOf('.queued-prompt-text')).toEqual(['second']));
+  await page.click(remove);
+  await guardIsOpen();
+  expect(await textOf('.queued-prompt-text')).toEqual(['second']);
+});
