@@ -1,6 +1,8 @@
 import { useMemo } from 'react';
 import { CodeBlock, CodeSheet, DiffSheet } from '#renderer/kit';
-import type { DiffHunk } from '#shared/host';
+import { ReviewChangeCard } from '#renderer/transcript';
+import type { TranscriptMessage } from '#shared/chat';
+import type { DiffHunk, WorkspaceChangeReview } from '#shared/host';
 
 const SOURCE = `import { Harbour, type Instant } from './harbours.ts';
 
@@ -41,6 +43,41 @@ const HUNKS: DiffHunk[] = [
   },
 ];
 
+const change = (path: string, more: Partial<WorkspaceChangeReview>): TranscriptMessage => {
+  const review: WorkspaceChangeReview = {
+    version: 1,
+    snapshotId: path,
+    messageId: path,
+    path,
+    operation: 'edit',
+    status: 'modified',
+    state: 'active',
+    additions: 4,
+    deletions: 3,
+    hunks: HUNKS,
+    reversible: true,
+    ...more,
+  };
+  return {
+    id: path,
+    role: 'tool',
+    content: '',
+    createdAt: '',
+    status: 'complete',
+    toolName: 'Edit',
+    toolStatus: 'success',
+    toolResult: { details: { root: 'workspace', review } },
+  };
+};
+
+const CHANGES = [
+  change('src/times/zones.ts', { status: 'added', deletions: 0 }),
+  change('src/times/parse.ts', {}),
+  change('src/times/offset.ts', { status: 'deleted', additions: 0, reversible: false }),
+  change('src/times/clock.ts', { state: 'rolledBack' }),
+  change('pictures/quay.png', { binary: true, hunks: [], additions: 0, deletions: 0 }),
+];
+
 /** For trying what is too large to read: ?view=code&lines=100000, or &characters=5000000. */
 function useHugeCode() {
   const address = new URLSearchParams(location.search);
@@ -75,6 +112,14 @@ export function CodeSamples() {
         <h2>Diff, narrow</h2>
         <div className="in-text" style={{ width: 480 }}>
           <DiffSheet hunks={HUNKS} language="ts" />
+        </div>
+      </section>
+      <section>
+        <h2>Changes</h2>
+        <div>
+          {CHANGES.map((message) => (
+            <ReviewChangeCard key={message.id} message={message} />
+          ))}
         </div>
       </section>
       <section>

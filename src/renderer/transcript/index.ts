@@ -11,4 +11,5 @@ export {
 export { findTextHits } from './search/find-text-hits.ts';
 export { SessionSearchStore } from './search/session-search-store.ts';
 export { SessionPane } from './session-pane.tsx';
+export { ReviewChangeCard } from './tools/index.ts';
 export { ConversationTopBar } from './top-bar.tsx';
