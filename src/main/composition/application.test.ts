@@ -49,9 +49,9 @@ it('opens its window and says what is wrong when host-core cannot start', async 
   const { application, report } = await startWithoutPrograms();
   expect(application.state.mainWindow?.isVisible).toBe(true);
   expect(report.hostStatus).toMatchObject({ ok: false, component: 'host', fatal: true });
-  await expect(application.invokeInternal('fsIndex')).rejects.toMatchObject({
+  await expect(application.invokeInternal('pluginList')).rejects.toMatchObject({
     errorCode: 'UNSUPPORTED',
-    message: 'Working with files is not available yet',
+    message: 'The use of plugins is not available yet',
   });
 });
 

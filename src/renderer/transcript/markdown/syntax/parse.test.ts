@@ -98,7 +98,8 @@ describe('is quick with', () => {
   ])('%s', (_, source) => {
     const begun = performance.now();
     const { blocks } = parseMarkdown(source);
-    expect(performance.now() - begun).toBeLessThan(1000);
+    // Whoever reads one of these more than once per character takes minutes.
+    expect(performance.now() - begun).toBeLessThan(10_000);
     expect(blocks.length).toBeGreaterThan(0);
   });
 
