@@ -27,7 +27,8 @@ const APPROVAL_TEXTS = {
 export function PlanBar({ proposal }: { proposal: PlanProposal }) {
   const { t } = useTranslator();
   const [mode, setMode] = useState(loadPlanApprovalMode);
-  const [isBusy, setBusy] = useState(false);
+  const [resolving, setResolving] = useState<'approve' | 'reject'>();
+  const isBusy = resolving !== undefined;
   const guard = usePressGuard(proposal.id);
   const { id: proposalId, sessionId, turnId, toolCallId, version, kind, artifact } = proposal;
   const path = artifact?.relativePath.trim();
@@ -38,7 +39,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
       setMode(targetPermissionMode);
       savePlanApprovalMode(targetPermissionMode);
     }
-    setBusy(true);
+    setResolving(action);
     const decision = { proposalId, sessionId, turnId, toolCallId, version, action };
     try {
       await useAppStore
@@ -46,7 +47,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
         .resolvePlan({ ...decision, ...(targetPermissionMode && { targetPermissionMode }) });
     } catch (error) {
       showError(error);
-      setBusy(false);
+      setResolving(undefined);
     }
     if (useAppStore.getState().activeSessionId === sessionId) focusComposer();
   };
@@ -89,6 +90,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
         <Button
           variant="ghost"
           className="plan-approval-reject"
+          busy={resolving === 'reject'}
           disabled={isBusy}
           onClick={() => resolve('reject')}
         >
@@ -98,10 +100,13 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
           <Button
             variant="primary"
             className="plan-approval-approve-main"
-            busy={isBusy}
+            busy={resolving === 'approve'}
+            disabled={isBusy}
             onClick={() => resolve('approve', mode)}
           >
-            {t(isBusy ? `${kind}.approving` : `${kind}.${APPROVAL_TEXTS[mode][0]}`)}
+            {t(
+              resolving === 'approve' ? `${kind}.approving` : `${kind}.${APPROVAL_TEXTS[mode][0]}`,
+            )}
           </Button>
           <Menu
             label={t(`${kind}.chooseApprovalMode`)}
