@@ -304,7 +304,12 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
   permission: () => ({
     ...running([
       ...QUESTION,
-      call('Bash', { command: 'npm install luxon' }, {}, { toolStatus: 'running' }),
+      call(
+        'Bash',
+        { command: 'npm install luxon' },
+        {},
+        { toolStatus: 'running', toolCallId: 'call' },
+      ),
     ]),
     pendingPermissions: {
       times: [

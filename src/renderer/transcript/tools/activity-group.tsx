@@ -87,6 +87,29 @@ function keyOf(item: ActivityItem): string {
   return [item.kind, item.message.id, round].join('-');
 }
 
+function Step(props: { item: ActivityItem; isActive: boolean; autoOpen: boolean }) {
+  const { item, isActive, autoOpen } = props;
+  const { message } = item;
+  const streaming = isActive && message.status === 'streaming';
+  switch (item.kind) {
+    case 'thinking':
+      return <ThinkingRow message={message} streaming={streaming} autoOpen={autoOpen} />;
+    case 'hostedSearch':
+      return (
+        <HostedSearchRow
+          messageId={message.id}
+          round={item.round}
+          streaming={streaming}
+          autoOpen={autoOpen}
+        />
+      );
+    case 'tool':
+      return (
+        <ToolRow message={message} delegate={item.delegate} autoOpen={autoOpen} imagesInTurn />
+      );
+  }
+}
+
 /** Names the search that has led to one of the steps. */
 function useGroupRevealRequest(items: readonly ActivityItem[]): string | undefined {
   const target = useContext(SearchTargetContext);
@@ -123,42 +146,16 @@ export const ActivityGroup = memo(function ActivityGroup(props: ActivityGroupPro
   );
 
   const rows = items.map((item, index) => {
-    const key = keyOf(item);
-    const isEnd = index === items.length - 1;
-    const autoOpen = !isCompact && isLast && isEnd;
-    const streaming = isActive && item.message.status === 'streaming';
-    if (item.kind === 'thinking') {
-      return (
-        <ThinkingRow
-          key={key}
-          message={item.message}
-          streaming={streaming}
-          autoOpen={isActive && isEnd}
-        />
-      );
-    }
-    if (item.kind === 'hostedSearch') {
-      const { message, round } = item;
-      return (
-        <HostedSearchRow
-          key={key}
-          messageId={message.id}
-          round={round}
-          streaming={streaming}
-          autoOpen={autoOpen}
-        />
-      );
-    }
     if (!isSubagentCallItem(item)) {
-      const { message, delegate } = item;
-      return (
-        <ToolRow key={key} message={message} delegate={delegate} autoOpen={autoOpen} imagesInTurn />
-      );
+      const isEnd = index === items.length - 1;
+      const autoOpen = isEnd && (item.kind === 'thinking' ? isActive : !isCompact && isLast);
+      return <Step key={keyOf(item)} item={item} isActive={isActive} autoOpen={autoOpen} />;
     }
+    // The first of them stands for all.
     return (
       item === subagents[0] && (
         <SubagentTopology
-          key={key}
+          key={keyOf(item)}
           items={subagents}
           delegationStatuses={statuses}
           delegationTimings={timings}

@@ -77,7 +77,9 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
         )}
         <span className={`permission-risk risk-${risk}`}>{t(`permission.risk.${risk}`)}</span>
       </header>
-      {agentName && <p>{t('permission.fromSubagent', { agent: agentName })}</p>}
+      {agentName && (
+        <p className="permission-reason">{t('permission.fromSubagent', { agent: agentName })}</p>
+      )}
       <h2>
         {pieces('permission.allowPrompt', { tool: toolName }).map(({ text, tag }) =>
           tag ? <strong key={text}>{text}</strong> : text,
