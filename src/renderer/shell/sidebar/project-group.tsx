@@ -1,5 +1,5 @@
 import './project-group.css';
-import { memo, useRef } from 'react';
+import { memo, type ReactNode, useMemo, useRef } from 'react';
 import { showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
@@ -38,6 +38,20 @@ function hashOf(text: string): string {
 async function toggle({ path, isActive, isCollapsed }: ProjectGroup): Promise<void> {
   if (!isActive && !(await ensureProjectActive(path))) return;
   useAppStore.getState().setProjectCollapsed(path, !isCollapsed);
+}
+
+/** Whether a session waits for the user whose own row is not there to say so. */
+function useHiddenQuestion({ sessions, isCollapsed }: ProjectGroup, isWhole: boolean): boolean {
+  const hidden = useMemo(() => {
+    const unpinned = sessions.filter(({ pinned }) => !pinned);
+    const shown = isWhole ? unpinned.length : FIRST_SESSIONS;
+    return new Set(unpinned.slice(isCollapsed ? 0 : shown).map(({ id }) => id));
+  }, [sessions, isCollapsed, isWhole]);
+  return useAppStore(({ pendingPermissions, pendingAsks, pendingPlans }) =>
+    [pendingPermissions, pendingAsks, pendingPlans].some((questions) =>
+      Object.keys(questions).some((id) => hidden.has(id)),
+    ),
+  );
 }
 
 type Sortable = ReturnType<typeof useSortable>;
@@ -112,10 +126,20 @@ export function ProjectSection(props: ProjectGroupProps) {
 
 function ProjectHeader(props: ProjectGroupProps & { id: string }) {
   const { group, handleProps, id } = props;
-  const { path, name, mark, isActive, isCollapsed, isMissing } = group;
+  const { path, name, isActive, isCollapsed, isMissing } = group;
+  const isPinned = group.mark.pinned === true;
   const { t } = useTranslator();
   const { openMenu, toggleMenu } = useSidebarControls();
+  const isAsking = useHiddenQuestion(group, props.isWhole);
   const Folder = isCollapsed ? FolderIcon : OpenFolderIcon;
+  let mark: ReactNode = <Folder size={15} />;
+  if (isAsking) {
+    mark = <StatusMark status="permission" label={t('sessionCollaboration.statusPermission')} />;
+  } else if (isMissing) {
+    mark = <StatusMark status="failed" label={t('project.folderMissing')} />;
+  } else if (isPinned) {
+    mark = <PinIcon size={14} fill="currentColor" className="sidebar-project-pin" />;
+  }
   return (
     <>
       <TooltipButton
@@ -134,13 +158,7 @@ function ProjectHeader(props: ProjectGroupProps & { id: string }) {
         onClick={() => toggle(group).catch(showError)}
       >
         <span className="project-toggle-mark">
-          {isMissing ? (
-            <StatusMark status="failed" label={t('project.folderMissing')} />
-          ) : mark.pinned ? (
-            <PinIcon size={14} fill="currentColor" className="sidebar-project-pin" />
-          ) : (
-            <Folder size={15} />
-          )}
+          {mark}
           <ChevronIcon
             size={14}
             className={joinClassNames('sidebar-disclosure-icon', isCollapsed && 'collapsed')}
