@@ -1,20 +1,36 @@
 import { join } from 'node:path';
-import type { Backends, IpcRegistrar, MainWindowState } from '#main/core';
-import type { Dialogs, RequestSender } from '#platform';
+import {
+  type AppearanceState,
+  type Backends,
+  type IpcRegistrar,
+  type MainWindowState,
+  stripWinLongPrefix,
+} from '#main/core';
+import type { Dialogs, RequestSender, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import { trimmed } from '#shared/values';
 import { importComposerFiles, saveComposerPasteFiles } from './files/composer-files.ts';
 import { getWorkspaceFileIndex } from './files/file-index.ts';
 import { loneRoot, resolveChatFileRef } from './files/file-references.ts';
-import { type OpenableRoots, readOpenableFile, readOpenableImage } from './files/openable-files.ts';
+import { listFolder } from './files/list-folder.ts';
+import { createFileOpener } from './files/open-file.ts';
+import {
+  needsWorkspace,
+  type OpenableRoots,
+  readOpenableFile,
+  readOpenableImage,
+  resolveOpenablePath,
+} from './files/openable-files.ts';
 import { PickedFiles } from './files/picked-files.ts';
+import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
 
 export interface FileCommandOptions {
   registrar: Pick<IpcRegistrar, 'handle' | 'handleWithEvent' | 'assertMainWindowSender'>;
   backends: Backends;
-  dialogs: Pick<Dialogs, 'open'>;
-  state: Pick<MainWindowState, 'mainWindow'>;
+  dialogs: Pick<Dialogs, 'open' | 'messageBox'>;
+  system: Pick<SystemShell, 'openPath' | 'showItemInFolder'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
   dataDir: string;
   groups: Pick<ProjectGroups, 'workspaceRootsFor' | 'projectFolderPaths'>;
   getCurrentWorkspacePath(): string | null;
@@ -29,7 +45,8 @@ const IMAGES = {
 
 /** Answers what pages ask of files: to show them, to find them, and to add them to a prompt. */
 export function registerFileCommands(options: FileCommandOptions): void {
-  const { registrar, backends, dialogs, state, dataDir, groups } = options;
+  const { registrar, backends, dialogs, system, state, dataDir, groups } = options;
+  const openFile = createFileOpener({ dialogs, system, state, dataDir });
   const attachments = join(dataDir, 'attachments');
 
   /** The project on screen; none also while host-core is away. */
@@ -49,6 +66,13 @@ export function registerFileCommands(options: FileCommandOptions): void {
     return { workspace, attachments, others };
   }
 
+  /** The same for a path that may say nothing without a project. */
+  async function rootsFor(path: string): Promise<OpenableRoots> {
+    const roots = await openableRoots();
+    if (!roots.workspace && needsWorkspace(path)) throw invalid('workspace required');
+    return roots;
+  }
+
   async function scratchOf(sessionId: unknown): Promise<string | undefined> {
     const id = trimmed(sessionId);
     const host = id && backends.getHost();
@@ -63,9 +87,29 @@ export function registerFileCommands(options: FileCommandOptions): void {
     const root = await workspaceRoot();
     return root ? getWorkspaceFileIndex(root) : { entries: [], truncated: false };
   });
+  registrar.handle('fsList', async ({ path }) => {
+    const root = await workspaceRoot();
+    if (!root) throw invalid('workspace required');
+    return { entries: await listFolder(root, String(path ?? '')) };
+  });
+  registrar.handle('workspaceDiff', async () => {
+    const root = await workspaceRoot();
+    return root ? collectWorkspaceDiff(root) : { repo: false, clean: true, files: [] };
+  });
   registrar.handle('fsRead', async ({ path, mimeType }) =>
-    readOpenableFile(path, await openableRoots(), mimeType),
+    readOpenableFile(path, await rootsFor(path), mimeType),
   );
+  registrar.handle('fsReveal', async ({ path }) => {
+    const place = await resolveOpenablePath(path, await rootsFor(path));
+    if (!place) throw invalid('path outside allowed roots');
+    system.showItemInFolder(stripWinLongPrefix(place));
+    return { ok: true };
+  });
+  registrar.handle('fsOpen', async ({ path, mimeType }) => {
+    const place = await resolveOpenablePath(path, await openableRoots());
+    if (!place) throw invalid('path is not openable');
+    return { ok: await openFile(place, mimeType) };
+  });
   registrar.handle('fsReadImageDataUrl', async ({ ref, mimeType }) =>
     readOpenableImage(ref, await openableRoots(), mimeType),
   );

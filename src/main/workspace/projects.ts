@@ -88,6 +88,15 @@ export function createProjectCommands(options: ProjectCommandOptions) {
       return answer;
     },
 
+    async renameGroup(request: RequestArgs<'projectGroupRename'>[0]) {
+      const groupId = trimmed(request?.groupId);
+      const name = trimmed(request?.name);
+      if (!groupId || !name) throw invalid('project group id and name required');
+      const answer = await host().call('project.group.rename', { groupId, name });
+      void groups.refreshProjectGroups(backends.getHost());
+      return answer;
+    },
+
     async updateGroup(request: RequestArgs<'projectGroupUpdate'>[0]) {
       const groupId = trimmed(request?.groupId);
       if (!groupId) throw invalid('project group required');

@@ -4,13 +4,16 @@ import { executeCommand, searchCommands } from './command-palette.ts';
 import type { Composer } from './composer.ts';
 import { type FileCommandOptions, registerFileCommands } from './file-commands.ts';
 import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
+import { createProjectRecords } from './project-records.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';
 
 export interface WorkspaceIpcOptions
-  extends FolderPickerOptions,
-    Omit<ProjectCommandOptions, 'pickFolders'>,
+  extends Omit<FolderPickerOptions, 'dialogs'>,
+    Omit<ProjectCommandOptions, 'pickFolders' | 'system' | 'groups'>,
     Omit<CloneCommandOptions, 'pickFolders'>,
-    Omit<FileCommandOptions, 'dialogs' | 'state' | 'groups'> {
+    Omit<FileCommandOptions, 'dialogs' | 'state' | 'system' | 'groups'> {
+  dialogs: FolderPickerOptions['dialogs'] & FileCommandOptions['dialogs'];
+  system: ProjectCommandOptions['system'] & FileCommandOptions['system'];
   groups: ProjectCommandOptions['groups'] & FileCommandOptions['groups'];
   ends: Pick<Ends, 'add'>;
   composer: Pick<Composer, 'buildComposerCommands'>;
@@ -23,6 +26,7 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   // One for all: there is one dialog at a time.
   const pickFolders = createFolderPicker({ dialogs, state });
   const projects = createProjectCommands({ ...options, pickFolders });
+  const records = createProjectRecords(backends);
   const clones = createCloneCommands({ network, sendToRenderer, pickFolders });
   ends.add('settling running turns', clones.cancelAll);
 
@@ -41,8 +45,19 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   registrar.handle('projectCloneCheckout', clones.checkout);
   registrar.handle('projectCloneCancel', clones.cancel);
 
+  registrar.handle('projectGroupRename', projects.renameGroup);
+  registrar.handle('projectMemoryGet', records.getMemory);
+  registrar.handle('projectMemorySave', records.saveMemory);
+  registrar.handle('projectGroupMemoryGet', records.getGroupMemory);
+  registrar.handle('projectGroupMemorySave', records.saveGroupMemory);
+  registrar.handle('projectGroupInstructionsGet', records.getGroupInstructions);
+  registrar.handle('projectGroupInstructionsSave', records.saveGroupInstructions);
+
   registrar.handle('workspaceReviewRollback', (request) =>
     backends.host().call('review.rollback', request),
+  );
+  registrar.handle('statsGetTokenUsageHistory', (request) =>
+    backends.host().call('stats.getTokenUsageHistory', request ?? {}),
   );
   registerFileCommands(options);
   registrar.handle('commandPaletteSearch', searchCommands);

@@ -42,11 +42,11 @@ function setUp() {
     registrar,
     backends,
     state: desktop.state,
-    dialogs: { open },
+    dialogs: { open, messageBox: async () => 0 },
     ends: { add: () => {} },
     network: { allowInsecureUserEndpointsEnabled: () => false, noteInsecureUserEndpoint() {} },
     sendToRenderer: () => {},
-    system: { openPath },
+    system: { openPath, showItemInFolder: () => {} },
     getCurrentWorkspacePath: () => desktop.current,
     setCurrentWorkspacePath: (path) => {
       desktop.current = path;

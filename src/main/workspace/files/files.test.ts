@@ -1,11 +1,21 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { importComposerFiles, saveComposerPasteFiles } from './composer-files.ts';
 import { getWorkspaceFileIndex } from './file-index.ts';
 import { loneRoot, resolveChatFileRef } from './file-references.ts';
+import { listFolder } from './list-folder.ts';
+import { createFileOpener } from './open-file.ts';
 import { readOpenableFile, readOpenableImage } from './openable-files.ts';
 import { PickedFiles } from './picked-files.ts';
 
@@ -120,6 +130,55 @@ describe('a file that a page shows', () => {
     expect(await read('src/main.ts')).toMatchObject({ errorCode: 'NOT_AN_IMAGE' });
     expect(await read('link.txt')).toMatchObject({ errorCode: 'PATH_OUTSIDE_ALLOWED_ROOT' });
     expect(await read('docs')).toMatchObject({ errorCode: 'FILE_NOT_FOUND' });
+  });
+});
+
+describe('a folder', () => {
+  it('shows folders first, and of links those that stay in the project', async () => {
+    write({ 'links/inner/a': 'aa', 'links/node_modules/b': '' });
+    symlinkSync(at('links/inner'), at('links/zoo'));
+    symlinkSync(at('secret.txt'), at('links/out'));
+    symlinkSync(at('nowhere'), at('links/dangling'));
+    expect(await listFolder(at('links'), '')).toEqual([
+      { name: 'inner', kind: 'dir', size: 0 },
+      { name: 'zoo', kind: 'dir', size: 0 },
+    ]);
+    expect(await listFolder(at('links'), 'zoo')).toEqual([{ name: 'a', kind: 'file', size: 2 }]);
+    await expect(listFolder(at('links'), '../project')).rejects.toThrow('escapes');
+  });
+});
+
+describe('a file that is opened', () => {
+  const opener = (answer: number) => {
+    const openPath = vi.fn(async (_path: string) => '');
+    const state = { mainWindow: null, updaterLocale: 'en' };
+    const dialogs = { messageBox: async () => answer };
+    const system = { openPath };
+    const open = createFileOpener({ dialogs, system, state, dataDir: at('data') });
+    return { open, opened: () => openPath.mock.calls.flat() };
+  };
+
+  it('is run only when the user says so', async () => {
+    write({ 'project/tidy.SH': '', 'project/tool': '' });
+    chmodSync(at('project/tool'), 0o755);
+    const careful = opener(0);
+    for (const path of ['project/tidy.SH', 'project/tool', 'project/src/main.ts']) {
+      await careful.open(at(path));
+    }
+    expect(careful.opened()).toEqual([at('project/src/main.ts')]);
+    const trusting = opener(1);
+    expect(await trusting.open(at('project/tool'))).toBe(true);
+    expect(trusting.opened()).toEqual([at('project/tool')]);
+  });
+
+  it('has the ending of a film when it is a stored one', async () => {
+    const { open, opened } = opener(0);
+    for (const type of ['video/MP4', 'video/mp4', 'text/plain']) {
+      await open(at(`data/attachments/${HASH}`), type);
+    }
+    const film = at(`data/openable-attachments/${HASH}.mp4`);
+    expect(opened()).toEqual([film, film, at(`data/attachments/${HASH}`)]);
+    expect(readFileSync(film, 'utf8')).toBe('stored');
   });
 });
 

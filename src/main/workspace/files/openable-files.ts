@@ -14,6 +14,12 @@ export interface OpenableRoots {
 
 const ATTACHMENT = /^attachments[\\/]([\da-f]{64})$/i;
 
+/** Whether a path says something only within a project. */
+export function needsWorkspace(given: string): boolean {
+  const path = given.trim();
+  return !isAbsolute(path) && !ATTACHMENT.test(path);
+}
+
 function placeOf(path: string, { workspace, attachments }: OpenableRoots): string | undefined {
   if (!path || path.startsWith('~')) return undefined;
   const [, hash] = ATTACHMENT.exec(path) ?? [];

@@ -2,7 +2,8 @@
 export interface FileRequests {
   /** Finds the file that a text means, in the projects, the session's own folder and attachments. */
   fsResolveRef(request: { ref: string; sessionId?: string }): { match: FileMatch | null };
-  fsReveal(request: { path: string }): unknown;
+  /** Shows a file in the system's file manager. */
+  fsReveal(request: { path: string }): { ok: boolean };
   fsReadImageDataUrl(request: { ref: string; mimeType?: string }): ImageAnswer;
   /** Lends an address that plays a file of the disk, until it is released or the page goes. */
   fsVideoSource(request: { path: string }): VideoSource;

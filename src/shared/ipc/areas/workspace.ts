@@ -1,5 +1,11 @@
 import type { ComposerCommand } from '#shared/composer';
-import type { HostMethods, ProjectGroup, Workspace } from '#shared/host';
+import type {
+  DiffHunk,
+  HostMethods,
+  ProjectGroup,
+  ProjectMemoryEntry,
+  Workspace,
+} from '#shared/host';
 
 /** The folder that the window works in, and the projects that are known. */
 export interface WorkspaceRequests {
@@ -36,7 +42,28 @@ export interface WorkspaceRequests {
   projectGroupUpdate(request: { groupId: string; name: string; folders: string[] }): {
     group: ProjectGroup;
   };
+  projectGroupRename(request: { groupId: string; name: string }): { group: ProjectGroup };
 
+  /** What the agent remembers of a project. */
+  projectMemoryGet(request: { projectPath: string }): ReturnType<HostMethods['project.memory.get']>;
+  projectMemorySave(request: {
+    projectPath: string;
+    entries?: ProjectMemoryEntry[];
+    content?: string;
+  }): ReturnType<HostMethods['project.memory.set']>;
+  projectGroupMemoryGet(request: {
+    groupId: string;
+  }): ReturnType<HostMethods['project.group.memory.get']>;
+  projectGroupMemorySave(request: {
+    groupId: string;
+    entries: ProjectMemoryEntry[];
+  }): ReturnType<HostMethods['project.group.memory.set']>;
+  /** What the user wants the agent to keep to in all folders of a project. */
+  projectGroupInstructionsGet(request: { groupId: string }): { content: string };
+  projectGroupInstructionsSave(request: { groupId: string; content: string }): { content: string };
+
+  /** How the open project differs from the last commit of its repository. */
+  workspaceDiff(): WorkspaceDiff;
   /** Takes back what the agent did to a file, unless it has changed since. */
   workspaceReviewRollback(
     request: Parameters<HostMethods['review.rollback']>[0],
@@ -60,8 +87,17 @@ export interface WorkspaceRequests {
   };
   clipboardRecordPaste(request: { text: string }): { ok: boolean };
 
+  /** How many tokens were used on which day. */
+  statsGetTokenUsageHistory(
+    request?: Parameters<HostMethods['stats.getTokenUsageHistory']>[0],
+  ): ReturnType<HostMethods['stats.getTokenUsageHistory']>;
+
   /** What of the project can be mentioned in a prompt. */
   fsIndex(): WorkspaceFileIndex;
+  /** What a folder of the project holds, folders first. The path of the project itself is empty. */
+  fsList(request: { path: string }): { entries: DirEntry[] };
+  /** Opens a file with the system's program for it. `ok` is false when the user would not run it. */
+  fsOpen(request: { path: string; mimeType?: string | undefined }): { ok: boolean };
   fsRead(request: { path: string; mimeType?: string }): FilePreview;
 }
 
@@ -90,6 +126,37 @@ export interface FilePreview {
   /** Of a picture. */
   dataUrl?: string;
   size: number;
+}
+
+export interface DirEntry {
+  name: string;
+  kind: 'dir' | 'file';
+  /** In bytes; 0 for folders. */
+  size: number;
+}
+
+export interface FileDiff {
+  /** From the top of the repository. */
+  path: string;
+  /** Of a file that was renamed. */
+  oldPath?: string;
+  status: 'modified' | 'added' | 'deleted' | 'renamed' | 'untracked';
+  additions: number;
+  deletions: number;
+  binary?: boolean;
+  /** There is too much to show. */
+  tooLarge?: boolean;
+  hunks: DiffHunk[];
+}
+
+export interface WorkspaceDiff {
+  /** False outside of repositories, and where git can't tell. */
+  repo: boolean;
+  clean: boolean;
+  /** By their paths. */
+  files: FileDiff[];
+  /** There are more than are listed. */
+  truncated?: boolean;
 }
 
 export interface WorkspacePushes {

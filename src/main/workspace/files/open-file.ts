@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto';
+import { copyFile, link, lstat, mkdir, realpath, rename, stat, symlink } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import process from 'node:process';
+import { stripWinLongPrefix } from '#main/core';
+import type { Dialogs, ShellWindow, SystemShell } from '#platform';
+import { CodedError } from '#shared/errors';
+import { legibleName } from '#shared/legible';
+import { resolveLocale } from '#shared/locales';
+import { textsIn } from '#shared/translations';
+
+/** What systems run, or have run by another program, when somebody opens it. */
+const PROGRAMS = new Set(
+  (
+    'action app appimage application appref-ms bash bat chm cmd com command cpl csh desktop dll ' +
+    'exe fish gadget hta inf ins iso jar jnlp js jse ksh library-ms lnk mjs msc msi msix msp mst ' +
+    'pif pkg pl prf ps1 ps1xml ps2 psc1 py pyc pyw pyz rb reg run scf scpt scr sct ' +
+    'settingcontent-ms sh shb shs terminal tool url vb vbe vbs webloc wf workflow ws wsc wsf wsh zsh'
+  ).split(' '),
+);
+
+async function isProgram(path: string): Promise<boolean> {
+  if (PROGRAMS.has(extname(path).slice(1).toLowerCase())) return true;
+  return process.platform !== 'win32' && ((await stat(path)).mode & 0o111) !== 0;
+}
+
+/** Whether what stands at the place of an alias is the file itself, by one way or the other. */
+async function isSameFile(alias: string, target: string): Promise<boolean> {
+  const entry = await lstat(alias);
+  if (entry.isSymbolicLink()) return (await realpath(alias)) === target;
+  return entry.isFile() && entry.size === (await stat(target)).size;
+}
+
+/**
+ * Stored attachments have no ending, by which players know a film. Gives one a second name that has
+ * it; where there can be no links, a copy.
+ */
+export async function openableMp4Path(
+  dataDir: string,
+  target: string,
+  mimeType: string | undefined,
+): Promise<string> {
+  const hash = basename(target).toLowerCase();
+  if (!/^[\da-f]{64}$/.test(hash) || mimeType?.toLowerCase() !== 'video/mp4') return target;
+  const attachments = await realpath(join(dataDir, 'attachments')).catch(() => undefined);
+  if (dirname(target) !== attachments) return target;
+
+  const folder = join(dataDir, 'openable-attachments');
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  if ((await lstat(folder)).isSymbolicLink()) throw new Error(`${folder} is a link`);
+  const alias = join(folder, `${hash}.mp4`);
+  const isTaken = await lstat(alias).catch(() => undefined);
+  if (isTaken) {
+    if (await isSameFile(alias, target)) return alias;
+    throw new Error(`${alias} is another file`);
+  }
+  await symlink(target, alias, 'file')
+    .catch(() => link(target, alias))
+    .catch(async () => {
+      const copy = join(folder, randomUUID());
+      await copyFile(target, copy);
+      await rename(copy, alias);
+    });
+  return alias;
+}
+
+export interface FileOpenerOptions {
+  dialogs: Pick<Dialogs, 'messageBox'>;
+  system: Pick<SystemShell, 'openPath'>;
+  state: { mainWindow: ShellWindow | null; updaterLocale: string };
+  dataDir: string;
+}
+
+/** Opens files with the system's own programs. False when the user would rather not. */
+export function createFileOpener({ dialogs, system, state, dataDir }: FileOpenerOptions) {
+  let isAsking = false;
+
+  /** A project can come from anybody, and the agent can write links to what is in it. */
+  async function mayRun(path: string): Promise<boolean> {
+    if (isAsking) return false;
+    isAsking = true;
+    const { text } = textsIn(resolveLocale(state.updaterLocale));
+    const window = state.mainWindow;
+    try {
+      const button = await dialogs.messageBox(
+        {
+          type: 'warning',
+          message: text('files.runTitle', { name: legibleName(basename(path)) }),
+          detail: text('files.runBody'),
+          buttons: [text('common.cancel'), text('files.run')],
+          defaultId: 0,
+          cancelId: 0,
+        },
+        window && !window.isDestroyed ? window : undefined,
+      );
+      return button === 1;
+    } finally {
+      isAsking = false;
+    }
+  }
+
+  return async (path: string, mimeType?: string): Promise<boolean> => {
+    if (!(await stat(path)).isFile()) throw new CodedError('INVALID_ARGUMENT', 'not a file');
+    const target = await openableMp4Path(dataDir, path, mimeType);
+    if (target === path && (await isProgram(path)) && !(await mayRun(path))) return false;
+    const problem = await system.openPath(stripWinLongPrefix(target));
+    if (problem) throw new Error(problem);
+    return true;
+  };
+}

@@ -1,0 +1,106 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readProjectFile } from '#main/core';
+import type { FileDiff, WorkspaceDiff } from '#shared/ipc';
+import { linesOf, MAX_PATCH_LENGTH, parseDiff, parseStatusZ } from './file-patches.ts';
+import { type GitRunOptions, runGit } from './run-git.ts';
+
+const MAX_DIFF_FILES = 100;
+/** More than a hundred names can take. */
+const MAX_STATUS_BYTES = 1024 * 1024;
+const MAX_DIFF_BYTES = 64 * 1024 * 1024;
+const MAX_UNTRACKED_BYTES = 4 * 1024 * 1024;
+/** Git looks for a zero in as many bytes. */
+const PROBE_BYTES = 8000;
+
+const NO_REPOSITORY: WorkspaceDiff = { repo: false, clean: true, files: [] };
+
+/** Inside of submodules other settings hold, which could start programs as well. */
+const SUBMODULES = '--ignore-submodules=dirty';
+const DIFF_ARGS = [
+  '--no-color',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--submodule=short',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+  '-M',
+  '--unified=3',
+  SUBMODULES,
+];
+
+/**
+ * A repository can name programs through which git reads its files. Those of the user's own settings
+ * stay.
+ */
+async function withoutOwnFilters(top: string): Promise<NonNullable<GitRunOptions['config']>> {
+  const args = ['config', '-z', '--includes', '--show-scope', '--name-only', '--get-regexp'];
+  const { stdout } = await runGit(top, [...args, '^filter\\.'], { maxBytes: MAX_STATUS_BYTES });
+  const pieces = stdout.split('\0');
+  return pieces.flatMap((scope, index) => {
+    const name = /^(filter\..*)\.[^.]+$/s.exec(pieces[index + 1] ?? '')?.[1];
+    if (index % 2 === 1 || !name || !['local', 'worktree'].includes(scope)) return [];
+    return [
+      [`${name}.clean`, ''],
+      [`${name}.process`, ''],
+      [`${name}.required`, 'false'],
+    ] as const;
+  });
+}
+
+/** A file that git does not know yet, as all of its lines. */
+async function untrackedFile(top: string, path: string): Promise<FileDiff> {
+  const bare: FileDiff = { path, status: 'untracked', additions: 0, deletions: 0, hunks: [] };
+  const file = join(top, path);
+  const found = await lstat(file).catch(() => undefined);
+  if (!found?.isFile()) return bare;
+  const start = await readProjectFile(top, file, MAX_UNTRACKED_BYTES).catch(() => undefined);
+  if (!start || start.bytes.length === 0) return bare;
+  if (start.bytes.subarray(0, PROBE_BYTES).includes(0)) return { ...bare, binary: true };
+  const text = start.bytes.toString('utf8');
+  const lines = linesOf(text);
+  const additions = lines.length;
+  if (!start.isWhole || text.length + additions > MAX_PATCH_LENGTH) {
+    return { ...bare, additions, tooLarge: true };
+  }
+  const header = `@@ -0,0 +1${additions > 1 ? `,${additions}` : ''} @@`;
+  const hunk = { header, lines: lines.map((line) => ({ type: 'add' as const, text: line })) };
+  return { ...bare, additions, hunks: [hunk] };
+}
+
+/** The last commit, or nothing at all where there is none yet. */
+async function baseOf(top: string): Promise<string> {
+  const { code } = await runGit(top, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+  if (code === 0) return 'HEAD';
+  const { stdout } = await runGit(top, ['hash-object', '-t', 'tree', '--stdin']);
+  return stdout.trim();
+}
+
+/** What differs between the repository of a folder and its last commit. Never fails. */
+export async function collectWorkspaceDiff(folder: string): Promise<WorkspaceDiff> {
+  const found = await runGit(folder, ['rev-parse', '--show-toplevel']);
+  const top = found.stdout.replace(/\r?\n$/, '');
+  if (found.code !== 0 || !top) return NO_REPOSITORY;
+
+  const config = await withoutOwnFilters(top);
+  const statusArgs = ['status', '--porcelain=v1', '-z', '--untracked-files=all', SUBMODULES];
+  const status = await runGit(top, statusArgs, { maxBytes: MAX_STATUS_BYTES, config });
+  if (status.code !== 0 && !status.isCut) return NO_REPOSITORY;
+  const entries = parseStatusZ(status.stdout.slice(0, status.stdout.lastIndexOf('\0') + 1));
+  if (entries.length === 0) return { repo: true, clean: !status.isCut, files: [] };
+
+  const untracked = entries.slice(0, MAX_DIFF_FILES).filter((entry) => entry.untracked);
+  const paths = new Set(untracked.map(({ path }) => path));
+  const diffArgs = ['diff', ...DIFF_ARGS, await baseOf(top), '--'];
+  const diff = await runGit(top, diffArgs, { maxBytes: MAX_DIFF_BYTES, config });
+  const tracked = parseDiff(diff.stdout);
+  // The last file may have lost its end.
+  if (diff.isCut) tracked.pop();
+
+  const files = tracked.filter(({ path }) => !paths.has(path));
+  for (const { path } of untracked) files.push(await untrackedFile(top, path));
+  const { compare } = new Intl.Collator();
+  files.sort((left, right) => compare(left.path, right.path));
+  const truncated = entries.length > MAX_DIFF_FILES || status.isCut || diff.isCut;
+  return { repo: true, clean: files.length === 0, files, ...(truncated && { truncated }) };
+}
