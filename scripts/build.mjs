@@ -1,7 +1,7 @@
 // Bundles every program of the application into dist/.
 import { existsSync } from 'node:fs';
-import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { ensurePackages, projectRoot } from './prepare.mjs';
@@ -39,6 +39,8 @@ const existing = (entries) =>
   Object.fromEntries(
     Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
   );
+
+const PAGE = 'src/renderer/main.tsx';
 
 /** Typefaces that the page brings along; their licences go with them. */
 const TYPEFACES = ['hanken-grotesk', 'geist-mono'];
@@ -97,13 +99,24 @@ export const pageBundles = (options) => {
   };
 };
 
+/** The pieces without which a script does not begin, by the names of their files. */
+function piecesOf({ outputs }, entry) {
+  const pieces = new Set(Object.keys(outputs).filter((path) => outputs[path].entryPoint === entry));
+  for (const piece of pieces) {
+    for (const { path, kind } of outputs[piece].imports) {
+      if (kind === 'import-statement') pieces.add(path);
+    }
+  }
+  return [...pieces].map((path) => basename(path));
+}
+
 async function buildPage(bundle, common, development) {
   const folder = join(projectRoot, 'src/renderer');
   if (!existsSync(join(folder, 'main.tsx'))) return;
   const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
   const { script, styles, later } = pageBundles({
     ...page,
-    entryPoints: { main: 'src/renderer/main.tsx' },
+    entryPoints: { main: PAGE },
     define: {
       'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production'),
     },
@@ -114,12 +127,21 @@ async function buildPage(bundle, common, development) {
     const files = outputFiles.filter(({ path }) => !path.endsWith('.js'));
     await Promise.all(files.map(({ path, contents }) => writeFile(path, contents)));
   };
+  /** The document names all pieces, so that they are fetched at once and not one after another. */
+  const writeScript = async () => {
+    const { metafile } = await bundle({ ...script, metafile: true });
+    const links = piecesOf(metafile, PAGE).map(
+      (name) => `<link rel="modulepreload" href="${name}" />`,
+    );
+    const document = await readFile(join(folder, 'index.html'), 'utf8');
+    const filled = document.replace('</head>', `${links.join('')}</head>`);
+    await writeFile(join(projectRoot, 'dist/renderer/index.html'), filled);
+  };
   await Promise.all([
-    bundle(script),
+    writeScript(),
     bundle(later),
     writeStyles(),
     bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' }),
-    cp(join(folder, 'index.html'), join(projectRoot, 'dist/renderer/index.html')),
     ...TYPEFACES.map((name) =>
       cp(
         join(projectRoot, 'node_modules/@fontsource-variable', name, 'LICENSE'),

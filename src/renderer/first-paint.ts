@@ -2,6 +2,7 @@
 // frame looks like must not change under the user's eyes.
 import { MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP, MAC_TRAFFIC_LIGHT_POSITION } from '#shared/app';
 import { windowBridge } from './foundation/bridge.ts';
+import { loadSidebarWidth } from './store/sidebar/sizes.ts';
 import { rememberedAppearance, showFonts, showTheme } from './theme/appearance.ts';
 
 const { dataset, style } = document.documentElement;
@@ -12,6 +13,7 @@ if (dataset.platform === 'darwin') {
   const edge = MAC_TRAFFIC_LIGHT_POSITION.x + MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP;
   style.setProperty('--ds-traffic-light-edge', `${edge}px`);
 }
+style.setProperty('--first-sidebar-width', `${loadSidebarWidth()}px`);
 const appearance = rememberedAppearance();
 showFonts(appearance);
 // The page itself follows the system from then on.

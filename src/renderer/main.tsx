@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { followSettingsLanguage, translator } from '#renderer/foundation';
 import { installScrollMarker } from '#renderer/kit';
-import { followAppearance, MainWindow, PluginLauncher } from '#renderer/shell';
+import { followAppearance, MainWindow, PluginLauncher, startMainWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 
@@ -20,7 +20,9 @@ function crashPage(error: unknown): HTMLElement {
 }
 
 const surface = new URLSearchParams(location.search).get('surface');
+const isLauncher = surface === 'plugin-launcher';
 followAppearance();
+if (!isLauncher) startMainWindow();
 // What is drawn first is drawn in its language.
 await followSettingsLanguage(useAppStore);
 installScrollMarker(document);
@@ -28,7 +30,7 @@ installScrollMarker(document);
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');
 try {
-  createRoot(root).render(surface === 'plugin-launcher' ? <PluginLauncher /> : <MainWindow />);
+  createRoot(root).render(isLauncher ? <PluginLauncher /> : <MainWindow />);
 } catch (error) {
   root.replaceChildren(crashPage(error));
 }

@@ -1,10 +1,14 @@
 // How soon the application's page paints, against a page of the same bytes whose script does no
 // work. Both are loaded in turns into windows that nobody sees, with the bridge of the main window.
+// The other end of the bridge has a few projects and sessions, and answers at once.
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createShell } from '#platform/chromium';
+import { PROTOCOL_VERSION } from '#shared/app';
+import { ErrorCodes } from '#shared/errors';
+import { IPC, type RequestContract } from '#shared/ipc';
 
 const ROUNDS = 15;
 const built = fileURLToPath(new URL('..', import.meta.url));
@@ -20,6 +24,39 @@ for (const name of readdirSync(join(folder, 'idle')).filter((file) => file.endsW
 const shell = createShell({ applicationPath: built, headless: true, endProcess: () => {} });
 shell.application.setFolder('userData', join(folder, 'shell'));
 await shell.application.whenReady();
+
+const time = '2026-01-01T00:00:00.000Z';
+const sessions = Array.from({ length: 60 }, (_, index) => ({
+  id: `session-${index}`,
+  title: `Look into the matter of number ${index}`,
+  mode: 'agent',
+  permissionMode: 'ask',
+  projectPath: `/work/project-${index % 6}`,
+  providerId: 'p',
+  modelId: 'm',
+  createdAt: time,
+  updatedAt: time,
+  source: 'desktop',
+}));
+const answers: { [Key in keyof RequestContract]?: unknown } = {
+  appGetVersion: { name: 'desktop', version: '1', protocolVersion: PROTOCOL_VERSION },
+  appHealth: { ok: true },
+  appGetOnboarding: { showChecklist: false, steps: [] },
+  settingsGet: { defaultProviderId: 'p', defaultModelId: 'm' },
+  providersList: { providers: [] },
+  projectGet: { workspace: { path: '/work/project-0', name: 'project-0' } },
+  notificationList: { notifications: [], unreadCount: 0 },
+  plansPending: { plans: [] },
+  sessionList: { sessions },
+  windowControl: { maximized: false },
+};
+for (const [key, channel] of Object.entries(IPC.invoke)) {
+  const data = answers[key as keyof RequestContract];
+  const answer = data
+    ? { ok: true, data }
+    : { ok: false, error: { code: ErrorCodes.UNSUPPORTED, message: `${key} is not available` } };
+  shell.requests.handle(channel, async () => answer);
+}
 
 /** Milliseconds from the navigation to the first thing that can be seen, and to the largest. */
 async function paints(page: string): Promise<{ first: number; largest: number }> {

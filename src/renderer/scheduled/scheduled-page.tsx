@@ -81,7 +81,7 @@ export function ScheduledPage() {
       <header>
         <h1>{t('scheduled.title')}</h1>
         <Button
-          variant={isEditing ? 'secondary' : 'primary'}
+          variant={isEditing || tab === 'runs' ? 'secondary' : 'primary'}
           disabled={isBusy}
           onClick={() => edit('new')}
         >

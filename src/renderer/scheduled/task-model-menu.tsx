@@ -1,7 +1,12 @@
 import { ModelThinkingMenu } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { MenuItem } from '#renderer/kit';
-import { providerAccountLabel, useAppStore, withModelThinkingSupport } from '#renderer/store';
+import {
+  defaultThinkingLevel,
+  providerAccountLabel,
+  useAppStore,
+  withModelThinkingSupport,
+} from '#renderer/store';
 import {
   clampThinkingLevel,
   imageGenerationBindings,
@@ -39,7 +44,8 @@ function useModelLabel({ providerId = '', modelId = '' }: TaskModel): string {
   if (!provider || !model) {
     return t('scheduled.unavailableModel', { provider: providerId, model: modelId });
   }
-  const name = modelDisplayLabel(provider, model.modelId, model.displayName);
+  const entry = listed?.find((one) => modelIdsEqual(one.modelId, modelId));
+  const name = modelDisplayLabel(provider, modelId, entry?.displayName ?? model.displayName);
   return `${distinctName(provider, providers)} · ${name}`;
 }
 
@@ -57,9 +63,11 @@ export function TaskModelMenu({ value, disabled, onChange }: TaskModelMenuProps)
   const listed = useAppStore((state) => state.providerModels[providerId]);
   const thinkingProvider = provider && withModelThinkingSupport(provider, modelId, listed);
   const { supportsReasoning = false, supportedThinkingLevels = [] } = thinkingProvider ?? {};
+  // A task without a level of its own runs with what the model usually has.
+  const usual = useAppStore((state) => defaultThinkingLevel({ providerId, modelId }, state));
   const thinkingLevel = clampThinkingLevel(
     { supportsReasoning, supportedThinkingLevels },
-    value.thinkingLevel ?? 'off',
+    value.thinkingLevel ?? usual ?? 'off',
   );
   return (
     <ModelThinkingMenu

@@ -1,4 +1,5 @@
 import './chat-surface.css';
+import { Suspense } from 'react';
 import { ComposerDock, HomeView } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, joinClassNames, Notice, TooltipButton } from '#renderer/kit';
@@ -77,9 +78,11 @@ export function ChatSurface({ visible = true }: { visible?: boolean }) {
       {!isEmpty && (
         <>
           <div className="session-panes">
-            {retainedIds.map((id) => (
-              <SessionPane key={id} sessionId={id} visible={visible && id === shownId} />
-            ))}
+            <Suspense>
+              {retainedIds.map((id) => (
+                <SessionPane key={id} sessionId={id} visible={visible && id === shownId} />
+              ))}
+            </Suspense>
           </div>
           <ComposerDock>
             <ChatError />

@@ -1,5 +1,5 @@
 import './main-window.css';
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef } from 'react';
+import { lazy, Suspense, useLayoutEffect, useRef } from 'react';
 import {
   installShortcuts,
   runMenuCommand,
@@ -16,7 +16,7 @@ import {
   ToastList,
 } from '#renderer/kit';
 import { isWorkPanelShown, useAppStore } from '#renderer/store';
-import { ConversationTopBar } from '#renderer/transcript';
+import { ConversationTopBar, preloadSessionPane } from '#renderer/transcript';
 import { hasStarted } from './back-ends.ts';
 import { Banners } from './banners.tsx';
 import { ChatSurface } from './chat-surface.tsx';
@@ -201,15 +201,20 @@ export function ChatWindow() {
   );
 }
 
-/** The window at work: it hears the main process, answers its keys, and reads what it shows. */
+/**
+ * Sets the window to work, for as long as its page lives: it hears the main process, answers keys,
+ * and reads what there is to show. The main process answers while the page draws itself.
+ */
+export function startMainWindow(): void {
+  followMainProcess();
+  installShortcuts();
+  void useAppStore
+    .getState()
+    .bootstrap()
+    .finally(() => requestIdleCallback(() => preloadSessionPane()));
+}
+
 export function MainWindow() {
-  useEffect(() => {
-    const end = [followMainProcess(), installShortcuts()];
-    void useAppStore.getState().bootstrap();
-    return () => {
-      for (const stop of end) stop();
-    };
-  }, []);
   return (
     <CrashBoundary>
       <ChatWindow />

@@ -1,4 +1,5 @@
 export { ChatWidthHandles } from './chat-width-handles.tsx';
+export { preloadSessionPane, SessionPane } from './lazy-session-pane.ts';
 export { Markdown, type MarkdownProps } from './markdown/index.ts';
 export { type AssistantTurn, buildTranscriptEntries } from './projection/entries.ts';
 export { toolUsageByName } from './projection/tool-usage.ts';
@@ -10,6 +11,5 @@ export {
 } from './projection/turns.ts';
 export { findTextHits } from './search/find-text-hits.ts';
 export { SessionSearchStore } from './search/session-search-store.ts';
-export { SessionPane } from './session-pane.tsx';
 export { ReviewChangeCard } from './tools/index.ts';
 export { ConversationTopBar } from './top-bar.tsx';
