@@ -12,8 +12,17 @@ import {
   SearchField,
   TooltipButton,
 } from '#renderer/kit';
-import { filterProjects, normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import {
+  deleteDraft,
+  draftKey,
+  filterProjects,
+  getDraft,
+  isEmptyDraft,
+  normalizeWorkspacePath,
+  useAppStore,
+} from '#renderer/store';
 import { useLitRow } from '../menus/lit-row.ts';
+import { giveBack } from '../sending/submit.ts';
 import { CloneForm } from './clone-form.tsx';
 
 interface ProjectListProps {
@@ -79,6 +88,22 @@ function ProjectList({ currentKey, isBusy, onChoose, onClone, onOpen }: ProjectL
   );
 }
 
+const isSamePath = (path?: string, other?: string) =>
+  normalizeWorkspacePath(path) === normalizeWorkspacePath(other);
+
+/** Goes on with a new task in another project, and takes along what was written for it. */
+async function startIn(projectPath: string): Promise<void> {
+  const from = draftKey(useAppStore.getState().activeSessionId);
+  await useAppStore.getState().newSession({ projectPath });
+  const { sessions, activeSessionId } = useAppStore.getState();
+  const session = sessions.find(({ id }) => id === activeSessionId);
+  const draft = getDraft(from);
+  if (!session || session.id === from || !isSamePath(session.projectPath, projectPath)) return;
+  if (isEmptyDraft(draft)) return;
+  deleteDraft(from);
+  giveBack(session.id, draft);
+}
+
 /** The project's name in the heading. Behind it are the others, and ways to get new ones. */
 export function HomeProjectSwitcher({ name, path }: { name: string; path: string | null }) {
   const { t } = useTranslator();
@@ -94,7 +119,6 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
     await task().catch(showError);
     setBusy(false);
   };
-  const startIn = (projectPath: string) => useAppStore.getState().newSession({ projectPath });
   const choose = (chosen: string) => {
     close();
     const key = normalizeWorkspacePath(chosen);
@@ -107,12 +131,12 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
       // Without a folder for it, or when the user went elsewhere, the address stays to try again.
       if (!cloned) return;
       close();
-      const isNew = normalizeWorkspacePath(cloned.path) !== normalizeWorkspacePath(workspace?.path);
-      if (isNew) await startIn(cloned.path);
+      if (!isSamePath(cloned.path, workspace?.path)) await startIn(cloned.path);
     });
   return (
     <ListboxPopup
-      role="menu"
+      // What is filled in stays while the folder for it is chosen in another window.
+      role={view === 'clone' ? 'dialog' : 'menu'}
       initialFocus="input"
       label={t('project.switchProject')}
       menuClassName="project-switcher-menu"
