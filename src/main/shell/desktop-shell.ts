@@ -35,6 +35,7 @@ import { createNativeActions } from './window/native-actions.ts';
 import type { RendererPage } from './window/renderer-page.ts';
 import { createWindowAccess, isOpen } from './window/window-access.ts';
 import { registerWindowIpc } from './window/window-commands.ts';
+import { createWindowPaper } from './window/window-paper.ts';
 import { WINDOW_MIN_WIDTH } from './window/window-state.ts';
 import { createWorkPanelRuntime } from './window/work-panel.ts';
 
@@ -232,6 +233,7 @@ export function createApplicationLifecycle({
   });
 
   const workPanel = createWorkPanelRuntime({ state, windowMinWidth: WINDOW_MIN_WIDTH });
+  const paper = createWindowPaper(dataDir);
   const createWindow = createMainWindowFactory({
     state,
     application,
@@ -242,6 +244,7 @@ export function createApplicationLifecycle({
     platform,
     env,
     dataDir,
+    paper,
     renderer,
     workPanel,
     menuCommands,
@@ -363,6 +366,7 @@ export function createApplicationLifecycle({
         },
         executeNativeMenuAction: actions.executeNativeMenuAction,
         applyCloseBehavior,
+        paper,
       }),
   };
 }

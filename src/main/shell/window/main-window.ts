@@ -31,6 +31,7 @@ import {
 import { createRendererRecovery } from './renderer-recovery.ts';
 import { isOpen } from './window-access.ts';
 import { handleWindowKeys } from './window-keys.ts';
+import type { WindowPaper } from './window-paper.ts';
 import { followWindowState } from './window-pushes.ts';
 import { WINDOW_MIN_HEIGHT } from './window-state.ts';
 import type { WorkPanelRuntime } from './work-panel.ts';
@@ -61,6 +62,7 @@ export interface MainWindowOptions {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
   dataDir: string;
+  paper: Pick<WindowPaper, 'last'>;
   renderer: RendererPage;
   workPanel: WorkPanelRuntime;
   menuCommands: Pick<MenuCommands, 'resetMenuRendererReady' | 'releaseMenuRenderer'>;
@@ -105,7 +107,11 @@ export function createMainWindowFactory(options: MainWindowOptions) {
   const paper = (): Partial<WindowOptions> =>
     isMac
       ? { vibrancy: 'sidebar', transparent: true, backgroundColor: '#00000000' }
-      : { backgroundColor: builtinWindowBackground(options.theme.isDark ? 'dark' : 'light') };
+      : {
+          backgroundColor:
+            options.paper.last() ??
+            builtinWindowBackground(options.theme.isDark ? 'dark' : 'light'),
+        };
 
   function openWindow(): OpenedWindow {
     const { bounds, size, minimumSize } = initialPlacement(options);

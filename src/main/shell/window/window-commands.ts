@@ -8,13 +8,12 @@ import type { MenuCommands } from '../menu/menu-commands.ts';
 import { parseTraySessionPreferences } from '../tray/preferences.ts';
 import type { TraySessions } from '../tray/sessions.ts';
 import { type NativeActions, toggleMaximize } from './native-actions.ts';
+import { isWindowColor, type WindowPaper } from './window-paper.ts';
 import {
   parseWorkPanelChatWidth,
   parseWorkPanelReservationWidth,
   type WorkPanelRuntime,
 } from './work-panel.ts';
-
-const WINDOW_BACKGROUND_COLOR = /^#(?:[\da-f]{6}|[\da-f]{8})$/i;
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
@@ -29,6 +28,7 @@ export interface WindowCommandOptions {
   markMenuRendererReady: MenuCommands['markMenuRendererReady'];
   executeNativeMenuAction: NativeActions['executeNativeMenuAction'];
   applyCloseBehavior(behavior: 'tray' | 'quit'): void;
+  paper: Pick<WindowPaper, 'keep'>;
 }
 
 /** What the page asks of its window: its own title bar, its menus, the paper behind it. */
@@ -70,12 +70,11 @@ export function registerWindowIpc(registrar: IpcRegistrar, options: WindowComman
     const { theme, color } = record(request) ?? {};
     if (!isThemeColorScheme(theme)) throw invalid('invalid window background theme');
     const isAbsent = color === undefined || color === null;
-    if (!isAbsent && !(typeof color === 'string' && WINDOW_BACKGROUND_COLOR.test(color))) {
-      throw invalid('invalid window background color');
-    }
+    if (!isAbsent && !isWindowColor(color)) throw invalid('invalid window background color');
     if (platform === 'darwin') return { applied: false, theme };
     const background = isAbsent ? builtinWindowBackground(theme) : String(color);
     mainWindow().setBackgroundColor(background);
+    options.paper.keep(background);
     return { applied: true, theme, color: background };
   });
 
