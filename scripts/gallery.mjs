@@ -50,6 +50,8 @@ const SCREENS = [
   'long',
   'permission',
   'plan',
+  'review',
+  'file',
   'question',
   'tasks',
   'general',

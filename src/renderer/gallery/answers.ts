@@ -29,9 +29,24 @@ const runs: ScheduledRun[] = [
   { id: 'r2', taskId: 'tides', status: 'completed', startedAt: '2026-03-29T20:00:00Z' },
 ];
 
+const SOURCE = `import { parse } from './time.ts';
+
+/** When a ferry leaves, by the clock of the harbour. */
+export function parseDeparture(text: string, harbour: Harbour): Instant {
+  return harbour.today().at(parse(text)).toInstant(harbour.zone);
+}
+`;
+
 const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   scheduledList: { tasks },
   scheduledListRuns: { runs },
+  fsList: {
+    entries: [
+      { name: 'src', kind: 'dir', size: 0 },
+      { name: 'package.json', kind: 'file', size: 800 },
+    ],
+  },
+  fsRead: { kind: 'text', content: SOURCE, size: SOURCE.length },
   projectList: { projects: [{ path: '/home/ada/field-notes', name: 'field-notes' }] },
 };
 const KEYS = Object.keys(ANSWERS) as RequestKey[];

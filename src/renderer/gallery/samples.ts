@@ -1,4 +1,12 @@
-import { type AppState, fileTab, type QueuedPromptItem, type SessionRow } from '#renderer/store';
+import {
+  type AppState,
+  fileTab,
+  fixedWorkPanelTab,
+  newWorkPanelTab,
+  type QueuedPromptItem,
+  type SessionRow,
+  type WorkPanelTab,
+} from '#renderer/store';
 import type { PlanProposal, TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
 import type { ProviderRow } from '#shared/models';
@@ -137,6 +145,13 @@ const QUESTION = [
       "Since the clocks changed, `parseDeparture` reads the timetable in the time zone of the machine, not of the harbour. Harbours in the same zone look right by luck. I'll let each departure carry the zone of its harbour.",
   }),
 ];
+
+const panel = (...tabs: [WorkPanelTab, ...WorkPanelTab[]]): Partial<AppState> => ({
+  workPanelOpen: true,
+  workPanelWidth: 580,
+  workPanelTabs: tabs,
+  activeWorkPanelTabId: tabs[0].id,
+});
 
 const running = (messages: TranscriptMessage[]): Partial<AppState> => ({
   activeSessionId: 'times',
@@ -325,6 +340,22 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
         },
       ],
     },
+  }),
+  review: () => ({
+    activeSessionId: 'times',
+    messages: [
+      ...QUESTION,
+      edit('src/times/parse.ts'),
+      edit('src/harbours/harbour.ts'),
+      message({ content: `The times are right again.\n\n${HARBOURS}` }),
+    ],
+    ...panel(fixedWorkPanelTab('review'), fileTab('src/times/parse.ts'), newWorkPanelTab()),
+  }),
+  file: () => ({
+    activeSessionId: 'times',
+    messages: [...QUESTION],
+    ...panel(fileTab('src/times/parse.ts'), fixedWorkPanelTab('review')),
+    workPanelFileRequest: { path: 'src/times/parse.ts', seq: 1 },
   }),
   plan: () => ({
     activeSessionId: 'tides',

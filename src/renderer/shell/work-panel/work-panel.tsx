@@ -1,6 +1,6 @@
 import './work-panel.css';
 import { Maximize2, Minimize2 } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useState } from 'react';
 import {
   runMenuCommand,
   shortcutLabel,
@@ -9,17 +9,28 @@ import {
   useWindowState,
 } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { CrashBoundary, ResizeHandle, scaledIcon, TitleBarNav, TooltipButton } from '#renderer/kit';
+import {
+  AddIcon,
+  CrashBoundary,
+  ResizeHandle,
+  scaledIcon,
+  TitleBarNav,
+  TooltipButton,
+} from '#renderer/kit';
 import {
   activePlan,
   defaultWorkPanelWidth,
-  isReadableTab,
+  isPlanTab,
   MIN_CHAT_WIDTH,
   MIN_WORK_PANEL_WIDTH,
   useAppStore,
+  type WorkPanelTab,
   workPanelLayout,
 } from '#renderer/store';
+import { FilesTab } from './files-tab.tsx';
+import { Launcher } from './launcher.tsx';
 import { PlanDocument } from './plan-document.tsx';
+import { ReviewTab } from './review-tab.tsx';
 import { TabStrip } from './tab-strip.tsx';
 
 const ExpandIcon = scaledIcon(Maximize2);
@@ -77,6 +88,20 @@ function PanelResize({ width, min, max, setPreview }: ReturnType<typeof useWidth
   );
 }
 
+function PanelContent({ tab }: { tab: WorkPanelTab }) {
+  const isPlan = useAppStore((state) => isPlanTab(tab, activePlan(state)));
+  switch (tab.kind) {
+    case 'new':
+      return <Launcher replaced={tab} />;
+    case 'review':
+      return <ReviewTab />;
+    case 'file':
+      return isPlan ? <PlanDocument /> : <FilesTab />;
+    default:
+      return null;
+  }
+}
+
 /** What stands beside the conversation: the session's tabs, and what the chosen one holds. */
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
@@ -85,10 +110,8 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
   const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
   const sessionId = useAppStore((state) => state.activeSessionId);
-  const allTabs = useAppStore((state) => state.workPanelTabs);
+  const tabs = useAppStore((state) => state.workPanelTabs);
   const activeId = useAppStore((state) => state.activeWorkPanelTabId);
-  const plan = useAppStore(activePlan);
-  const tabs = useMemo(() => allTabs.filter((tab) => isReadableTab(tab, plan)), [allTabs, plan]);
   const active = tabs.find((tab) => tab.id === activeId) ?? tabs.at(-1);
 
   // The room goes back to the sidebar, and the next panel begins beside the chat.
@@ -126,6 +149,13 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
         />
         <TooltipButton
           className="icon-btn no-drag"
+          tooltip={t('panel.new.open')}
+          onClick={() => useAppStore.getState().openNewWorkPanelTab()}
+        >
+          <AddIcon size={15} />
+        </TooltipButton>
+        <TooltipButton
+          className="icon-btn no-drag"
           tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
           aria-pressed={isMaximized}
           onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
@@ -133,6 +163,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
           {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
         </TooltipButton>
       </header>
+      {!active && <Launcher replaced={undefined} />}
       {active && (
         <div
           key={active.id}
@@ -142,7 +173,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
           className="work-panel-pane"
         >
           <CrashBoundary>
-            <PlanDocument />
+            <PanelContent tab={active} />
           </CrashBoundary>
         </div>
       )}

@@ -2,28 +2,19 @@ import type { PlanProposal } from '#shared/chat';
 import type { AppState, WorkPanelTab } from '../state.ts';
 import { fileTab } from './tabs.ts';
 
-type PanelState = Pick<
-  AppState,
-  'page' | 'workPanelOpen' | 'workPanelTabs' | 'activeSessionId' | 'planCheckpoints'
->;
+type PanelState = Pick<AppState, 'page' | 'workPanelOpen' | 'activeSessionId' | 'planCheckpoints'>;
 
 /** The latest plan or goal of the session on screen. */
 export const activePlan = ({ activeSessionId = '', planCheckpoints }: PanelState) =>
   planCheckpoints[activeSessionId];
 
-/**
- * Whether there is something to see in a tab. So far that is the document of a plan: other files,
- * the review and the views of plugins are still to come.
- */
-export function isReadableTab(tab: WorkPanelTab, plan: PlanProposal | undefined): boolean {
-  const path = plan?.artifact?.relativePath;
-  return path !== undefined && path !== '' && tab.id === fileTab(path).id;
-}
+/** The document of that plan has a tab like any file. */
+export const isPlanTab = (tab: WorkPanelTab, plan: PlanProposal | undefined): boolean =>
+  Boolean(plan?.artifact?.relativePath) && tab.id === fileTab(plan?.artifact.relativePath ?? '').id;
 
-export function hasWorkPanel(state: PanelState): boolean {
-  const plan = activePlan(state);
-  return state.page !== 'scheduled' && state.workPanelTabs.some((tab) => isReadableTab(tab, plan));
-}
+/** Each session has a panel of its own. */
+export const hasWorkPanel = ({ page, activeSessionId }: PanelState): boolean =>
+  page !== 'scheduled' && activeSessionId !== undefined;
 
 export const isWorkPanelShown = (state: PanelState): boolean =>
   state.workPanelOpen && hasWorkPanel(state);

@@ -1,0 +1,133 @@
+import { useEffect, useMemo, useState } from 'react';
+import { parentFolderPath } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ChevronLeftIcon,
+  CodeSheet,
+  EmptyState,
+  languageOfFile,
+  OpenFolderIcon,
+  TooltipButton,
+} from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { formatSize, Markdown } from '#renderer/transcript';
+import type { FilePreview } from '#shared/ipc';
+import { FilePathBar } from './file-path-bar.tsx';
+
+const MAX_LINES = 5000;
+
+/** A file to show. Another object is another wish, also for the same file. */
+export interface ShownFile {
+  path: string;
+  mimeType?: string | undefined;
+}
+
+const isMarkdown = (path: string) => /\.(?:md|markdown)$/i.test(path);
+const isFilm = ({ path, mimeType }: ShownFile) =>
+  /\.mp4$/i.test(path) ||
+  (/(?:^|[\\/])attachments[\\/][\da-f]{64}$/i.test(path) && /^video\/mp4$/i.test(mimeType ?? ''));
+
+/** What there is to see of a file; nothing while it is being read. */
+function usePreview(file: ShownFile): FilePreview | 'failed' | undefined {
+  const [answer, setAnswer] = useState<{ file: ShownFile; preview: FilePreview | 'failed' }>();
+  useEffect(() => {
+    let isOver = false;
+    const { path, mimeType } = file;
+    api
+      .fsRead(path, mimeType)
+      .catch(() => 'failed' as const)
+      .then((preview) => isOver || setAnswer({ file, preview }));
+    return () => {
+      isOver = true;
+    };
+  }, [file]);
+  return answer?.file === file ? answer.preview : undefined;
+}
+
+function Code({ path, content }: { path: string; content: string }) {
+  const [code, isCut] = useMemo(() => {
+    const lines = content.split('\n');
+    return [lines.slice(0, MAX_LINES).join('\n'), lines.length > MAX_LINES];
+  }, [content]);
+  return (
+    <div className="file-viewer-code" data-scroll-owner="">
+      <CodeSheet code={code} language={languageOfFile(path)} firstLine={1} />
+      {isCut && <p>…</p>}
+    </div>
+  );
+}
+
+function OpenOutside({ path, mimeType }: ShownFile) {
+  const { t } = useTranslator();
+  const open = () =>
+    api.fsOpen(path, mimeType).catch(() => {
+      useAppStore.getState().showToast(t('panel.files.openFailed'), { variant: 'error' });
+    });
+  return <Button onClick={open}>{t('chat.openFile')}</Button>;
+}
+
+function Content({ file, preview }: { file: ShownFile; preview: FilePreview }) {
+  const { t } = useTranslator();
+  const { path } = file;
+  const { kind, content = '', dataUrl } = preview;
+  if (kind === 'image') {
+    return (
+      <div className="file-viewer-image" data-scroll-owner="">
+        <img src={dataUrl} alt={path} />
+      </div>
+    );
+  }
+  if (kind !== 'text') {
+    return (
+      <div className="work-panel-empty">
+        <EmptyState
+          title={t(kind === 'tooLarge' ? 'panel.files.tooLarge' : 'panel.files.binary')}
+          action={isFilm(file) && <OpenOutside {...file} />}
+        />
+      </div>
+    );
+  }
+  if (!isMarkdown(path)) return <Code path={path} content={content} />;
+  return (
+    <div className="work-panel-document" data-scroll-owner="">
+      <Markdown source={content} baseDir={parentFolderPath(path)} />
+    </div>
+  );
+}
+
+/** One file, to be read. */
+export function FileViewer({ file, onBack }: { file: ShownFile; onBack(): void }) {
+  const { t } = useTranslator();
+  const preview = usePreview(file);
+  return (
+    <>
+      <FilePathBar path={file.path}>
+        <TooltipButton
+          className="icon-btn file-viewer-back"
+          tooltip={t('panel.files.back')}
+          onClick={onBack}
+        >
+          <ChevronLeftIcon size={14} />
+        </TooltipButton>
+        {typeof preview === 'object' && (
+          <span className="file-viewer-size tabular">{formatSize(preview.size)}</span>
+        )}
+        <TooltipButton
+          className="icon-btn"
+          tooltip={t('panel.files.reveal')}
+          onClick={() => api.fsReveal(file.path).catch(() => {})}
+        >
+          <OpenFolderIcon size={14} />
+        </TooltipButton>
+      </FilePathBar>
+      {!preview && <p className="work-panel-empty is-late">{t('panel.files.loading')}</p>}
+      {preview === 'failed' && (
+        <div className="work-panel-empty">
+          <EmptyState title={t('panel.files.error')} />
+        </div>
+      )}
+      {typeof preview === 'object' && <Content file={file} preview={preview} />}
+    </>
+  );
+}
