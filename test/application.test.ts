@@ -73,7 +73,7 @@ const expectText = (selector: string, text: string) =>
   vi.waitFor(
     async () =>
       expect(
-        await page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.innerText ?? ''`),
+        await page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`),
       ).toContain(text),
     20_000,
   );

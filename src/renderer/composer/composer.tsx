@@ -1,5 +1,5 @@
 import './composer.css';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
 import { adoptDraft, draftKey, useAppStore } from '#renderer/store';
@@ -7,8 +7,24 @@ import { ImageAttachments } from './attachments/image-attachments.tsx';
 import { useFileDrop } from './attachments/use-file-drop.ts';
 import { useComposer } from './dock/composer-context.ts';
 import { ComposerInput } from './editor/composer-input.tsx';
+import { leaveProject } from './editor/file-actions.ts';
+import { projectOfPrompt } from './references.ts';
 import { giveBack, submitDraft, useIsRunningCommand } from './sending/submit.ts';
 import { ComposerToolbar } from './toolbar.tsx';
+
+/** What the empty field says. Each conversation shows the next of them. */
+const PLACEHOLDERS = {
+  home: ['chat.placeholderHome', 'chat.placeholderHomeHint', 'chat.placeholderShortcut'],
+  docked: ['chat.placeholder', 'chat.placeholderHint', 'chat.placeholderShortcut'],
+} as const;
+let placeholderCount = 0;
+
+function usePlaceholder(variant: keyof typeof PLACEHOLDERS) {
+  const { t } = useTranslator();
+  const [index] = useState(() => placeholderCount++ % 3);
+  const [label] = PLACEHOLDERS[variant];
+  return { label: t(label), placeholder: t(PLACEHOLDERS[variant][index] ?? label) };
+}
 
 /** Takes what the store gives back: a prompt that is edited again, or that came to nothing. */
 function usePrefill(key: string): void {
@@ -20,16 +36,23 @@ function usePrefill(key: string): void {
   }, [prefill, key]);
 }
 
+/** Keeps in a draft only what there is in the project that it is for. */
+function useProjectOfDraft(key: string): void {
+  const projectPath = useAppStore(projectOfPrompt);
+  useEffect(() => leaveProject(key, projectPath), [key, projectPath]);
+}
+
 /** Where a prompt is written, with its pictures above and its settings below. */
 export function Composer() {
-  const { t } = useTranslator();
   const shell = useRef<HTMLDivElement>(null);
   const key = useAppStore((state) => draftKey(state.activeSessionId));
   const { variant, runActive, inputBlocked, controlsBlocked, sendBlocked, modelReady } =
     useComposer();
   const isRunningCommand = useIsRunningCommand(key);
   const { isTarget, handlers } = useFileDrop(key, controlsBlocked);
+  const placeholder = usePlaceholder(variant);
   usePrefill(key);
+  useProjectOfDraft(key);
   const submit = ({ steer = false } = {}) =>
     void submitDraft(key, { steer, modelReady, sendBlocked });
   return (
@@ -45,7 +68,7 @@ export function Composer() {
       <ImageAttachments draftKey={key} disabled={inputBlocked} />
       <ComposerInput
         draftKey={key}
-        placeholder={t(variant === 'home' ? 'chat.placeholderHome' : 'chat.placeholder')}
+        {...placeholder}
         blocked={inputBlocked}
         runActive={runActive}
         onSubmit={submit}

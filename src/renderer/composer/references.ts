@@ -1,4 +1,4 @@
-import { type DraftFileReference, fileKind } from '#renderer/store';
+import { type AppState, type DraftFileReference, fileKind } from '#renderer/store';
 import { fileReferenceName, formatFileInsert } from '#shared/composer';
 
 /** A file for a draft. Its kind is told by its path when nothing else tells it. */
@@ -27,4 +27,14 @@ export function isAbsolutePath(path: string): boolean {
 export function directoryToken(path: string): string {
   const insert = formatFileInsert(path.replace(/[\\/]+$/, ''), 'dir');
   return /\s/.test(path) ? `${insert}"` : insert;
+}
+
+/** The project that the next prompt is for. */
+export function projectOfPrompt({
+  sessions,
+  activeSessionId,
+  workspace,
+}: Pick<AppState, 'sessions' | 'activeSessionId' | 'workspace'>): string | undefined {
+  const session = sessions.find(({ id }) => id === activeSessionId);
+  return session ? session.projectPath : workspace?.path;
 }

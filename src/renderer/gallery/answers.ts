@@ -53,6 +53,8 @@ const KEYS = Object.keys(ANSWERS) as RequestKey[];
 
 /** Answers what pages read by themselves; all else fails, as without an application. */
 export function installAnswers(): void {
+  // A test has answers of its own.
+  if ('wexaDesktop' in globalThis) return;
   Object.assign(globalThis, {
     wexaDesktop: {
       platform: 'linux',

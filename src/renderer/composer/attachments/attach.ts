@@ -15,6 +15,7 @@ import { normalizeLargePasteThreshold } from '#shared/settings';
 import type { TextKey, TextValues } from '#shared/texts';
 import {
   insertIntoDraft,
+  isOwnText,
   pastedText,
   refreshFile,
   replaceInDraft,
@@ -157,7 +158,14 @@ async function attachFiles(key: string, files: readonly File[]): Promise<void> {
   if (saved.length > 0) say('chat.filesPasted', { count: saved.length });
 }
 
-/** Takes what the clipboard has: its files, a text, or a long text as a file. */
+/** Counts what one sees as characters; of a very long text it need not. */
+const isLongerThan = (limit: number, text: string) =>
+  text.length > 2 * limit || (text.length > limit && [...text].length > limit);
+
+/**
+ * Takes what the clipboard has: its files, a text, or a long text as a file. What was cut out of a
+ * draft comes back as it was.
+ */
 export function pasteIntoDraft(key: string, event: ClipboardEvent): void {
   const { clipboardData } = event;
   if (!clipboardData) return;
@@ -168,7 +176,7 @@ export function pasteIntoDraft(key: string, event: ClipboardEvent): void {
   const { settings } = useAppStore.getState();
   const threshold = normalizeLargePasteThreshold(settings?.largePasteThreshold);
   if (files.length > 0) void attachFiles(key, files);
-  else if (text.length > threshold && [...text].length > threshold) void attachLongText(key, text);
+  else if (isLongerThan(threshold, text) && !isOwnText(text)) void attachLongText(key, text);
   else if (text) {
     api.recordClipboardPaste(text).catch(() => {});
     insertIntoDraft(key, pastedText(text));

@@ -15,7 +15,7 @@ import {
   slashCommandText,
 } from '#shared/composer';
 import { replaceInDraft, selectionOfDraft } from '../editor/draft-editor.ts';
-import { makeFileReference } from '../references.ts';
+import { makeFileReference, projectOfPrompt } from '../references.ts';
 import {
   composerCommands,
   type Suggestion,
@@ -50,7 +50,7 @@ function take(key: string, { tokenStart, tokenEnd }: ComposerToken, item: Sugges
   put(isImage ? '' : addFileToken(file));
   const { fileReferences } = getDraft(key);
   changeDraft(key, {
-    workspacePath: useAppStore.getState().workspace?.path,
+    workspacePath: projectOfPrompt(useAppStore.getState()),
     ...(isImage && { fileReferences: [...fileReferences, file] }),
   });
 }

@@ -22,6 +22,8 @@ import { expandFile, removeFile } from './file-actions.ts';
 
 export interface ComposerInputProps {
   draftKey: string;
+  /** The accessible name. */
+  label: string;
   placeholder: string;
   /** Nothing can be written now. */
   blocked: boolean;
@@ -36,7 +38,7 @@ export interface ComposerInputProps {
 
 /** The field in which prompts are written. What stands in it is the draft of its key. */
 export function ComposerInput(props: ComposerInputProps) {
-  const { draftKey, placeholder, blocked, runActive, onSubmit, shellRef, action } = props;
+  const { draftKey, label, placeholder, blocked, runActive, onSubmit, shellRef, action } = props;
   const { t } = useTranslator();
   const field = useRef<HTMLDivElement>(null);
   const [isFocused, setFocused] = useState(false);
@@ -113,7 +115,7 @@ export function ComposerInput(props: ComposerInputProps) {
           contentEditable={blocked ? false : 'plaintext-only'}
           suppressContentEditableWarning
           aria-multiline="true"
-          aria-label={placeholder}
+          aria-label={label}
           aria-placeholder={placeholder}
           aria-readonly={blocked}
           aria-autocomplete="list"

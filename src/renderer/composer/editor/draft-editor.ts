@@ -2,6 +2,7 @@ import {
   changeDraft,
   filesIn,
   getDraft,
+  releaseHomeDraftClaim,
   withFileMentions,
   withoutFileTokens,
 } from '#renderer/store';
@@ -64,10 +65,16 @@ export function refreshFile(key: string, token: string): void {
 /** What was last cut or copied here. Its mentions become chips again when it comes back. */
 let copied = { mentions: '', text: '' };
 
+const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, '\n');
+
+/** Whether a text of the clipboard was cut or copied here last. */
+export function isOwnText(plain: string): boolean {
+  return withPlainBreaks(plain) === copied.mentions;
+}
+
 /** A text of the clipboard, as it goes into a draft. */
 export function pastedText(plain: string): string {
-  const text = plain.replace(/\r\n?/g, '\n');
-  return text === copied.mentions ? copied.text : withoutFileTokens(text);
+  return isOwnText(plain) ? copied.text : withoutFileTokens(withPlainBreaks(plain));
 }
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
@@ -96,6 +103,7 @@ export class DraftEditor {
   constructor(element: HTMLElement, key: string, chips: ChipActions) {
     this.#element = element;
     this.#key = key;
+    releaseHomeDraftClaim(key);
     const { text, caret: lastCaret = text.length } = getDraft(key);
     // A line break at the end needs another one behind it to be seen.
     element.innerHTML = markupOf(text.endsWith('\n') ? `${text}\n` : text);

@@ -8,6 +8,7 @@ import {
   useAppStore,
 } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
+import { isAbsolutePath } from '../references.ts';
 import { replaceInDraft } from './draft-editor.ts';
 
 /** Puts a text in the place of a file's chip; does nothing when that is gone. */
@@ -24,6 +25,18 @@ export function removeFile(key: string, token: string): void {
 export function removeAttachment(key: string, file: DraftFileReference): void {
   const { fileReferences } = getDraft(key);
   changeDraft(key, { fileReferences: fileReferences.filter((other) => other !== file) });
+}
+
+/** Paths within one project mean nothing in another: their files leave the draft with it. */
+export function leaveProject(key: string, projectPath: string | undefined): void {
+  const { workspacePath, fileReferences } = getDraft(key);
+  if (!workspacePath || workspacePath === projectPath) return;
+  for (const file of fileReferences) {
+    if (isAbsolutePath(file.path) || file.isSaving) continue;
+    if (file.token) removeFile(key, file.token);
+    else removeAttachment(key, file);
+  }
+  changeDraft(key, { workspacePath: projectPath });
 }
 
 const UNREADABLE: Record<string, TextKey> = {
