@@ -73,13 +73,29 @@ const expectText = (selector: string, text: string) =>
   vi.waitFor(
     async () =>
       expect(
-        await page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`),
+        await page.evaluate(
+          `document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`,
+        ),
       ).toContain(text),
     20_000,
   );
 
 it('tells its window where the service is', async () => {
   expect(await page.evaluate('globalThis.TESSARY_SERVICE_URL')).toBe(service.url);
+});
+
+it('has what was written a second before the page was lost, and the caret where it was', async () => {
+  const write = (text: string) =>
+    page.evaluate(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
+  await page.evaluate(`document.querySelector('.composer-input').focus()`);
+  await write('half a thought');
+  await page.evaluate(`document.getSelection().modify('move', 'backward', 'word')`);
+  await new Promise((over) => setTimeout(over, 1000));
+  await page.evaluate('location.reload()').catch(() => {});
+  await expectText('.composer-input', 'half a thought');
+  await write('clear ');
+  await expectText('.composer-input', 'half a clear thought');
+  await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
 });
 
 it('edits a file of an open folder at the word of a person who allows it', async () => {

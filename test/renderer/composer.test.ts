@@ -120,6 +120,12 @@ describe('the field', () => {
     expect(await written()).toBe('a\nb[board.ts][reminders.ts]');
   });
 
+  it('takes several lines at once from programs that type', async () => {
+    await gallery.page.evaluate(`document.execCommand('insertText', false, 'a\\n\\nb\\n')`);
+    await type('c');
+    expect(await written()).toBe('a\n\nb\nc');
+  });
+
   it('gives its files to the clipboard as mentions, and takes them back as files', async () => {
     await choose('@board');
     await type('!');

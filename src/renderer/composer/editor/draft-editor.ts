@@ -8,7 +8,7 @@ import {
 } from '#renderer/store';
 import { normalizeSlashPrefix } from '#shared/composer';
 import { type ChipActions, createFileChip, listenToChips, refreshChip } from './chips.ts';
-import { hasRoomAtEnd, readEditorText } from './editor-text.ts';
+import { hasRoomAtEnd, readAll, readEditorText } from './editor-text.ts';
 import { readEditorSelection, selectInEditor, type TextSpan } from './selection.ts';
 
 /** The fields on screen, by the draft that each shows. */
@@ -105,8 +105,7 @@ export class DraftEditor {
     this.#key = key;
     releaseHomeDraftClaim(key);
     const { text, caret: lastCaret = text.length } = getDraft(key);
-    // A line break at the end needs another one behind it to be seen.
-    element.innerHTML = markupOf(text.endsWith('\n') ? `${text}\n` : text);
+    this.#show(text);
     const caret = Math.min(lastCaret, text.length);
     this.#selection = { start: caret, end: caret };
     this.#wasEmpty = text === '';
@@ -166,6 +165,22 @@ export class DraftEditor {
     if (editors.get(this.#key) === this) editors.delete(this.#key);
   }
 
+  #show(text: string): void {
+    // A line break at the end needs another one behind it to be seen.
+    this.#element.innerHTML = markupOf(text.endsWith('\n') ? `${text}\n` : text);
+  }
+
+  /** Some programs type several lines at once, and the browser makes blocks of them. */
+  #flatten(): void {
+    const selection = document.getSelection();
+    const before = document.createRange();
+    before.selectNodeContents(this.#element);
+    if (selection?.focusNode) before.setEnd(selection.focusNode, selection.focusOffset);
+    const caret = readAll(before.cloneContents()).length;
+    this.#show(readEditorText(this.#element));
+    selectInEditor(this.#element, { start: caret, end: caret });
+  }
+
   #beforeInput(event: InputEvent): void {
     const { inputType, dataTransfer } = event;
     if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
@@ -180,6 +195,7 @@ export class DraftEditor {
   }
 
   #read(isComposing: boolean): void {
+    if (this.#element.querySelector('div, p')) this.#flatten();
     const text = readEditorText(this.#element);
     this.#element.toggleAttribute('data-empty', text === '');
     withText(this.#key, text);

@@ -11,6 +11,7 @@ export function isComposerChip(node: Node): node is HTMLElement {
 }
 
 const isLineBreak = (node: Node) => node instanceof HTMLBRElement;
+const isBlock = (node: Node) => node instanceof Element && node.matches('div, p');
 
 /** How many characters of the text a part of the field stands for. */
 export function nodeTextLength(node: Node): number {
@@ -21,22 +22,21 @@ export function nodeTextLength(node: Node): number {
   return length;
 }
 
-/** All that stands in the field. Blocks within others, as foreign markup brings them, begin a line. */
-function readAll(editor: Element): string {
+/** All that stands in a part of the field. Blocks, as some ways to insert lines make them, begin one. */
+export function readAll(part: Node): string {
   let text = '';
-  const read = (node: Node, isFirst: boolean) => {
+  const read = (node: Node) => {
     if (node instanceof Text) text += node.data;
     else if (isLineBreak(node)) text += '\n';
     else if (isComposerChip(node)) {
       const { token = '' } = node.dataset;
       if (isFileToken(token)) text += token;
-    } else if (node instanceof Element) {
-      const isBlock = node.matches('div, p');
-      if (isBlock && !isFirst && text && !text.endsWith('\n')) text += '\n';
-      for (const child of node.childNodes) read(child, (isBlock || isFirst) && text === '');
+    } else {
+      if (isBlock(node) && text && !text.endsWith('\n')) text += '\n';
+      node.childNodes.forEach(read);
     }
   };
-  for (const child of editor.childNodes) read(child, true);
+  part.childNodes.forEach(read);
   return text;
 }
 
