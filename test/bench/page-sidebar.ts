@@ -11,6 +11,7 @@ const ROUNDS = 200;
 
 type AskHost = (query: string) => Promise<object>;
 
+const moment = () => new Promise((passed) => setTimeout(passed));
 const frame = () => new Promise((drawn) => requestAnimationFrame(drawn));
 
 const session = (index: number, projects: number): SessionRow => {
@@ -104,7 +105,7 @@ async function search(words: string[], askHost: AskHost) {
       typing.push(performance.now() - began);
       await frame();
     }
-    while (!answeredAt || !document.querySelector('.search-snippet')) await frame();
+    while (!answeredAt || !document.querySelector('.search-snippet')) await moment();
     document.body.getBoundingClientRect();
     standing.push(performance.now() - answeredAt);
   }

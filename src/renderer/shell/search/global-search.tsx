@@ -1,5 +1,13 @@
 import './global-search.css';
-import { type CSSProperties, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  memo,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { focusComposer, showError, useProjects } from '#renderer/commands';
 import { runBuiltinCommand } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
@@ -193,13 +201,34 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
   );
 }
 
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** With one format for all rows: making one takes longer than drawing a row. */
+function timeText(time: string, language: string): string {
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return '';
+  let format = formats.get(language);
+  if (!format) {
+    const number = 'numeric';
+    const day = { year: number, month: number, day: number } as const;
+    format = new Intl.DateTimeFormat(language, {
+      ...day,
+      hour: number,
+      minute: number,
+      second: number,
+    });
+    formats.set(language, format);
+  }
+  return format.format(date);
+}
+
 interface SearchRowProps {
   item: SearchItem;
   query: string;
   onRetry(): void;
 }
 
-function SearchRow({ item, query, onRetry }: SearchRowProps) {
+const SearchRow = memo(function SearchRow({ item, query, onRetry }: SearchRowProps) {
   const { t, language } = useTranslator();
   switch (item.kind) {
     case 'new':
@@ -259,7 +288,7 @@ function SearchRow({ item, query, onRetry }: SearchRowProps) {
           </span>
           <span className="search-facts">
             {t(role === 'user' ? 'search.user' : 'search.assistant')} ·{' '}
-            {new Date(createdAt).toLocaleString(language)}
+            {timeText(createdAt, language)}
           </span>
         </>
       );
@@ -306,4 +335,4 @@ function SearchRow({ item, query, onRetry }: SearchRowProps) {
         </>
       );
   }
-}
+});
