@@ -3,7 +3,10 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
-/** The dock of a session that has two questions, and two prompts in its queue. */
+/**
+ * The dock of a session that has two questions, and two prompts in its queue. Changes of its model
+ * are stored when the test says so.
+ */
 const PAGE = `
 import { createRoot } from 'react-dom/client';
 import { useAppStore } from '#renderer/store';
@@ -14,7 +17,21 @@ const sent = [];
 const queue = ['first', 'second'].map((content) => ({
   id: content, sessionId: 's', content, createdAt: '', priority: undefined,
 }));
+const provider = {
+  id: 'p', name: 'Provider', enabled: true, hasSecret: true,
+  models: [{ id: 'large', thinkingLevels: ['low', 'high'] }, { id: 'small', thinkingLevels: [] }],
+};
+const session = {
+  id: 's', mode: 'agent', permissionMode: 'ask',
+  providerId: 'p', modelId: 'large', thinkingLevel: 'low',
+};
+window.configured = [];
 const answers = {
+  [IPC.invoke.sessionConfigure]: (id, change) =>
+    new Promise((resolve) => {
+      window.configured.push(change);
+      window.store = () => resolve({ ok: true, data: { session: { ...session, ...change } } });
+    }),
   // The first answer gets lost on its way.
   [IPC.invoke.askToolResolve](answer) {
     sent.push(answer.answers);
@@ -29,13 +46,14 @@ const answers = {
 window.wexaDesktop = {
   platform: 'linux',
   on: () => () => {},
-  invoke: async (channel, payload) =>
-    answers[channel]?.(payload) ?? { ok: false, error: { code: 'UNSUPPORTED', message: channel } },
+  invoke: async (channel, ...given) =>
+    answers[channel]?.(...given) ?? { ok: false, error: { code: 'UNSUPPORTED', message: channel } },
 };
 const ask = { question: 'Which way?', options: ['Left', 'Right'] };
 useAppStore.setState({
   activeSessionId: 's',
-  sessions: [{ id: 's', mode: 'agent', permissionMode: 'ask' }],
+  sessions: [session],
+  providers: [provider],
   pendingAsks: { s: [{ requestId: 'a', sessionId: 's', toolCallId: 'c', questions: [ask, ask] }] },
   queuedPrompts: {
     s: queue.map((entry) => ({ ...entry, draft: { text: entry.content, fileReferences: [] } })),
@@ -114,4 +132,30 @@ it('takes a double click for one press', async () => {
   await page.click(remove);
   await guardIsOpen();
   expect(await textOf('.queued-prompt-text')).toEqual(['second']);
+});
+
+it('takes another model once the level of the first is stored', async () => {
+  const { page } = gallery;
+  const configured = () => page.evaluate('window.configured');
+  await page.click('.model-chip');
+  await page.locator('.model-menu input[type="range"]').wait();
+  await page.focus('.model-menu input[type="range"]');
+  await page.keyboard.press('ArrowRight');
+  const level = { mode: 'agent', providerId: 'p', modelId: 'large', thinkingLevel: 'high' };
+  expect(await configured()).toEqual([level]);
+
+  await page.click('.model-menu-entry');
+  await page.locator('.model-menu input[type="search"]').fill('sma');
+  await page.keyboard.press('Enter');
+  await guardIsOpen();
+  expect(await configured()).toEqual([level]);
+  await page.evaluate('window.store()');
+  await vi.waitFor(async () =>
+    expect(await configured()).toEqual([
+      level,
+      { mode: 'agent', providerId: 'p', modelId: 'small', thinkingLevel: 'off' },
+    ]),
+  );
+  await page.evaluate('window.store()');
+  await vi.waitFor(async () => expect(await textOf('.model-chip')).toEqual(['small']));
 });

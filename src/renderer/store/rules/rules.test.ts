@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import type { ThinkingLevel, TranscriptMessage } from '#shared/chat';
+import { THINKING_LEVELS, type ThinkingLevel, type TranscriptMessage } from '#shared/chat';
+import type { ProviderRow } from '#shared/models';
 import { session } from '#test/page-store';
 import { requestBeganAt } from './pending-requests.ts';
 import {
@@ -7,6 +8,7 @@ import {
   providerDisplayLabel,
   supportedThinkingLevels,
   type ThinkingProvider,
+  withModelThinkingSupport,
 } from './providers.ts';
 import { withResponseStats } from './response-stats.ts';
 import {
@@ -151,6 +153,18 @@ describe('what a model can think', () => {
       activeSession,
       catalogThinkingProvider: { ...provider, supportedThinkingLevels: ['max' as const] },
     });
+    expect(supportedThinkingLevels(view)).toEqual(levels);
+  });
+
+  it.each([
+    ['what the user has set up', { thinkingLevels: ['low'] }, true, ['low']],
+    ['nothing, where the user has set up nothing', { thinkingLevels: [] }, true, []],
+    ['what lists say, where the user has not said', {}, true, ['high']],
+    ['anything, where no list knows the model', { thinkingLevels: [] }, false, THINKING_LEVELS],
+  ] as const)('is %s', (_, binding, isListed, levels) => {
+    const models = [{ id: 'm', ...binding }] as ProviderRow['models'];
+    const listed = isListed ? [{ modelId: 'M', supportedThinkingLevels: ['high' as const] }] : [];
+    const view = withModelThinkingSupport({ ...provider, models }, 'm', listed);
     expect(supportedThinkingLevels(view)).toEqual(levels);
   });
 
