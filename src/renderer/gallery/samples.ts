@@ -5,6 +5,7 @@ import {
   newWorkPanelTab,
   type QueuedPromptItem,
   type SessionRow,
+  subagentTab,
   type WorkPanelTab,
 } from '#renderer/store';
 import type { PlanProposal, TranscriptMessage } from '#shared/chat';
@@ -356,6 +357,24 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
     messages: [...QUESTION],
     ...panel(fileTab('src/times/parse.ts'), fixedWorkPanelTab('review')),
     workPanelFileRequest: { path: 'src/times/parse.ts', seq: 1 },
+  }),
+  subagent: () => ({
+    ...running([
+      prompt('Let somebody else read the change.'),
+      call(
+        'Task',
+        { agent: 'reviewer', task: 'Read the last change. Do the times hold in every zone?' },
+        { delegationId: 'reviewer', status: 'running' },
+        { toolCallId: 'reviewer' },
+      ),
+      ...[
+        message({ thinking: 'Which places read the zone?' }),
+        ...SEARCH,
+        edit('src/times/parse.ts'),
+        message({ content: 'All harbours are right, **Tórshavn** as well.' }),
+      ].map((step) => ({ ...step, parentToolCallId: 'reviewer' })),
+    ]),
+    ...panel(subagentTab('reviewer', 'reviewer'), fixedWorkPanelTab('review')),
   }),
   plan: () => ({
     activeSessionId: 'tides',

@@ -11,5 +11,6 @@ export {
 } from './projection/turns.ts';
 export { findTextHits } from './search/find-text-hits.ts';
 export { SessionSearchStore } from './search/session-search-store.ts';
+export { SubagentTranscript } from './subagent-transcript.tsx';
 export { FilePath, formatSize, ReviewChangeCard } from './tools/index.ts';
 export { ConversationTopBar } from './top-bar.tsx';

@@ -27,6 +27,7 @@ import {
   type WorkPanelTab,
   workPanelLayout,
 } from '#renderer/store';
+import { SubagentTranscript } from '#renderer/transcript';
 import { FilesTab } from './files-tab.tsx';
 import { Launcher } from './launcher.tsx';
 import { PlanDocument } from './plan-document.tsx';
@@ -97,6 +98,9 @@ function PanelContent({ tab }: { tab: WorkPanelTab }) {
       return <ReviewTab />;
     case 'file':
       return isPlan ? <PlanDocument /> : <FilesTab />;
+    case 'subagent':
+      return <SubagentTranscript delegationId={tab.resource ?? ''} />;
+    // Nothing offers views of plugins yet.
     default:
       return null;
   }

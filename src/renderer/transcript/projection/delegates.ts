@@ -55,6 +55,15 @@ function lastOfChain(call: string, childOf: DelegationIndex['childOf']): string 
   return last;
 }
 
+function stepsOf(message: TranscriptMessage): DelegateItem[] {
+  if (message.role === 'tool') return [{ kind: 'tool', message }];
+  const hasAnswer = hasText(message.content) || message.error;
+  return [
+    ...(messageThinking(message) ? [{ kind: 'thinking', message } as const] : []),
+    ...(hasAnswer ? [{ kind: 'answer', message } as const] : []),
+  ];
+}
+
 /** Each subagent's conversation, by the newest call that ran it. */
 export function delegateGroups(messages: readonly TranscriptMessage[]): Map<string, DelegateGroup> {
   const { childOf } = delegationIndex(messages);
@@ -75,12 +84,37 @@ export function delegateGroups(messages: readonly TranscriptMessage[]): Map<stri
     if (!message.parentToolCallId) continue;
     const group = groupOf(message.parentToolCallId);
     if (!group.agentName && message.agentName) group.agentName = message.agentName;
-    if (message.role === 'tool') {
-      group.items.push({ kind: 'tool', message });
-      continue;
-    }
-    if (messageThinking(message)) group.items.push({ kind: 'thinking', message });
-    if (hasText(message.content) || message.error) group.items.push({ kind: 'answer', message });
+    group.items.push(...stepsOf(message));
   }
   return groups;
+}
+
+/** What the agent has asked a subagent for, and what came of it. */
+export interface SubagentTask {
+  callId: string;
+  task: string;
+  steps: DelegateItem[];
+}
+
+/** All tasks of one subagent: it may have been asked again. It is known by any of its ids. */
+export function subagentTasks(
+  messages: readonly TranscriptMessage[],
+  delegationId: string,
+): SubagentTask[] {
+  const subagents = new Map<string, SubagentTask[]>();
+  const tasks = new Map<string, SubagentTask>();
+  for (const message of messages) {
+    tasks.get(message.parentToolCallId ?? '')?.steps.push(...stepsOf(message));
+    const { toolCallId: callId, toolArgs, toolResult } = message;
+    if (!isSubagentCall(message) || !callId) continue;
+    const args = record(toolArgs);
+    const startedId = record(record(toolResult)?.details)?.delegationId;
+    const ids = [args?.resume, startedId, callId].flatMap((id) => trimmed(id) ?? []);
+    const own = ids.map((id) => subagents.get(id)).find(Boolean) ?? [];
+    for (const id of ids) subagents.set(id, own);
+    const task = { callId, task: trimmed(args?.task) ?? '', steps: [] };
+    tasks.set(callId, task);
+    own.push(task);
+  }
+  return subagents.get(delegationId.trim()) ?? [];
 }

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { CompactionMark, TranscriptMessage } from '#shared/chat';
+import { subagentTasks } from './delegates.ts';
 import { type AssistantTurn, buildTranscriptEntries, type TranscriptEntry } from './entries.ts';
 import { createTranscriptProjection } from './projection.ts';
 import { reuseTranscriptEntries } from './reuse.ts';
@@ -135,6 +136,27 @@ describe('the rows of a transcript', () => {
       'turn b: b',
     ]);
   });
+});
+
+it('knows all tasks of a subagent by any of its calls', () => {
+  const messages = transcript(
+    task('first', { toolArgs: { task: ' Look. ' } }),
+    ['a', { parentToolCallId: 'first', content: 'Seen.' }],
+    ['other', { toolName: 'Task' }],
+    ['x', { parentToolCallId: 'other', content: 'Not mine.' }],
+    task('again', { toolArgs: { resume: 'd' }, toolResult: { details: { delegationId: 'e' } } }),
+    ['b', { parentToolCallId: 'again', toolName: 'Read' }],
+    ['c', { parentToolCallId: 'again', thinking: 'Hm.', content: 'Done.' }],
+    task('running', { toolArgs: { resume: 'e' }, toolResult: undefined }),
+  );
+  for (const id of ['d', 'e', 'first', 'running']) {
+    const told = subagentTasks(messages, id).map(({ task: asked, steps }) => [
+      asked,
+      ...steps.map(({ kind, message }) => `${kind} ${message.id}`),
+    ]);
+    expect(told).toEqual([['Look.', 'answer a'], ['', 'tool b', 'thinking c', 'answer c'], ['']]);
+  }
+  expect(subagentTasks(messages, 'nobody')).toEqual([]);
 });
 
 describe('a projection after another', () => {

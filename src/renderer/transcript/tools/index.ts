@@ -33,5 +33,5 @@ export { DiffCounts, ReviewChangeCard } from './review-change.tsx';
 export { StepRow } from './step-row.tsx';
 export { ThinkingRow } from './thinking-row.tsx';
 export { formatSize } from './tool-chips.ts';
-export { ToolRow } from './tool-row.tsx';
+export { SubagentSteps, ToolRow } from './tool-row.tsx';
 export { TurnOutcomeCard } from './turn-outcome-card.tsx';

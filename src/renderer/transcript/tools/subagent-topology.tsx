@@ -1,7 +1,8 @@
 import './subagent-topology.css';
-import { memo, useId } from 'react';
+import { memo, useEffect, useId } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, type Status, StatusMark, TooltipButton } from '#renderer/kit';
+import { subagentTab, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { legibleName } from '#shared/legible';
 import { formatDurationSeconds } from '../projection/durations.ts';
@@ -22,12 +23,7 @@ import {
   delegationStatusOf,
   isCreatingSubagent,
 } from './delegations.ts';
-import { disclosureKey, useDisclosure } from './disclosure.tsx';
-import { StepBody } from './step-row.tsx';
-import { toolResultBlocks } from './tool-blocks.ts';
-import { ToolBlocks } from './tool-body.tsx';
 import { textOf, toolResultRecord } from './tool-result.ts';
-import { SubagentRunRows } from './tool-row.tsx';
 
 const MARKS: Record<DelegationStatus, Status> = {
   running: 'running',
@@ -62,9 +58,18 @@ function useDuration(
   return Math.max(0, endedAt - begunAt) / 1000;
 }
 
-/** What the agent has asked for and been told, without the figures that the row shows. */
-const toldBlocks = (message: TranscriptMessage) =>
-  toolResultBlocks(message).filter(({ role }) => role !== 'details');
+/** Searches that were followed already: a tab that was closed since stays so. */
+let lastSearch = '';
+
+/** What a search has found in a subagent's work is in its tab. */
+function useSearchTarget(messageId: string, open: () => void): void {
+  const search = useRevealRequest(messageId);
+  useEffect(() => {
+    if (!search || search === lastSearch) return;
+    lastSearch = search;
+    open();
+  }, [search, open]);
+}
 
 interface SubagentNodeProps {
   item: ToolItem;
@@ -82,14 +87,16 @@ function sameNode(left: SubagentNodeProps, right: SubagentNodeProps): boolean {
   );
 }
 
-/** One subagent, which opens to what it has done. */
+/** One subagent. What it has done shows beside the conversation. */
 const SubagentNode = memo(function SubagentNode({ item, status, timing }: SubagentNodeProps) {
   const { t } = useTranslator();
   const { message, delegate } = item;
-  const { toolName, toolArgs, id } = message;
-  const [headerId, bodyId] = [useId(), useId()];
-  const disclosure = useDisclosure(false, useRevealRequest(id), disclosureKey('subagent', id));
-  const { open, toggle, titleRef } = disclosure;
+  const { toolName, toolArgs, toolCallId, id } = message;
+  const tabId = delegationIdOf(message) ?? toolCallId ?? id;
+  const isShown = useAppStore(
+    ({ workPanelOpen, activeWorkPanelTabId }) =>
+      workPanelOpen && activeWorkPanelTabId === subagentTab(tabId).id,
+  );
   const isRunning = status === 'running';
   const seconds = useDuration(message, timing, isRunning);
   const agent = agentNameOf(item);
@@ -103,12 +110,14 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
     seconds >= 1 && formatDurationSeconds(seconds),
   ];
   const label = [prettyToolName(toolName), agent, model, statusText].filter(Boolean).join(', ');
+  const open = () => useAppStore.getState().openSubagentTab(tabId, agent || undefined);
+  useSearchTarget(id, open);
   return (
     <li
       className={joinClassNames(
         'tool-row subagent-topology-node',
         `outcome-${isCreating ? 'creating' : status.replace('_', '-')}`,
-        open && 'open',
+        isShown && 'open',
       )}
       aria-label={`${t('chat.toolCall')}: ${label}`}
       data-message-id={id}
@@ -117,11 +126,8 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
         className="subagent-node-button"
         tooltip={[agent || prettyToolName(toolName), model, statusText].filter(Boolean).join(' · ')}
         ariaLabel={[agent || t('chat.subagentUnnamed'), task, ...facts].filter(Boolean).join(', ')}
-        id={headerId}
-        ref={titleRef}
-        aria-expanded={open}
-        aria-controls={open ? bodyId : undefined}
-        onClick={toggle}
+        aria-expanded={isShown}
+        onClick={open}
       >
         <StatusMark status={MARKS[status]} label={statusText} />
         <span className="subagent-name">{agent || t('chat.subagentUnnamed')}</span>
@@ -131,15 +137,6 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
       <span className="sr-only" role="status">
         {statusText}
       </span>
-      {open && (
-        <StepBody id={bodyId} disclosure={disclosure} collapseLabel={t('chat.collapseDetails')}>
-          {delegate ? (
-            <SubagentRunRows headingId={headerId} items={delegate.items} />
-          ) : (
-            <ToolBlocks blocks={toldBlocks(message)} />
-          )}
-        </StepBody>
-      )}
     </li>
   );
 }, sameNode);

@@ -1,15 +1,14 @@
 import './tool-row.css';
-import { memo, useId, useLayoutEffect, useMemo } from 'react';
+import { memo, useId, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { AgentIcon, DownIcon, StatusMark, TooltipButton } from '#renderer/kit';
+import { AgentIcon, StatusMark } from '#renderer/kit';
 import { useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { Markdown } from '../markdown/index.ts';
 import type { DelegateGroup, DelegateItem } from '../projection/delegates.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
 import { prettyToolName, taskControlToolKind, toolKind } from '../projection/tool-names.ts';
-import { DisclosureAnchorContext } from '../scrolling/disclosure-anchor.ts';
-import { useScrollFollow } from '../scrolling/use-scroll-follow.ts';
+import { FollowedRows } from '../scrolling/followed-rows.tsx';
 import { useRevealRequest } from '../search/search-target.ts';
 import { AssistantErrorBlock } from './assistant-error.tsx';
 import { CallLine, useCallName } from './call-line.tsx';
@@ -124,7 +123,7 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
   );
 }, sameToolRowProps);
 
-function SubagentStep({ kind, message }: DelegateItem) {
+const SubagentStep = memo(function SubagentStep({ kind, message }: DelegateItem) {
   if (kind === 'tool') return <ToolRow message={message} />;
   if (kind === 'thinking') {
     return <ThinkingRow message={message} streaming={message.status === 'streaming'} />;
@@ -135,54 +134,23 @@ function SubagentStep({ kind, message }: DelegateItem) {
       <AssistantErrorBlock message={message} />
     </div>
   );
-}
+});
+
+export const SubagentSteps = ({ items }: { items: readonly DelegateItem[] }) =>
+  items.map((item) => <SubagentStep key={`${item.kind}-${item.message.id}`} {...item} />);
 
 /** The steps of a subagent, whose end stays in view. */
 export function SubagentRunRows(props: { headingId: string; items: readonly DelegateItem[] }) {
   const { headingId, items } = props;
-  const { t } = useTranslator();
-  const {
-    scrollRef,
-    contentRef,
-    showJump,
-    disclosureAnchorNotifier,
-    handleScroll,
-    jumpToLatest,
-    scheduleFollowScroll,
-  } = useScrollFollow();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is new is followed
-  useLayoutEffect(scheduleFollowScroll, [items, scheduleFollowScroll]);
   return (
-    <div className="subagent-run-rows">
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be a part of a form */}
-      <div
-        ref={scrollRef}
-        className="subagent-run-scroll"
-        role="group"
-        aria-labelledby={headingId}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard too
-        tabIndex={0}
-        data-scroll-owner="follow"
-        onScroll={handleScroll}
-      >
-        <div ref={contentRef}>
-          <DisclosureAnchorContext value={disclosureAnchorNotifier}>
-            {items.map((item) => (
-              <SubagentStep key={`${item.kind}-${item.message.id}`} {...item} />
-            ))}
-          </DisclosureAnchorContext>
-        </div>
-      </div>
-      {showJump && (
-        <TooltipButton
-          className="jump-latest-btn icon-btn"
-          tooltip={t('chat.scrollToBottom')}
-          onClick={jumpToLatest}
-        >
-          <DownIcon size={14} />
-        </TooltipButton>
-      )}
-    </div>
+    <FollowedRows
+      className="subagent-run-scroll"
+      role="group"
+      aria-labelledby={headingId}
+      follows={items}
+    >
+      <SubagentSteps items={items} />
+    </FollowedRows>
   );
 }
 
