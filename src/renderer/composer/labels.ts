@@ -22,10 +22,6 @@ export const PERMISSION_LABELS: Record<PermissionMode | 'inherit', TextKey> = {
   auto: 'chat.permissionAuto',
 };
 
-export function isPermissionMode(value: unknown): value is PermissionMode | 'inherit' {
-  return typeof value === 'string' && Object.hasOwn(PERMISSION_LABELS, value);
-}
-
 const PLAN_APPROVAL_KEY = 'wexa.desktop.planApprovalMode';
 
 /** How an approved plan is carried out unless the user says otherwise. */

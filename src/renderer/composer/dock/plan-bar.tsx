@@ -14,6 +14,7 @@ import {
 } from '#renderer/kit';
 import { fileTabFor, useAppStore } from '#renderer/store';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
+import { legibleName } from '#shared/legible';
 import { loadPlanApprovalMode, savePlanApprovalMode } from '../labels.ts';
 
 /** By mode: what the button says, and the item of its menu. */
@@ -71,7 +72,7 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
       </p>
       <div className="plan-approval-title">
         <StatusMark status="permission" label={t(`${kind}.approvalRegion`)} />
-        <h2>{proposal.title.trim() || t(`${kind}.untitled`)}</h2>
+        <h2>{legibleName(proposal.title.trim()) || t(`${kind}.untitled`)}</h2>
         {path && (
           <button
             type="button"
@@ -82,7 +83,9 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
           >
             <ReadIcon size={13} />
             {t(`${kind}.openArtifact`)}
-            <code className="truncate">{path}</code>
+            <code className="truncate">
+              <bdi>{legibleName(path)}</bdi>
+            </code>
           </button>
         )}
       </div>

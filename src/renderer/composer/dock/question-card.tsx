@@ -14,6 +14,7 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { AskQuestion, AskToolRequest } from '#shared/chat';
+import { legible } from '#shared/legible';
 import {
   ASK_TOOL_CUSTOM_ANSWER,
   type AskAnswer,
@@ -62,7 +63,7 @@ function Options({ question, answer, disabled, onChange, onEnter }: OptionsProps
       aria-label={question.question}
       onKeyDown={moveFocusByKey}
     >
-      {options.map((text) => option(text, text, answer.values.includes(text)))}
+      {options.map((text) => option(text, legible(text), answer.values.includes(text)))}
       {option(ASK_TOOL_CUSTOM_ANSWER, t('askTool.customOption'), answer.customSelected)}
       {answer.customSelected && (
         <Input
@@ -165,7 +166,7 @@ export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
           {t('askTool.decline')}
         </button>
       </header>
-      <h2>{question.question}</h2>
+      <h2>{legible(question.question)}</h2>
       <Options
         key={current}
         question={question}

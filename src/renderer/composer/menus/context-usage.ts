@@ -1,4 +1,4 @@
-import type { TokenUsage, TranscriptMessage } from '#shared/chat';
+import type { TokenUsage } from '#shared/chat';
 import {
   CATALOG_DEFAULT_CONTEXT_WINDOW,
   effectiveContextWindow,
@@ -32,10 +32,6 @@ export function usageTokenTotal(usage: Partial<TokenUsage>): number {
   const { inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens } = usage;
   const parts = [inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens];
   return parts.map(count).reduce((sum, part) => sum + part) || count(usage.totalTokens);
-}
-
-export function lastUsage(messages: readonly TranscriptMessage[]): TokenUsage | undefined {
-  return messages.findLast(({ usage }) => usage)?.usage;
 }
 
 /** The tokens that a model can have in view, from the best source that knows. */
