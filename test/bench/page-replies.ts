@@ -8,7 +8,6 @@ import { sampleState } from '../../src/renderer/gallery/samples.ts';
 
 const PIECES_PER_SECOND = 200;
 const FRAMES_PER_SECOND = 60;
-const END = 'That was all.';
 const SESSION = 'times';
 
 /** About 2,000 characters of all that a reply consists of, different each time. */
@@ -29,10 +28,12 @@ ${Array.from({ length: 12 }, (_, line) => `export const value${line} = await rea
 
 `;
 
+const endOf = (characters: number) => `That was all of ${characters}.`;
+
 function replyOf(characters: number): string {
   let text = '';
   for (let number = 1; text.length < characters; number += 1) text += section(number);
-  return `${text.slice(0, text.lastIndexOf('\n## ', characters))}\n${END}`;
+  return `${text.slice(0, text.lastIndexOf('\n## ', characters))}\n${endOf(characters)}`;
 }
 
 const tell = (event: AgentEvent) =>
@@ -72,9 +73,11 @@ async function stream(characters: number, seconds: number) {
   tell({ type: 'message_start', message });
   const length = text.length / (seconds * PIECES_PER_SECOND);
   const texts = document.getElementsByClassName('prose-chat');
-  const isShown = () => texts[texts.length - 1]?.lastElementChild?.textContent === END;
+  const isShown = () =>
+    texts[texts.length - 1]?.lastElementChild?.textContent === endOf(characters);
   let pieces = 0;
-  for (let frame = 1; !isShown(); frame += 1) {
+  // Looked at now and then, as the look costs time as well.
+  for (let frame = 1; frame % 20 > 0 || !isShown(); frame += 1) {
     await new Promise<void>((drawn) =>
       nextFrame(() => {
         const due = (frame * PIECES_PER_SECOND) / FRAMES_PER_SECOND;

@@ -1,3 +1,4 @@
+import process from 'node:process';
 import { describe, expect, it } from 'vitest';
 import {
   parseReference,
@@ -43,9 +44,9 @@ describe('in a text', () => {
 
   it('reads a long word once', () => {
     const text = `${'a.b'.repeat(30_000)} ${'x/'.repeat(30_000)} ${'@'.repeat(30_000)}`;
-    const begun = performance.now();
+    const begun = process.cpuUsage();
     splitReferences(text, ROOT);
-    expect(performance.now() - begun).toBeLessThan(500);
+    expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000);
   });
 });
 

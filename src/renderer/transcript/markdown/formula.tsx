@@ -2,7 +2,7 @@ import { renderToString } from 'katex';
 import { installTexCopy } from '#renderer/kit';
 
 /** What a formula may ask for at most, in widths of a letter: none covers the page. */
-const LARGEST_SIZE = 20;
+const LARGEST_SIZE = 8;
 const LONGEST_FORMULA = 5000;
 
 installTexCopy();
@@ -19,7 +19,7 @@ function draw(tex: string, isBlock: boolean): string | undefined {
 /** A formula as it is typeset. One that has a mistake shows as it was written. */
 export default function Formula({ tex, isBlock }: { tex: string; isBlock: boolean }) {
   const html = draw(tex, isBlock);
-  if (html === undefined) return <code className="math-source">{tex.trim()}</code>;
+  if (html === undefined) return <code className="math-source">{tex}</code>;
   const className = isBlock ? 'math is-block' : 'math';
   // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter makes it from known parts
   return <span className={className} dangerouslySetInnerHTML={{ __html: html }} />;

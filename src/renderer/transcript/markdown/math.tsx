@@ -19,10 +19,11 @@ const Formula = lazy(async () => {
 });
 
 /** A formula. Nothing of the typesetter is loaded before the first one is shown. */
-export function MarkdownMath({ tex, isBlock }: { tex: string; isBlock: boolean }) {
+export function MarkdownMath(props: { tex: string; isBlock: boolean }) {
+  const tex = props.tex.trim();
   return (
-    <Suspense fallback={<code className="math-source">{tex.trim()}</code>}>
-      <Formula tex={tex} isBlock={isBlock} />
+    <Suspense fallback={<code className="math-source">{tex}</code>}>
+      <Formula tex={tex} isBlock={props.isBlock} />
     </Suspense>
   );
 }

@@ -104,7 +104,7 @@ function Player(props: {
   const hasFailed = props.hasFailed || isBroken;
   return (
     <span className="chat-video">
-      {url && (
+      {url && !hasFailed && (
         // biome-ignore lint/a11y/useMediaCaption: what the agent finds has none
         <video
           controls

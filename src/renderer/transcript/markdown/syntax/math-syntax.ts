@@ -6,7 +6,7 @@ import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it';
  */
 
 /** How far the end of a formula is looked for, so that many beginnings cost no more than one. */
-const MOST_LINES = 200;
+const MOST_LINES = 100;
 const INLINE = [
   /\$\$([^$]+)\$\$/y,
   // No blanks at its edges, and no digit behind it: "$5 and $10" are two prices.
@@ -43,6 +43,7 @@ function readBlock(state: StateBlock, first: number, last: number, silent: boole
   const opening = lineAt(first);
   const end = ENDS.get(opening.slice(0, 2));
   if (!end || indentOf(first) > 3) return false;
+  if (!state.src.includes(end, (state.bMarks[first] ?? 0) + 2)) return false;
 
   const lines = [opening.slice(2)];
   while (!lines.at(-1)?.includes(end)) {

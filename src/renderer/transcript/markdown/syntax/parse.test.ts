@@ -1,3 +1,4 @@
+import process from 'node:process';
 import { describe, expect, it } from 'vitest';
 import { type ParsedText, parseMarkdown } from './parse.ts';
 import type { MarkdownChild } from './tree.ts';
@@ -96,10 +97,10 @@ describe('is quick with', () => {
     ['HTML that only begins', `<div>${many('<!-- <a ', 5000)}`],
     ['definitions', `${many('[a]: b\n', 10_000)}\n[a]`],
   ])('%s', (_, source) => {
-    const begun = performance.now();
+    // The processor's time: a busy machine may need longer by the clock.
+    const begun = process.cpuUsage();
     const { blocks } = parseMarkdown(source);
-    // Whoever reads one of these more than once per character takes minutes.
-    expect(performance.now() - begun).toBeLessThan(10_000);
+    expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
     expect(blocks.length).toBeGreaterThan(0);
   });
 

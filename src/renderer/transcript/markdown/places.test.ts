@@ -1,0 +1,32 @@
+import { describe, expect, it } from 'vitest';
+import { isVideoReference, localFilePath } from './places.ts';
+
+const ROOT = '/home/ada/atlas';
+
+describe('the file of this computer that an address means', () => {
+  it.each([
+    ['file:///tmp/a%20b.png', '/tmp/a b.png'],
+    ['file:///C:/pics/a.png', 'C:/pics/a.png'],
+    ['file://other/share/a.png', undefined],
+    ['//other/share/a.png', undefined],
+    ['C:\\pics\\a.png', 'C:\\pics\\a.png'],
+    [`${ROOT}/docs/a.png`, `${ROOT}/docs/a.png`],
+    ['docs/a.png', 'docs/a.png'],
+    ['./a.png', 'docs/a.png'],
+    ['../../a.png', undefined],
+    ['~/a.png', undefined],
+    ['javascript:alert(1)', undefined],
+    ['100%.png', undefined],
+  ])('%s', (address, path) => {
+    expect(localFilePath(address, ROOT, 'docs')).toBe(path);
+  });
+});
+
+it.each([
+  ['out/film.MOV', true],
+  ['https://a.example/film.mp4?x=1', true],
+  ['https://a.example/?film.mp4', false],
+  ['film.md', false],
+])('whether %s is a video: %s', (address, isVideo) => {
+  expect(isVideoReference(address)).toBe(isVideo);
+});

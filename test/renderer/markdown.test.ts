@@ -1,0 +1,79 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+/** What the page has asked of the hosts that the texts name. */
+let requested: string[] = [];
+
+beforeAll(async () => {
+  gallery = await openGallery();
+  const { page } = gallery;
+  page.on('request', (request) => {
+    if (new URL(request.url()).hostname.endsWith('.example')) requested.push(request.url());
+  });
+});
+afterAll(() => gallery.close());
+beforeEach(() => {
+  requested = [];
+});
+
+const read = (text: string) => gallery.open('prose', { text });
+const textOf = (selector: string) => gallery.page.$eval(selector, ({ textContent }) => textContent);
+
+it('runs nothing that a text contains, and asks no other machine', async () => {
+  await read(
+    [
+      '![a](https://a.example/1.png) <img src="https://a.example/2.png" onerror="document.title=1">',
+      '<video src="https://a.example/3.mp4" poster="https://a.example/4.png" autoplay></video>',
+      '<style>* { background: url(https://a.example/5.png) }</style>',
+      '<script>document.title = 1</script>',
+      '[press](javascript:document.title=1) <iframe src="https://a.example/6"></iframe>',
+      '$\\includegraphics{https://a.example/7.png}$ $\\href{javascript:document.title=1}{x}$',
+      '```mermaid\nflowchart LR\n  A["<img src=https://a.example/8.png>"] --> B\n  click A "https://a.example/9"\n```',
+    ].join('\n\n'),
+  );
+  await gallery.page.waitForSelector('.mermaid-svg svg');
+  await gallery.page.waitForSelector('.math');
+  expect(
+    await gallery.page.$$('.prose-chat :is(script, style, iframe, a[href^="javascript"])'),
+  ).toEqual([]);
+  expect(await gallery.page.$$('.mermaid-svg :is(a, image, foreignObject)')).toEqual([]);
+  expect(await gallery.page.title()).toBe('Gallery');
+  expect(requested).toEqual([]);
+});
+
+it('shows pictures of a host once its name was pressed, and of that host only', async () => {
+  await read(
+    '![a](https://a.example/1.png) ![b](https://a.example/2.png) ![c](https://b.example/3.png)',
+  );
+  await gallery.page.click('[data-picture-host="a.example"]');
+  await vi.waitFor(async () =>
+    expect(await gallery.page.$$('[data-picture-host]')).toHaveLength(1),
+  );
+  expect(await textOf('[data-picture-host]')).toContain('b.example');
+});
+
+it('tells where a link leads that pretends to lead elsewhere', async () => {
+  await read(
+    '[bank.example](https://elsewhere.example/x) and [main.ts](https://code.example/main.ts)',
+  );
+  expect(await textOf('.prose-chat')).toBe('bank.example (elsewhere.example) and main.ts');
+  await gallery.page.hover('.prose-chat a');
+  await gallery.page.waitForSelector('.ui-tooltip');
+  expect(await textOf('.ui-tooltip')).toBe('https://elsewhere.example/x');
+});
+
+it('copies the source of a formula that the selection cuts through, and leaves the selection', async () => {
+  await read('It costs \\$5, so $a^2$ and\n\n$$\nb\n$$\n\nend');
+  await gallery.page.waitForSelector('.katex-display');
+  const copied = await gallery.page.evaluate(`(() => {
+    const selection = document.getSelection();
+    const first = document.querySelector('.prose-chat p');
+    selection.setBaseAndExtent(first, 0, document.querySelector('.katex-display .katex-html'), 1);
+    const before = selection.toString();
+    const clipboardData = new DataTransfer();
+    document.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }));
+    return { text: clipboardData.getData('text/plain'), isSame: before === selection.toString() };
+  })()`);
+  expect(copied).toEqual({ text: 'It costs \\$5, so $a^2$ and\n\n$$\nb\n$$', isSame: true });
+});
