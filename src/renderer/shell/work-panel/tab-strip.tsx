@@ -11,10 +11,12 @@ export interface TabStripProps {
   /** Of the elements: tabs are numbered behind it. */
   id: string;
   paneId: string;
+  /** The last tab was closed, and the keyboard stands nowhere. */
+  onEmpty(): void;
 }
 
 /** The tabs of the session's panel: chosen, closed and moved with the pointer or the keyboard. */
-export function TabStrip({ tabs, active, id, paneId }: TabStripProps) {
+export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
   const { t } = useTranslator();
   const views = useAppStore((state) => state.pluginViews);
   const { activateWorkPanelTab, closeWorkPanelTab, reorderWorkPanelTabs } = useAppStore.getState();
@@ -31,7 +33,9 @@ export function TabStrip({ tabs, active, id, paneId }: TabStripProps) {
     const tab = tabs[index];
     if (!tab) return;
     closeWorkPanelTab(tab.id);
-    focusTab((tabs[index + 1] ?? tabs[index - 1])?.id);
+    const neighbour = tabs[index + 1] ?? tabs[index - 1];
+    if (neighbour) focusTab(neighbour.id);
+    else onEmpty();
   };
   const move = (moved: string | undefined, target: string | undefined, isBehind: boolean) => {
     if (!moved || !target) return;

@@ -1,6 +1,6 @@
 import './work-panel.css';
 import { Maximize2, Minimize2 } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import {
   runMenuCommand,
   shortcutLabel,
@@ -110,6 +110,7 @@ function PanelContent({ tab }: { tab: WorkPanelTab }) {
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
   const id = useId();
+  const newTab = useRef<HTMLButtonElement>(null);
   const widths = useWidths(isExiting);
   const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
   const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
@@ -150,8 +151,10 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
           active={active}
           id={`${id}-tab`}
           paneId={`${id}-pane`}
+          onEmpty={() => newTab.current?.focus()}
         />
         <TooltipButton
+          ref={newTab}
           className="icon-btn no-drag"
           tooltip={t('panel.new.open')}
           onClick={() => useAppStore.getState().openNewWorkPanelTab()}

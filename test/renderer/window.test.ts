@@ -1,0 +1,59 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+beforeAll(async () => {
+  gallery = await openGallery();
+});
+afterAll(() => gallery.close());
+
+it('finds the chat as it was left under the settings', async () => {
+  const { page } = gallery;
+  await page.setViewport({ width: 1200, height: 500 });
+  await gallery.open('long');
+  await page.waitForSelector('.session-pane [data-scroll-owner]');
+  await page.locator('.composer-input').fill('half a thought');
+  await page.evaluate(`
+    thread = document.querySelector('.session-pane [data-scroll-owner]');
+    thread.dispatchEvent(new WheelEvent('wheel', { deltaY: -300, bubbles: true }));
+    thread.scrollTop = 100;
+  `);
+  const state = () =>
+    page.evaluate(`[
+      thread.isConnected && Math.round(thread.scrollTop),
+      document.querySelector('.composer-input').textContent,
+      getComputedStyle(document.querySelector('.workplace')).visibility,
+    ]`);
+  await expect.poll(state).toEqual([100, 'half a thought', 'visible']);
+
+  await page.locator('[aria-label^="Settings"]').click();
+  await page.waitForSelector('.settings-pane h1');
+  expect(await state()).toEqual([100, 'half a thought', 'hidden']);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.settings-pane', { hidden: true });
+  expect(await state()).toEqual([100, 'half a thought', 'visible']);
+  await page.setViewport({ width: 1200, height: 800 });
+});
+
+it('moves and closes the tabs of the work panel by keyboard', async () => {
+  await gallery.open('plan');
+  const { page } = gallery;
+  const tabs = () =>
+    page.evaluate(`[...document.querySelectorAll('[role="tab"]')].map(
+      (tab) => tab.textContent + (tab === document.activeElement ? ' *' : ''),
+    )`);
+  await page.locator('.work-panel [aria-label="New"]').click();
+  await expect.poll(tabs).toEqual(['tide-cache.md', 'New']);
+  await page.focus('[role="tab"][aria-selected="true"]');
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Alt');
+  await expect.poll(tabs).toEqual(['New *', 'tide-cache.md']);
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(tabs).toEqual(['New', 'tide-cache.md *']);
+  await page.keyboard.press('Delete');
+  await expect.poll(tabs).toEqual(['New *']);
+  await page.keyboard.press('Delete');
+  await expect.poll(tabs).toEqual([]);
+  expect(await page.evaluate('document.activeElement.ariaLabel')).toBe('New');
+});
