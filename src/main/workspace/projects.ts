@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import process from 'node:process';
 import { type Backends, stripWinLongPrefix } from '#main/core';
 import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
@@ -41,9 +42,21 @@ export function createProjectCommands(options: ProjectCommandOptions) {
     return answer;
   }
 
+  /** Where there is no project yet, the one that the application was started for. */
+  async function seedWorkspace() {
+    const { WEXA_DESKTOP_SEED_WORKSPACE, WEXA_DESKTOP_WORKSPACE } = process.env;
+    const path = WEXA_DESKTOP_SEED_WORKSPACE || WEXA_DESKTOP_WORKSPACE;
+    const answer =
+      path &&
+      (await host()
+        .call('workspace.set', { path })
+        .catch(() => undefined));
+    return answer ? answer.workspace : undefined;
+  }
+
   return {
     async get() {
-      const { workspace } = await host().call('workspace.get');
+      const { workspace = await seedWorkspace() } = await host().call('workspace.get');
       return { workspace: workspace ? await withGitBranch(workspace) : null };
     },
     list: () => host().call('projects.list'),
