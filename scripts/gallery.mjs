@@ -52,6 +52,7 @@ const SCREENS = [
   'plan',
   'review',
   'file',
+  'pulls',
   'subagent',
   'question',
   'tasks',

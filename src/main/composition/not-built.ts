@@ -145,5 +145,4 @@ export const NOT_BUILT = {
   ],
   'Playing films': ['fsVideoSource', 'fsVideoRelease', 'fsVideoSave'],
   "The clipboard's history": ['clipboardRecordPaste'],
-  'The list of pull requests': ['pullsList'],
 } as const satisfies Record<string, readonly RequestKey[]>;

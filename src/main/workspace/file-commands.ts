@@ -22,6 +22,7 @@ import {
   resolveOpenablePath,
 } from './files/openable-files.ts';
 import { PickedFiles } from './files/picked-files.ts';
+import { listPullRequests } from './git/pull-requests.ts';
 import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
 
@@ -95,6 +96,12 @@ export function registerFileCommands(options: FileCommandOptions): void {
   registrar.handle('workspaceDiff', async () => {
     const root = await workspaceRoot();
     return root ? collectWorkspaceDiff(root) : { repo: false, clean: true, files: [] };
+  });
+  registrar.handle('pullsList', async () => {
+    const { workspace } = await backends.host().call('workspace.get');
+    return workspace?.path
+      ? listPullRequests(workspace.path)
+      : { pulls: [], error: 'NO_WORKSPACE' };
   });
   registrar.handle('fsRead', async ({ path, mimeType }) =>
     readOpenableFile(path, await rootsFor(path), mimeType),

@@ -29,6 +29,20 @@ const runs: ScheduledRun[] = [
   { id: 'r2', taskId: 'tides', status: 'completed', startedAt: '2026-03-29T20:00:00Z' },
 ];
 
+const pulls = [
+  ['Read every time in the zone of its harbour', 'marenlind', 'harbour-zones'],
+  ['Move the map to vector tiles', 'ines-b', 'vector-tiles'],
+  ['Let the board rest when nobody looks at it', 'ines-b', 'quiet-board'],
+].map(([title, author, headRefName], index) => ({
+  number: 482 - index,
+  title,
+  author,
+  headRefName,
+  baseRefName: 'main',
+  url: 'https://example.com',
+  isDraft: index === 2,
+}));
+
 const SOURCE = `import { parse } from './time.ts';
 
 /** When a ferry leaves, by the clock of the harbour. */
@@ -47,6 +61,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
     ],
   },
   fsRead: { kind: 'text', content: SOURCE, size: SOURCE.length },
+  pullsList: { pulls },
   projectList: { projects: [{ path: '/home/ada/field-notes', name: 'field-notes' }] },
 };
 const KEYS = Object.keys(ANSWERS) as RequestKey[];

@@ -376,6 +376,7 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
     ]),
     ...panel(subagentTab('reviewer', 'reviewer'), fixedWorkPanelTab('review')),
   }),
+  pulls: () => ({ page: 'pulls' }),
   plan: () => ({
     activeSessionId: 'tides',
     messages: [

@@ -95,6 +95,7 @@ export {
 } from './key-value-rows.tsx';
 export { Badge, type BadgeProps, Chip, type ChipProps, KeyCaps } from './labels.tsx';
 export { moveFocusByKey } from './list-keys.ts';
+export { ListPage, type ListPageProps } from './list-page.tsx';
 export { ProgressBar, RoutePending, Skeleton, Spinner } from './loading.tsx';
 export {
   Menu,

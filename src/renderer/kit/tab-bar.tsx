@@ -7,6 +7,8 @@ export interface Tab {
   id: string;
   label: string;
   icon?: Icon;
+  /** How many things it shows. */
+  count?: number | undefined;
   /** The id of the panel that the tab shows. */
   controls?: string;
 }
@@ -43,7 +45,7 @@ export function TabBar({ tabs, active, label, onSelect, onClose, closeLabel }: T
   };
   return (
     <div className="tab-bar" role="tablist" aria-label={label} onKeyDown={handleKey}>
-      {tabs.map(({ id, label: name, icon: Icon, controls }) => (
+      {tabs.map(({ id, label: name, icon: Icon, count, controls }) => (
         <span key={id} className={joinClassNames('tab', id === active && 'active')}>
           <button
             type="button"
@@ -55,6 +57,7 @@ export function TabBar({ tabs, active, label, onSelect, onClose, closeLabel }: T
           >
             {Icon && <Icon size={14} />}
             <span className="truncate">{name}</span>
+            {count !== undefined && <span className="tab-count tabular">{count}</span>}
           </button>
           {onClose && (
             <button

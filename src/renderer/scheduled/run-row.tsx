@@ -21,13 +21,13 @@ export function RunRow({ run, title }: { run: ScheduledRun; title: string | unde
   const { status, textKey } = useRunState(run);
   const { sessionId, startedAt, errorCode } = run;
   return (
-    <li className="scheduled-row">
-      <span className="scheduled-mark">
+    <li className="list-page-row">
+      <span className="list-page-mark">
         <StatusMark status={status} label={t(textKey)} />
       </span>
-      <div className="scheduled-row-head">
+      <div className="list-page-head">
         <h3 className="truncate">{title ?? t('scheduled.title')}</h3>
-        <span className="scheduled-state">{t(textKey)}</span>
+        <span className="list-page-state">{t(textKey)}</span>
         {sessionId && (
           <Button
             size="sm"
@@ -38,9 +38,9 @@ export function RunRow({ run, title }: { run: ScheduledRun; title: string | unde
           </Button>
         )}
       </div>
-      <p className="scheduled-details">{new Date(startedAt).toLocaleString(language)}</p>
+      <p className="list-page-details">{new Date(startedAt).toLocaleString(language)}</p>
       {errorCode && (
-        <p className="scheduled-details">{`${t('scheduled.runError')} (${errorCode})`}</p>
+        <p className="list-page-details">{`${t('scheduled.runError')} (${errorCode})`}</p>
       )}
     </li>
   );

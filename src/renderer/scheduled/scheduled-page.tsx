@@ -1,37 +1,26 @@
 import './scheduled.css';
 import { useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button, Dialog, DialogActions, EmptyState, Notice, Skeleton } from '#renderer/kit';
+import {
+  Button,
+  Dialog,
+  DialogActions,
+  EmptyState,
+  ListPage,
+  Notice,
+  Skeleton,
+  TabBar,
+} from '#renderer/kit';
 import type { ScheduledTask, ScheduledTaskInput } from '#shared/host';
 import { RunRow } from './run-row.tsx';
 import { TaskForm } from './task-form.tsx';
 import { TaskRow } from './task-row.tsx';
 import { useTasks } from './use-tasks.ts';
 
-type Tab = 'tasks' | 'runs';
+const TABS = ['tasks', 'runs'] as const;
 
 /** The task whose form is open; "new" for one that is still to be made. */
 type Edited = ScheduledTask | 'new' | undefined;
-
-function Tabs(props: { tab: Tab; count: number | undefined; onChange(tab: Tab): void }) {
-  const { t } = useTranslator();
-  const { tab, count, onChange } = props;
-  return (
-    <div className="scheduled-tabs">
-      {(['tasks', 'runs'] as const).map((value) => (
-        <button
-          key={value}
-          type="button"
-          aria-pressed={value === tab}
-          onClick={() => onChange(value)}
-        >
-          {t(`scheduled.${value}`)}
-          {value === 'tasks' && count !== undefined && <span className="tabular">{count}</span>}
-        </button>
-      ))}
-    </div>
-  );
-}
 
 function DeleteTask(props: { task: ScheduledTask; onClose(): void; onDelete(): void }) {
   const { t } = useTranslator();
@@ -55,7 +44,7 @@ function DeleteTask(props: { task: ScheduledTask; onClose(): void; onDelete(): v
 export function ScheduledPage() {
   const { t } = useTranslator();
   const { lists, error, isBusy, load, act } = useTasks();
-  const [tab, setTab] = useState<Tab>('tasks');
+  const [tab, setTab] = useState<(typeof TABS)[number]>('tasks');
   const [edited, setEdited] = useState<Edited>();
   const [deleted, setDeleted] = useState<ScheduledTask>();
   const { tasks = [], runs = [], projects = [] } = lists ?? {};
@@ -77,9 +66,10 @@ export function ScheduledPage() {
   };
   const isEditing = edited !== undefined;
   return (
-    <div className="scheduled-page">
-      <header>
-        <h1>{t('scheduled.title')}</h1>
+    <ListPage
+      title={t('scheduled.title')}
+      description={t('scheduled.description')}
+      actions={
         <Button
           variant={isEditing || tab === 'runs' ? 'secondary' : 'primary'}
           disabled={isBusy}
@@ -87,76 +77,83 @@ export function ScheduledPage() {
         >
           {t('scheduled.create')}
         </Button>
-        <p>{t('scheduled.description')}</p>
-      </header>
-      <Tabs tab={tab} count={lists && tasks.length} onChange={setTab} />
-      <div className="scheduled-list">
-        {error && (
-          <Notice
-            tone="error"
-            title={error}
-            actions={
-              <Button size="sm" onClick={load}>
-                {t('scheduled.retry')}
-              </Button>
-            }
-          />
-        )}
-        {!lists && !error && <Skeleton lines={4} />}
-        {tab === 'tasks' && isEditing && (
-          <TaskForm
-            key={typeof edited === 'object' ? edited.id : 'new'}
-            task={typeof edited === 'object' ? edited : undefined}
-            projects={projects}
-            isBusy={isBusy}
-            onSave={save}
-            onCancel={() => setEdited(undefined)}
-          />
-        )}
-        {tab === 'tasks' && lists && tasks.length === 0 && !isEditing && (
-          <EmptyState title={t('scheduled.emptyTitle')} />
-        )}
-        {tab === 'tasks' && (
+      }
+      tabs={
+        <TabBar
+          label={t('scheduled.title')}
+          tabs={TABS.map((id) => ({
+            id,
+            label: t(`scheduled.${id}`),
+            count: id === 'tasks' ? lists && tasks.length : undefined,
+          }))}
+          active={tab}
+          onSelect={(id) => setTab(TABS.find((known) => known === id) ?? 'tasks')}
+        />
+      }
+    >
+      {error && (
+        <Notice
+          tone="error"
+          title={error}
+          actions={
+            <Button size="sm" onClick={load}>
+              {t('scheduled.retry')}
+            </Button>
+          }
+        />
+      )}
+      {!lists && !error && <Skeleton lines={4} />}
+      {tab === 'tasks' && isEditing && (
+        <TaskForm
+          key={typeof edited === 'object' ? edited.id : 'new'}
+          task={typeof edited === 'object' ? edited : undefined}
+          projects={projects}
+          isBusy={isBusy}
+          onSave={save}
+          onCancel={() => setEdited(undefined)}
+        />
+      )}
+      {tab === 'tasks' && lists && tasks.length === 0 && !isEditing && (
+        <EmptyState title={t('scheduled.emptyTitle')} />
+      )}
+      {tab === 'tasks' && (
+        <ul>
+          {tasks
+            .filter(
+              (task) => task !== edited && (typeof edited !== 'object' || task.id !== edited.id),
+            )
+            .map((task) => (
+              <TaskRow
+                key={task.id}
+                task={task}
+                run={runs.find(({ taskId, status }) => taskId === task.id && status === 'running')}
+                isBusy={isBusy}
+                onRun={() => run(task)}
+                onEdit={() => edit(task)}
+                onToggle={() =>
+                  act(() => api.updateScheduled({ id: task.id, enabled: !task.enabled }))
+                }
+                onDelete={() => setDeleted(task)}
+              />
+            ))}
+        </ul>
+      )}
+      {tab === 'runs' && lists && (
+        <>
+          <p className="list-page-details">
+            {t(runs.length > 0 ? 'scheduled.historyHint' : 'scheduled.emptyRuns')}
+          </p>
           <ul>
-            {tasks
-              .filter(
-                (task) => task !== edited && (typeof edited !== 'object' || task.id !== edited.id),
-              )
-              .map((task) => (
-                <TaskRow
-                  key={task.id}
-                  task={task}
-                  run={runs.find(
-                    ({ taskId, status }) => taskId === task.id && status === 'running',
-                  )}
-                  isBusy={isBusy}
-                  onRun={() => run(task)}
-                  onEdit={() => edit(task)}
-                  onToggle={() =>
-                    act(() => api.updateScheduled({ id: task.id, enabled: !task.enabled }))
-                  }
-                  onDelete={() => setDeleted(task)}
-                />
-              ))}
+            {runs.map((one) => (
+              <RunRow
+                key={one.id}
+                run={one}
+                title={tasks.find(({ id }) => id === one.taskId)?.title}
+              />
+            ))}
           </ul>
-        )}
-        {tab === 'runs' && lists && (
-          <>
-            <p className="scheduled-hint">
-              {t(runs.length > 0 ? 'scheduled.historyHint' : 'scheduled.emptyRuns')}
-            </p>
-            <ul>
-              {runs.map((one) => (
-                <RunRow
-                  key={one.id}
-                  run={one}
-                  title={tasks.find(({ id }) => id === one.taskId)?.title}
-                />
-              ))}
-            </ul>
-          </>
-        )}
-      </div>
+        </>
+      )}
       {deleted && (
         <DeleteTask
           task={deleted}
@@ -167,6 +164,6 @@ export function ScheduledPage() {
           }}
         />
       )}
-    </div>
+    </ListPage>
   );
 }

@@ -126,8 +126,8 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
   };
 
   return (
-    <form className="task-form scheduled-row" aria-busy={isBusy} onSubmit={save}>
-      <span className="scheduled-mark">
+    <form className="task-form list-page-row" aria-busy={isBusy} onSubmit={save}>
+      <span className="list-page-mark">
         <EditIcon size={15} />
       </span>
       <label className="task-form-caption" htmlFor={titleId}>

@@ -60,12 +60,12 @@ export function TaskRow({ task, run, isBusy, ...actions }: TaskRowProps) {
   const KindIcon = enabled ? RestingIcon : PauseIcon;
   const sessionId = run?.sessionId;
   return (
-    <li className={joinClassNames('scheduled-row', !enabled && 'is-paused')}>
-      <span className="scheduled-mark">{run ? <RunMark run={run} /> : <KindIcon size={15} />}</span>
-      <div className="scheduled-row-head">
+    <li className={joinClassNames('list-page-row', !enabled && 'is-paused')}>
+      <span className="list-page-mark">{run ? <RunMark run={run} /> : <KindIcon size={15} />}</span>
+      <div className="list-page-head">
         <h3 className="truncate">{title}</h3>
-        {run && <span className="scheduled-state">{t('scheduled.statusRunning')}</span>}
-        <span className="scheduled-actions">
+        {run && <span className="list-page-state">{t('scheduled.statusRunning')}</span>}
+        <span className="list-page-actions">
           {sessionId ? (
             <Button size="sm" variant="ghost" onClick={() => openRun(sessionId)}>
               {t('scheduled.openResult')}
@@ -103,7 +103,7 @@ export function TaskRow({ task, run, isBusy, ...actions }: TaskRowProps) {
         </span>
       </div>
       <p className="scheduled-prompt">{prompt}</p>
-      <p className="scheduled-details truncate" title={details}>
+      <p className="list-page-details truncate" title={details}>
         {details}
       </p>
     </li>

@@ -4,6 +4,7 @@ import { type Page, useAppStore } from '#renderer/store';
 
 /** What can lie over the chat, each fetched the first time that it is shown. */
 const PAGES: Partial<Record<Page, ComponentType>> = {
+  pulls: lazy(async () => ({ default: (await import('#renderer/pulls')).PullRequestsPage })),
   scheduled: lazy(async () => ({
     default: (await import('#renderer/scheduled')).ScheduledPage,
   })),

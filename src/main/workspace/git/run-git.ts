@@ -1,13 +1,5 @@
-import { spawn } from 'node:child_process';
 import process from 'node:process';
-
-export interface GitRunResult {
-  /** 1 also when git could not start, or was ended. */
-  code: number;
-  stdout: string;
-  /** Git had more to say than was asked for, or took too long: the output stops somewhere. */
-  isCut: boolean;
-}
+import { type ProgramResult, runProgram } from '../run-program.ts';
 
 export interface GitRunOptions {
   maxBytes?: number;
@@ -36,48 +28,26 @@ function configVariables(config: GitRunOptions['config'] = []): Record<string, s
   return { GIT_CONFIG_COUNT: String(all.length), ...Object.fromEntries(entries) };
 }
 
-/**
- * Asks git about a folder that anybody may have made. Git changes nothing there, fetches nothing and
- * waits for nobody. Never fails.
- */
+/** For git, and for programs that ask it: nobody is waited for, and nothing fetched or changed. */
+export const gitEnvironment = (config?: GitRunOptions['config']): NodeJS.ProcessEnv => ({
+  ...process.env,
+  ...configVariables(config),
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_NO_LAZY_FETCH: '1',
+  GIT_TERMINAL_PROMPT: '0',
+});
+
+/** Asks git about a folder that anybody may have made. Never fails. */
 export function runGit(
   folder: string,
   args: readonly string[],
   { maxBytes = MAX_BYTES, timeoutMs = TIMEOUT_MS, config }: GitRunOptions = {},
-): Promise<GitRunResult> {
-  return new Promise((resolve) => {
+): Promise<ProgramResult> {
+  return runProgram('git', {
     // Not started in the folder: Windows would look for git there first.
-    const git = spawn('git', ['--no-pager', '-C', folder, ...args], {
-      env: {
-        ...process.env,
-        ...configVariables(config),
-        GIT_OPTIONAL_LOCKS: '0',
-        GIT_NO_LAZY_FETCH: '1',
-        GIT_TERMINAL_PROMPT: '0',
-      },
-      stdio: ['ignore', 'pipe', 'ignore'],
-      windowsHide: true,
-    });
-    const pieces: Buffer[] = [];
-    let size = 0;
-    let isCut = false;
-    const cut = () => {
-      isCut = true;
-      git.kill('SIGKILL');
-      // Whatever git has started may keep the pipe open.
-      git.stdout.destroy();
-    };
-    const limit = setTimeout(cut, timeoutMs);
-    git.stdout.on('data', (piece: Buffer) => {
-      pieces.push(piece.subarray(0, maxBytes - size));
-      size += piece.length;
-      if (size > maxBytes) cut();
-    });
-    const end = (code: number | null) => {
-      clearTimeout(limit);
-      resolve({ code: code ?? 1, stdout: Buffer.concat(pieces).toString('utf8'), isCut });
-    };
-    git.on('error', () => end(1));
-    git.on('close', end);
+    args: ['--no-pager', '-C', folder, ...args],
+    env: gitEnvironment(config),
+    maxBytes,
+    timeoutMs,
   });
 }

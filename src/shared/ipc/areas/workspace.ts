@@ -64,6 +64,8 @@ export interface WorkspaceRequests {
 
   /** How the open project differs from the last commit of its repository. */
   workspaceDiff(): WorkspaceDiff;
+  /** What waits to be merged into the open project. Never fails on account of that: `error` says why. */
+  pullsList(): PullRequestList;
   /** Takes back what the agent did to a file, unless it has changed since. */
   workspaceReviewRollback(
     request: Parameters<HostMethods['review.rollback']>[0],
@@ -157,6 +159,24 @@ export interface WorkspaceDiff {
   files: FileDiff[];
   /** There are more than are listed. */
   truncated?: boolean;
+}
+
+export interface PullRequestSummary {
+  number: number;
+  title: string;
+  url: string;
+  /** The name that they sign in with. */
+  author?: string;
+  headRefName?: string;
+  baseRefName?: string;
+  updatedAt?: string;
+  isDraft: boolean;
+}
+
+export interface PullRequestList {
+  pulls: PullRequestSummary[];
+  /** "NO_WORKSPACE", or a text to show. */
+  error?: string;
 }
 
 export interface WorkspacePushes {
