@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/ipc';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
@@ -76,4 +77,34 @@ it('copies the source of a formula that the selection cuts through, and leaves t
     return { text: clipboardData.getData('text/plain'), isSame: before === selection.toString() };
   })()`);
   expect(copied).toEqual({ text: 'It costs \\$5, so $a^2$ and\n\n$$\nb\n$$', isSame: true });
+});
+
+it('shows a picture of the disk anew when a turn may have changed it', async () => {
+  const { page } = gallery;
+  // A main process that knows one picture, and says what the test has it say.
+  const { identifier } = await page.evaluateOnNewDocument(`
+    let width = 1;
+    window.tell = (event) => window.hear({ sessionId: 's', ts: 0, event });
+    window.wexaDesktop = {
+      platform: 'linux',
+      on: (channel, listener) => {
+        if (channel === ${JSON.stringify(IPC.event.agentMessage)}) window.hear = listener;
+        return () => {};
+      },
+      invoke: async (channel) => {
+        if (channel !== ${JSON.stringify(IPC.invoke.fsReadImageDataUrl)}) return { ok: true };
+        const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="' + width++ + '0" height="9"/>';
+        return { ok: true, data: { kind: 'image', dataUrl: 'data:image/svg+xml,' + encodeURIComponent(svg) } };
+      },
+    };
+  `);
+  await read('![chart](docs/chart.png)');
+  const width = () => page.$eval('.chat-image-local', (image) => image.clientWidth);
+  await page.waitForSelector('.chat-image-local');
+  await vi.waitFor(async () => expect(await width()).toBe(10));
+  await page.evaluate(`tell({ type: 'agent_end' })`);
+  expect(await width()).toBe(10);
+  await page.evaluate(`tell({ type: 'tool_end' }); tell({ type: 'agent_end' })`);
+  await vi.waitFor(async () => expect(await width()).toBe(20));
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
