@@ -143,6 +143,5 @@ export const NOT_BUILT = {
     'browserSetVisible',
     'browserGetState',
   ],
-  'Playing films': ['fsVideoSource', 'fsVideoRelease', 'fsVideoSave'],
   "The clipboard's history": ['clipboardRecordPaste'],
 } as const satisfies Record<string, readonly RequestKey[]>;

@@ -75,6 +75,7 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     backends,
     state,
     dialogs: shell.dialogs,
+    schemes: shell.schemes,
     system,
     dataDir,
     composer,

@@ -25,11 +25,13 @@ import { PickedFiles } from './files/picked-files.ts';
 import { listPullRequests } from './git/pull-requests.ts';
 import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
+import { registerVideoCommands, type VideoCommandOptions } from './video-commands.ts';
 
 export interface FileCommandOptions {
   registrar: Pick<IpcRegistrar, 'handle' | 'handleWithEvent' | 'assertMainWindowSender'>;
   backends: Backends;
-  dialogs: Pick<Dialogs, 'open' | 'messageBox'>;
+  dialogs: Pick<Dialogs, 'open' | 'messageBox' | 'save'>;
+  schemes: VideoCommandOptions['schemes'];
   system: Pick<SystemShell, 'openPath' | 'showItemInFolder'>;
   state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
   dataDir: string;
@@ -84,6 +86,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
     return trimmed(answer?.path);
   }
 
+  registerVideoCommands(options, async (path) => resolveOpenablePath(path, await openableRoots()));
   registrar.handle('fsIndex', async () => {
     const root = await workspaceRoot();
     return root ? getWorkspaceFileIndex(root) : { entries: [], truncated: false };
