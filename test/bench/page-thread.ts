@@ -69,6 +69,8 @@ interface TraceEvent {
   ph: string;
   ts: number;
   dur?: number;
+  /** The time that the thread had of the processor. */
+  tdur?: number;
   tid: number;
   pid: number;
 }
@@ -93,13 +95,13 @@ async function scriptPerFrame(work: () => Promise<unknown>): Promise<number[]> {
   const spent = starts.map(() => 0);
   let end = 0;
   let frame = 0;
-  for (const { ts, dur = 0 } of scripts
+  for (const { ts, dur = 0, tdur = dur } of scripts
     .filter((one) => one.pid === pid)
     .sort((a, b) => a.ts - b.ts)) {
     if (ts < end) continue;
     end = ts + dur;
     while (frame + 1 < starts.length && (starts[frame + 1] ?? 0) <= ts) frame += 1;
-    spent[frame] = (spent[frame] ?? 0) + dur / 1000;
+    spent[frame] = (spent[frame] ?? 0) + tdur / 1000;
   }
   return spent;
 }
@@ -108,6 +110,9 @@ async function stream(length: number): Promise<number[]> {
   await browser.reload();
   await page.evaluate((messages) => thread.show('s', messages), exchanges(10));
   await settled();
+  // The grammar of the code comes once, with the first of it.
+  await page.waitForSelector('.message-row pre span[style]');
+  await new Promise((later) => setTimeout(later, 2000));
   return scriptPerFrame(() =>
     page.evaluate(
       async (text, piecesPerSecond, pieces) => {

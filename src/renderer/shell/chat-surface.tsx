@@ -1,38 +1,11 @@
 import './chat-surface.css';
 import { Suspense } from 'react';
 import { ComposerDock, HomeView } from '#renderer/composer';
-import { useTranslator } from '#renderer/foundation';
-import { Button, CloseIcon, joinClassNames, Notice, TooltipButton } from '#renderer/kit';
+import { joinClassNames } from '#renderer/kit';
 import { type AppState, draftKey, useAppStore } from '#renderer/store';
 import { ChatWidthHandles, SessionPane } from '#renderer/transcript';
 import { hasVisibleContent } from '#shared/chat';
-
-/** What went wrong with the conversation as a whole. */
-function ChatError() {
-  const { t } = useTranslator();
-  const error = useAppStore((state) => state.error);
-  const { clearError, retryLastPrompt } = useAppStore.getState();
-  const hasPrompt = useAppStore((state) => state.messages.length > 0);
-  if (!error) return null;
-  return (
-    <Notice
-      tone="error"
-      title={error}
-      actions={
-        <>
-          {hasPrompt && (
-            <Button size="sm" onClick={() => retryLastPrompt()}>
-              {t('chat.retry')}
-            </Button>
-          )}
-          <TooltipButton className="icon-btn" tooltip={t('chat.dismissError')} onClick={clearError}>
-            <CloseIcon size={14} />
-          </TooltipButton>
-        </>
-      }
-    />
-  );
-}
+import { ChatError } from './chat-error.tsx';
 
 /** Whether the active session has nothing to read or to answer. */
 function isEmptyChat({

@@ -146,6 +146,25 @@ describe('the transcript', () => {
     expect(messages.map((one) => one.id)).toEqual(left);
   });
 
+  it('can be taken back for a few seconds', async () => {
+    const page = await openSession(exchange);
+    await page.state().deleteMessageSoon('u2');
+    expect(page.state().deletedMessages).toEqual({ s: 'u2' });
+    page.state().takeBackDeletion('s');
+    expect(page.state().deletedMessages).toEqual({});
+    await page.state().settleDeletion('s');
+    expect(page.sent('sessionReplaceMessages')).toEqual([]);
+  });
+
+  it('is gone before the agent is asked anything else', async () => {
+    const page = await openSession(exchange);
+    await page.state().deleteMessageSoon('u2');
+    await page.state().sendPrompt('And now?');
+    expect(page.sent('sessionReplaceMessages')).toHaveLength(1);
+    expect(page.ids().slice(0, -1)).toEqual(['u1', 'a1']);
+    expect(page.state().deletedMessages).toEqual({});
+  });
+
   it('stores nothing that only the page has told', async () => {
     const page = await openSession(exchange);
     const error = { code: 'NETWORK_ERROR', message: 'gone', retriable: true };

@@ -33,8 +33,8 @@ const POPOVER_LIFT = 36;
 const READING_LINE = 0.3;
 /** Left free above a message that was gone to. */
 const JUMP_MARGIN = 24;
-/** While a reply grows, its outline need not be measured with every word. */
-const MEASURE_AFTER_MS = 200;
+/** To measure a page that is being written costs a layout: the outline has time. */
+const MEASURE_AFTER_MS = 150;
 
 export interface TranscriptMinimapProps {
   scrollRef: RefObject<HTMLElement | null>;
@@ -91,25 +91,26 @@ function useReadingPlace(scrollRef: RefObject<HTMLElement | null>, ids: Readonly
     const scroller = scrollRef.current;
     const content = scroller?.firstElementChild;
     if (!scroller || !content) return;
-    let frame = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const handleScroll = () => {
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => look());
-    };
-    const sizes = new ResizeObserver(() => {
+    let hasGrown = false;
+    const later = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
-        measure();
+        if (hasGrown) measure();
+        else look();
+        hasGrown = false;
       }, MEASURE_AFTER_MS);
+    };
+    const sizes = new ResizeObserver(() => {
+      hasGrown = true;
+      later();
     });
     sizes.observe(content);
-    scroller.addEventListener('scroll', handleScroll, { passive: true });
+    scroller.addEventListener('scroll', later, { passive: true });
     return () => {
-      cancelAnimationFrame(frame);
       clearTimeout(timer);
       sizes.disconnect();
-      scroller.removeEventListener('scroll', handleScroll);
+      scroller.removeEventListener('scroll', later);
     };
   }, [scrollRef]);
   return reading;

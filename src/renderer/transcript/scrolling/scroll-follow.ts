@@ -128,9 +128,11 @@ export class ScrollFollow {
   /** For every scroll event of the list. */
   handleScroll(): void {
     const scroller = this.#list?.scroller;
-    if (!scroller || !this.#isVisible || !hasLayout(scroller)) return;
-    const { scrollTop, scrollHeight, clientHeight } = scroller;
     const isUser = this.isUserScrolling;
+    // A list that follows is put right after each layout. To measure it here would cost another.
+    if (!scroller || !this.#isVisible || (this.#isPinned && !isUser)) return;
+    if (!hasLayout(scroller)) return;
+    const { scrollTop, scrollHeight, clientHeight } = scroller;
     const { releasedFollow, pinned } = scrollFollowStep({
       previousScrollTop: this.#scrollTop,
       scrollTop,

@@ -139,7 +139,7 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     const detach = follow.attach({ scroller, content, area });
     const handleScroll = () => {
       follow.handleScroll();
-      showEarlierAtTop();
+      if (!follow.isPinned) showEarlierAtTop();
     };
     scroller.addEventListener('scroll', handleScroll, { passive: true });
     return () => {
