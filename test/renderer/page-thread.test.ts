@@ -52,7 +52,7 @@ const isSettled = async () => {
 /** Where a text stands on screen. */
 const topOf = (text: string) =>
   browser.page.evaluate((searched) => {
-    const found = [...document.querySelectorAll('.message-row p, .process-header, button')];
+    const found = [...document.querySelectorAll('.user-text, .message-row p, .process-header')];
     const row = found.find(({ textContent }) => textContent?.startsWith(searched));
     return Math.round(row?.getBoundingClientRect().top ?? Number.NaN);
   }, text);
@@ -133,7 +133,7 @@ it('brings older messages without a jump', async () => {
       list.scrollTop = 60;
     });
     const [text, top] = await browser.page.evaluate(() => {
-      const row = [...document.querySelectorAll('.message-row.user p')].find(
+      const row = [...document.querySelectorAll('.user-text')].find(
         (one) => one.getBoundingClientRect().top > 100,
       );
       return [row?.textContent ?? '', Math.round(row?.getBoundingClientRect().top ?? 0)] as const;
