@@ -76,8 +76,8 @@ async function stream(characters: number, seconds: number) {
   const isShown = () =>
     texts[texts.length - 1]?.lastElementChild?.textContent === endOf(characters);
   let pieces = 0;
-  // Looked at now and then, as the look costs time as well.
-  for (let frame = 1; frame % 20 > 0 || !isShown(); frame += 1) {
+  // Nobody looks before all was sent, as the look costs time as well.
+  for (let frame = 1; pieces * length < text.length || !isShown(); frame += 1) {
     await new Promise<void>((drawn) =>
       nextFrame(() => {
         const due = (frame * PIECES_PER_SECOND) / FRAMES_PER_SECOND;

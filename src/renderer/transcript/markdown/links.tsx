@@ -154,7 +154,9 @@ export function MarkdownLink(props: { href: string; text: string; children: Reac
     );
   }
   const isOther = /^[a-z][a-z0-9+.-]+:/i.test(address);
-  const path = isOther ? undefined : resolveWorkspacePath(address, workspaceRoot, baseDir);
+  // "#L12" names a line.
+  const file = address.replace(/#L\d.*$/, '');
+  const path = isOther ? undefined : resolveWorkspacePath(file, workspaceRoot, baseDir);
   return path ? <FileLink path={path}>{children}</FileLink> : children;
 }
 

@@ -94,7 +94,7 @@ describe('is quick with', () => {
     ['formulas that only begin', many('\\[ a\n', 10_000)],
     ['emphasis that only begins', many('*a **a ', 3000)],
     ['links that only begin', many('[a](', 5000)],
-    ['HTML that only begins', `<div>${many('<!-- <a ', 5000)}`],
+    ['HTML that only begins', `<div>${many('<!-- <a ', 50_000)}`],
     ['definitions', `${many('[a]: b\n', 10_000)}\n[a]`],
   ])('%s', (_, source) => {
     // The processor's time: a busy machine may need longer by the clock.

@@ -6,9 +6,10 @@ import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 
 /** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
 const MOST_NESTING = 50;
-/** A paragraph with more characters than this shows as it is written. */
+/** So does a paragraph, a piece of HTML, or code in one line, with more characters than this. */
 const LONGEST_PARAGRAPH = 20_000;
-/** So does all that comes after so many characters of a text. */
+const ENDLESS_LINE = new RegExp(`[^\\n]{${LONGEST_PARAGRAPH}}`);
+/** And so does all that comes after so many characters of a text. */
 const LONGEST_TEXT = 500_000;
 
 const markdown = new MarkdownIt({ html: true, maxNesting: MOST_NESTING })
@@ -113,7 +114,10 @@ interface Lines {
 function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Lines): void {
   const { type, map, content, nesting } = token;
   const place = map ? { start: offsetOf(map[0]), end: offsetOf(map[1]) } : {};
-  if (type === 'inline') addParagraph(builder, token);
+  const isEndless = type === 'html_block' && content.length > LONGEST_PARAGRAPH;
+  if (isEndless || (type === 'fence' && ENDLESS_LINE.test(content))) {
+    builder.add({ tag: 'plain', attributes: {}, children: [content], ...place });
+  } else if (type === 'inline') addParagraph(builder, token);
   else if (type === 'html_block') {
     if (!builder.isOpen) builder.open({ tag: 'html', attributes: {}, ...place });
     readHtml(content, builder, decode);
