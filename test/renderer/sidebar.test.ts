@@ -12,20 +12,35 @@ beforeAll(async () => {
 afterAll(() => gallery.close());
 beforeEach(async () => {
   await gallery.open('sidebar');
-  await gallery.page.evaluate((moveChannel) => {
+  await gallery.page.evaluate((channels) => {
     const asked: unknown[][] = [];
-    const invoke = async (channel: string, request: { sessionId: string; projectPath: string }) => {
-      asked.push([channel, request]);
-      const data = channel === moveChannel && {
-        session: { id: request.sessionId, projectPath: request.projectPath, mode: 'agent' },
-      };
-      return data ? { ok: true, data } : { ok: false, error: { code: 'NONE', message: 'none' } };
+    let endClone = (_: object) => {};
+    const failure = (code: string) => ({ ok: false, error: { code, message: code } });
+    const answers: Record<string, (request: Record<string, string>) => unknown> = {
+      [channels.sessionMoveProject]: ({ sessionId, projectPath }) => ({
+        ok: true,
+        data: { session: { id: sessionId, projectPath, mode: 'agent' } },
+      }),
+      [channels.projectPickFolders]: () => ({
+        ok: true,
+        data: { folders: ['/home/ada'], canceled: false },
+      }),
+      [channels.projectCloneCheckout]: () =>
+        new Promise((resolve) => {
+          endClone = resolve;
+        }),
+      [channels.projectCloneCancel]: () => {
+        endClone(failure('TOOL_ABORTED'));
+        return { ok: true, data: { ok: true } };
+      },
     };
-    Object.assign(globalThis, {
-      asked,
-      wexaDesktop: { invoke, on: () => () => {}, platform: 'linux' },
-    });
-  }, IPC.invoke.sessionMoveProject);
+    const invoke = async (channel: string, request: Record<string, string>) => {
+      asked.push([channel, request]);
+      return (await answers[channel]?.(request)) ?? failure('NONE');
+    };
+    const wexaDesktop = { invoke, on: () => () => {}, platform: 'linux' };
+    Object.assign(globalThis, { asked, wexaDesktop });
+  }, IPC.invoke);
 });
 
 const row = (id: string) => `[data-sidebar-session-row="${id}"] .thread-item-main`;
@@ -93,4 +108,19 @@ it('deletes after a second press, and not after a double click', async () => {
   expect(await askedFor(IPC.invoke.sessionDelete)).toEqual([]);
   await gallery.page.locator('[data-action="delete-session"][data-armed]').click();
   await vi.waitFor(async () => expect(await askedFor(IPC.invoke.sessionDelete)).toEqual(['cache']));
+});
+
+it('goes back to the form of a new project when its clone is cancelled', async () => {
+  const { page } = gallery;
+  await page.click('[data-action="new-project"]');
+  await page.locator('::-p-text(Git repository)').click();
+  await page.locator('input[placeholder^="https:"]').fill('https://example.org/ada/notes.git');
+  await page.locator('.dialog .folder-row .btn').click();
+  await page.locator('.dialog .btn-primary:not(:disabled)').click();
+  await page.locator('.dialog [role="progressbar"]').wait();
+  await page.locator('.dialog .btn-ghost').click();
+  await page.locator('.dialog .btn-primary:not(:disabled)').wait();
+  const name = await page.$eval('.dialog input', (field) => (field as { value?: string }).value);
+  expect(name).toBe('notes');
+  expect(await page.$$('.toast.error')).toEqual([]);
 });

@@ -6,14 +6,16 @@ import {
   Dialog,
   DialogActions,
   Field,
+  FolderIcon,
   Input,
   ProgressBar,
   SegmentedControl,
 } from '#renderer/kit';
 import { MAX_PROJECT_NAME_LENGTH, useAppStore } from '#renderer/store';
-import { ErrorCodes, stableCode } from '#shared/errors';
+import { ErrorCodes } from '#shared/errors';
 import { isRelaxedNetworkPolicy } from '#shared/network';
 import { parseCloneUrl } from '#shared/projects';
+import { record } from '#shared/values';
 import './dialogs.css';
 import { FolderList, FolderName } from './folder-list.tsx';
 import { NameLength } from './name-length.tsx';
@@ -91,7 +93,7 @@ export default function CreateProjectDialog() {
     try {
       await create();
     } catch (error) {
-      if (stableCode(error) !== ErrorCodes.TOOL_ABORTED) showError(mapProjectGroupError(error));
+      if (record(error)?.code !== ErrorCodes.TOOL_ABORTED) showError(mapProjectGroupError(error));
     }
     isSubmitting.current = false;
     setSaving(false);
@@ -184,7 +186,10 @@ function ClonePlace({ parent, onChange, disabled }: ClonePlaceProps) {
       {parent ? (
         <FolderName path={parent} />
       ) : (
-        <span className="folder-place">{t('project.createLocationHint')}</span>
+        <>
+          <FolderIcon />
+          <span className="folder-place">{t('project.createLocationHint')}</span>
+        </>
       )}
       <Button disabled={disabled || isPicking} onClick={() => pick(([folder]) => onChange(folder))}>
         {t('project.createChooseLocation')}

@@ -1,7 +1,8 @@
 import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { normalizeWorkspacePath, type SessionRow, useAppStore } from '#renderer/store';
-import { ErrorCodes, stableCode } from '#shared/errors';
+import { ErrorCodes } from '#shared/errors';
+import { record } from '#shared/values';
 import { buildSessionTree, type ProjectGroup, replacementFor } from './session-tree.ts';
 
 const store = useAppStore.getState;
@@ -131,7 +132,7 @@ export async function deleteProject({ path, name }: ProjectGroup): Promise<void>
   try {
     await store().deleteProject(path);
   } catch (error) {
-    throw stableCode(error) === ErrorCodes.CONFLICT
+    throw record(error)?.code === ErrorCodes.CONFLICT
       ? new Error(translator.t('project.deleteRunningBlocked'))
       : error;
   }
