@@ -82,17 +82,19 @@ export async function collectWorkspaceDiff(folder: string): Promise<WorkspaceDif
   const top = found.stdout.replace(/\r?\n$/, '');
   if (found.code !== 0 || !top) return NO_REPOSITORY;
 
-  const config = await withoutOwnFilters(top);
+  const [config, base] = await Promise.all([withoutOwnFilters(top), baseOf(top)]);
   const statusArgs = ['status', '--porcelain=v1', '-z', '--untracked-files=all', SUBMODULES];
-  const status = await runGit(top, statusArgs, { maxBytes: MAX_STATUS_BYTES, config });
+  const diffArgs = ['diff', ...DIFF_ARGS, base, '--'];
+  const [status, diff] = await Promise.all([
+    runGit(top, statusArgs, { maxBytes: MAX_STATUS_BYTES, config }),
+    runGit(top, diffArgs, { maxBytes: MAX_DIFF_BYTES, config }),
+  ]);
   if (status.code !== 0 && !status.isCut) return NO_REPOSITORY;
   const entries = parseStatusZ(status.stdout.slice(0, status.stdout.lastIndexOf('\0') + 1));
   if (entries.length === 0) return { repo: true, clean: !status.isCut, files: [] };
 
   const untracked = entries.slice(0, MAX_DIFF_FILES).filter((entry) => entry.untracked);
   const paths = new Set(untracked.map(({ path }) => path));
-  const diffArgs = ['diff', ...DIFF_ARGS, await baseOf(top), '--'];
-  const diff = await runGit(top, diffArgs, { maxBytes: MAX_DIFF_BYTES, config });
   const tracked = parseDiff(diff.stdout);
   // The last file may have lost its end.
   if (diff.isCut) tracked.pop();
