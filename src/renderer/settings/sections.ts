@@ -285,10 +285,10 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   },
 ];
 
-export const visibleSettingsSections = (developerMode: boolean): readonly SettingsSection[] =>
-  SETTINGS_SECTIONS.filter(({ developerOnly }) => developerMode || !developerOnly);
+/** Whose pages stand. The others are listed nowhere until theirs do. */
+const STANDING = ['general'];
 
-/** False for a section that nobody knows. */
-export const isDeveloperOnlySection = (id: string, developerMode: boolean): boolean =>
-  !developerMode &&
-  SETTINGS_SECTIONS.some((section) => section.id === id && section.developerOnly === true);
+export const visibleSettingsSections = (developerMode: boolean): readonly SettingsSection[] =>
+  SETTINGS_SECTIONS.filter(
+    ({ id, developerOnly }) => STANDING.includes(id) && (developerMode || !developerOnly),
+  );

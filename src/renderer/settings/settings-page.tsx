@@ -1,9 +1,9 @@
 import './settings-page.css';
 import { ArrowLeft, SlidersHorizontal } from 'lucide-react';
-import { type ComponentType, useState } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import { useWindowState } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { CrashBoundary, type Icon, SearchField, scaledIcon, useEscape } from '#renderer/kit';
+import { CrashBoundary, type Icon, SearchField, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { GeneralSettings } from './panes/general.tsx';
 import {
@@ -14,7 +14,7 @@ import {
 
 const BackIcon = scaledIcon(ArrowLeft);
 
-/** What stands of each section. The navigation leaves out the others. */
+/** What each section shows. */
 const PANES: Record<string, { icon: Icon; content: ComponentType } | undefined> = {
   general: { icon: scaledIcon(SlidersHorizontal), content: GeneralSettings },
 };
@@ -26,10 +26,8 @@ function useSections(query: string): readonly SettingsSection[] {
   const { t } = useTranslator();
   const developerMode = useAppStore((state) => state.settings?.developerMode === true);
   const wanted = query.trim().toLocaleLowerCase();
-  return visibleSettingsSections(developerMode).filter(
-    ({ id, labelKey, keywordKeys }) =>
-      PANES[id] &&
-      [labelKey, ...keywordKeys].some((key) => t(key).toLocaleLowerCase().includes(wanted)),
+  return visibleSettingsSections(developerMode).filter(({ labelKey, keywordKeys }) =>
+    [labelKey, ...keywordKeys].some((key) => t(key).toLocaleLowerCase().includes(wanted)),
   );
 }
 
@@ -82,14 +80,22 @@ function Navigation({ current, onLeave }: { current: string; onLeave(): void }) 
   );
 }
 
+const leave = () => useAppStore.getState().setPage('chat');
+
 /** Lies over the whole window. Going back finds everything under it as it was left. */
 export function SettingsPage() {
   const { t } = useTranslator();
   const tab = useAppStore((state) => state.settingsTab);
-  const [first] = visibleSettingsSections(false);
-  const shown = visibleSettingsSections(true).find(({ id }) => id === tab && PANES[id]) ?? first;
-  const leave = () => useAppStore.getState().setPage('chat');
-  useEscape(true, leave);
+  const developerMode = useAppStore((state) => state.settings?.developerMode === true);
+  const sections = visibleSettingsSections(developerMode);
+  const shown = sections.find(({ id }) => id === tab) ?? sections[0];
+  useEffect(() => {
+    const leaveByKey = ({ key, isComposing, defaultPrevented }: KeyboardEvent) => {
+      if (key === 'Escape' && !isComposing && !defaultPrevented) leave();
+    };
+    window.addEventListener('keydown', leaveByKey);
+    return () => window.removeEventListener('keydown', leaveByKey);
+  }, []);
   const Content = shown && PANES[shown.id]?.content;
   return (
     <div className="settings-page">
