@@ -13,6 +13,7 @@ export { createSessionFromDraft, useAppStore } from './page-store.ts';
 export { isPendingProposal, isPlanExecutionActive } from './plans/proposals.ts';
 export { normalizeWorkspacePath } from './projects/paths.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
+export { isSendFailure } from './prompts/failures.ts';
 export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queue.ts';
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';

@@ -17,7 +17,7 @@ import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
-import { messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
+import { isSendFailure, messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
 import type { PromptActions } from './prompt-actions.ts';
 import { copyDraft } from './queue.ts';
 
@@ -92,6 +92,10 @@ export function createSendPrompt({
   };
 
   const startTurn = async (sessionId: string, content: string, draft: DraftText) => {
+    // Why an earlier prompt could not be sent is of no interest once the next one goes off.
+    runtime.transcripts.change(sessionId, (messages) =>
+      messages.some(isSendFailure) ? messages.filter((one) => !isSendFailure(one)) : messages,
+    );
     const state = store.get();
     const submitted: SubmittedPrompt = {
       messageCountBeforeSend: runtime.transcripts.known(sessionId)?.length ?? 0,

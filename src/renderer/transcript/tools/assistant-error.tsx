@@ -2,7 +2,7 @@ import './assistant-error.css';
 import { useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
-import { providerDisplayLabel, useAppStore } from '#renderer/store';
+import { isSendFailure, providerDisplayLabel, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { isCertificateVerificationError } from '#shared/errors';
 import { record } from '#shared/values';
@@ -70,13 +70,16 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
           {t(showsDetails ? 'chat.hideErrorDetails' : 'chat.showErrorDetails')}
           <ChevronIcon size={13} />
         </Button>
-        <Button
-          size="sm"
-          disabled={isRunning}
-          onClick={() => sendPrompt(t('chat.continueCurrentTaskPrompt'))}
-        >
-          {t('errors.action.continue')}
-        </Button>
+        {/* A prompt that was not sent is in the composer again: there is nothing to continue. */}
+        {!isSendFailure(message) && (
+          <Button
+            size="sm"
+            disabled={isRunning}
+            onClick={() => sendPrompt(t('chat.continueCurrentTaskPrompt'))}
+          >
+            {t('errors.action.continue')}
+          </Button>
+        )}
         {SETUP_CODES.includes(error.code) && (
           <Button
             size="sm"
