@@ -58,13 +58,13 @@ async function ask(text: string) {
   await page.evaluate(`document.querySelector('.send-btn').click()`);
 }
 
-/** Presses a button as soon as it is there. */
+/** Presses a button as soon as it can be pressed. */
 const click = (label: string) =>
   vi.waitFor(
     () =>
       page.evaluate(`{
         const buttons = [...document.querySelectorAll('button')];
-        buttons.find((button) => [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
+        buttons.find((button) => !button.disabled && [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
       }`),
     20_000,
   );
@@ -102,7 +102,10 @@ it('edits a file of an open folder at the word of a person who allows it', async
   const project = join(folder, 'project');
   await mkdir(project);
   vi.spyOn(shell.dialogs, 'open').mockResolvedValue({ paths: [project] });
-  await click('Open folder');
+  await click('Open project');
+  await click('Add folder');
+  await vi.waitFor(() => expect(shell.dialogs.open).toHaveBeenCalled());
+  await click('Create project');
   await expectText('.home h1', 'What can we build in project?');
   await ask('write hello.txt with Hello');
   await expectText('.permission-card', 'Allow Write to run?');
@@ -126,6 +129,6 @@ it('takes prompts as fast as they are written, in their order, and keeps the end
 
 it('shows code in its colours once the grammar has come', async () => {
   await ask('say Here:\n```js\nconst quay = 1;\n```');
-  const keyword = `document.querySelector('.code-block span[style*="keyword"]')?.innerText`;
+  const keyword = `document.querySelector('.code-block .code-keyword')?.innerText`;
   await vi.waitFor(async () => expect(await page.evaluate(keyword)).toBe('const'), 20_000);
 });

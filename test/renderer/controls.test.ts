@@ -93,7 +93,7 @@ describe('the handle between two panes', () => {
   });
 
   it('answers to the arrows', async () => {
-    await gallery.page.focus('[role="separator"]');
+    await gallery.page.focus('[role="separator"][aria-orientation="vertical"]');
     await gallery.page.keyboard.press('Home');
     await expectWidth(240);
     await gallery.page.keyboard.press('ArrowRight');
