@@ -5,16 +5,32 @@ import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { launch } from 'puppeteer-core';
 import { compare } from '#test/compare';
-import { openGallery } from '#test/gallery';
 import { getWorkspaceFileIndex } from '../../src/main/workspace/files/file-index.ts';
+import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 
 const FILES = 200_000;
 const FOLDERS = 400;
 const KEYS = 40;
 
-const gallery = await openGallery();
-const { page } = gallery;
+// It builds the page from the sources, and has to be run from where they are.
+const script = pathToFileURL(join(process.cwd(), 'scripts/gallery.mjs')).href;
+const { serveGallery }: typeof import('../../scripts/gallery.mjs') = await import(script);
+const gallery = await serveGallery({ fast: true });
+const browser = await launch({
+  executablePath: findBrowser(),
+  pipe: true,
+  args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+});
+const page = await browser.newPage();
+await page.setViewport({ width: 1200, height: 800 });
+
+async function open(view: string): Promise<void> {
+  await page.goto(`${gallery.address}?view=${view}`);
+  await page.waitForSelector('[data-gallery-ready]');
+}
 
 /** Files for the gallery to find. Runs in the page. */
 const answers = (entries: object[]) => `window.wexaDesktop = {
@@ -55,7 +71,7 @@ async function letters(): Promise<number> {
 }
 
 async function fill(): Promise<void> {
-  await gallery.open('turn');
+  await open('home');
   await page.click('.composer-input');
   await page.keyboard.type('@board');
   await page.waitForSelector('.composer-ac-item');
@@ -106,7 +122,7 @@ await compare(
         const args = ['ls-files', '-co', '--exclude-standard', '-z'];
         const git = spawn('git', args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
         git.stdout.resume();
-        git.on('close', end);
+        git.on('close', () => end(undefined));
       }),
     // Another way to write the folder's name is another folder for the cache.
     'the index'() {
@@ -121,7 +137,7 @@ const { entries } = await getWorkspaceFileIndex(spelling);
 rmSync(folder, { recursive: true, force: true });
 await page.evaluateOnNewDocument(answers(entries));
 const list = async () => {
-  await gallery.open('home');
+  await open('home');
   await page.click('.composer-input');
   return (await page.evaluate(`new Promise((listed) => {
     const start = performance.now();
@@ -135,4 +151,5 @@ const list = async () => {
   })`)) as number;
 };
 await compare('From "@" to the first list, once the index stands', { 'the list': list }, 9);
+await browser.close();
 await gallery.close();

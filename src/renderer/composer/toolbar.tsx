@@ -10,8 +10,7 @@ import {
   TooltipButton,
   UndoIcon,
 } from '#renderer/kit';
-import { EMPTY_DRAFT, isEmptyDraft, useAppStore, useDrafts } from '#renderer/store';
-import { stripFileTokens } from '#shared/composer';
+import { EMPTY_DRAFT, useAppStore, useDrafts } from '#renderer/store';
 import { keybindingDisplayParts } from '#shared/keys';
 import { pickAndAttach } from './attachments/attach.ts';
 import { type Composer, useComposer } from './dock/composer-context.ts';
@@ -19,12 +18,11 @@ import { ContextUsageInspector } from './menus/context-inspector.tsx';
 import { ModeChip, ModelMenu, PermissionMenu } from './menus/toolbar-menus.tsx';
 import { enhanceDraft, undoEnhancement, useEnhancement } from './sending/enhancement.ts';
 
-/** Whether there is anything in the draft that a model could put better. */
+/** Whether there is anything in the draft that a model could put better: no files, no command. */
 function useHasWords(key: string): boolean {
   return useDrafts((drafts) => {
-    const { text, fileReferences } = drafts[key] ?? EMPTY_DRAFT;
-    const words = stripFileTokens(text, fileReferences).trim();
-    return words !== '' && !words.startsWith('/');
+    const [first] = /[^\s\uE000-\uF8FF]/.exec(drafts[key]?.text ?? '') ?? [];
+    return first !== undefined && first !== '/';
   });
 }
 
@@ -72,8 +70,8 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
   const composer = useComposer();
   const { runActive, isStopping, sendBlocked, controlsBlocked } = composer;
   const hasContent = useDrafts((drafts) => {
-    const draft = drafts[draftKey] ?? EMPTY_DRAFT;
-    return !isEmptyDraft({ ...draft, text: draft.text.trim() });
+    const { text, fileReferences } = drafts[draftKey] ?? EMPTY_DRAFT;
+    return fileReferences.length > 0 || /\S/.test(text);
   });
   const sendText = runActive
     ? t('chat.sendWhileRunning', { shortcut: steerKeys() })

@@ -86,6 +86,9 @@ export function topMatches<Item>(
   const best: { item: Item; scored: Scored }[] = [];
   for (const item of items) {
     const scored = score(item);
+    const last = best.length === limit ? best.at(-1) : undefined;
+    // Of a long list, nearly everything ends here.
+    if (last && compareMatches(scored, last.scored) >= 0) continue;
     const place = best.findIndex((kept) => compareMatches(scored, kept.scored) < 0);
     if (place >= 0) best.splice(place, 0, { item, scored });
     else if (best.length < limit) best.push({ item, scored });

@@ -11,66 +11,76 @@ const FRESH_MS = 15_000;
 const GIT_TIMEOUT_MS = 4000;
 const MAX_GIT_OUTPUT = 32 * 1024 * 1024;
 
-const depthOf = (path: string) => {
-  let depth = 0;
-  for (let at = path.indexOf('/'); at >= 0; at = path.indexOf('/', at + 1)) depth += 1;
-  return depth;
-};
-
-/** The first of many texts, in the order of their language, without bringing all into order. */
-function firstOf(entries: readonly Entry[], count: number): Entry[] {
-  const { compare } = new Intl.Collator();
-  const inOrder = (left: Entry, right: Entry) => compare(left.path, right.path);
-  let first: Entry[] = [];
-  for (let from = 0; from < entries.length; from += count) {
-    const next = entries.slice(from, from + count);
-    const last = first.length === count ? first.at(-1) : undefined;
-    const better = last ? next.filter((entry) => inOrder(entry, last) < 0) : next;
-    first = [...first, ...better].sort(inOrder).slice(0, count);
-  }
-  return first;
+/** What lies directly in one folder. */
+interface Folder {
+  /** With the slash behind it; empty for the project itself. */
+  prefix: string;
+  folders: string[];
+  files: string[];
 }
 
 /** Gathers the files of a project, and with them the folders that lead to them. */
 class Collector {
   /** By how deep they lie. */
-  readonly #levels: Entry[][] = [];
-  readonly #folders = new Map<string, boolean>();
+  readonly #levels: Folder[][] = [];
+  /** Nothing for a folder that nobody looks into. */
+  readonly #known = new Map<string, Folder | undefined>();
+  /** Files come folder by folder. */
+  #latest: Folder | undefined = this.#open('', 0);
   count = 0;
 
-  #add(entry: Entry): void {
-    const depth = depthOf(entry.path);
-    while (this.#levels.length <= depth) this.#levels.push([]);
-    this.#levels[depth]?.push(entry);
+  #open(prefix: string, depth: number): Folder {
+    const folder = { prefix, folders: [], files: [] };
+    this.#levels[depth] ??= [];
+    this.#levels[depth].push(folder);
+    this.#known.set(prefix, folder);
+    return folder;
+  }
+
+  #folderOf(prefix: string): Folder | undefined {
+    if (this.#known.has(prefix)) return this.#known.get(prefix);
+    const path = prefix.slice(0, -1);
+    const nameStart = path.lastIndexOf('/') + 1;
+    const parent = this.#folderOf(path.slice(0, nameStart));
+    if (!parent || isIgnoredName(path.slice(nameStart))) {
+      this.#known.set(prefix, undefined);
+      return undefined;
+    }
+    parent.folders.push(path);
     this.count += 1;
+    return this.#open(prefix, path.split('/').length);
   }
 
   /** False for a folder that nobody looks into. */
   addFolder(path: string): boolean {
-    const known = this.#folders.get(path);
-    if (known !== undefined) return known;
-    const nameStart = path.lastIndexOf('/') + 1;
-    const isShown =
-      !isIgnoredName(path.slice(nameStart)) &&
-      (nameStart === 0 || this.addFolder(path.slice(0, nameStart - 1)));
-    this.#folders.set(path, isShown);
-    if (isShown) this.#add({ path, kind: 'dir' });
-    return isShown;
+    return this.#folderOf(`${path}/`) !== undefined;
   }
 
   addFile(path: string): void {
     const nameStart = path.lastIndexOf('/') + 1;
-    if (isIgnoredName(path.slice(nameStart))) return;
-    if (nameStart > 0 && !this.addFolder(path.slice(0, nameStart - 1))) return;
-    this.#add({ path, kind: 'file' });
+    const isBeside =
+      this.#latest?.prefix.length === nameStart && path.startsWith(this.#latest.prefix);
+    if (!isBeside) this.#latest = this.#folderOf(path.slice(0, nameStart));
+    if (!this.#latest || isIgnoredName(path.slice(nameStart))) return;
+    this.#latest.files.push(path);
+    this.count += 1;
   }
 
   /** What lies on top comes first, and whatever is left out lies deepest. */
   index(): WorkspaceFileIndex {
+    const { compare } = new Intl.Collator();
     const entries: Entry[] = [];
     for (const level of this.#levels) {
       const room = MAX_ENTRIES - entries.length;
-      if (room > 0) entries.push(...firstOf(level, Math.min(room, level.length || 1)));
+      const found: Entry[] = [];
+      // Of too many, only the first folders are looked at more closely.
+      for (const { folders, files } of level.sort((a, b) => compare(a.prefix, b.prefix))) {
+        if (found.length >= room) break;
+        for (const path of folders) found.push({ path, kind: 'dir' });
+        for (const path of files) found.push({ path, kind: 'file' });
+      }
+      found.sort((left, right) => compare(left.path, right.path));
+      entries.push(...found.slice(0, room));
     }
     return { entries, truncated: this.count > MAX_ENTRIES };
   }

@@ -67,16 +67,22 @@ export function commandSuggestions(
 
 const MAX_PATH_SUGGESTIONS = 50;
 
+function* matchingPaths(
+  entries: WorkspaceFileIndex['entries'],
+  query: string,
+): Generator<PathSuggestion> {
+  for (const entry of entries) {
+    const match = scorePathMatch(query, entry.path, entry.kind);
+    if (match) yield { kind: 'path', entry, match };
+  }
+}
+
 /** The files and folders that answer best to what was typed behind an "@". */
 export function pathSuggestions(
   entries: WorkspaceFileIndex['entries'],
   query: string,
 ): PathSuggestion[] {
-  const matching = entries.flatMap((entry): PathSuggestion[] => {
-    const match = scorePathMatch(query, entry.path, entry.kind);
-    return match ? [{ kind: 'path', entry, match }] : [];
-  });
-  return topMatches(matching, MAX_PATH_SUGGESTIONS, ({ entry, match }) => ({
+  return topMatches(matchingPaths(entries, query), MAX_PATH_SUGGESTIONS, ({ entry, match }) => ({
     score: match.score,
     text: entry.path,
   }));

@@ -15,15 +15,16 @@ import { readEditorSelection, selectInEditor, type TextSpan } from './selection.
 const editors = new Map<string, DraftEditor>();
 
 /** The draft with another text. Its pictures don't stand in the text, and stay. */
-function withText(key: string, text: string): void {
-  const { fileReferences: before, text: textBefore } = getDraft(key);
+function withText(key: string, text: string, caret = getDraft(key).caret): void {
+  const draft = getDraft(key);
+  const before = draft.fileReferences;
   const files = filesIn(text);
   const inLine = before.filter(({ token }) => token);
   const isSame =
     files.length === inLine.length && files.every((file, index) => file === inLine[index]);
-  if (isSame && text === textBefore) return;
+  if (isSame && text === draft.text && caret === draft.caret) return;
   const fileReferences = isSame ? before : [...files, ...before.filter(({ token }) => !token)];
-  changeDraft(key, { text, fileReferences });
+  changeDraft(key, { text, fileReferences, caret });
 }
 
 /**
@@ -37,8 +38,8 @@ export function replaceInDraft(key: string, span: TextSpan, text: string): void 
     return;
   }
   const { text: before } = getDraft(key);
-  withText(key, before.slice(0, span.start) + text + before.slice(span.end));
-  changeDraft(key, { caret: span.start + text.length });
+  const caret = span.start + text.length;
+  withText(key, before.slice(0, span.start) + text + before.slice(span.end), caret);
 }
 
 /** What is selected of a draft; where one was writing when it is not on screen. */
@@ -110,6 +111,7 @@ export class DraftEditor {
     this.#selection = { start: caret, end: caret };
     this.#wasEmpty = text === '';
     element.toggleAttribute('data-empty', text === '');
+    this.#fit();
     editors.set(key, this);
 
     const { signal } = this.#end;
@@ -181,6 +183,12 @@ export class DraftEditor {
     selectInEditor(this.#element, { start: caret, end: caret });
   }
 
+  /** Once it is full it no longer grows, and a letter need move nothing around it. */
+  #fit(): void {
+    const { scrollHeight, clientHeight } = this.#element;
+    this.#element.toggleAttribute('data-full', scrollHeight > clientHeight);
+  }
+
   #beforeInput(event: InputEvent): void {
     const { inputType, dataTransfer } = event;
     if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
@@ -198,20 +206,25 @@ export class DraftEditor {
     if (this.#element.querySelector('div, p')) this.#flatten();
     const text = readEditorText(this.#element);
     this.#element.toggleAttribute('data-empty', text === '');
-    withText(this.#key, text);
+    this.#fit();
+    // While an input method is at work, the word at the caret stays what it was.
+    withText(this.#key, text, isComposing ? undefined : this.#readSelection(text));
     if (isComposing) return;
     const isMeantAsSlash = this.#wasEmpty && normalizeSlashPrefix(text) !== text;
     this.#wasEmpty = text === '';
     if (isMeantAsSlash) this.replace({ start: 0, end: 1 }, '/');
-    else this.#followSelection();
+  }
+
+  /** Notes what is selected, and answers its end. */
+  #readSelection(text: string): number {
+    const { start, end } = readEditorSelection(this.#element) ?? this.#selection;
+    this.#selection = { start: Math.min(start, text.length), end: Math.min(end, text.length) };
+    return this.#selection.end;
   }
 
   #followSelection(): void {
-    const selection = readEditorSelection(this.#element);
-    if (!selection) return;
     const { text, caret } = getDraft(this.#key);
-    const end = Math.min(selection.end, text.length);
-    this.#selection = { start: Math.min(selection.start, end), end };
+    const end = this.#readSelection(text);
     if (end !== caret) changeDraft(this.#key, { caret: end });
   }
 
