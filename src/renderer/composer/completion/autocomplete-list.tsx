@@ -1,5 +1,5 @@
 import './autocomplete-list.css';
-import { Fragment, type RefObject, useEffect, useRef } from 'react';
+import { Fragment, type RefObject, startTransition, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   FileIcon,
@@ -12,7 +12,7 @@ import {
 import type { Match } from '#shared/composer';
 import { legible } from '#shared/legible';
 import { CommandKindIcon } from '../icons.tsx';
-import { COMMAND_GROUP_LABELS, type Suggestion } from './suggestions.ts';
+import { COMMAND_GROUP_LABELS, COMMAND_KIND_ORDER, type Suggestion } from './suggestions.ts';
 import type { Autocomplete } from './use-autocomplete.ts';
 
 /** A text in which the parts that were found stand out. */
@@ -76,10 +76,13 @@ function headingOf(items: readonly Suggestion[], index: number) {
 
 const FolderMark = () => <FolderIcon size={14} />;
 const FileMark = () => <FileIcon size={14} />;
+const COMMAND_MARKS = new Map(
+  COMMAND_KIND_ORDER.map((kind) => [kind, () => <CommandKindIcon kind={kind} />]),
+);
 
 function iconOf(item: Suggestion) {
-  if (item.kind === 'path') return item.entry.kind === 'dir' ? FolderMark : FileMark;
-  return () => <CommandKindIcon kind={item.command.kind} />;
+  if (item.kind === 'command') return COMMAND_MARKS.get(item.command.kind);
+  return item.entry.kind === 'dir' ? FolderMark : FileMark;
 }
 
 export interface AutocompleteListProps {
@@ -89,12 +92,18 @@ export interface AutocompleteListProps {
   id: string;
 }
 
+const FIRST_ROWS = 12;
+
 export const optionId = (listId: string, index: number) => `${listId}-${index}`;
 
 /** What can be put at the caret. The keyboard stays in the field, which moves the highlight. */
 export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteListProps) {
   const { t } = useTranslator();
-  const { mode, drawnItems: items, highlight, truncated, noWorkspace } = autocomplete;
+  const { mode, drawnItems, highlight, truncated, noWorkspace } = autocomplete;
+  // The rows in sight come first, the others once those are on screen.
+  const [isWhole, setWhole] = useState(false);
+  useEffect(() => startTransition(() => setWhole(true)), []);
+  const items = isWhole ? drawnItems : drawnItems.slice(0, FIRST_ROWS);
   const list = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other items move the marked one
   useEffect(() => {
