@@ -113,7 +113,8 @@ export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteLi
   return (
     <ListboxPopup
       open
-      onClose={autocomplete.close}
+      // Whoever looks something up in another window goes on with the same word.
+      onClose={() => document.hasFocus() && autocomplete.close()}
       anchorRef={anchorRef}
       className="composer-autocomplete-anchor"
       menuClassName="composer-autocomplete"
