@@ -60,6 +60,8 @@ export function ComposerInput(props: ComposerInputProps) {
   useEffect(() => field.current?.focus(), [draftKey]);
 
   const handleKey = (event: KeyboardEvent) => {
+    // A window that has just come up may have told of no focus.
+    setFocused(true);
     const { key, altKey, shiftKey, ctrlKey, metaKey } = event;
     // The input method has the key.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
