@@ -110,8 +110,18 @@ export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
   // Where one has gone, the next one moves under the pointer.
   const guard = usePressGuard(items.length);
+  const onClickCapture = (event: MouseEvent) => {
+    // Likewise where one was moved or sent ahead: a double click is meant for the first alone.
+    if (event.detail > 1) event.stopPropagation();
+    else guard.onClickCapture(event);
+  };
   return (
-    <ul className="queued-prompts" aria-label={t('chat.queuedPrompts')} {...guard}>
+    <ul
+      className="queued-prompts"
+      aria-label={t('chat.queuedPrompts')}
+      {...guard}
+      onClickCapture={onClickCapture}
+    >
       {items.map((item) => (
         <QueuedPrompt key={item.id} item={item} />
       ))}
