@@ -1,0 +1,49 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+
+beforeAll(async () => {
+  gallery = await openGallery();
+});
+afterAll(() => gallery.close());
+
+const textOf = (selector: string) => gallery.page.$eval(selector, (found) => found.textContent);
+const pressRow = (label: string) =>
+  gallery.page.locator(`.project-tree [role="treeitem"] ::-p-text(${label})`).click();
+
+it('leads back from a file to its folder', async () => {
+  const { page } = gallery;
+  await gallery.open('file');
+  await page.locator('.file-viewer-back').click();
+  const folder = '.project-tree [aria-level="1"][aria-expanded="true"]';
+  await page.waitForSelector(`${folder} + [aria-level="2"]`);
+  expect(await textOf(folder)).toBe('src');
+});
+
+it('shows the file that was chosen last, whichever is read first', async () => {
+  const { page } = gallery;
+  await gallery.open('file');
+  await page.locator('.file-viewer-back').click();
+  await page.evaluate(() => {
+    const bridge = Reflect.get(globalThis, 'wexaDesktop');
+    bridge.invoke = async (channel: string, { path }: { path: string }) => {
+      if (channel.endsWith('fs/list')) {
+        const entries = ['slow.txt', 'quick.txt'].map((name) => ({ name, kind: 'file', size: 1 }));
+        return { ok: true, data: { entries } };
+      }
+      const isSlow = path.endsWith('slow.txt');
+      await new Promise((later) => setTimeout(later, isSlow ? 1000 : 0));
+      if (isSlow) setTimeout(() => Reflect.set(globalThis, 'isSlowOneRead', true));
+      return { ok: true, data: { kind: 'text', content: `this is ${path}`, size: 1 } };
+    };
+  });
+  // Opened anew, the folder is read anew.
+  await pressRow('src');
+  await pressRow('src');
+  await pressRow('slow.txt');
+  await page.locator('.file-viewer-back').click();
+  await pressRow('quick.txt');
+  await page.waitForFunction('globalThis.isSlowOneRead');
+  expect(await textOf('.file-viewer-code .code-sheet-lines')).toBe('this is src/quick.txt');
+});
