@@ -56,14 +56,16 @@ function CallBody({ message, hideReport }: { message: TranscriptMessage; hideRep
   return <ToolBlocks blocks={blocks} plain={isCommand} isLive={message.toolStatus === 'running'} />;
 }
 
-/** Whether the user is being asked about a call. The question shows all of it. */
+/** Whether the user is being asked about a call, or by it. The question shows all of it. */
 function useIsAsked({ toolStatus, toolCallId }: TranscriptMessage): boolean {
   return useAppStore(
-    ({ pendingPermissions }) =>
+    ({ pendingPermissions, pendingAsks }) =>
       toolStatus === 'running' &&
-      Object.values(pendingPermissions)
-        .flat()
-        .some((request) => request.toolCallId === toolCallId),
+      [pendingPermissions, pendingAsks].some((requests) =>
+        Object.values(requests)
+          .flat()
+          .some((request) => request.toolCallId === toolCallId),
+      ),
   );
 }
 
