@@ -7,7 +7,9 @@ import { isIgnoredName } from './ignored-names.ts';
 type Entry = WorkspaceFileIndex['entries'][number];
 
 const MAX_ENTRIES = 8000;
-const FRESH_MS = 15_000;
+const MAX_FRESH_MS = 15_000;
+/** An index is used for so many times as long as it took to read. */
+const FRESH_PER_READING = 20;
 const GIT_TIMEOUT_MS = 4000;
 const MAX_GIT_OUTPUT = 32 * 1024 * 1024;
 
@@ -141,18 +143,24 @@ async function buildIndex(root: string): Promise<WorkspaceFileIndex> {
   return collector.index();
 }
 
-const known = new Map<string, { at: number; index: WorkspaceFileIndex }>();
+const known = new Map<string, { until: number; index: WorkspaceFileIndex }>();
 const underWay = new Map<string, Promise<WorkspaceFileIndex>>();
 
-/** What of a folder can be mentioned in a prompt. It may be a quarter of a minute old. */
+/**
+ * What of a folder can be mentioned in a prompt. That of a large one may be a quarter of a minute old;
+ * in a small one, what the agent has just written is found at once.
+ */
 export function getWorkspaceFileIndex(root: string): Promise<WorkspaceFileIndex> {
   const latest = known.get(root);
-  if (latest && Date.now() - latest.at < FRESH_MS) return Promise.resolve(latest.index);
+  if (latest && performance.now() < latest.until) return Promise.resolve(latest.index);
+  const begin = performance.now();
   const building =
     underWay.get(root) ??
     buildIndex(root)
       .then((index) => {
-        known.set(root, { at: Date.now(), index });
+        const end = performance.now();
+        const freshMs = Math.min(MAX_FRESH_MS, (end - begin) * FRESH_PER_READING);
+        known.set(root, { until: end + freshMs, index });
         return index;
       })
       .finally(() => underWay.delete(root));

@@ -105,7 +105,8 @@ export function createSuggestionSource<Value>(read: () => Promise<Value>, now = 
 }
 
 export const composerCommands = createSuggestionSource(() => api.composerCommands());
-export const workspaceFiles = createSuggestionSource(() => api.fsIndex());
+/** Kept by the main process, as long as they are worth it. */
+export const workspaceFiles = () => api.fsIndex();
 
 /** The lists that suggestions are taken from; each is there once it was needed. */
 export interface SuggestionLists {

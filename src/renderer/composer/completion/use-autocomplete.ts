@@ -84,7 +84,7 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
     if (mode === 'slash') {
       composerCommands(workspacePath).then(show, () => show({ commands: [] }));
     } else if (workspacePath) {
-      workspaceFiles(workspacePath).then(
+      workspaceFiles().then(
         (files) => show({ files }),
         () => show({ files: NO_FILES }),
       );
