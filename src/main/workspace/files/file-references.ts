@@ -43,17 +43,24 @@ const isFile = (path: string) =>
 
 const folded = (text: string) => (IGNORES_CASE ? text.toLowerCase() : text);
 
-/** The file that ends as the path does, as much of it as can be found; the shortest of several. */
-function bestMatch(files: readonly string[], segments: readonly string[]): string | undefined {
+/**
+ * The file that ends as the path does, as much of it as can be found; the shortest of several. Git
+ * also lists files that were deleted: they are passed over.
+ */
+async function bestMatch(
+  root: string,
+  files: readonly string[],
+  segments: readonly string[],
+): Promise<string | undefined> {
   const { compare } = new Intl.Collator();
   for (let length = Math.min(segments.length, MAX_TAIL); length > 0; length--) {
     const tail = `/${folded(segments.slice(-length).join('/'))}`;
-    const [best] = files
+    const found = files
       .filter((file) => `/${folded(file)}`.endsWith(tail))
       .sort(
         (left, right) => left.split('/').length - right.split('/').length || compare(left, right),
       );
-    if (best) return best;
+    for (const file of found) if (await isFile(join(root, file))) return file;
   }
   return undefined;
 }
@@ -108,7 +115,7 @@ export async function resolveChatFileRef(
   for (const root of roots) {
     const exact = segments.join('/');
     if (!isWhole && (await isFile(join(root.path, exact)))) return matchIn(root, exact);
-    const found = bestMatch(await filesOf(root), segments);
+    const found = await bestMatch(root.path, await filesOf(root), segments);
     if (found) return matchIn(root, found);
   }
   return null;

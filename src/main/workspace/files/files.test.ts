@@ -133,6 +133,18 @@ describe('a file that a page shows', () => {
   });
 });
 
+it('leads to no file that git still lists and nobody has any more', async () => {
+  write({ 'moved/old/notes.md': '', 'moved/deep/new/notes.md': '' });
+  const cwd = at('moved');
+  execFileSync('git', ['init', '-q'], { cwd });
+  execFileSync('git', ['add', '-A'], { cwd });
+  rmSync(at('moved/old/notes.md'));
+  const roots = { project: [loneRoot(cwd)], attachments: at('data/attachments') };
+  const match = await resolveChatFileRef('notes.md', roots);
+  expect(match?.relativePath).toBe('deep/new/notes.md');
+  expect(await resolveChatFileRef('gone.md', roots)).toBe(null);
+});
+
 describe('a folder', () => {
   it('shows folders first, and of links those that stay in the project', async () => {
     write({ 'links/inner/a': 'aa', 'links/node_modules/b': '' });
