@@ -98,22 +98,24 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
             {t('permission.countdown', { seconds })}
           </p>
         </div>
-        <Button variant="ghost" disabled={isBusy} onClick={press('deny')}>
-          {t('permission.deny')}
-        </Button>
-        <TooltipButton
-          className="btn btn-secondary"
-          tooltip={sessionScope ?? ''}
-          ariaLabel={t('permission.allowSession')}
-          aria-description={sessionScope}
-          disabled={isBusy}
-          onClick={press('allow-session')}
-        >
-          {t('permission.allowSession')}
-        </TooltipButton>
-        <Button variant="primary" disabled={isBusy} onClick={press('allow-once')}>
-          {t('permission.allowOnce')}
-        </Button>
+        <div className="permission-answers">
+          <Button variant="ghost" disabled={isBusy} onClick={press('deny')}>
+            {t('permission.deny')}
+          </Button>
+          <TooltipButton
+            className="btn btn-secondary"
+            tooltip={sessionScope ?? ''}
+            ariaLabel={t('permission.allowSession')}
+            aria-description={sessionScope}
+            disabled={isBusy}
+            onClick={press('allow-session')}
+          >
+            {t('permission.allowSession')}
+          </TooltipButton>
+          <Button variant="primary" disabled={isBusy} onClick={press('allow-once')}>
+            {t('permission.allowOnce')}
+          </Button>
+        </div>
       </footer>
     </section>
   );
