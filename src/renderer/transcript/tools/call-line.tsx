@@ -84,6 +84,16 @@ function CallSummary({ message, agentName }: CallSummaryProps) {
   );
 }
 
+/** The only call of a closed group, told as its own row would. */
+export function CallPreview({ message }: { message: TranscriptMessage }) {
+  return (
+    <>
+      <span>{useCallName(message)}</span>
+      <CallSummary message={message} agentName="" />
+    </>
+  );
+}
+
 /** The subagents that a call has waited for, listed or stopped. */
 function LookedAfter({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();

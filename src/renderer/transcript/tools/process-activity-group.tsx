@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { joinClassNames, StepsIcon } from '#renderer/kit';
+import { StepsIcon } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
 import type { ActivityItem } from '../projection/entries.ts';
 import { activityPreview, activitySummary } from './activity.ts';
+import { CallPreview } from './call-line.tsx';
 import type { DisclosureState } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
 
@@ -14,6 +15,11 @@ interface ProcessActivityGroupProps {
   disclosure: DisclosureState;
   /** The rows of the steps. */
   children: ReactNode;
+}
+
+function StepPreview({ step }: { step: ActivityItem }) {
+  if (step.kind === 'tool') return <CallPreview message={step.message} />;
+  return <bdi className="tool-row-summary truncate">{legibleName(activityPreview(step))}</bdi>;
 }
 
 /** Several steps behind one line. A single one stands by itself. */
@@ -32,16 +38,7 @@ export function ProcessActivityGroup(props: ProcessActivityGroupProps) {
       isRunning={active}
       summary={
         <>
-          {step && !second && !disclosure.open && (
-            <bdi
-              className={joinClassNames(
-                'tool-row-summary truncate',
-                step.kind === 'tool' && 'is-code',
-              )}
-            >
-              {legibleName(activityPreview(step))}
-            </bdi>
-          )}
+          {step && !second && !disclosure.open && <StepPreview step={step} />}
           {tools > 0 && thinking > 0 && (
             <span className="tool-row-detail">{t('chat.activityIncludesThinking')}</span>
           )}
