@@ -50,6 +50,10 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
+/** The field comes a little later than the window. */
+const focusComposer = () =>
+  vi.waitFor(() => page.evaluate(`document.querySelector('.composer-input').focus()`), 20_000);
+
 async function ask(text: string) {
   await page.evaluate(`{
     document.querySelector('.composer-input').focus();
@@ -87,7 +91,7 @@ it('tells its window where the service is', async () => {
 it('has what was written a second before the page was lost, and the caret where it was', async () => {
   const write = (text: string) =>
     page.evaluate(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
-  await page.evaluate(`document.querySelector('.composer-input').focus()`);
+  await focusComposer();
   await write('half a thought');
   await page.evaluate(`document.getSelection().modify('move', 'backward', 'word')`);
   await new Promise((over) => setTimeout(over, 1000));

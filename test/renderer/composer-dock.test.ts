@@ -126,10 +126,13 @@ it('takes a double click for one press', async () => {
   const { page } = gallery;
   await page.click('.asktool-card .btn-primary', { count: 2, delay: 20 });
   expect(await textOf('.asktool-indicators > span')).toEqual(['Question 2 of 2']);
-  const remove = '.queued-prompts > li:first-child > button';
-  await page.click(remove);
-  await vi.waitFor(async () => expect(await textOf('.queued-prompt-text')).toEqual(['second']));
-  await page.click(remove);
+  // Both presses in the page itself: on a busy machine, two from here are no double click.
+  await page.evaluate(`(async () => {
+    const press = () => document.querySelector('.queued-prompts > li:first-child > button').click();
+    press();
+    await new Promise(requestAnimationFrame);
+    press();
+  })()`);
   await guardIsOpen();
   expect(await textOf('.queued-prompt-text')).toEqual(['second']);
 });
