@@ -31,8 +31,8 @@ function wantedMarks(locale, key, original, english) {
   const own = marksOf(original);
   if (!key.endsWith('_one')) return [own];
   const counted = marksOf(english[key.replace(/_one$/, '_other')] ?? original);
-  // In these two the singular also stands for none.
-  return ['fr', 'pt-BR'].includes(locale) ? [counted] : [own, counted];
+  // In these two the singular also stands for none, and may say so where no other form counts.
+  return ['fr', 'pt-BR'].includes(locale) ? [counted, counted || '{{count}}'] : [own, counted];
 }
 
 /** The forms of one counted text: all of them are translated, or none. */
