@@ -44,6 +44,10 @@ export function watchPage(): void {
   isWatching = true;
   window.addEventListener('blur', hideVisible);
   document.addEventListener('visibilitychange', () => document.hidden && hideVisible());
-  window.addEventListener('keydown', ({ key }) => key === 'Escape' && hideVisible(), true);
+  // Whoever types has long looked away from where the pointer rests.
+  const hideForKey = ({ key }: KeyboardEvent) => {
+    if (key === 'Escape' || visible?.byPointer) hideVisible();
+  };
+  window.addEventListener('keydown', hideForKey, true);
   window.addEventListener('pointermove', hideWhenPointerStrays, { capture: true, passive: true });
 }
