@@ -13,6 +13,7 @@ const CHECKS = {
   'types of the pages in tests': ['tsc', '-p', 'tsconfig.page-tests.json'],
   'import directions': [process.execPath, 'scripts/directions.mjs'],
   'translated texts': [process.execPath, 'scripts/texts.mjs'],
+  'translated release notes': [process.execPath, 'scripts/release-notes.mjs'],
   'unused code': ['knip', '--no-progress'],
 };
 

@@ -1,5 +1,8 @@
 import { type LocaleId, resolveLocale } from '#shared/locales';
 import english from '../../../resources/release-notes/en.json';
+import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
+
+// The notes of all languages come with this module, so a page imports it only when it shows them.
 
 /** What a release brought, as its users read it. */
 export interface ChangelogEntry {
@@ -11,8 +14,20 @@ export interface ChangelogEntry {
   highlights: readonly string[];
 }
 
+/** The highlights of each version in another language; its dates are those of the English notes. */
+type Translation = Readonly<Record<string, readonly string[]>>;
+
+const translated = (translation: Translation): readonly ChangelogEntry[] =>
+  english.map((entry) => ({
+    ...entry,
+    highlights: translation[entry.version] ?? entry.highlights,
+  }));
+
 /** Newest first. Languages that are missing here are shown the English notes. */
-const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } = { en: english };
+const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } = {
+  en: english,
+  'zh-CN': translated(simplifiedChinese),
+};
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
 export function changelogIn(locale: string | undefined): readonly ChangelogEntry[] {
@@ -24,13 +39,20 @@ export function normalizeChangelogVersion(version: string | undefined): string {
   return (version ?? '').trim().replace(/^v/i, '');
 }
 
-/** The notes of one version as plain text, a line for each change; nothing for one without notes. */
+/** What one version brought; nothing for a version without notes. */
+export function getChangelogEntry(
+  version: string | undefined,
+  locale?: string,
+): ChangelogEntry | undefined {
+  const wanted = normalizeChangelogVersion(version);
+  return changelogIn(locale).find((entry) => entry.version === wanted);
+}
+
+/** The notes of one version as plain text, a line for each change. */
 export function formatChangelogNotes(
   version: string | undefined,
   locale: string | undefined,
 ): string | undefined {
-  const wanted = normalizeChangelogVersion(version);
-  const isWanted = (entry: ChangelogEntry) => entry.version === wanted;
-  const entry = changelogIn(locale).find(isWanted) ?? english.find(isWanted);
+  const entry = getChangelogEntry(version, locale);
   return entry?.highlights.map((highlight) => `• ${highlight}`).join('\n');
 }

@@ -14,7 +14,8 @@ it('lists every release once, newest first', () => {
 
 it.each([
   [' v0.14.5 ', 'en', '• Label every macOS DMG and ZIP as arm64 or x64.'],
-  ['0.14.5', 'ko_KR', '• Label every macOS DMG and ZIP as arm64 or x64.'],
+  ['0.14.5', 'ja', '• Label every macOS DMG and ZIP as arm64 or x64.'],
+  ['0.14.5', 'zh_Hans', '• 所有 macOS DMG 和 ZIP 均标明 arm64 或 x64。'],
   ['vv0.14.5', 'en', undefined],
   ['0.14.7', 'en', undefined],
   ['', 'en', undefined],
