@@ -63,7 +63,7 @@ function PullRequestRow({ pull, onReview }: { pull: PullRequestSummary; onReview
         <span className="list-page-actions">
           <TooltipButton
             className="icon-btn"
-            tooltip={t('pulls.open')}
+            tooltip={t('pulls.openPage')}
             onClick={() => api.browserOpenExternal(url).catch(() => {})}
           >
             <ExternalIcon size={15} />
