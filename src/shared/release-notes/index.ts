@@ -1,4 +1,5 @@
 import { type LocaleId, resolveLocale } from '#shared/locales';
+import german from '../../../resources/release-notes/de.json';
 import english from '../../../resources/release-notes/en.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
 
@@ -27,6 +28,7 @@ const translated = (translation: Translation): readonly ChangelogEntry[] =>
 const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } = {
   en: english,
   'zh-CN': translated(simplifiedChinese),
+  de: translated(german),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
