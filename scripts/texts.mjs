@@ -15,13 +15,14 @@ const SHARED = /^(?:asr|phone|notice|account|accountKeys)\./;
 const marksOf = (text) => (text.match(/\{+\w+\}+|<\/?highlight>/g) ?? []).sort().join(' ');
 const edgesOf = (text) => [/^\s*/, /\s*$/].map((edge) => edge.exec(text)[0]).join('|');
 
-/** What is wrong with one text, in a few words; nothing when it is sound. */
-function faultOf(locale, key, text, original, english) {
+/** What is wrong with one text, in a few words; nothing when it is sound. A term may ask for "...". */
+function faultOf(locale, key, text, english, term = '') {
+  const original = english[key];
   if (original === undefined) return 'is no text of the application';
   if (text === original) return 'says the same as English: leave it out';
   if (edgesOf(text) !== edgesOf(original))
     return 'begins or ends with other blanks than in English';
-  if (text.includes('...')) return 'has three points in place of "…"';
+  if (text.includes('...') && !term.includes('...')) return 'has three points in place of "…"';
   const wanted = wantedMarks(locale, key, original, english);
   return wanted.includes(marksOf(text)) ? undefined : `needs the marks ${wanted[0] || 'none'}`;
 }
@@ -50,7 +51,7 @@ function halfPlurals(translation, english, kept) {
 export function faultsIn(locale, translation, english, rules) {
   const kept = new Set(rules?.english);
   const faults = Object.entries(translation)
-    .map(([key, text]) => [key, faultOf(locale, key, text, english[key], english)])
+    .map(([key, text]) => [key, faultOf(locale, key, text, english, rules?.terms?.[key])])
     .filter(([, fault]) => fault)
     .map(([key, fault]) => `${key}: ${fault}`);
   faults.push(...halfPlurals(translation, english, kept));
