@@ -1,6 +1,7 @@
 import { type LocaleId, resolveLocale } from '#shared/locales';
 import german from '../../../resources/release-notes/de.json';
 import english from '../../../resources/release-notes/en.json';
+import french from '../../../resources/release-notes/fr.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
 
 // The notes of all languages come with this module, so a page imports it only when it shows them.
@@ -29,6 +30,7 @@ const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } =
   en: english,
   'zh-CN': translated(simplifiedChinese),
   de: translated(german),
+  fr: translated(french),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
