@@ -45,7 +45,7 @@ describe('a text', () => {
 
 describe('a translation', () => {
   it('falls back to English, by the rules of English', () => {
-    const korean = textsIn('ko');
+    const korean = createTexts('ko', [{ 'tray.quit': 'Tessary 종료' }]);
     expect(korean.text('tray.quit')).toBe('Tessary 종료');
     expect(korean.text('chat.resultSteps', { count: 1 })).toBe('1 step');
   });
