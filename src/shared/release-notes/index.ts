@@ -1,6 +1,7 @@
 import { type LocaleId, resolveLocale } from '#shared/locales';
 import german from '../../../resources/release-notes/de.json';
 import english from '../../../resources/release-notes/en.json';
+import spanish from '../../../resources/release-notes/es.json';
 import french from '../../../resources/release-notes/fr.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
 
@@ -31,6 +32,7 @@ const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } =
   'zh-CN': translated(simplifiedChinese),
   de: translated(german),
   fr: translated(french),
+  es: translated(spanish),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
