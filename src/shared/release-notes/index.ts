@@ -3,6 +3,7 @@ import german from '../../../resources/release-notes/de.json';
 import english from '../../../resources/release-notes/en.json';
 import spanish from '../../../resources/release-notes/es.json';
 import french from '../../../resources/release-notes/fr.json';
+import korean from '../../../resources/release-notes/ko.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
 
 // The notes of all languages come with this module, so a page imports it only when it shows them.
@@ -33,6 +34,7 @@ const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } =
   de: translated(german),
   fr: translated(french),
   es: translated(spanish),
+  ko: translated(korean),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
