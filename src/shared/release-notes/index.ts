@@ -4,6 +4,7 @@ import english from '../../../resources/release-notes/en.json';
 import spanish from '../../../resources/release-notes/es.json';
 import french from '../../../resources/release-notes/fr.json';
 import korean from '../../../resources/release-notes/ko.json';
+import brazilianPortuguese from '../../../resources/release-notes/pt-BR.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
 
 // The notes of all languages come with this module, so a page imports it only when it shows them.
@@ -35,6 +36,7 @@ const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } =
   fr: translated(french),
   es: translated(spanish),
   ko: translated(korean),
+  'pt-BR': translated(brazilianPortuguese),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
