@@ -54,7 +54,11 @@ export function useHoverCard<Request extends HoverRequest>() {
   const hideNow = useEffectEvent(hide);
   useEffect(() => {
     const leave = () => hideNow();
-    const leaveByKey = ({ key }: KeyboardEvent) => key === 'Escape' && hideNow();
+    // Rows may move under a pointer that rests while its owner types.
+    const leaveByKey = ({ key, target }: KeyboardEvent) => {
+      const isTyping = target instanceof HTMLElement && target.isContentEditable;
+      if (key === 'Escape' || isTyping) hideNow();
+    };
     window.addEventListener('scroll', leave, { capture: true, passive: true });
     window.addEventListener('resize', leave);
     window.addEventListener('pointerdown', leave);
