@@ -105,8 +105,19 @@ export function createSuggestionSource<Value>(read: () => Promise<Value>, now = 
 }
 
 export const composerCommands = createSuggestionSource(() => api.composerCommands());
-/** Kept by the main process, as long as they are worth it. */
-export const workspaceFiles = () => api.fsIndex();
+
+let lastFiles: { workspacePath: string; files: WorkspaceFileIndex } | undefined;
+
+/** Shows the files of a project as they were last known, and then as they are. */
+export async function showWorkspaceFiles(
+  workspacePath: string,
+  show: (files: WorkspaceFileIndex) => void,
+): Promise<void> {
+  if (lastFiles?.workspacePath === workspacePath) show(lastFiles.files);
+  const files = await api.fsIndex();
+  lastFiles = { workspacePath, files };
+  show(files);
+}
 
 /** The lists that suggestions are taken from; each is there once it was needed. */
 export interface SuggestionLists {

@@ -20,8 +20,8 @@ import {
   composerCommands,
   type Suggestion,
   type SuggestionLists,
+  showWorkspaceFiles,
   suggestionsFor,
-  workspaceFiles,
 } from './suggestions.ts';
 
 const NO_FILES = { entries: [], truncated: false };
@@ -84,9 +84,8 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
     if (mode === 'slash') {
       composerCommands(workspacePath).then(show, () => show({ commands: [] }));
     } else if (workspacePath) {
-      workspaceFiles().then(
-        (files) => show({ files }),
-        () => show({ files: NO_FILES }),
+      showWorkspaceFiles(workspacePath, (files) => show({ files })).catch(() =>
+        show({ files: NO_FILES }),
       );
     } else show({ files: NO_FILES });
     return () => {
