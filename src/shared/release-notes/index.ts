@@ -5,6 +5,7 @@ import spanish from '../../../resources/release-notes/es.json';
 import french from '../../../resources/release-notes/fr.json';
 import korean from '../../../resources/release-notes/ko.json';
 import brazilianPortuguese from '../../../resources/release-notes/pt-BR.json';
+import turkish from '../../../resources/release-notes/tr.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
 
 // The notes of all languages come with this module, so a page imports it only when it shows them.
@@ -37,6 +38,7 @@ const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } =
   es: translated(spanish),
   ko: translated(korean),
   'pt-BR': translated(brazilianPortuguese),
+  tr: translated(turkish),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
