@@ -7,6 +7,7 @@ import korean from '../../../resources/release-notes/ko.json';
 import brazilianPortuguese from '../../../resources/release-notes/pt-BR.json';
 import turkish from '../../../resources/release-notes/tr.json';
 import simplifiedChinese from '../../../resources/release-notes/zh-CN.json';
+import traditionalChinese from '../../../resources/release-notes/zh-TW.json';
 
 // The notes of all languages come with this module, so a page imports it only when it shows them.
 
@@ -39,6 +40,7 @@ const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } =
   ko: translated(korean),
   'pt-BR': translated(brazilianPortuguese),
   tr: translated(turkish),
+  'zh-TW': translated(traditionalChinese),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
