@@ -148,12 +148,15 @@ it('shows each conversation where it was left', async () => {
   await show('s', exchanges(20));
   await isSettled();
   await wheel(-700);
-  const left = await rest();
+  // From the top: the turn that begins meanwhile adds its line at the end.
+  const above = () =>
+    browser.page.$eval('[data-visible="true"] .thread-scroll', ({ scrollTop }) => scrollTop);
+  const left = await above();
   await show('other', exchanges(3));
   await tell({ type: 'agent_start' });
   await show('s');
   await frames();
-  expect(Math.abs((await rest()) - left)).toBeLessThan(3);
+  expect(Math.abs((await above()) - left)).toBeLessThan(3);
   expect(await browser.page.$$eval('.session-pane', ({ length }) => length)).toBe(2);
 });
 

@@ -16,6 +16,7 @@ it('takes no answer to a request that has only just come into view', async () =>
     'globalThis.time = 0; performance.now = () => globalThis.time;',
   );
   await gallery.open('permission');
+  await page.waitForSelector('.permission-card');
   await page.removeScriptToEvaluateOnNewDocument(clock.identifier);
   /** The gallery has nobody to send an answer to, and says so. */
   const pressAt = async (time: number) => {

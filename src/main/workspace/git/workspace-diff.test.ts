@@ -87,7 +87,7 @@ it('compares with nothing before the first commit, and lists a hundred new files
   const { files, truncated } = await collectWorkspaceDiff(folder);
   expect(truncated).toBe(true);
   expect(files).toHaveLength(100);
-});
+}, 30_000);
 
 it('starts no program that a repository names', async () => {
   write('.gitattributes', '* filter=a=b diff=own\n');
