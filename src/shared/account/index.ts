@@ -1,30 +1,4 @@
-/** What the account's state allows, with times in the unit of `now`. */
-export type AccountAccess = 'login' | 'unavailable' | 'subscribed' | 'subscribe';
-
-/** The members of an account snapshot on which its access depends. */
-export interface AccountStanding {
-  user?: unknown;
-  loadError?: unknown;
-  subscriptions?: { status: string; startsAt?: number; expiresAt?: number }[];
-  payments?: { state: string }[];
-  /** The only payment, in older snapshots. */
-  payment?: { state: string };
-}
-
-/** Paid for, but not yet in force; or nobody can tell. */
-const UNSETTLED_PAYMENTS = ['paid', 'provision_error', 'unknown'];
-
-export function accountAccess(snapshot: AccountStanding, now: number): AccountAccess {
-  const { user, loadError, subscriptions, payment, payments = payment ? [payment] : [] } = snapshot;
-  if (!user) return 'login';
-  if (loadError || !Array.isArray(subscriptions)) return 'unavailable';
-  const isActive = subscriptions.some(
-    ({ status, startsAt = now, expiresAt = Number.POSITIVE_INFINITY }) =>
-      status === 'active' && startsAt <= now && now < expiresAt,
-  );
-  if (isActive) return 'subscribed';
-  const isUnsettled =
-    subscriptions.some(({ status }) => status === 'unknown') ||
-    payments.some(({ state }) => UNSETTLED_PAYMENTS.includes(state));
-  return isUnsettled ? 'unavailable' : 'subscribe';
-}
+export * from './access.ts';
+export type * from './billing.ts';
+export type * from './keys.ts';
+export type * from './snapshot.ts';

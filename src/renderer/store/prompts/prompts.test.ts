@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import type { AccountSnapshot } from '#shared/account';
 import type { PlanProposal, QueueSummary } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
 import { ACCOUNT_CHAT_REQUIRED_EVENT, announceAccountSignedOut } from '../account/account.ts';
@@ -162,7 +163,10 @@ describe('a prompt', () => {
 
 describe('the account', () => {
   const subscriptions = [{ status: 'active' }];
-  const account = (value: object) => () => ({ ok: true as const, value });
+  const account = (value: object) => () => ({
+    ok: true as const,
+    value: value as AccountSnapshot,
+  });
 
   it.each([
     ['nobody is signed in', 's', {}, false],
@@ -195,7 +199,7 @@ describe('the account', () => {
     const page = await openPage({ accountSnapshot: () => snapshot.told });
     const sent = page.state().sendPrompt('hello');
     announceAccountSignedOut();
-    snapshot.tell({ ok: true, value: {} });
+    snapshot.tell(account({})());
     expect(await sent).toBe(false);
     expect(page.chatRequired).not.toHaveBeenCalled();
   });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { accountAccess } from './index.ts';
+import { accountAccess } from './access.ts';
 
 const user = { id: 1 };
 const active = { status: 'active' };

@@ -1,0 +1,64 @@
+/** A subscription that can be bought. */
+export interface AccountPlan {
+  id: number;
+  title: string;
+  subtitle: string;
+  /** In whole units of `currency`. */
+  price: number;
+  currency: string;
+  /** "year", "month", "day", "hour" or "custom", as the service says it. */
+  durationUnit: string;
+  durationValue: number;
+  /** The group that a subscriber belongs to. */
+  group: string;
+}
+
+export type SubscriptionStatus = 'active' | 'expired' | 'cancelled' | 'unknown';
+
+/** A subscription that the user has or had. Times are in seconds, amounts in units of quota. */
+export interface AccountSubscription {
+  id: number;
+  planId: number;
+  status: SubscriptionStatus;
+  group: string;
+  startsAt?: number;
+  expiresAt?: number;
+  nextResetAt?: number;
+  /** 0 has no limit. */
+  amountTotal?: number;
+  amountUsed?: number;
+}
+
+export interface PaymentMethod {
+  type: string;
+  name: string;
+}
+
+/**
+ * How far an order has come. "unknown": the service may or may not have it. "provision_error": paid,
+ * but its subscription or its key is not in order yet. "configured": the agent works with its key.
+ */
+export type PaymentState =
+  'unknown' | 'failed' | 'pending' | 'paid' | 'provision_error' | 'configured';
+
+/** An order, as far as the page may know it. */
+export interface AccountPayment {
+  id: string;
+  planId: number;
+  method: string;
+  state: PaymentState;
+  /** The group of the key that was made for it. */
+  group?: string;
+  /** Why it does not go on. */
+  error?: string;
+  /** The service's own number of the order. */
+  orderNumber?: string;
+}
+
+export interface AccountCheckoutInput {
+  planId: number;
+  /** The type of a payment method. */
+  method: string;
+  /** The pending order that the user has seen and that this one takes the place of. */
+  replaceOrderId?: string;
+}

@@ -1,0 +1,56 @@
+export type AccountKeyStatus = 'enabled' | 'disabled' | 'exhausted' | 'expired' | 'unknown';
+
+/** An API key of the account, without its value. */
+export interface AccountKey {
+  id: number;
+  name: string;
+  group: string;
+  status: AccountKeyStatus;
+  /** In seconds; null when it never expires. */
+  expiresAt: number | null;
+  /** Whether requests with it are answered now. */
+  usable: boolean;
+  /** Whether the agent works with it. */
+  selected: boolean;
+}
+
+export interface AccountKeyPage {
+  userId: number;
+  /** Counts from 1. */
+  page: number;
+  pageSize: number;
+  /** Of all pages. */
+  total: number;
+  items: AccountKey[];
+}
+
+/** Which groups of models answer the requests that are made with a key. */
+export interface KeyRouting {
+  /** "auto" tries several groups. */
+  group: string;
+  /** These are tried by "auto", in this order; empty leaves the choice to the service. */
+  autoGroups: string[];
+  /** Whether the service may try a failed request again in another group. */
+  crossGroupRetry: boolean;
+}
+
+export interface KeyGroup {
+  name: string;
+  description: string;
+  /** What requests cost in it, compared with the list price. */
+  ratio: string | number;
+}
+
+/** What can be chosen as a key's routing. */
+export interface KeyGroupOptions {
+  userId: number;
+  /** The group that the user belongs to. */
+  currentGroup: string;
+  groups: KeyGroup[];
+  /** The groups that "auto" may try. */
+  autoGroups: string[];
+  /** So many of them one key can name. */
+  maxAutoGroups: number;
+  /** How it is now, when asked for a certain key. */
+  routing?: KeyRouting;
+}
