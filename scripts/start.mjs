@@ -46,7 +46,7 @@ if (showsInTerminal) {
   console.log('There is no display, so this shows in the terminal what the window would.\n');
 }
 
-const { url, keyFile } = await startService().catch((error) => giveUp(error.message));
+const { url, keyFile, accountFile } = await startService().catch((error) => giveUp(error.message));
 /** The application ends with this code when it wants to be started again. */
 const RELAUNCH_CODE = 75;
 let application;
@@ -59,6 +59,7 @@ function startApplication() {
       TESSARY_BROWSER: browser,
       TESSARY_SERVICE_URL: url,
       TESSARY_SERVICE_KEY_FILE: keyFile,
+      TESSARY_SERVICE_ACCOUNT_FILE: accountFile,
       TESSARY_RELAUNCH_CODE: String(RELAUNCH_CODE),
       ...(showsInTerminal && { TESSARY_TERMINAL_ROAD: '1' }),
     },

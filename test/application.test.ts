@@ -33,6 +33,7 @@ beforeAll(async () => {
     WEXA_DESKTOP_BOOT_PROBE: '1',
     TESSARY_SERVICE_URL: service.url,
     TESSARY_SERVICE_KEY_FILE: service.keyFile,
+    TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
   });
   // The service's address is read when its rules are loaded.
   const { createApplication } = await import('../src/main/composition/application.ts');

@@ -1,9 +1,10 @@
-import { randomInt, timingSafeEqual } from 'node:crypto';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { newKeyValue } from './account/keys.ts';
 import { type Route, ServiceError } from './http.ts';
 
-const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
+/** The service charges by the length of a request and its answer, whatever the model. */
+const BYTES_PER_TOKEN = 4;
 
 /** The development key: made at the first start, then kept where only its owner can read it. */
 export async function developmentKey(folder: string): Promise<{ key: string; file: string }> {
@@ -14,24 +15,36 @@ export async function developmentKey(folder: string): Promise<{ key: string; fil
     await chmod(file, 0o600);
     return { key: stored.trim(), file };
   }
-  const key = `sk-${Array.from({ length: 48 }, () => LETTERS[randomInt(LETTERS.length)]).join('')}`;
+  const key = newKeyValue();
   await writeFile(file, `${key}\n`, { mode: 0o600 });
   return { key, file };
 }
 
-/** The same routes, for callers that send the key as their bearer token. */
-export function behindKey(key: string, routes: Route[]): Route[] {
-  const expected = Buffer.from(`Bearer ${key}`);
+export interface KeyGate {
+  /** Whether the key works now. */
+  admits(key: string): boolean;
+  /** Takes what a request has cost from the owner of its key. */
+  charge(key: string, tokens: number): void;
+}
+
+/** The same routes, for callers that send a key as their bearer token. */
+export function behindKey(gate: KeyGate, routes: Route[]): Route[] {
   return routes.map((route) => ({
     ...route,
-    handle(exchange) {
-      const given = Buffer.from(exchange.request.headers.authorization ?? '');
-      if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
+    async handle(exchange) {
+      const { request, response } = exchange;
+      const key = request.headers.authorization?.replace(/^Bearer /, '') ?? '';
+      if (!gate.admits(key)) {
         throw new ServiceError(401, 'The API key is missing or not valid.', {
           code: 'invalid_api_key',
         });
       }
-      return route.handle(exchange);
+      const { bytesWritten = 0 } = response.socket ?? {};
+      await route.handle(exchange);
+      if (route.method !== 'POST') return;
+      const answered = (response.socket?.bytesWritten ?? bytesWritten) - bytesWritten;
+      const asked = Number(request.headers['content-length'] ?? 0);
+      gate.charge(key, Math.ceil((asked + answered) / BYTES_PER_TOKEN));
     },
   }));
 }

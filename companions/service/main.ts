@@ -5,13 +5,13 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import process from 'node:process';
 import { parseArgs } from 'node:util';
+import { createAccounts } from './account/index.ts';
 import { chatRoutes } from './chat/index.ts';
 import { readRelaySettings } from './chat/relay.ts';
 import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
 import { modelRoutes } from './models.ts';
 import { updateRoutes } from './updates.ts';
-import { statusRoutes, usageRoutes } from './usage.ts';
 
 const { values } = parseArgs({
   options: {
@@ -23,20 +23,28 @@ const folder = resolve(values['data-dir']);
 const speed = Number(process.env.TESSARY_MODEL_SPEED ?? 1);
 
 const { key, file: keyFile } = await developmentKey(folder);
+const accounts = await createAccounts({
+  folder,
+  developmentKey: key,
+  rules: JSON.parse(process.env.TESSARY_ACCOUNT_RULES ?? '{}'),
+  accessSeconds: Number(process.env.TESSARY_ACCESS_SECONDS ?? 900),
+  // Standard output belongs to whoever has started the service.
+  tell: (message) => console.error(message),
+});
 const relaySettings = await readRelaySettings(folder, process.env);
 const server = createHttpServer([
-  ...behindKey(key, [
+  ...behindKey(accounts, [
     ...modelRoutes({ relayed: relaySettings !== undefined }),
     ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
-    ...usageRoutes,
   ]),
-  ...statusRoutes,
+  ...accounts.routes,
   ...(await updateRoutes(join(folder, 'site'))),
 ]);
 
+const { accountFile } = accounts;
 server.listen(Number(values.port), '127.0.0.1', () => {
   const { port } = server.address() as AddressInfo;
-  console.log(JSON.stringify({ url: `http://127.0.0.1:${port}`, keyFile }));
+  console.log(JSON.stringify({ url: `http://127.0.0.1:${port}`, keyFile, accountFile }));
 });
 server.on('error', (error) => {
   console.error(error.message);

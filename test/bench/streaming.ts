@@ -67,6 +67,7 @@ Object.assign(process.env, {
   WEXA_DESKTOP_BOOT_PROBE: '1',
   TESSARY_SERVICE_URL: service.url,
   TESSARY_SERVICE_KEY_FILE: service.keyFile,
+  TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
 });
 
 let ended = () => {};

@@ -29,7 +29,7 @@ export interface DesktopProcess {
 
 export interface DesktopOptions {
   dataDir: string;
-  service: Pick<RunningService, 'url' | 'keyFile'>;
+  service: Pick<RunningService, 'url' | 'keyFile' | 'accountFile'>;
   /** Told of everything that passes between the caller and the application. */
   onNews?(news: News | Order): void;
 }
@@ -63,6 +63,7 @@ export async function createDesktopProgram(): Promise<DesktopProgram> {
         WEXA_DESKTOP_BOOT_PROBE: '1',
         TESSARY_SERVICE_URL: service.url,
         TESSARY_SERVICE_KEY_FILE: service.keyFile,
+        TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
       },
     });
     const exited = once(child, 'exit').then(([code, signal]) => signal ?? code);

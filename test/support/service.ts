@@ -8,6 +8,8 @@ export interface RunningService {
   url: string;
   key: string;
   keyFile: string;
+  /** Name and password of an account that has a subscription. */
+  accountFile: string;
   process: ChildProcess;
   stop(): Promise<void>;
 }
@@ -29,10 +31,11 @@ export async function startService(
     once(lines, 'line'),
     ended.then(() => Promise.reject(new Error('The service ended before it was ready.'))),
   ]);
-  const { url, keyFile } = JSON.parse(line);
+  const { url, keyFile, accountFile } = JSON.parse(line);
   return {
     url,
     keyFile,
+    accountFile,
     key: (await readFile(keyFile, 'utf8')).trim(),
     process: child,
     async stop() {
