@@ -17,6 +17,7 @@ import { loneRoot, resolveChatFileRef } from './file-references.ts';
 import { listFolder } from './list-folder.ts';
 import { createFileOpener } from './open-file.ts';
 import { readOpenableFile, readOpenableImage } from './openable-files.ts';
+import { resolveRealPathForCreateWithinRoot } from './paths-within-root.ts';
 import { PickedFiles } from './picked-files.ts';
 
 let folder: string;
@@ -157,6 +158,30 @@ describe('a folder', () => {
     ]);
     expect(await listFolder(at('links'), 'zoo')).toEqual([{ name: 'a', kind: 'file', size: 2 }]);
     await expect(listFolder(at('links'), '../project')).rejects.toThrow('escapes');
+  });
+});
+
+describe('a file that is about to be written', () => {
+  it.each([
+    ['src/new/deep.ts', 'src/new/deep.ts'],
+    ['src/main.ts', 'src/main.ts'],
+    ['zoo/new.ts', 'src/new.ts'],
+    ['../new.ts', undefined],
+    ['away/new.ts', undefined],
+    ['trap', undefined],
+    ['trap/new.ts', undefined],
+  ])('%s is written to %s', async (path, place) => {
+    write({ 'writing/src/main.ts': '' });
+    for (const [name, target] of [
+      ['zoo', 'writing/src'],
+      ['away', 'data'],
+      ['trap', 'data/not-there-yet'],
+    ] as const) {
+      rmSync(at(`writing/${name}`), { force: true });
+      symlinkSync(at(target), at(`writing/${name}`));
+    }
+    const found = await resolveRealPathForCreateWithinRoot(at('writing'), path);
+    expect(found).toBe(place && at(`writing/${place}`));
   });
 });
 

@@ -1,14 +1,8 @@
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isWithin } from '#main/core';
 import type { DirEntry } from '#shared/ipc';
 import { isIgnoredName } from './ignored-names.ts';
-
-/** The place behind all links; nothing when it is gone, or outside of the root. */
-async function realWithin(root: string, path: string): Promise<string | undefined> {
-  const paths = await Promise.all([realpath(root), realpath(join(root, path))]).catch(() => null);
-  return paths && isWithin(...paths) ? paths[1] : undefined;
-}
+import { resolveRealPathWithinRoot } from './paths-within-root.ts';
 
 async function entryOf(name: string, target: string): Promise<DirEntry[]> {
   const found = await stat(target).catch(() => undefined);
@@ -18,7 +12,7 @@ async function entryOf(name: string, target: string): Promise<DirEntry[]> {
 
 /** What a folder of a project holds, folders first. Links that lead out of the project are left out. */
 export async function listFolder(root: string, path: string): Promise<DirEntry[]> {
-  const folder = await realWithin(root, path);
+  const folder = await resolveRealPathWithinRoot(root, path);
   if (!folder) throw new Error('path escapes workspace root');
   const found = await readdir(folder, { withFileTypes: true });
   const entries = await Promise.all(
@@ -27,7 +21,7 @@ export async function listFolder(root: string, path: string): Promise<DirEntry[]
       if (isIgnoredName(name)) return [];
       if (entry.isDirectory()) return [{ name, kind: 'dir', size: 0 }];
       if (!entry.isSymbolicLink()) return entryOf(name, join(folder, name));
-      const target = await realWithin(root, join(path, name));
+      const target = await resolveRealPathWithinRoot(root, join(path, name));
       return target ? entryOf(name, target) : [];
     }),
   );

@@ -47,12 +47,14 @@ export async function openableMp4Path(
 
   const folder = join(dataDir, 'openable-attachments');
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  if ((await lstat(folder)).isSymbolicLink()) throw new Error(`${folder} is a link`);
+  if ((await lstat(folder)).isSymbolicLink()) {
+    throw new Error('attachment open directory is a symbolic link');
+  }
   const alias = join(folder, `${hash}.mp4`);
   const isTaken = await lstat(alias).catch(() => undefined);
   if (isTaken) {
     if (await isSameFile(alias, target)) return alias;
-    throw new Error(`${alias} is another file`);
+    throw new Error('attachment open path is already occupied');
   }
   await symlink(target, alias, 'file')
     .catch(() => link(target, alias))
