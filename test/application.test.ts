@@ -29,6 +29,7 @@ beforeAll(async () => {
   });
   Object.assign(process.env, {
     WEXA_DESKTOP_DATA_DIR: join(folder, 'data'),
+    WEXA_DESKTOP_SEED_WORKSPACE: '',
     // Quit without a question.
     WEXA_DESKTOP_BOOT_PROBE: '1',
     TESSARY_SERVICE_URL: service.url,

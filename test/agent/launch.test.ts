@@ -64,7 +64,7 @@ async function assemble() {
     providers: providers.createProviderCatalogRuntime(backends, modelsDevCatalog),
     instructions: createInstructions({ home: folder }),
     plugins: createPluginServices().plugins,
-    builtinSkills: createBuiltinSkills(),
+    builtinSkills: createBuiltinSkills('/nowhere'),
     sessionProjects: new Map<string, string>(),
     pluginActiveInProject: () => true,
   };

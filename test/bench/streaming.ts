@@ -63,6 +63,7 @@ mkdirSync(join(resourcesPath, 'agent-runtime'));
 writeFileSync(join(resourcesPath, 'agent-runtime', 'agent-sidecar.mjs'), AGENT);
 Object.assign(process.env, {
   WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
+  WEXA_DESKTOP_SEED_WORKSPACE: '',
   // Quits without a question.
   WEXA_DESKTOP_BOOT_PROBE: '1',
   TESSARY_SERVICE_URL: service.url,

@@ -144,7 +144,13 @@ export async function startDesktopAgent(
       tellHostProxy: () => {},
     },
     workspace: createCurrentWorkspace({ backends, plugins, surfaces }),
-    composer: createComposer({ logger, backends }),
+    composer: createComposer({
+      logger,
+      listSkills: async () => [],
+      plugins,
+      pluginActiveInProject: () => true,
+      agentExtensions: createAgentExtensions(),
+    }),
     sessionProjects: new Map(),
     launch: {
       resolveAgentRuntimeLaunch: serviceLaunch(children, dataDir, service),

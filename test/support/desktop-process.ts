@@ -59,6 +59,7 @@ export async function createDesktopProgram(): Promise<DesktopProgram> {
       env: {
         ...process.env,
         WEXA_DESKTOP_DATA_DIR: dataDir,
+        WEXA_DESKTOP_SEED_WORKSPACE: '',
         // Quits without a question.
         WEXA_DESKTOP_BOOT_PROBE: '1',
         TESSARY_SERVICE_URL: service.url,

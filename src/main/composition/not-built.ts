@@ -143,5 +143,4 @@ export const NOT_BUILT = {
     'browserSetVisible',
     'browserGetState',
   ],
-  "The clipboard's history": ['clipboardRecordPaste'],
 } as const satisfies Record<string, readonly RequestKey[]>;

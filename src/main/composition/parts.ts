@@ -26,7 +26,12 @@ import {
 import { createUserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network } from '#main/network';
 import { createPhoneLink } from '#main/phone';
-import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
+import {
+  type ClipboardHistory,
+  createAgentExtensions,
+  createPluginServices,
+  type PluginRuntime,
+} from '#main/plugins';
 import { createInstructions, type Instructions } from '#main/prompts';
 import {
   createProviderCatalogRuntime,
@@ -88,6 +93,7 @@ export interface Parts {
 
   account: Account;
   plugins: PluginRuntime;
+  clipboardHistory: ClipboardHistory;
   remoteHosts: RemoteHosts;
 
   registrar: IpcRegistrar;
@@ -130,7 +136,7 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('withdrawing from the desktop', () => updater.dispose());
 
   // Areas that bring their own tools and pages.
-  const { plugins, surfaces } = createPluginServices();
+  const { plugins, surfaces, clipboardHistory } = createPluginServices();
   ends.add('closing plugin surfaces', () => surfaces.closeAll());
   ends.add('ending the back ends', () => plugins.disposeAll());
   const agentExtensions = createAgentExtensions();
@@ -176,8 +182,7 @@ export function buildParts(foundation: Foundation): Parts {
 
   // What a turn needs: a model, a key, instructions, tools.
   const workspace = createCurrentWorkspace({ backends, plugins, surfaces });
-  const composer = createComposer({ logger, backends });
-  const builtinSkills = createBuiltinSkills();
+  const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
   const sessionProjects = new Map<string, string>();
   const modelsDevCatalog = new ModelsDevCatalog({
     catalogPath: join(files.resourcesPath, 'models', 'catalog.json'),
@@ -199,6 +204,13 @@ export function buildParts(foundation: Foundation): Parts {
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+  });
+  const composer = createComposer({
+    logger,
+    listSkills: launch.listSkills,
+    plugins,
+    pluginActiveInProject: workspace.pluginActiveInProject,
+    agentExtensions,
   });
   const equipSidecar = createSidecarEquipment({
     backends,
@@ -291,6 +303,7 @@ export function buildParts(foundation: Foundation): Parts {
     scheduledRunner,
     account,
     plugins,
+    clipboardHistory,
     remoteHosts,
     registrar,
     invokeInternal,

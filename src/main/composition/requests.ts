@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
@@ -13,8 +14,16 @@ import type { Foundation } from './foundation.ts';
 import { NOT_BUILT } from './not-built.ts';
 import type { Parts } from './parts.ts';
 
+/** What is worked on from the start: in a development build, the application itself. */
+function seedWorkspacePath({ env, isDevelopmentBuild, files }: Foundation): string | undefined {
+  const { WEXA_DESKTOP_SEED_WORKSPACE, WEXA_DESKTOP_WORKSPACE } = env;
+  const sources = isDevelopmentBuild ? dirname(files.resourcesPath) : undefined;
+  return WEXA_DESKTOP_SEED_WORKSPACE ?? WEXA_DESKTOP_WORKSPACE ?? sources;
+}
+
 /** Has every area register the requests that it answers. */
-export function registerRequests({ shell, dataDir, logger }: Foundation, parts: Parts): void {
+export function registerRequests(foundation: Foundation, parts: Parts): void {
+  const { shell, dataDir, logger } = foundation;
   const { registrar, backends, state, events, sendToRenderer, safeOpenExternal } = parts;
   const { lifecycle, updater, network, workspace, composer, launch, turns } = parts;
   const { coordination, persistenceOutbox, chat } = turns;
@@ -82,6 +91,8 @@ export function registerRequests({ shell, dataDir, logger }: Foundation, parts: 
     network,
     sendToRenderer,
     ends: parts.ends,
+    clipboardHistory: parts.clipboardHistory,
+    seedWorkspacePath: seedWorkspacePath(foundation),
     groups: workspace.groups,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
     setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,

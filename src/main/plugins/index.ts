@@ -1,6 +1,7 @@
 import type { HostProxy } from '#main/children';
 import { notAvailableYet } from '#main/core';
 import type { ShellWindow } from '#platform';
+import type { PastedFile } from '#shared/ipc';
 import type {
   ExtensionCommand,
   ExtensionDiagnostic,
@@ -21,6 +22,14 @@ export interface PluginTool {
   /** Values of the argument "action" that change nothing. */
   planSafeActions?: string[];
   execute(args: unknown, context: object): Promise<unknown>;
+}
+
+/** What a plugin has the user call up, by "/" and its id. */
+export interface PluginCommand {
+  id: string;
+  pluginId: string;
+  title: string;
+  category?: string;
 }
 
 export interface PluginTheme {
@@ -48,6 +57,7 @@ export interface PluginAgentExtension {
 /** The loaded plugins, each in a process of its own. */
 export interface PluginRuntime {
   listLoaded(): { id: string; path: string; manifest: { id: string; name: string } }[];
+  getCommands(): PluginCommand[];
   getTools(): PluginTool[];
   getSkills(): PluginSkill[];
   getThemes(): PluginTheme[];
@@ -79,11 +89,28 @@ export interface PluginSurfaces {
   closeAll(): Promise<void>;
 }
 
-/** Until plugins can be loaded, there are none, and loading one says so. */
-export function createPluginServices(): { plugins: PluginRuntime; surfaces: PluginSurfaces } {
+/** What was pasted lately, for plugins that may read it. */
+export interface ClipboardHistory {
+  recordText(text: string): void;
+  /** Takes the pictures among them, and the texts that only became files for their length. */
+  recordFiles(files: readonly PastedFile[]): void;
+}
+
+export interface PluginServices {
+  plugins: PluginRuntime;
+  surfaces: PluginSurfaces;
+  clipboardHistory: ClipboardHistory;
+}
+
+/**
+ * Until plugins can be loaded, there are none, and loading one says so. What is pasted is not kept
+ * either: nobody could read it.
+ */
+export function createPluginServices(): PluginServices {
   return {
     plugins: {
       listLoaded: () => [],
+      getCommands: () => [],
       getTools: () => [],
       getSkills: () => [],
       getThemes: () => [],
@@ -99,6 +126,7 @@ export function createPluginServices(): { plugins: PluginRuntime; surfaces: Plug
       disposeAll: async () => {},
     },
     surfaces: { setWindow() {}, broadcast() {}, closeAll: async () => {} },
+    clipboardHistory: { recordText() {}, recordFiles() {} },
   };
 }
 

@@ -1,13 +1,18 @@
-import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
+import type { AgentExtensionBridge, PluginCommand, PluginRuntime } from '#main/plugins';
 import { expandSlashInvocation, loadComposerTemplates } from '#main/prompts';
-import type { ComposerCommand } from '#shared/composer';
+import { type ComposerCommand, trustedExtensionCommandId } from '#shared/composer';
+import type { ExtensionCommand, LaunchSkill } from '#shared/sidecar';
 
 type Templates = Awaited<ReturnType<typeof loadComposerTemplates>>['templates'];
 
 export interface ComposerOptions {
   logger: Pick<Logger, 'app'>;
-  backends: Pick<Backends, 'host'>;
+  /** The skills that hold in a project; without one, those that hold everywhere. */
+  listSkills(projectPath?: string): Promise<LaunchSkill[]>;
+  plugins: Pick<PluginRuntime, 'getCommands'>;
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  agentExtensions: Pick<AgentExtensionBridge, 'allCommands'>;
   loadTemplates?: typeof loadComposerTemplates;
 }
 
@@ -26,6 +31,48 @@ const BUILTIN_COMMANDS: ComposerCommand[] = [
   id,
 }));
 
+const commandOfTemplate = ({
+  name,
+  description,
+  argumentHint,
+  source,
+}: Templates[number]): ComposerCommand => ({
+  name,
+  kind: 'template',
+  title: name,
+  ...(description && { description }),
+  ...(argumentHint && { argumentHint }),
+  source,
+});
+
+const commandOfPlugin = ({ id, title, category }: PluginCommand): ComposerCommand => ({
+  name: id,
+  kind: 'plugin',
+  title,
+  ...(category && { description: category }),
+  id,
+});
+
+const commandOfExtension = ({
+  name,
+  description,
+  extensionLabel,
+}: ExtensionCommand): ComposerCommand => ({
+  name,
+  kind: 'extension',
+  title: `/${name}`,
+  description: description || extensionLabel,
+  id: trustedExtensionCommandId(name),
+});
+
+const commandOfSkill = ({ id, name, description }: LaunchSkill): ComposerCommand => ({
+  name: id,
+  kind: 'skill',
+  title: name,
+  ...(description && { description }),
+  skillId: id,
+});
+
 /** The composer asks with every letter behind a slash. */
 const TEMPLATES_FRESH_MS = 5000;
 
@@ -42,7 +89,10 @@ export interface Composer {
 
 export function createComposer({
   logger,
-  backends,
+  listSkills,
+  plugins,
+  pluginActiveInProject,
+  agentExtensions,
   loadTemplates = loadComposerTemplates,
 }: ComposerOptions): Composer {
   let latest: { root: string | null; readAt: number; templates: Templates } | undefined;
@@ -60,37 +110,22 @@ export function createComposer({
     return templates;
   }
 
-  /** The skills that the user has added, and that are active in the project. */
-  async function userSkills(projectPath: string | null): Promise<ComposerCommand[]> {
-    const { skills } = await backends.host().call('skills.active', { projectPath });
-    return skills.map(({ id, name, description }) => ({
-      name: id,
-      kind: 'skill',
-      title: name,
-      ...(description && { description }),
-      skillId: id,
-    }));
-  }
-
   return {
     async buildComposerCommands(root: string | null): Promise<ComposerCommand[]> {
+      const project = root ?? undefined;
       const [templates, skills] = await Promise.all([
         templatesOf(root).catch(() => []),
-        userSkills(root).catch(() => []),
+        listSkills(project).catch(() => []),
       ]);
       const commands = [
         ...BUILTIN_COMMANDS,
-        ...templates.map(
-          ({ name, description, argumentHint, source }): ComposerCommand => ({
-            name,
-            kind: 'template',
-            title: name,
-            ...(description && { description }),
-            ...(argumentHint && { argumentHint }),
-            source,
-          }),
-        ),
-        ...skills,
+        ...templates.map(commandOfTemplate),
+        ...plugins
+          .getCommands()
+          .filter(({ pluginId }) => pluginActiveInProject(pluginId, project))
+          .map(commandOfPlugin),
+        ...agentExtensions.allCommands().map(commandOfExtension),
+        ...skills.map(commandOfSkill),
       ];
       const names = commands.map(({ name }) => name);
       return commands.filter(({ name }, index) => names.indexOf(name) === index);

@@ -6,6 +6,7 @@ import {
   type MainWindowState,
   stripWinLongPrefix,
 } from '#main/core';
+import type { ClipboardHistory } from '#main/plugins';
 import type { Dialogs, RequestSender, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import { trimmed } from '#shared/values';
@@ -37,6 +38,7 @@ export interface FileCommandOptions {
   dataDir: string;
   groups: Pick<ProjectGroups, 'workspaceRootsFor' | 'projectFolderPaths'>;
   getCurrentWorkspacePath(): string | null;
+  clipboardHistory: ClipboardHistory;
 }
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
@@ -48,7 +50,8 @@ const IMAGES = {
 
 /** Answers what pages ask of files: to show them, to find them, and to add them to a prompt. */
 export function registerFileCommands(options: FileCommandOptions): void {
-  const { registrar, backends, dialogs, system, state, dataDir, groups } = options;
+  const { registrar, backends, dialogs, system, state, dataDir, groups, clipboardHistory } =
+    options;
   const openFile = createFileOpener({ dialogs, system, state, dataDir });
   const attachments = join(dataDir, 'attachments');
 
@@ -169,6 +172,14 @@ export function registerFileCommands(options: FileCommandOptions): void {
     registrar.assertMainWindowSender(sender);
     const id = await requireSession(sessionId);
     if (!Array.isArray(files)) throw invalid('files must be an array');
-    return { files: await saveComposerPasteFiles(dataDir, id, files) };
+    const saved = await saveComposerPasteFiles(dataDir, id, files);
+    clipboardHistory.recordFiles(files);
+    return { files: saved };
+  });
+  registrar.handleWithEvent('clipboardRecordPaste', (sender, { text }) => {
+    registrar.assertMainWindowSender(sender);
+    if (typeof text !== 'string') throw invalid('text must be a string');
+    clipboardHistory.recordText(text);
+    return { ok: true };
   });
 }

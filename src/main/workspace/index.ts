@@ -1,5 +1,4 @@
 export { type Composer, createComposer } from './composer.ts';
-export { resolveRealPathForCreateWithinRoot } from './files/paths-within-root.ts';
 export { resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups, type ProjectGroups } from './project-groups.ts';

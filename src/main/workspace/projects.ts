@@ -1,5 +1,4 @@
 import { resolve } from 'node:path';
-import process from 'node:process';
 import { type Backends, stripWinLongPrefix } from '#main/core';
 import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
@@ -20,6 +19,8 @@ export interface ProjectCommandOptions {
   /** Also tells plugins. */
   setCurrentWorkspacePath(path: string | null): void;
   groups: Pick<ProjectGroups, 'rememberProjectGroups' | 'refreshProjectGroups'>;
+  /** The project to begin with where there is none. */
+  seedWorkspacePath?: string | undefined;
 }
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
@@ -28,7 +29,7 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 export function createProjectCommands(options: ProjectCommandOptions) {
   const { backends, system, getCurrentWorkspacePath, setCurrentWorkspacePath, groups } = options;
   const { host } = backends;
-  const { pickFolders } = options;
+  const { pickFolders, seedWorkspacePath } = options;
 
   async function set(path: string) {
     const { workspace } = await host().call('workspace.set', { path });
@@ -42,16 +43,10 @@ export function createProjectCommands(options: ProjectCommandOptions) {
     return answer;
   }
 
-  /** Where there is no project yet, the one that the application was started for. */
   async function seedWorkspace() {
-    const { WEXA_DESKTOP_SEED_WORKSPACE, WEXA_DESKTOP_WORKSPACE } = process.env;
-    const path = WEXA_DESKTOP_SEED_WORKSPACE || WEXA_DESKTOP_WORKSPACE;
-    const answer =
-      path &&
-      (await host()
-        .call('workspace.set', { path })
-        .catch(() => undefined));
-    return answer ? answer.workspace : undefined;
+    if (!seedWorkspacePath) return undefined;
+    const setting = host().call('workspace.set', { path: seedWorkspacePath });
+    return (await setting.catch(() => undefined))?.workspace;
   }
 
   return {

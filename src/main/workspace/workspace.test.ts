@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { createAgentExtensions, createPluginServices } from '#main/plugins';
 import type { ShellWindow } from '#platform';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
@@ -13,6 +14,15 @@ beforeEach(() => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
 });
 
+const SKILLS = [
+  { id: 'draw', name: 'Drawing', description: '' },
+  { id: 'review', name: 'Hidden', description: '' },
+];
+const PLUGIN_COMMANDS = [
+  { id: 'notes.open', pluginId: 'notes', title: 'Open notes' },
+  { id: 'other', pluginId: 'elsewhere', title: 'Not here' },
+];
+
 function setUp() {
   const host = createFakeHost({
     'workspace.get': {},
@@ -22,12 +32,6 @@ function setUp() {
     'projects.remove': { removed: true, sessionsRemoved: 2 },
     'project.groups.list': { groups: [] },
     'project.group.create': () => ({ group: {} }),
-    'skills.active': {
-      skills: [
-        { id: 'draw', name: 'Drawing', path: '/draw' },
-        { id: 'review', name: 'Hidden', path: '/review' },
-      ],
-    },
   });
   const desktop = {
     current: null as string | null,
@@ -53,7 +57,16 @@ function setUp() {
       desktop.current = path;
     },
     groups: createProjectGroups(),
-    composer: createComposer({ logger: { app: () => {} }, backends }),
+    composer: createComposer({
+      logger: { app: () => {} },
+      listSkills: async () => SKILLS,
+      plugins: { getCommands: () => PLUGIN_COMMANDS },
+      pluginActiveInProject: (id) => id !== 'elsewhere',
+      agentExtensions: {
+        allCommands: () => [{ name: 'ship', extensionLabel: 'Shipping', extensionId: 'x' }],
+      },
+    }),
+    clipboardHistory: createPluginServices().clipboardHistory,
     dataDir: folder,
   });
   return { invoke, host, desktop, open, openPath };
@@ -143,7 +156,7 @@ it('shows the folders of known projects only', async () => {
   expect(openPath.mock.calls).toEqual([[folder]]);
 });
 
-it('offers built-in commands, the templates of a project and skills, the first of each name', async () => {
+it('offers the commands of everybody in a project, the first of each name', async () => {
   const prompts = join(folder, '.wexa/prompts');
   mkdirSync(prompts, { recursive: true });
   const review = '---\ndescription: Looks at it\nargument-hint: "[file]"\n---\nReview $1.';
@@ -161,7 +174,15 @@ it('offers built-in commands, the templates of a project and skills, the first o
     argumentHint: '[file]',
     source: 'project',
   });
-  expect(commands.filter(({ kind }) => kind === 'skill')).toEqual([
+  expect(commands.slice(-3)).toEqual([
+    { name: 'notes.open', kind: 'plugin', title: 'Open notes', id: 'notes.open' },
+    {
+      name: 'ship',
+      kind: 'extension',
+      title: '/ship',
+      description: 'Shipping',
+      id: 'extension:ship',
+    },
     { name: 'draw', kind: 'skill', title: 'Drawing', skillId: 'draw' },
   ]);
 });
@@ -174,7 +195,10 @@ it('reads the templates of a project again after a while, and tells what is wron
   const loadTemplates = vi.fn(async () => ({ templates: [template], diagnostics: ['broken'] }));
   const composer = createComposer({
     logger: { app },
-    backends: fakeBackends(() => null),
+    listSkills: async () => [],
+    plugins: createPluginServices().plugins,
+    pluginActiveInProject: () => true,
+    agentExtensions: createAgentExtensions(),
     loadTemplates,
   });
   await composer.buildComposerCommands('/a');

@@ -72,7 +72,7 @@ function setUp(
           ? { id, name: 'Mine', body: 'Do it.', location: '/skills/mine/SKILL.md' }
           : undefined,
     },
-    builtinSkills: createBuiltinSkills(),
+    builtinSkills: createBuiltinSkills('/nowhere'),
     agentExtensions: createAgentExtensions(),
     plugins: { ...createPluginServices().plugins, broadcastEvent, ...plugins },
     sessionProjects: new Map([['s', '/work']]),

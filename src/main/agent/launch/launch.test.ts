@@ -79,7 +79,7 @@ function setUp(
     instructions,
     userMcp: { ...createUserMcpRuntime(), toolsForProject },
     plugins: { ...createPluginServices().plugins, ...plugins },
-    builtinSkills: createBuiltinSkills(),
+    builtinSkills: createBuiltinSkills('/nowhere'),
     sessionProjects,
     pluginActiveInProject: (id) => id !== 'elsewhere',
     getCurrentWorkspacePath: () => '/window',

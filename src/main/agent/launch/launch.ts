@@ -56,6 +56,8 @@ export interface SessionLaunchRuntime extends UserExtensions {
   resolveEffectiveCommandShell(): ReturnType<typeof resolveEffectiveCommandShell>;
   /** The model that a session talks to now. */
   resolveChatModel: ResolveChatModel;
+  /** Those that hold in a project, or everywhere: the application's, those of plugins, the user's. */
+  listSkills(projectPath?: string): Promise<LaunchSkill[]>;
   /** All that a turn needs. Fails with a code when the session cannot run one as it is set up. */
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
 }
@@ -71,7 +73,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
     effectiveModel,
   });
 
-  async function skillsOf(projectPath: string | undefined): Promise<LaunchSkill[]> {
+  async function listSkills(projectPath?: string): Promise<LaunchSkill[]> {
     const pluginPaths = plugins.listLoaded().map(({ path }) => path);
     const found = [
       ...(await builtinSkills.list({ workspacePath: projectPath, pluginPaths })),
@@ -116,7 +118,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
     const [chain, customSystemPrompt, pluginSkills, pluginTools, catalog] = await Promise.all([
       instructions.loadInstructionChain(projectPath),
       instructions.loadCustomSystemPrompt(projectPath),
-      skillsOf(projectPath),
+      listSkills(projectPath),
       toolsOf(projectPath),
       subagentsOf(projectPath),
     ]);
@@ -175,6 +177,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
     ...extensions,
     resolveEffectiveCommandShell: async () => resolveEffectiveCommandShell(backends.host()),
     resolveChatModel,
+    listSkills,
     resolveAgentRuntimeLaunch,
   };
 }
