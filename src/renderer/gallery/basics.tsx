@@ -5,7 +5,7 @@ import {
   FieldError,
   Input,
   SegmentedControl,
-  SelectMenu,
+  SettingsMenuSelect,
   SettingsRow,
   SettingsToggle,
   type Status,
@@ -152,7 +152,7 @@ function SettingSamples() {
         />
       </SettingsRow>
       <SettingsRow title="Theme">
-        <SelectMenu label="Theme" value={theme} options={THEMES} onChange={setTheme} />
+        <SettingsMenuSelect label="Theme" value={theme} options={THEMES} onChange={setTheme} />
       </SettingsRow>
     </>
   );

@@ -20,7 +20,7 @@ import {
   RoutePending,
   SegmentedControl,
   Select,
-  SelectMenu,
+  SettingsMenuSelect,
   SettingsToggle,
   Skeleton,
   Spinner,
@@ -209,8 +209,14 @@ function Choices() {
         />
       </Section>
       <Section title="Select, tabs">
-        <SelectMenu label="Mode" value={mode} options={MODES} onChange={setMode} />
-        <SelectMenu label="Locked" value="plan" options={MODES} onChange={nothing} disabled />
+        <SettingsMenuSelect label="Mode" value={mode} options={MODES} onChange={setMode} />
+        <SettingsMenuSelect
+          label="Locked"
+          value="plan"
+          options={MODES}
+          onChange={nothing}
+          disabled
+        />
         <TabBar
           label="Panel"
           active={tab}

@@ -10,7 +10,7 @@ import {
   PickList,
   SearchField,
   SegmentedControl,
-  SelectMenu,
+  SettingsMenuSelect,
   StatusMark,
   TabBar,
   usePickList,
@@ -76,7 +76,12 @@ function FormDialog({ onClose }: { onClose(): void }) {
         <Input defaultValue="not-a-key" />
       </Field>
       <Field label="API format">
-        <SelectMenu label="API format" value={format} options={FORMATS} onChange={setFormat} />
+        <SettingsMenuSelect
+          label="API format"
+          value={format}
+          options={FORMATS}
+          onChange={setFormat}
+        />
       </Field>
       <DialogBody>Models from this service</DialogBody>
     </Dialog>

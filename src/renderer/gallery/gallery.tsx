@@ -1,6 +1,6 @@
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
-import { installScrollMarker, SegmentedControl, SelectMenu } from '#renderer/kit';
+import { installScrollMarker, SegmentedControl, SettingsMenuSelect } from '#renderer/kit';
 import { ChatWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
@@ -79,13 +79,13 @@ function Shelf() {
           options={optionsOf(SCALES)}
           onChange={setScale}
         />
-        <SelectMenu
+        <SettingsMenuSelect
           label="Palette"
           value={palette}
           options={optionsOf(PALETTE_IDS)}
           onChange={setPalette}
         />
-        <SelectMenu
+        <SettingsMenuSelect
           label="Language"
           value={language}
           options={supportedLocales.map(({ id, nativeName }) => ({ value: id, label: nativeName }))}

@@ -10,7 +10,7 @@ import {
   Menu,
   MenuItem,
   MenuSeparator,
-  SelectMenu,
+  SettingsMenuSelect,
   type Toast,
   ToastList,
   Tooltip,
@@ -70,7 +70,7 @@ function ContextUsage() {
         <dd>78k</dd>
         <dt>Window</dt>
         <dd>
-          <SelectMenu label="Window" value={size} options={WINDOWS} onChange={setSize} />
+          <SettingsMenuSelect label="Window" value={size} options={WINDOWS} onChange={setSize} />
         </dd>
       </dl>
       <Button id="compact" variant="ghost" size="sm" onClick={() => setAsking(true)}>
@@ -195,7 +195,12 @@ export function Overlays() {
           <Field label="Name">
             <Input defaultValue="Keep the outbox in order" />
           </Field>
-          <SelectMenu label="Project" value={project} options={PROJECTS} onChange={setProject} />
+          <SettingsMenuSelect
+            label="Project"
+            value={project}
+            options={PROJECTS}
+            onChange={setProject}
+          />
           <DialogActions>
             <Button variant="ghost" onClick={() => setNaming(false)}>
               Cancel

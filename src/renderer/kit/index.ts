@@ -103,9 +103,6 @@ export {
   MenuItem,
   type MenuItemProps,
   MenuSeparator,
-  SelectMenu,
-  type SelectMenuProps,
-  type SelectOption,
 } from './menu.tsx';
 export * from './named-icons.ts';
 export { useNearWindow } from './near-window.ts';
@@ -147,6 +144,11 @@ export { usePressGuard } from './press-guard.ts';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
 export { SearchField, type SearchFieldProps } from './search-field.tsx';
+export {
+  type SelectOption,
+  SettingsMenuSelect,
+  type SettingsMenuSelectProps,
+} from './settings-menu-select.tsx';
 export {
   SettingsCard,
   type SettingsCardProps,

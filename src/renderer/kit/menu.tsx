@@ -1,7 +1,7 @@
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { useState } from 'react';
 import { joinClassNames } from './elements.ts';
-import { CheckIcon, ChevronDownIcon, type Icon } from './icons.tsx';
+import { CheckIcon, type Icon } from './icons.tsx';
 import { moveFocusByKey } from './list-keys.ts';
 import { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
 
@@ -87,87 +87,10 @@ export function Menu({ trigger, children, onMenuKeyDown, ...popup }: MenuProps) 
 }
 
 /** Tab leaves a menu for where its trigger stands. */
-function closingWithTab(close: () => void) {
+export function closingWithTab(close: () => void) {
   return (event: KeyboardEvent<HTMLDivElement>) => {
     if (moveFocusByKey(event) || event.key !== 'Tab') return;
     event.preventDefault();
     close();
   };
-}
-
-export interface SelectOption<Value extends string> {
-  value: Value;
-  label: string;
-  hint?: string;
-  trailing?: string;
-  icon?: Icon;
-  disabled?: boolean;
-}
-
-export interface SelectMenuProps<Value extends string> {
-  value: Value;
-  options: readonly SelectOption<Value>[];
-  onChange(value: NoInfer<Value>): void;
-  /** The accessible name. */
-  label: string;
-  disabled?: boolean;
-  className?: string;
-}
-
-/** One choice of several, for where the native select is too plain: icons, hints, long lists. */
-export function SelectMenu<Value extends string>(props: SelectMenuProps<Value>) {
-  const { value, options, onChange, label, disabled, className } = props;
-  const [isOpen, setOpen] = useState(false);
-  const current = options.find((option) => option.value === value);
-  const close = () => setOpen(false);
-  const choose = (next: Value) => {
-    close();
-    if (next !== value) onChange(next);
-  };
-  const openByArrow = (event: KeyboardEvent) => {
-    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
-    event.preventDefault();
-    setOpen(true);
-  };
-  return (
-    <ListboxPopup
-      open={isOpen}
-      onClose={close}
-      label={label}
-      className={className}
-      onMenuKeyDown={closingWithTab(close)}
-      trigger={(ref) => (
-        <button
-          ref={ref}
-          type="button"
-          className="select-menu-trigger"
-          aria-haspopup="listbox"
-          aria-expanded={isOpen}
-          aria-label={`${label}: ${current?.label ?? value}`}
-          disabled={disabled}
-          onClick={() => setOpen(!isOpen)}
-          onKeyDown={openByArrow}
-        >
-          {current?.icon && <current.icon />}
-          <span className="truncate">{current?.label ?? value}</span>
-          <ChevronDownIcon size={14} />
-        </button>
-      )}
-    >
-      {options.map((option) => (
-        <MenuItem
-          key={option.value}
-          role="option"
-          icon={option.icon}
-          hint={option.hint}
-          trailing={option.trailing}
-          checked={option.value === value}
-          disabled={option.disabled}
-          onClick={() => choose(option.value)}
-        >
-          {option.label}
-        </MenuItem>
-      ))}
-    </ListboxPopup>
-  );
 }

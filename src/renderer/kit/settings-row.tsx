@@ -45,7 +45,7 @@ export function SettingsRow({ title, description, detail, problem, children }: S
     <div className="settings-row">
       <div className="settings-row-copy">
         <div className="settings-row-title">
-          {title}
+          <span className="settings-row-name">{title}</span>
           {description && <HelpIcon label={description} />}
         </div>
         {detail && <div className="settings-row-detail">{detail}</div>}

@@ -1,7 +1,7 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { PermissionModeMenu } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
-import { Button, EditIcon, FolderIcon, SelectMenu } from '#renderer/kit';
+import { Button, EditIcon, FolderIcon, SettingsMenuSelect } from '#renderer/kit';
 import { normalizeWorkspacePath, projectDisplayName, useAppStore } from '#renderer/store';
 import type { ScheduledTask, ScheduledTaskInput, Workspace } from '#shared/host';
 import type { TextKey } from '#shared/texts';
@@ -50,7 +50,8 @@ function ProjectSelect(props: {
   const options = projectOptions([value, current], projects);
   const none = { value: '', label: t('settings.noProjects'), icon: FolderIcon, disabled: true };
   return (
-    <SelectMenu
+    <SettingsMenuSelect
+      align="start"
       className="task-form-project"
       label={t('settings.selectProject')}
       value={value}
@@ -175,7 +176,8 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
       </div>
       <div className="task-form-times">
         <Labelled label={t('scheduled.cadence')}>
-          <SelectMenu
+          <SettingsMenuSelect
+            align="start"
             label={t('scheduled.cadence')}
             value={cadence as string}
             options={optionsOf(CADENCE_KEYS, t)}
@@ -185,7 +187,8 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
         </Labelled>
         {isAtTime && (
           <Labelled label={t('scheduled.time')}>
-            <SelectMenu
+            <SettingsMenuSelect
+              align="start"
               label={t('scheduled.time')}
               value={time}
               options={times}

@@ -37,7 +37,7 @@ export function WeekdayPicker({ value, disabled, onChange }: WeekdayPickerProps)
         <button
           ref={ref}
           type="button"
-          className="select-menu-trigger"
+          className="settings-menu-select-trigger"
           aria-haspopup="dialog"
           aria-expanded={isOpen}
           aria-label={label}

@@ -1,2 +1,3 @@
-export { type SettingsSection, visibleSettingsSections } from './sections.ts';
+export { visibleSettingsSections } from './panes.tsx';
+export type { SettingsSection } from './sections.ts';
 export { SettingsPage } from './settings-page.tsx';

@@ -284,11 +284,3 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     ],
   },
 ];
-
-/** Whose pages stand. The others are listed nowhere until theirs do. */
-const STANDING = ['general'];
-
-export const visibleSettingsSections = (developerMode: boolean): readonly SettingsSection[] =>
-  SETTINGS_SECTIONS.filter(
-    ({ id, developerOnly }) => STANDING.includes(id) && (developerMode || !developerOnly),
-  );

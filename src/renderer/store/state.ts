@@ -16,6 +16,7 @@ import type { PluginRecord, PluginTheme, PluginView, RequestAnswer } from '#shar
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { SessionMeta, SessionOutcome, SessionSort } from '#shared/sessions';
 import type { AppSettings } from '#shared/settings';
+import type { TextKey } from '#shared/texts';
 import type { DraftText } from './drafts/records.ts';
 
 /** A session as the lists show it, with the user's marks on it. */
@@ -250,7 +251,7 @@ export interface AppState extends SessionState {
 
   page: Page;
   settingsTab: string;
-  settingsAnchor: string | null;
+  settingsAnchor: TextKey | null;
   /** Raised by every request for a tab, so that the same one can be asked for again. */
   settingsTabNonce: number;
   navStack: NavEntry[];

@@ -1,11 +1,12 @@
 import type { PermissionDecision } from '#shared/chat';
 import type { RequestAnswer, RequestArgs } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
 import type { Page, ToastAction, ToastVariant, TranscriptFocus } from '../state.ts';
 
 export interface NavigationActions {
   setPage(page: Page, options?: { record?: boolean }): void;
   setSettingsTab(tab: string): void;
-  setSettingsAnchor(anchor: string | null): void;
+  setSettingsAnchor(anchor: TextKey | null): void;
   canNavBack(): boolean;
   canNavForward(): boolean;
   navBack(): void;

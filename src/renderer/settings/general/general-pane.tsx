@@ -1,15 +1,12 @@
 import { useTranslator } from '#renderer/foundation';
 import {
   SegmentedControl,
-  SelectMenu,
   SettingsCard,
+  SettingsMenuSelect,
   SettingsRow,
   Swatches,
-  useKeptValue,
 } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
 import {
-  type AppSettings,
   DEFAULT_PALETTE_ID,
   FONT_SCALE_PRESETS,
   isPaletteId,
@@ -17,6 +14,7 @@ import {
   resolveFontScale,
 } from '#shared/settings';
 import type { TextKey } from '#shared/texts';
+import { useSetting } from '../use-setting.ts';
 
 const THEMES = {
   system: 'settings.themeSystem',
@@ -41,13 +39,6 @@ const SIZES = {
   xl: 'settings.fontSizeXl',
 } as const;
 
-/** A setting that is in force as soon as it is chosen. */
-function useSetting<Name extends keyof AppSettings>(name: Name) {
-  const stored = useAppStore((state) => state.settings?.[name]);
-  const { saveSettings } = useAppStore.getState();
-  return useKeptValue(stored, (value) => saveSettings({ [name]: value }));
-}
-
 function optionsOf<Value extends string>(
   texts: Record<Value, TextKey>,
   t: (key: TextKey) => string,
@@ -55,7 +46,7 @@ function optionsOf<Value extends string>(
   return (Object.keys(texts) as Value[]).map((value) => ({ value, label: t(texts[value]) }));
 }
 
-export function GeneralSettings() {
+export function GeneralPane() {
   const { t } = useTranslator();
   const theme = useSetting('theme');
   const palette = useSetting('palette');
@@ -73,7 +64,7 @@ export function GeneralSettings() {
         description={t('settings.themeDesc')}
         problem={theme.problem}
       >
-        <SelectMenu
+        <SettingsMenuSelect
           label={t('settings.theme')}
           value={(theme.value ?? 'system') as keyof typeof THEMES}
           options={optionsOf(THEMES, t)}

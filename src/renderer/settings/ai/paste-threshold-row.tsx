@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Input, SettingsRow } from '#renderer/kit';
+import {
+  MAX_LARGE_PASTE_THRESHOLD,
+  MIN_LARGE_PASTE_THRESHOLD,
+  normalizeLargePasteThreshold,
+} from '#shared/settings';
+import { useSetting } from '../use-setting.ts';
+
+/** How long a pasted text may be before it becomes a file. Saved when the field is left. */
+export function PasteThresholdRow() {
+  const { t } = useTranslator();
+  const { value, problem, change } = useSetting('largePasteThreshold', () =>
+    t('settings.largePasteThresholdSaveError'),
+  );
+  const current = normalizeLargePasteThreshold(value);
+  /** What was typed and is not kept yet. */
+  const [draft, setDraft] = useState<string>();
+  const commit = async () => {
+    if (draft === undefined) return;
+    const typed = Number(draft);
+    const next = normalizeLargePasteThreshold(typed) === typed ? typed : current;
+    const isKept = (next === current && !problem) || (await change(next));
+    if (isKept) setDraft((latest) => (latest === draft ? undefined : latest));
+  };
+  return (
+    <SettingsRow
+      title={t('settings.largePasteThreshold')}
+      description={t('settings.largePasteThresholdDesc')}
+      problem={problem}
+    >
+      <Input
+        type="number"
+        inputMode="numeric"
+        className="settings-number"
+        aria-label={t('settings.largePasteThreshold')}
+        aria-invalid={problem !== undefined}
+        min={MIN_LARGE_PASTE_THRESHOLD}
+        max={MAX_LARGE_PASTE_THRESHOLD}
+        step={1}
+        value={draft ?? current}
+        onChange={(event) => setDraft(event.target.value)}
+        onBlur={commit}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      />
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,82 @@
+import { ArrowLeft } from 'lucide-react';
+import { useState } from 'react';
+import { useWindowState } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { Badge, SearchField, scaledIcon } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { PANES } from './panes.tsx';
+import { SETTINGS_GROUP_LABEL_KEYS, type SettingsSection } from './sections.ts';
+
+const BackIcon = scaledIcon(ArrowLeft);
+const GROUPS = Object.keys(SETTINGS_GROUP_LABEL_KEYS) as SettingsSection['group'][];
+
+function Item({ section, isCurrent }: { section: SettingsSection; isCurrent: boolean }) {
+  const { t } = useTranslator();
+  const { id, labelKey, experimentalBadgeKey } = section;
+  const SectionIcon = PANES[id]?.icon;
+  return (
+    <button
+      type="button"
+      className="settings-nav-item"
+      aria-current={isCurrent ? 'page' : undefined}
+      onClick={() => useAppStore.getState().setSettingsTab(id)}
+    >
+      {SectionIcon && <SectionIcon size={15} />}
+      <span className="truncate">{t(labelKey)}</span>
+      {experimentalBadgeKey && <Badge tone="warning">{t(experimentalBadgeKey)}</Badge>}
+    </button>
+  );
+}
+
+export interface SettingsNavigationProps {
+  sections: readonly SettingsSection[];
+  current: string | undefined;
+  onLeave(): void;
+}
+
+/** The sections, and a search for those whose name or content holds the words. */
+export function SettingsNavigation({ sections, current, onLeave }: SettingsNavigationProps) {
+  const { t } = useTranslator();
+  const width = useWindowState((state) => state.sidebarWidth);
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLocaleLowerCase();
+  const found = sections.filter(({ labelKey, keywordKeys }) =>
+    [labelKey, ...keywordKeys].some((key) => t(key).toLocaleLowerCase().includes(wanted)),
+  );
+  return (
+    <nav className="settings-nav" style={{ width }} aria-label={t('nav.settings')}>
+      <div className="settings-nav-search">
+        <SearchField
+          label={t('settings.search')}
+          placeholder={t('settings.searchPlaceholder')}
+          autoFocus
+          value={query}
+          onChange={setQuery}
+        />
+      </div>
+      <div className="settings-nav-list">
+        {GROUPS.map((group) => {
+          const members = found.filter((section) => section.group === group);
+          if (members.length === 0) return null;
+          return (
+            <section key={group}>
+              <h2>{t(SETTINGS_GROUP_LABEL_KEYS[group])}</h2>
+              {members.map((section) => (
+                <Item key={section.id} section={section} isCurrent={section.id === current} />
+              ))}
+            </section>
+          );
+        })}
+        {found.length === 0 && (
+          <p className="settings-nav-empty" role="status">
+            {t('settings.noResults')}
+          </p>
+        )}
+      </div>
+      <button type="button" className="settings-nav-item" data-nav="back-to-app" onClick={onLeave}>
+        <BackIcon size={15} />
+        {t('settings.backToApp')}
+      </button>
+    </nav>
+  );
+}

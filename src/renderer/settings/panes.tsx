@@ -1,0 +1,30 @@
+import { MessagesSquare, SlidersHorizontal } from 'lucide-react';
+import { type ComponentType, lazy } from 'react';
+import { type Icon, scaledIcon } from '#renderer/kit';
+import { GeneralPane } from './general/general-pane.tsx';
+import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
+
+export interface SettingsPane {
+  icon: Icon;
+  content: ComponentType;
+  /** What it does while the settings can't be read: it waits for them, or stands without them. */
+  withoutSettings?: 'waits' | 'stands';
+}
+
+/** Fetches a pane the first time that it is shown. */
+const later = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
+
+/** The panes by their section. A section is listed, here and in the search, once it has one. */
+export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
+  general: { icon: scaledIcon(SlidersHorizontal), content: GeneralPane, withoutSettings: 'waits' },
+  ai: {
+    icon: scaledIcon(MessagesSquare),
+    content: later(async () => (await import('./ai/ai-pane.tsx')).AiPane),
+    withoutSettings: 'waits',
+  },
+};
+
+export const visibleSettingsSections = (developerMode: boolean): readonly SettingsSection[] =>
+  SETTINGS_SECTIONS.filter(
+    ({ id, developerOnly }) => PANES[id] !== undefined && (developerMode || !developerOnly),
+  );
