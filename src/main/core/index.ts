@@ -6,6 +6,7 @@ export * from './events.ts';
 export * from './later.ts';
 export * from './paths.ts';
 export * from './push.ts';
+export * from './read-text.ts';
 export * from './registrar.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';

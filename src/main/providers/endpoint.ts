@@ -1,3 +1,4 @@
+import { readText } from '#main/core';
 import { APP_NAME, APP_VERSION } from '#shared/app';
 import { THINKING_LEVELS } from '#shared/chat';
 import { modelFailure } from '#shared/model-requests';
@@ -15,18 +16,6 @@ export interface Endpoint {
 }
 
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
-
-/** The body as text, cut off as soon as it is longer than it may be. */
-export async function readText(response: Response, maxBytes: number): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength;
-    if (size > maxBytes) throw new Error('The answer is too long');
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks).toString('utf8');
-}
 
 /** Asks for the list of models. The key goes to this address and, by no redirect, to any other. */
 export function requestModels(endpoint: Endpoint, timeoutMs: number): Promise<Response> {

@@ -1,7 +1,7 @@
+import { readText } from '#main/core';
 import type { PlatformTokenUsage } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { record } from '#shared/values';
-import { readText } from './endpoint.ts';
 
 const TIMEOUT_MS = 15_000;
 const MAX_ANSWER_BYTES = 1024 * 1024;

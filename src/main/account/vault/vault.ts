@@ -1,0 +1,120 @@
+import type { Logger } from '#main/log';
+import type { HostClient } from '#shared/host';
+import type { CheckoutOrder, OrderLedger } from '../contract.ts';
+import { AccountError } from '../error.ts';
+import type { SessionStore } from '../session/http.ts';
+import { type AccountSession, validAuth } from '../session/session.ts';
+import { type KeySelection, readState, type VaultState, validOrder } from './state.ts';
+
+/** The one secret in which host-core keeps the account. */
+export const SECRET_REF = 'platform-account-v1';
+/** An account that could not be read, kept when the next one took its place. */
+const UNREADABLE_REF = `${SECRET_REF}-unreadable`;
+
+/** All that is stored of the account. What goes in and comes out are copies. */
+export interface AccountVault extends SessionStore, OrderLedger {
+  /** Whether nobody has ever signed in here. */
+  readonly isNew: boolean;
+  /** The key that the agent works with for a user. */
+  selection(userId: number): KeySelection | undefined;
+  select(userId: number, selection: KeySelection): void;
+  /** The providers that were made for keys, of all users. */
+  ownedProviderIds(): string[];
+  clearAccount(): void;
+  flush(): Promise<void>;
+}
+
+export const unavailable = () =>
+  new AccountError(
+    'account_state_unavailable',
+    'Account storage is unavailable; restart or recover encrypted account state before retrying',
+  );
+
+const EMPTY: VaultState = { version: 1, auth: null, orders: {}, selections: {} };
+
+/**
+ * Reads the account. One that is damaged counts as signed out: it stays as it is until somebody
+ * signs in again, and is set aside then. Fails only when host-core doesn't answer.
+ */
+export async function openVault(
+  host: HostClient,
+  logger: Pick<Logger, 'app'>,
+): Promise<AccountVault> {
+  const { value } = await host
+    .call('secrets.getForRuntime', { secretRef: SECRET_REF })
+    .catch(() => {
+      throw unavailable();
+    });
+  const known = value === null ? EMPTY : readState(value);
+  if (!known) logger.app('persistence', 'warn', 'the stored account cannot be read');
+  const state = structuredClone(known ?? EMPTY);
+
+  /** Nothing changes when somebody who isn't signed in signs out. */
+  let stored = JSON.stringify(state);
+  let unreadable = known ? null : value;
+  let writing: Promise<void> = Promise.resolve();
+
+  const write = async (secretRef: string, text: string) => {
+    const { ok } = await host.call('secrets.set', { secretRef, value: text });
+    if (!ok) throw unavailable();
+  };
+
+  async function storeNewest(): Promise<void> {
+    const text = JSON.stringify(state);
+    if (text === stored) return;
+    if (unreadable !== null) await write(UNREADABLE_REF, unreadable);
+    unreadable = null;
+    await write(SECRET_REF, text);
+    stored = text;
+  }
+
+  /** One write at a time. Each brings all that has changed, also what an earlier one couldn't. */
+  function persist(): Promise<void> {
+    writing = writing.catch(() => {}).then(storeNewest);
+    // Whoever needs it stored waits with `flush`.
+    writing.catch(() => {});
+    return writing;
+  }
+
+  const list = (userId: number): CheckoutOrder[] => structuredClone(state.orders[userId] ?? []);
+
+  return {
+    persistent: true,
+    isNew: value === null,
+    readAuth: () => structuredClone(state.auth),
+    writeAuth(session: AccountSession | null) {
+      if (session && !validAuth(session)) throw unavailable();
+      state.auth = structuredClone(session);
+      void persist();
+    },
+
+    list,
+    read: (userId) => list(userId)[0] ?? null,
+    write(order) {
+      if (!validOrder(order)) throw unavailable();
+      const orders = state.orders[order.userId] ?? [];
+      const index = orders.findIndex(({ id }) => id === order.id);
+      state.orders[order.userId] =
+        index < 0
+          ? [structuredClone(order), ...orders]
+          : orders.with(index, structuredClone(order));
+      void persist();
+    },
+
+    selection: (userId) => structuredClone(state.selections[userId]),
+    select(userId, selection) {
+      state.selections[userId] = structuredClone(selection);
+      void persist();
+    },
+    ownedProviderIds: () => Object.values(state.selections).map(({ providerId }) => providerId),
+
+    clearAccount() {
+      Object.assign(state, structuredClone(EMPTY));
+      void persist();
+    },
+    flush: () =>
+      persist().catch(() => {
+        throw unavailable();
+      }),
+  };
+}
