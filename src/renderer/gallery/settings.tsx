@@ -6,6 +6,7 @@ import {
   KeyRecorder,
   KeyValueRows,
   recordToPairs,
+  ScopeControl,
   SettingsCard,
   SettingsRow,
   SettingsToggle,
@@ -16,6 +17,7 @@ import {
   useKeptValue,
 } from '#renderer/kit';
 import { keybindingFromKeyboardEvent } from '#shared/keys';
+import type { ActivationScope } from '#shared/projects';
 import { PALETTE_IDS } from '#shared/settings';
 
 const LEVELS = ['omit', 'off', 'low', 'medium', 'high', 'max'];
@@ -71,6 +73,29 @@ function ServerSheet() {
         </div>
       </SideSheet>
     </>
+  );
+}
+
+/** The same item, chosen in a row and in a list. */
+function Scopes() {
+  const [enabled, setEnabled] = useState(true);
+  const [scope, setScope] = useState<ActivationScope>({ mode: 'projects', projects: ['/quay'] });
+  const shared = {
+    label: 'Logbook',
+    target: { enabled, scope },
+    currentProjectPath: '/work/harbor-times',
+    projects: [
+      { path: '/work/harbor-times', name: 'harbor-times' },
+      { path: '/work/field-notes', name: 'field-notes' },
+    ],
+    onSetEnabled: setEnabled,
+    onSetScope: setScope,
+  };
+  return (
+    <div className="stacked">
+      <ScopeControl {...shared} />
+      <ScopeControl {...shared} compact />
+    </div>
   );
 }
 
@@ -165,6 +190,10 @@ export function Settings() {
             }}
           />
         </div>
+      </section>
+      <section>
+        <h2>Where it applies</h2>
+        <Scopes />
       </section>
       <section>
         <h2>Sheet</h2>

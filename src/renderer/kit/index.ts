@@ -142,6 +142,7 @@ export {
 } from './popup-position.ts';
 export { usePressGuard } from './press-guard.ts';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
+export { ScopeControl, type ScopeControlProps } from './scope-control.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
 export { SearchField, type SearchFieldProps } from './search-field.tsx';
 export {

@@ -25,6 +25,12 @@ export function normalizeProjectPath(path: unknown): string {
   return plain;
 }
 
+/** The last part of a path: what a project is called that nobody has named. */
+export function projectFolderName(path: unknown): string {
+  const plain = normalizeProjectPath(path);
+  return plain.split('/').findLast((part) => part !== '') ?? plain;
+}
+
 const samePath = (left: string, right: string) => left.toLowerCase() === right.toLowerCase();
 
 /** Whether a folder of a scope is the project's own folder or lies above it. */
