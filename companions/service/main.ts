@@ -1,5 +1,7 @@
 // The Tessary service for development: the part of the real one that the application needs, on
 // this machine only. It ends when whoever started it closes its standard input.
+import { writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -11,11 +13,12 @@ import { readRelaySettings } from './chat/relay.ts';
 import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
 import { modelRoutes } from './models.ts';
+import { traceRoutes } from './traces.ts';
 import { updateRoutes } from './updates.ts';
 
 const { values } = parseArgs({
   options: {
-    port: { type: 'string', default: '0' },
+    port: { type: 'string' },
     'data-dir': { type: 'string', default: join(homedir(), '.tessary-service') },
   },
 });
@@ -28,6 +31,7 @@ const accounts = await createAccounts({
   developmentKey: key,
   rules: JSON.parse(process.env.TESSARY_ACCOUNT_RULES ?? '{}'),
   accessSeconds: Number(process.env.TESSARY_ACCESS_SECONDS ?? 900),
+  slowSeconds: Number(process.env.TESSARY_SLOW_SECONDS ?? 20),
   // Standard output belongs to whoever has started the service.
   tell: (message) => console.error(message),
 });
@@ -38,17 +42,27 @@ const server = createHttpServer([
     ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
   ]),
   ...accounts.routes,
+  ...traceRoutes(join(folder, 'traces.jsonl')),
   ...(await updateRoutes(join(folder, 'site'))),
 ]);
 
 const { accountFile } = accounts;
-server.listen(Number(values.port), '127.0.0.1', () => {
+// Addresses of payment pages outlive the service, so it comes back to the same port if it can.
+const portFile = join(folder, 'port');
+const lastPort = await readFile(portFile, 'utf8').catch(() => '0');
+server.on('listening', () => {
   const { port } = server.address() as AddressInfo;
+  writeFileSync(portFile, String(port));
   console.log(JSON.stringify({ url: `http://127.0.0.1:${port}`, keyFile, accountFile }));
 });
-server.on('error', (error) => {
+server.on('error', (error: NodeJS.ErrnoException) => {
+  if (error.code === 'EADDRINUSE' && values.port === undefined) {
+    server.listen(0, '127.0.0.1');
+    return;
+  }
   console.error(error.message);
   process.exit(1);
 });
+server.listen(Number(values.port ?? lastPort), '127.0.0.1');
 
 process.stdin.resume().once('close', () => process.exit(0));

@@ -11,6 +11,8 @@ export interface RunningService {
   /** Name and password of an account that has a subscription. */
   accountFile: string;
   process: ChildProcess;
+  /** What it has told the user of its accounts, and its failures. */
+  printed(): string;
   stop(): Promise<void>;
 }
 
@@ -22,10 +24,15 @@ export async function startService(
   environment: Record<string, string> = {},
 ): Promise<RunningService> {
   const child = spawn(process.execPath, [program, '--data-dir', folder], {
-    stdio: ['pipe', 'pipe', 'inherit'],
+    stdio: ['pipe', 'pipe', 'pipe'],
     env: { ...process.env, TESSARY_MODEL_SPEED: '0', ...environment },
   });
   const ended = once(child, 'exit');
+  let printed = '';
+  child.stderr.on('data', (text) => {
+    printed += text;
+    process.stderr.write(text);
+  });
   const lines = createInterface({ input: child.stdout });
   const [line] = await Promise.race([
     once(lines, 'line'),
@@ -38,6 +45,7 @@ export async function startService(
     accountFile,
     key: (await readFile(keyFile, 'utf8')).trim(),
     process: child,
+    printed: () => printed,
     async stop() {
       child.stdin.end();
       await ended;

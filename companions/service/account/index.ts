@@ -4,6 +4,8 @@ import type { Route } from '../http.ts';
 import type { KeyGate } from '../key.ts';
 import { accountRoute, Refusal } from './envelope.ts';
 import { isUsable, keyRoutes } from './keys.ts';
+import { orderRoutes } from './orders.ts';
+import { paymentPages } from './payment-page.ts';
 import {
   activeSubscriptionsOf,
   groupOf,
@@ -17,6 +19,7 @@ import { seedAccounts } from './seed.ts';
 import { createSessions } from './sessions.ts';
 import { type AccountRules, signInRoutes } from './sign-in.ts';
 import { openStore, type User } from './store.ts';
+import { textRoutes } from './texts.ts';
 
 const RULES: AccountRules = {
   register_enabled: true,
@@ -36,7 +39,10 @@ export interface AccountsOptions {
   developmentKey: string;
   /** Members of the rules that are to be others. */
   rules?: Partial<AccountRules>;
+  /** How long an access token works. */
   accessSeconds: number;
+  /** How long the slow way of paying takes, once for its page and once for the money. */
+  slowSeconds: number;
   /** Brings a message to the user, in place of an e-mail or a telephone. */
   tell(message: string): void;
 }
@@ -93,6 +99,9 @@ export async function createAccounts(options: AccountsOptions): Promise<Accounts
         },
       };
     }),
+    ...orderRoutes({ store, userOf }),
+    ...paymentPages({ store, slowSeconds: options.slowSeconds }),
+    ...textRoutes(join(folder, 'notice.md')),
     ...keyRoutes({ store, userOf }),
     accountRoute('GET', /^\/api\/usage\/token$/, ({ request }) => {
       const key = findKey(request.headers.authorization?.replace(/^Bearer /, ''));

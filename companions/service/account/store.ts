@@ -33,7 +33,7 @@ export interface Order {
   userId: number;
   planId: number;
   method: string;
-  status: 'pending' | 'success' | 'refused';
+  status: 'pending' | 'success';
   createdAt: number;
 }
 
