@@ -61,6 +61,7 @@ export function openApplication(
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
     getRouter: () => null,
+    untilStarted: () => null,
   });
   lifecycle.registerIpc(registrar);
 

@@ -18,6 +18,7 @@ export function createRequests(windows?: Windows) {
     getMainWindow: () => windows?.mainWindow ?? null,
     getLauncherWindow: () => windows?.pluginLauncherWindow ?? null,
     getRouter: () => null,
+    untilStarted: () => null,
   });
   return {
     registrar,

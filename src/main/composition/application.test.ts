@@ -55,6 +55,19 @@ it('opens its window and says what is wrong when host-core cannot start', async 
   });
 });
 
+it('shows a start that takes long in the window, whose questions wait for its end', async () => {
+  mkdirSync(join(folder, 'companions'));
+  writeFileSync(join(folder, 'companions/host-core.mjs'), 'process.stdin.resume();');
+  const shell = createMemoryShell();
+  const env = { WEXA_DESKTOP_DATA_DIR: folder, WEXA_DESKTOP_CAPTURE: '1' };
+  const application = createApplication({ shell, programs: folder, env });
+  const started = application.start();
+  await vi.waitFor(() => expect(application.state.mainWindow?.isVisible).toBe(true), 10_000);
+  expect(application.state.backendsStarting).not.toBeNull();
+  shell.application.quit();
+  await started;
+});
+
 it('opens no window for someone who quits while it starts', async () => {
   const shell = createMemoryShell();
   const env = { WEXA_DESKTOP_DATA_DIR: folder, WEXA_DESKTOP_CAPTURE: '1' };

@@ -267,6 +267,7 @@ export function buildParts(foundation: Foundation): Parts {
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
     getRouter: () => remoteHosts.router,
+    untilStarted: () => state.backendsStarting,
   });
   const scheduledRunner = createScheduledRunner({
     backends,

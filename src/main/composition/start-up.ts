@@ -9,6 +9,9 @@ import { messageOf } from '#shared/errors';
 import type { HostStatus } from '#shared/ipc';
 import { quitWithLastWindow } from './shutdown.ts';
 
+/** A start that takes longer is waited for in the window, which says how it goes. */
+const PATIENCE_MS = 3000;
+
 /** The page gets this long to listen before it is told how the start went. */
 const PAGE_SETTLE_MS = 300;
 
@@ -51,12 +54,22 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   lifecycle.installFirstApplicationMenu();
   lifecycle.prewarmPluginLauncher();
 
+  let opening: Promise<boolean> | undefined;
+  const openWindow = () => {
+    opening ??= openFirstWindow(options);
+    return opening;
+  };
+  const impatience = setTimeout(openWindow, PATIENCE_MS);
+  const boot = options.bootBackends();
+  state.backendsStarting = boot.catch(() => {});
   let bootError: unknown;
   try {
-    await options.bootBackends();
+    await boot;
   } catch (error) {
     bootError = error;
   }
+  clearTimeout(impatience);
+  state.backendsStarting = null;
   // Whoever quits meanwhile wants no window any more.
   if (state.quitting) return;
   if (bootError !== undefined) {
@@ -68,20 +81,8 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   options.afterBoot();
 
   await applyStoredSettings(options);
-  try {
-    await lifecycle.ensureWindow();
-  } catch (error) {
-    if (state.quitting) return;
-    // The user has been shown why. Without a window there is nothing to come back to.
-    process.exitCode = 1;
-    logger.app('lifecycle', 'error', 'main window failed to open', { data: messageOf(error) });
-    state.quitConfirmed = true;
-    application.quit();
-    return;
-  }
+  if (!(await openWindow())) return;
   const windowShownMs = Math.round(performance.now());
-  // Not before: the launcher's window may come and go while the application starts.
-  quitWithLastWindow(application, state);
 
   setTimeout(() => {
     const hostStatus = options.bootHostStatus(bootError);
@@ -90,6 +91,25 @@ export async function startUp(options: StartUpOptions): Promise<void> {
     lifecycle.flushPendingApplicationMenuCommands();
     options.onBooted({ hostStatus, windowShownMs, bootedMs: Math.round(performance.now()) });
   }, PAGE_SETTLE_MS);
+}
+
+/** Fails in a message to the user, and ends the application: there would be nothing to come back to. */
+async function openFirstWindow(options: StartUpOptions): Promise<boolean> {
+  const { application, state, logger, lifecycle } = options;
+  if (state.quitting) return false;
+  try {
+    await lifecycle.ensureWindow();
+  } catch (error) {
+    if (state.quitting) return false;
+    process.exitCode = 1;
+    logger.app('lifecycle', 'error', 'main window failed to open', { data: messageOf(error) });
+    state.quitConfirmed = true;
+    application.quit();
+    return false;
+  }
+  // Not before: the launcher's window may come and go while the application starts.
+  quitWithLastWindow(application, state);
+  return true;
 }
 
 /** Without readable settings the global shortcuts still get their default keys. */

@@ -54,6 +54,8 @@ export interface RegistrarOptions {
   getMainWindow(): ShellWindow | null;
   getLauncherWindow(): ShellWindow | null;
   getRouter(): RequestRouter | null;
+  /** While the back ends come up, when that will be over. */
+  untilStarted(): Promise<void> | null;
 }
 
 /** These carry secrets, so only the main window may send them. */
@@ -69,6 +71,22 @@ const SECRET_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'configSyncTest',
   'configSyncUnlock',
   'configSyncChangePassword',
+]);
+
+/** What a window needs that opens before the back ends are up. All else waits for them. */
+const ANSWERED_WHILE_STARTING: ReadonlySet<RequestKey> = new Set<RequestKey>([
+  'appGetVersion',
+  'appOpenFeedback',
+  'appQuit',
+  'appRenewStore',
+  'closeBehaviorGet',
+  'closeBehaviorSet',
+  'logOpenFolder',
+  'updatesGetState',
+  'windowControl',
+  'windowSetBackgroundColor',
+  'windowSetWorkPanelChatWidth',
+  'windowSetWorkPanelReservation',
 ]);
 
 type AnyHandler = (...args: unknown[]) => unknown;
@@ -107,6 +125,7 @@ export function createRegistrar(options: RegistrarOptions) {
 
   function handle(key: RequestKey, handler: AnyHandler): void {
     register(key, async (_sender, args) => {
+      if (!ANSWERED_WHILE_STARTING.has(key)) await options.untilStarted();
       const routed = await options.getRouter()?.route(IPC.invoke[key], args);
       return routed && routed !== ROUTE_LOCAL ? routed.value : handler(...args);
     });

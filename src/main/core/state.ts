@@ -43,6 +43,8 @@ export interface MenuReadyGate {
 }
 
 export interface BootState {
+  /** While the back ends come up: settles when they are up, or have failed. */
+  backendsStarting: Promise<void> | null;
   /** True from the moment that the page has been told how the start went. */
   applicationBooted: boolean;
   /** Chosen before that; emptied in place, never replaced. */
@@ -107,6 +109,7 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     menuRendererReadyGate: null,
     notificationViewingSessionId: null,
 
+    backendsStarting: null,
     applicationBooted: false,
     pendingApplicationMenuCommands: [],
 
