@@ -3,9 +3,13 @@ import { relative, sep } from 'node:path';
 import { CodedError } from '#shared/errors';
 import { readNdjsonLines } from '#shared/rpc';
 import type { Place } from '../files/places.ts';
+import { findEndlessIgnoreFile } from './endless-files.ts';
 
 /** A search that takes longer is no help to anyone. */
 const SEARCH_TIMEOUT_MS = 30_000;
+
+/** Most searches have ended by then. One that hasn't may be stuck, and take ever more memory. */
+const SUSPICIOUS_MS = 1000;
 
 const MAX_ERROR_CHARS = 2000;
 
@@ -56,6 +60,12 @@ export async function search(
   const stop = () => child.kill('SIGKILL');
   const timeout = setTimeout(stop, SEARCH_TIMEOUT_MS);
   signal.addEventListener('abort', stop);
+  const ended = new AbortController();
+  let endless: string | undefined;
+  const suspicion = setTimeout(async () => {
+    endless = await findEndlessIgnoreFile(folder, ended.signal);
+    if (endless) stop();
+  }, SUSPICIOUS_MS);
 
   let errors = '';
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
@@ -84,6 +94,12 @@ export async function search(
       },
     );
     signal.throwIfAborted();
+    if (killed && endless) {
+      throw new CodedError(
+        'UNSUPPORTED',
+        `Nothing can be searched here as long as ${endless} is no regular file.`,
+      );
+    }
     if (killed && !enough) {
       throw new CodedError(
         'TOOL_TIMEOUT',
@@ -95,6 +111,8 @@ export async function search(
     }
   } finally {
     clearTimeout(timeout);
+    clearTimeout(suspicion);
+    ended.abort();
     signal.removeEventListener('abort', stop);
   }
 }

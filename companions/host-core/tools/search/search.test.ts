@@ -1,3 +1,5 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { toolBench } from '../bench.ts';
 
@@ -103,3 +105,17 @@ describe('Grep', () => {
     expect(wrong.content).toMatch(/unclosed group/);
   });
 });
+
+it.skipIf(process.platform === 'win32').each(['.gitignore', 'src/deep/.ignore'])(
+  'says what keeps it from searching where %s never ends',
+  async (path) => {
+    const { '.gitignore': _, ...files } = PROJECT;
+    const bench = toolBench(files);
+    symlinkSync('/dev/zero', join(bench.project, path));
+    const start = performance.now();
+    const { errorCode, content } = await bench.call('Grep', { pattern: 'check' });
+    expect(errorCode).toBe('UNSUPPORTED');
+    expect(content).toContain(path);
+    expect(performance.now() - start).toBeLessThan(8000);
+  },
+);
