@@ -1,0 +1,323 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { AccountCheckoutInput, AccountPayment, PaymentState } from '#shared/account';
+import { record, trimmed } from '#shared/values';
+import { invalidInput, invalidResponse } from '../checks.ts';
+import type {
+  AccountBilling,
+  AccountBillingOptions,
+  AccountReply,
+  BillingSummary,
+  CheckoutOrder,
+} from '../contract.ts';
+import { AccountError } from '../error.ts';
+import { isSafePaymentAddress } from '../payment-window/addresses.ts';
+import { isCommonGroup } from '../vault/state.ts';
+import {
+  hasActiveSubscription,
+  isPaid,
+  parseAccountSubscriptions,
+  parsePaymentMethods,
+  parsePlans,
+} from './answers.ts';
+import { createOrderKeys } from './order-key.ts';
+
+/** Orders that may have cost money already, or of which nobody knows. */
+const UNSETTLED: PaymentState[] = ['unknown', 'paid', 'provision_error'];
+const OPEN: PaymentState[] = ['pending', 'paid', 'provision_error'];
+
+const notPending = () => new AccountError('checkout_unavailable', 'account.paymentNotPending');
+
+const reasonOf = (error: unknown, fallback: string) =>
+  error instanceof AccountError ? error.message : fallback;
+
+/** Addresses, forms and names of keys stay in this process. */
+const publicPayment = (order: CheckoutOrder): AccountPayment => ({
+  id: order.id,
+  planId: order.planId,
+  method: order.method,
+  state: order.state,
+  group: order.group,
+  error: order.error,
+  orderNumber: order.tradeNo || undefined,
+});
+
+/** A refused order says why; one whose answer never came has nothing to say, and was never seen. */
+const wasLost = (order: CheckoutOrder | null) => order?.state === 'failed' && !order.error;
+
+/** The service has an interface of its own for some ways of paying. */
+function pathOf(method: string): string {
+  if (method === 'creem') return 'creem';
+  return ['waffo_pancake', 'waffo-pancake'].includes(method) ? 'waffo-pancake' : 'epay';
+}
+
+function checkoutAddress(value: unknown): string {
+  if (typeof value !== 'string') throw invalidResponse('Checkout URL is missing');
+  if (!URL.canParse(value)) {
+    throw new AccountError('unsafe_checkout', 'Invalid payment destination');
+  }
+  if (!isSafePaymentAddress(value)) {
+    throw new AccountError('unsafe_checkout', 'Checkout requires a secure HTTPS destination');
+  }
+  return new URL(value).href;
+}
+
+/** Where an order is paid, from the answer to it. */
+function paymentPageOf({ data, url }: AccountReply, method: string) {
+  const fields = record(data) ?? {};
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+  if (pathOf(method) !== 'epay') {
+    const address = checkoutAddress(fields.pay_link ?? fields.checkout_url);
+    return { url: address, form: {}, tradeNo: textOf(fields.order_id) };
+  }
+  const form = Object.entries(fields).map(([name, value]) => {
+    if (typeof value === 'string' || typeof value === 'number') return [name, String(value)];
+    throw invalidResponse('Invalid payment form');
+  });
+  return {
+    url: checkoutAddress(url),
+    form: Object.fromEntries(form),
+    tradeNo: textOf(fields.out_trade_no),
+  };
+}
+
+function readInput(input: AccountCheckoutInput): AccountCheckoutInput {
+  const { planId, method, replaceOrderId } = record(input) ?? {};
+  const isReplacement = replaceOrderId === undefined || isOrderId(replaceOrderId);
+  if (Number.isSafeInteger(planId) && typeof method === 'string' && isReplacement) return input;
+  throw invalidInput('Invalid subscription checkout');
+}
+
+const isOrderId = (value: unknown) => typeof value === 'string' && value !== '';
+
+/**
+ * Every step of an order is in the ledger before the next one is taken, so that an application that
+ * dies over it goes on where it was, and neither pays nor makes a key twice.
+ */
+export function createBilling(options: AccountBillingOptions): AccountBilling {
+  const { http, ledger } = options;
+  const provideKey = createOrderKeys(options);
+  let isOrdering = false;
+  let checking: { epoch: number; result: Promise<AccountPayment | null> } | undefined;
+
+  const orders = () => (http.identity === null ? [] : ledger.list(http.identity));
+  const newest = () => orders()[0] ?? null;
+
+  async function summary(): Promise<BillingSummary> {
+    const { epoch } = http;
+    const [profile, plans, groups, settings] = await Promise.all(
+      [
+        '/api/user/self',
+        '/api/subscription/plans',
+        '/api/user/self/groups',
+        '/api/user/topup/info',
+      ].map(async (path) => (await http.authenticated(path)).data),
+    );
+    http.assertEpoch(epoch);
+    http.updateUser(profile, epoch);
+    const user = http.currentUser;
+    const names = record(groups);
+    if (!user || !names) throw invalidResponse('Billing configuration is unavailable');
+    return {
+      user,
+      plans: parsePlans(plans),
+      groups: Object.keys(names),
+      paymentMethods: parsePaymentMethods(settings),
+    };
+  }
+
+  /** Fails while anything that was paid for is not in force yet. */
+  async function setUp(order: CheckoutOrder, epoch: number): Promise<number> {
+    const { user, groups } = await summary();
+    http.assertEpoch(epoch);
+    const { expectedGroup: group, userId, planId } = order;
+    const isMember = user.group === group && groups.includes(group) && !isCommonGroup(group);
+    if (user.id !== userId || !isMember) {
+      throw new AccountError(
+        'non_default_group_required',
+        'Payment is confirmed but the expected non-default group is not active yet',
+      );
+    }
+    const { data } = await http.authenticated('/api/subscription/self');
+    http.assertEpoch(epoch);
+    if (!hasActiveSubscription(data, userId, planId)) {
+      throw new AccountError(
+        'subscription_pending',
+        'Payment is confirmed; waiting for the subscription to activate',
+      );
+    }
+    return provideKey(order, epoch);
+  }
+
+  /** Brings an order as far as it gets. */
+  async function advance(order: CheckoutOrder): Promise<void> {
+    if (order.state === 'unknown' && !isOrdering) {
+      // Its payment page was never shown to anybody, so there is nothing that it could have cost.
+      ledger.write({ ...order, state: 'failed', error: undefined });
+      return;
+    }
+    if (!OPEN.includes(order.state) || !order.tradeNo) return;
+    const { epoch } = http;
+    const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
+    const { data } = await http.authenticated(`/api/user/topup/self?${query}`);
+    http.assertEpoch(epoch);
+    if (!isPaid(data, order.tradeNo, order.userId)) return;
+
+    const paid: CheckoutOrder = { ...order, state: 'paid' };
+    ledger.write(paid);
+    const present = () => ledger.list(order.userId).find(({ id }) => id === order.id) ?? paid;
+    try {
+      const tokenId = await setUp(paid, epoch);
+      const group = order.expectedGroup;
+      ledger.write({ ...present(), tokenId, group, state: 'configured', error: undefined });
+    } catch (error) {
+      http.assertEpoch(epoch);
+      const reason = reasonOf(error, 'API key setup failed');
+      ledger.write({ ...present(), state: 'provision_error', error: reason });
+    }
+  }
+
+  async function checkAll(): Promise<AccountPayment | null> {
+    const { epoch } = http;
+    for (const order of orders()) {
+      await advance(order);
+      http.assertEpoch(epoch);
+    }
+    const order = newest();
+    return order && publicPayment(order);
+  }
+
+  function check(): Promise<AccountPayment | null> {
+    if (checking?.epoch === http.epoch) return checking.result;
+    const result = checkAll().finally(() => {
+      if (checking?.result === result) checking = undefined;
+    });
+    checking = { epoch: http.epoch, result };
+    return result;
+  }
+
+  /** The order as it is before the service hears of it. */
+  async function draft({ planId, method }: AccountCheckoutInput): Promise<CheckoutOrder> {
+    const { user, plans, paymentMethods } = await summary();
+    const plan = plans.find(({ id }) => id === planId);
+    if (!plan || !paymentMethods.some(({ type }) => type === method)) {
+      throw invalidInput('Choose a current server plan and payment method');
+    }
+    if (!plan.group || isCommonGroup(plan.group)) {
+      throw new AccountError(
+        'non_default_group_required',
+        'Choose a subscription with an explicit non-default group',
+      );
+    }
+    // An order that got lost on its way is begun again in its place.
+    const last = newest();
+    const id = last && wasLost(last) ? last.id : randomUUID();
+    const digest = createHash('sha256').update(id).digest('hex');
+    return {
+      id,
+      userId: user.id,
+      planId,
+      method,
+      expectedGroup: plan.group,
+      tradeNo: '',
+      url: '',
+      form: {},
+      tokenName: `Tessary-${digest.slice(0, 20)}`,
+      creationAttempted: false,
+      state: 'unknown',
+    };
+  }
+
+  async function placeOrder(input: AccountCheckoutInput): Promise<CheckoutOrder> {
+    const { epoch } = http;
+    const { replaceOrderId } = input;
+    if (replaceOrderId !== undefined && replaceOrderId !== newest()?.id) {
+      throw new AccountError(
+        'checkout_pending',
+        'The pending order changed; review it before creating a new order',
+      );
+    }
+    if (replaceOrderId !== undefined || orders().some(({ state }) => state === 'pending')) {
+      await check();
+      http.assertEpoch(epoch);
+    }
+    if (orders().some(({ state }) => UNSETTLED.includes(state))) {
+      throw new AccountError(
+        'checkout_pending',
+        'Resolve unconfirmed orders or paid key setup before creating another order',
+      );
+    }
+    const order = await draft(input);
+    http.assertEpoch(epoch);
+    ledger.write(order);
+
+    let reply: AccountReply;
+    try {
+      const path = `/api/subscription/${pathOf(order.method)}/pay`;
+      const body = { plan_id: order.planId, payment_method: order.method };
+      reply = await http.authenticated(path, 'POST', body);
+    } catch (error) {
+      const isRefused = error instanceof AccountError && error.rejected;
+      const reason = reasonOf(error, 'Checkout creation failed');
+      ledger.write({ ...order, state: isRefused ? 'failed' : 'unknown', error: reason });
+      throw error;
+    }
+    http.assertEpoch(epoch);
+    const pending: CheckoutOrder = {
+      ...order,
+      ...paymentPageOf(reply, order.method),
+      state: 'pending',
+    };
+    ledger.write(pending);
+    return pending;
+  }
+
+  return {
+    summary,
+
+    async subscriptions() {
+      const { epoch, identity } = http;
+      if (identity === null) {
+        throw new AccountError('auth_required', 'Sign in to view subscriptions');
+      }
+      const { data } = await http.authenticated('/api/subscription/self');
+      http.assertEpoch(epoch);
+      return parseAccountSubscriptions(data, identity);
+    },
+
+    payments: () => orders().map(publicPayment),
+
+    async checkout(input) {
+      const checked = readInput(input);
+      if (isOrdering) {
+        throw new AccountError('checkout_busy', 'Checkout is already being created');
+      }
+      isOrdering = true;
+      try {
+        return await placeOrder(checked);
+      } finally {
+        isOrdering = false;
+      }
+    },
+
+    async reopen(orderId) {
+      if (orderId !== undefined && !isOrderId(orderId)) {
+        throw invalidInput('Invalid order identity');
+      }
+      const { epoch } = http;
+      const find = () => {
+        const order = orders().find(({ id }) => orderId === undefined || id === orderId);
+        if (order?.state === 'pending' && trimmed(order.tradeNo)) return order;
+        throw notPending();
+      };
+      const order = find();
+      checkoutAddress(order.url);
+      await summary();
+      http.assertEpoch(epoch);
+      await advance(order);
+      http.assertEpoch(epoch);
+      return find();
+    },
+
+    check,
+  };
+}

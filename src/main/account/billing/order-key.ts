@@ -1,0 +1,84 @@
+import { record } from '#shared/values';
+import { hasBreaks, invalidResponse, isId } from '../checks.ts';
+import type { AccountBillingOptions, CheckoutOrder } from '../contract.ts';
+import { AccountError } from '../error.ts';
+import { tokenCatalogue } from './answers.ts';
+
+/** A request for a key that has left none after this long never reached the service. */
+const SURELY_LOST_MS = 5000;
+const ENABLED = 1;
+
+const unresolved = (message: string) => new AccountError('token_creation_unknown', message);
+
+/**
+ * Makes the one API key that belongs to a paid order, and has the agent work with it. The key has
+ * the order's own name, by which it is found again whatever has happened in between.
+ */
+export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions) {
+  /** When a key that had been asked for was first found missing, by order. */
+  const missingSince = new Map<string, number>();
+
+  async function ask(epoch: number, path: string, method?: string, body?: object) {
+    const { data } = await http.authenticated(path, method, body);
+    http.assertEpoch(epoch);
+    return data;
+  }
+
+  async function search({ tokenName }: CheckoutOrder, epoch: number) {
+    const query = `keyword=${encodeURIComponent(tokenName)}&p=1&page_size=100`;
+    const items = tokenCatalogue(await ask(epoch, `/api/token/search?${query}`));
+    return items.map(record).filter((item) => item?.name === tokenName);
+  }
+
+  /** A second key would be as bad as none, so one that may still come is waited for. */
+  function assertCreationIsLost(order: CheckoutOrder) {
+    const since = missingSince.get(order.id) ?? Date.now();
+    missingSince.set(order.id, since);
+    if (Date.now() - since >= SURELY_LOST_MS) return;
+    throw unresolved('Previous key creation is unresolved; do not create a duplicate');
+  }
+
+  async function create(order: CheckoutOrder, epoch: number) {
+    if (order.creationAttempted) assertCreationIsLost(order);
+    missingSince.delete(order.id);
+    ledger.write({ ...order, creationAttempted: true });
+    await ask(epoch, '/api/token/', 'POST', {
+      name: order.tokenName,
+      group: order.expectedGroup,
+      expired_time: -1,
+      unlimited_quota: true,
+      remain_quota: 0,
+      model_limits_enabled: false,
+      model_limits: '',
+      allow_ips: '',
+      cross_group_retry: false,
+    });
+    const found = await search(order, epoch);
+    if (found.length === 1) return found;
+    throw unresolved('Created key could not be uniquely identified');
+  }
+
+  /** Answers the id of the key. */
+  return async function provideKey(order: CheckoutOrder, epoch: number): Promise<number> {
+    let found = await search(order, epoch);
+    if (found.length > 1) {
+      throw new AccountError('token_conflict', 'Multiple matching API keys require review');
+    }
+    if (found.length === 0) found = await create(order, epoch);
+    const { id, group, user_id, status } = found[0] ?? {};
+    const isOrders = group === order.expectedGroup && user_id === order.userId;
+    if (!isId(id) || !isOrders || status !== ENABLED) {
+      throw new AccountError(
+        'token_conflict',
+        'API key identity or non-default group did not match',
+      );
+    }
+    const key = record(await ask(epoch, `/api/token/${id}/key`, 'POST'))?.key;
+    if (typeof key !== 'string' || !key || hasBreaks(key)) {
+      throw invalidResponse('API key retrieval failed');
+    }
+    await saveKey(key, { userId: order.userId, tokenId: id });
+    http.assertEpoch(epoch);
+    return id;
+  };
+}
