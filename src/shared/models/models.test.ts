@@ -246,6 +246,8 @@ it('leaves alone what the user set', () => {
   expect(platformLanguageBinding({ ...binding, contextWindowSource: 'user' })).toMatchObject(
     binding,
   );
+  const levels = { thinkingLevels: LOW_HIGH, thinkingLevelsSource: 'user' as const };
+  expect(platformLanguageBinding({ ...binding, ...levels })).toMatchObject(levels);
 });
 
 it('puts the media models of the service behind the others', () => {

@@ -51,6 +51,8 @@ export interface ModelBinding {
   maxTokens?: number;
   maxTokensSource?: 'catalog' | 'user';
   thinkingLevels?: ThinkingLevel[];
+  /** The user chose the levels; else those that are known of the model count before them. */
+  thinkingLevelsSource?: 'user';
   defaultThinkingLevel?: SessionThinkingLevel | null;
   /** null: as the catalogue says. */
   supportsImages?: boolean | null;

@@ -73,7 +73,7 @@ export function platformLanguageBinding(binding: ModelBinding): ModelBinding {
   const { contextWindow, thinkingLevels } = platformLanguageDefaults(binding.id);
   const laid = { ...binding };
   if (binding.contextWindowSource === 'catalog') laid.contextWindow = contextWindow;
-  if (!thinkingLevels) return laid;
+  if (!thinkingLevels || binding.thinkingLevelsSource === 'user') return laid;
   const chosen = binding.defaultThinkingLevel;
   const stays = chosen === 'omit' || thinkingLevels.some((level) => level === chosen);
   const [first = null] = thinkingLevels;
