@@ -16,6 +16,10 @@ export interface Endpoint {
 }
 
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+/** No service has more models, nor longer names for them, that somebody could choose from. */
+const MAX_MODELS = 5000;
+const MAX_ID_LENGTH = 256;
+const MAX_NAME_LENGTH = 120;
 
 /** Asks for the list of models. The key goes to this address and, by no redirect, to any other. */
 export function requestModels(endpoint: Endpoint, timeoutMs: number): Promise<Response> {
@@ -43,12 +47,12 @@ const texts = (value: unknown) =>
 function readModel(value: unknown): ModelInfo | undefined {
   const entry = record(value);
   const modelId = trimmed(entry?.id);
-  if (!entry || !modelId) return undefined;
+  if (!entry || !modelId || modelId.length > MAX_ID_LENGTH) return undefined;
   const modalities = record(entry.modalities) ?? record(entry.architecture);
   const efforts = texts(entry.reasoning_efforts);
   return withoutUndefined({
     modelId,
-    displayName: trimmed(entry.name) ?? trimmed(entry.display_name),
+    displayName: (trimmed(entry.name) ?? trimmed(entry.display_name))?.slice(0, MAX_NAME_LENGTH),
     contextWindow: positiveTokenCount(entry.context_length ?? entry.context_window),
     maxTokens: positiveTokenCount(entry.max_output_tokens),
     modalities: modalities && {
@@ -71,7 +75,7 @@ export async function discoverModels(endpoint: Endpoint, timeoutMs: number): Pro
     }
     const list = answer?.data ?? answer?.models;
     if (!Array.isArray(list)) throw new Error('The endpoint did not answer with models');
-    return list.flatMap((entry) => readModel(entry) ?? []);
+    return list.flatMap((entry) => readModel(entry) ?? []).slice(0, MAX_MODELS);
   } catch (error) {
     throw modelFailure(error, endpoint, false);
   }

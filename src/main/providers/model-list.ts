@@ -1,6 +1,7 @@
 import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { ModelListRequest, ModelListResult } from '#shared/ipc';
+import { ModelFailure } from '#shared/model-requests';
 import {
   assertTessaryProvider,
   effectiveContextWindow,
@@ -27,6 +28,13 @@ export interface ModelListOptions {
 
 const readStored = (values: unknown[]) =>
   values.filter((value): value is ModelInfo => trimmed(record(value)?.modelId) !== undefined);
+
+/** The status tells more than the words of some services. */
+function describe(failure: unknown): string {
+  const status = failure instanceof ModelFailure ? failure.data.providerStatus : undefined;
+  const message = messageOf(failure);
+  return status && !message.includes(String(status)) ? `${message} (${status})` : message;
+}
 
 const fromBinding = ({ id, contextWindow, maxTokens }: ModelBinding): ModelInfo =>
   withoutUndefined({ modelId: id, contextWindow, maxTokens, source: 'user' });
@@ -101,7 +109,7 @@ export function createModelList({ catalog, discover = discoverModels }: ModelLis
       if (row) await host.call('providers.setCachedModels', { id: row.id, models: found });
       return { models: decorate(found, provider, row), source: 'remote' };
     } catch (failure) {
-      const error = messageOf(failure);
+      const error = describe(failure);
       const published = catalog.modelsOf(provider);
       if (published.length > 0) {
         return { models: decorate(published, provider, row), source: 'catalog', error };

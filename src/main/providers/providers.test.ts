@@ -108,7 +108,7 @@ it('falls back to the models that are set up, and says why', async () => {
   expect(await ask('providersListModels', { providerId: 'p', source: 'refresh' })).toMatchObject({
     models: [{ modelId: 'gpt-6-luna' }],
     source: 'fallback',
-    error: 'Unknown key [redacted]',
+    error: 'Unknown key [redacted] (401)',
   });
   expect(await ask('providersListModels', { providerId: 'p', source: 'cache' })).toMatchObject({
     models: [{ modelId: 'gpt-6-luna' }],

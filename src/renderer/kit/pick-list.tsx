@@ -28,6 +28,8 @@ export interface PickListOptions<Item extends PickItem> {
   id?: string;
   /** The arrows go from the last item to the first one. */
   isCircular?: boolean;
+  /** The key of the item that the highlight starts on; the first one unless it is given. */
+  initial?: string | undefined;
 }
 
 /** How far PageUp and PageDown go. */
@@ -44,7 +46,9 @@ export function usePickList<Item extends PickItem>(options: PickListOptions<Item
   const { items, onPick, isCircular = false } = options;
   const ownId = useId();
   const id = options.id ?? ownId;
-  const [lit, setLit] = useState<{ key: string | undefined; byKey: boolean }>();
+  const [lit, setLit] = useState<{ key: string | undefined; byKey: boolean } | undefined>(
+    options.initial === undefined ? undefined : { key: options.initial, byKey: true },
+  );
   const found = items.findIndex((item) => item.key === lit?.key && canBePicked(item));
   const active = found < 0 ? items.findIndex(canBePicked) : found;
 

@@ -8,18 +8,25 @@ export interface SettingsCardProps {
   title?: ReactNode;
   /** Help behind a question mark. */
   description?: string;
+  /** How many there are of what it lists. */
+  count?: number;
+  /** At the end of its heading: what adds another one. */
+  action?: ReactNode;
   /** `SettingsRow`s. */
   children: ReactNode;
 }
 
 /** Settings that belong together, under their heading. */
-export function SettingsCard({ title, description, children }: SettingsCardProps) {
+export function SettingsCard(props: SettingsCardProps) {
+  const { title, description, count = 0, action, children } = props;
   return (
     <section className="settings-card-block">
       {title && (
         <div className="settings-card-heading-help">
           <h3 className="settings-card-heading">{title}</h3>
+          {count > 0 && <span className="settings-card-count">{count}</span>}
           {description && <HelpIcon label={description} />}
+          {action && <div className="settings-card-action">{action}</div>}
         </div>
       )}
       <div className="settings-panel">{children}</div>
@@ -36,7 +43,7 @@ export interface SettingsRowProps {
   /** Why the last change was not kept. */
   problem?: ReactNode;
   /** The control, at the right edge. */
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 export function SettingsRow({ title, description, detail, problem, children }: SettingsRowProps) {
@@ -56,7 +63,7 @@ export function SettingsRow({ title, description, detail, problem, children }: S
           </div>
         )}
       </div>
-      <div className="settings-row-control">{children}</div>
+      {children && <div className="settings-row-control">{children}</div>}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { MessagesSquare, SlidersHorizontal } from 'lucide-react';
+import { Bot, MessagesSquare, SlidersHorizontal } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import { type Icon, scaledIcon } from '#renderer/kit';
 import { GeneralPane } from './general/general-pane.tsx';
@@ -20,6 +20,11 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   ai: {
     icon: scaledIcon(MessagesSquare),
     content: later(async () => (await import('./ai/ai-pane.tsx')).AiPane),
+    withoutSettings: 'waits',
+  },
+  agent: {
+    icon: scaledIcon(Bot),
+    content: later(async () => (await import('./models/models-pane.tsx')).ModelConfigPane),
     withoutSettings: 'waits',
   },
 };

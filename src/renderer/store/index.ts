@@ -1,9 +1,7 @@
 export * from './account/account.ts';
-export {
-  addRemoteModelToProvider,
-  refreshProviderModelsFromRemote,
-} from './bootstrap/platform-models.ts';
+export { addRemoteModelToProvider } from './bootstrap/platform-models.ts';
 export { usePlatformModelSync } from './bootstrap/use-platform-model-sync.ts';
+export { usePlatformProviderModels } from './bootstrap/use-platform-provider-models.ts';
 export * from './drafts/drafts.ts';
 export { fileKind, isImageReference } from './drafts/file-kinds.ts';
 export * from './drafts/file-tokens.ts';

@@ -10,7 +10,7 @@ import {
   ShowIcon,
   ThinkingIcon,
 } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { useAppStore, usePlatformProviderModels } from '#renderer/store';
 import {
   findProviderModel,
   formatContextWindow,
@@ -21,7 +21,6 @@ import {
 import type { TextKey } from '#shared/texts';
 import { useLitRow } from './lit-row.ts';
 import { isSameModel, modelGroups, type OfferedModel } from './model-groups.ts';
-import { usePlatformProviderModels } from './platform-provider-models.ts';
 
 const BADGES = {
   reasoning: [ThinkingIcon, 'chat.modelBadgeReasoning'],

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { refreshProviderModelsFromRemote } from '#renderer/store';
 import { isTessaryProvider, type ProviderRow } from '#shared/models';
+import { refreshProviderModelsFromRemote } from './platform-models.ts';
 
 interface RefreshedProviders {
   providers: readonly ProviderRow[];

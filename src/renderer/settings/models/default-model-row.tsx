@@ -1,0 +1,120 @@
+import { useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Button, ChevronDownIcon, SettingsRow } from '#renderer/kit';
+import { providerAccountLabel, usePlatformProviderModels } from '#renderer/store';
+import { type ImageGenerationBinding, modelIdsEqual, type ProviderRow } from '#shared/models';
+import type { AppSettings } from '#shared/settings';
+import { ModelMenu, type ModelMenuItem } from './model-menu.tsx';
+import { isProviderReady, languageModelChoices, type ModelPair } from './rules/choices.ts';
+
+const keyOf = ({ provider, modelId }: ModelPair) => `${provider.id}/${modelId.toLowerCase()}`;
+
+export interface DefaultModelRowProps {
+  settings: AppSettings;
+  providers: readonly ProviderRow[];
+  imageModels: readonly ImageGenerationBinding[];
+  /** Whose model is being made the default. */
+  busyId: string | undefined;
+  onChoose(choice: ModelPair): Promise<void>;
+}
+
+/** The model that new sessions start with. Its menu has all that the service offers now. */
+export function DefaultModelRow(props: DefaultModelRowProps) {
+  const { settings, providers, imageModels, busyId, onChoose } = props;
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  const latest = usePlatformProviderModels(isOpen, providers);
+  const isReady = (provider: ProviderRow) => isProviderReady(provider, imageModels);
+  const choices = languageModelChoices(latest.providers.filter(isReady), imageModels);
+
+  const provider = providers.find(({ id }) => id === settings.defaultProviderId);
+  const modelId =
+    settings.defaultModelId?.trim() || provider?.models[0]?.id || provider?.defaultModelId;
+  const current =
+    provider && isReady(provider)
+      ? languageModelChoices([provider], imageModels).find((choice) =>
+          modelIdsEqual(choice.modelId, modelId),
+        )
+      : undefined;
+  const items = choices.map(
+    (choice): ModelMenuItem => ({
+      key: keyOf(choice),
+      group: providerAccountLabel(choice.provider),
+      label: choice.modelId,
+      disabled: choice.provider.id === busyId,
+    }),
+  );
+
+  const choose = async (key: string) => {
+    const choice = choices.find((other) => keyOf(other) === key);
+    if (!choice || busyId) return;
+    await onChoose(choice);
+    setOpen(false);
+  };
+  const isAnyReady = providers.some(isReady);
+  return (
+    <SettingsRow
+      title={t('settings.defaultModel')}
+      detail={
+        current ? (
+          <ModelName provider={current.provider} modelId={current.modelId} />
+        ) : provider && settings.defaultModelId ? (
+          <>
+            <ModelName provider={provider} modelId={settings.defaultModelId} />
+            <span className="model-marker">{t('settings.noDefaultProvider')}</span>
+          </>
+        ) : (
+          t(isAnyReady ? 'settings.noDefaultProvider' : 'settings.defaultModelNone')
+        )
+      }
+    >
+      <ModelMenu
+        label={t('settings.defaultModel')}
+        items={items}
+        current={current && keyOf(current)}
+        open={isOpen}
+        onToggle={setOpen}
+        onPick={(key) => void choose(key)}
+        notes={
+          <>
+            {latest.loading && (
+              <p role="status" className="settings-model-menu-note">
+                {t('settings.modelsLoading')}
+              </p>
+            )}
+            {latest.failed && (
+              <p role="alert" className="settings-model-menu-note">
+                {t('settings.modelsFetchFailed')}
+              </p>
+            )}
+          </>
+        }
+        trigger={(ref, toggle) => (
+          <Button
+            ref={ref}
+            variant="ghost"
+            className="ends-at-edge"
+            aria-haspopup="dialog"
+            aria-expanded={isOpen}
+            disabled={!isAnyReady}
+            onClick={toggle}
+          >
+            {t('settings.changeDefaultModel')}
+            <ChevronDownIcon size={14} />
+          </Button>
+        )}
+      />
+    </SettingsRow>
+  );
+}
+
+/** Who offers a model, and its id. */
+export function ModelName(props: { provider: ProviderRow | string; modelId: string }) {
+  const { provider, modelId } = props;
+  return (
+    <span className="model-name">
+      {typeof provider === 'string' ? provider : providerAccountLabel(provider)} ·{' '}
+      <span className="model-id">{modelId}</span>
+    </span>
+  );
+}

@@ -1,0 +1,172 @@
+import './models-pane.css';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { translator, useTranslator } from '#renderer/foundation';
+import { AddIcon, Button, EmptyState, SettingsCard, SettingsRow } from '#renderer/kit';
+import { ACCOUNT_SIGNED_OUT_EVENT, useAppStore } from '#renderer/store';
+import { messageOf } from '#shared/errors';
+import {
+  type ImageGenerationBinding,
+  isImageGenerationModel,
+  PLATFORM_VIDEO_MODEL,
+  type ProviderRow,
+  withPlatformImageModels,
+} from '#shared/models';
+import { CatalogStatus } from './catalog-status.tsx';
+import { DefaultModelRow } from './default-model-row.tsx';
+import { ImageModelRow } from './image-model-row.tsx';
+import { ProviderSetupSheet } from './provider-sheet/provider-sheet.tsx';
+import { editableProviders, isProviderReady } from './rules/choices.ts';
+import { type CopyDraft, copyDraftFromProvider } from './rules/copies.ts';
+import { ServiceList } from './service-list.tsx';
+import { TokenProviderPicker } from './token-allowance.tsx';
+import { useDefaultModel } from './use-default-model.ts';
+import { useProviderRequests } from './use-provider-requests.ts';
+
+/** What the sheet is about: a provider that is edited, one to copy, or neither for a new one. */
+interface SheetTarget {
+  provider?: ProviderRow;
+  draft?: CopyDraft;
+}
+
+/** The service's providers, and the models that are used unless another is asked for. */
+export function ModelConfigPane() {
+  const { t } = useTranslator();
+  const settings = useAppStore((state) => state.settings);
+  const stored = useAppStore((state) => state.providers);
+  const providers = useMemo(() => editableProviders(stored), [stored]);
+  const [sheet, setSheet] = useState<SheetTarget>();
+  const requests = useProviderRequests();
+  const defaultModel = useDefaultModel();
+  useEffect(() => {
+    const close = () => setSheet(undefined);
+    window.addEventListener(ACCOUNT_SIGNED_OUT_EVENT, close);
+    return () => window.removeEventListener(ACCOUNT_SIGNED_OUT_EVENT, close);
+  }, []);
+  if (!settings) return null;
+
+  const images = withPlatformImageModels(settings, providers);
+  const { imageGenerationModels: imageModels } = images;
+  const busyId = requests.busyId ?? defaultModel.busyId;
+  const addButton = (variant: 'primary' | 'secondary') => (
+    <Button variant={variant} onClick={() => setSheet({})}>
+      <AddIcon />
+      {t('settings.addProvider')}
+    </Button>
+  );
+  return (
+    <>
+      <SettingsCard title={t('settings.platformAccountTitle')}>
+        <div className="platform-account">
+          <p>{t('account.twoSteps')}</p>
+          <div className="platform-account-ways">
+            <Button onClick={() => setSheet({})}>{t('settings.platformConfigure')}</Button>
+          </div>
+          <p className="settings-note">{t('account.returnToChat')}</p>
+        </div>
+        <TokenProviderPicker providers={providers} />
+      </SettingsCard>
+
+      <SettingsCard title={t('settings.defaultsTitle')}>
+        <DefaultModelRow
+          settings={settings}
+          providers={providers}
+          imageModels={imageModels}
+          busyId={busyId}
+          onChoose={defaultModel.choose}
+        />
+        <ImageModels images={images} providers={providers} />
+        {providers.length > 0 && (
+          <SettingsRow
+            title={t('settings.platformVideoModel')}
+            description={t('settings.platformMediaDefaultsHint')}
+            detail={<span className="model-id">{PLATFORM_VIDEO_MODEL}</span>}
+          />
+        )}
+      </SettingsCard>
+
+      <SettingsCard
+        title={t('settings.providers')}
+        count={providers.length}
+        action={providers.length > 0 && addButton('secondary')}
+      >
+        {providers.length === 0 ? (
+          <EmptyState title={t('settings.noProviders')} action={addButton('primary')}>
+            {t('settings.noProvidersDesc')}
+          </EmptyState>
+        ) : (
+          <ServiceList
+            providers={providers}
+            defaultProviderId={settings.defaultProviderId}
+            isReady={(provider) => isProviderReady(provider, imageModels)}
+            busy={busyId !== undefined || requests.testingId !== undefined || sheet !== undefined}
+            busyId={busyId}
+            testingId={requests.testingId}
+            actions={{
+              ...requests,
+              edit: (provider) => setSheet({ provider }),
+              copy: (provider) => {
+                const name = t('settings.copyProviderName', { name: provider.name });
+                setSheet({ draft: copyDraftFromProvider(provider, name) });
+              },
+              makeDefault: (provider) => void defaultModel.chooseFirst(provider, imageModels),
+            }}
+          />
+        )}
+      </SettingsCard>
+      <CatalogStatus />
+
+      {sheet && (
+        <ProviderSetupSheet
+          {...sheet}
+          providers={providers}
+          imageModelIds={imageModels
+            .filter(({ providerId }) => providerId === sheet.provider?.id)
+            .map(({ modelId }) => modelId)}
+          onClose={() => setSheet(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+interface ImageModelsProps {
+  images: ReturnType<typeof withPlatformImageModels>;
+  providers: readonly ProviderRow[];
+}
+
+function ImageModels({ images, providers }: ImageModelsProps) {
+  const [isSaving, setSaving] = useState(false);
+  const isUnderWay = useRef(false);
+  const select = async (binding: ImageGenerationBinding) => {
+    if (isUnderWay.current) return;
+    isUnderWay.current = true;
+    setSaving(true);
+    const { saveSettings, showToast } = useAppStore.getState();
+    try {
+      let isOffered = false;
+      await saveSettings((stored) => {
+        const { imageGenerationModels } = withPlatformImageModels(stored, providers);
+        isOffered = isImageGenerationModel(
+          imageGenerationModels,
+          binding.providerId,
+          binding.modelId,
+        );
+        return isOffered ? { imageGeneration: binding, imageGenerationModels } : {};
+      });
+      if (isOffered) showToast(translator.t('settings.imageModelSelected'), { variant: 'success' });
+    } catch (error) {
+      showToast(messageOf(error), { variant: 'error' });
+    } finally {
+      isUnderWay.current = false;
+      setSaving(false);
+    }
+  };
+  return (
+    <ImageModelRow
+      settings={images}
+      providers={providers}
+      busy={isSaving}
+      onChange={(binding) => void select(binding)}
+    />
+  );
+}

@@ -1,0 +1,176 @@
+import { type MouseEvent, useRef, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  Checkbox,
+  HelpIcon,
+  joinClassNames,
+  RetryIcon,
+  SearchField,
+  useNearWindow,
+} from '#renderer/kit';
+import { formatContextWindow, type ModelBinding, platformMediaKind } from '#shared/models';
+import type { TextKey } from '#shared/texts';
+import { type ModelRow, withoutRows, withRows } from '../rules/selection.ts';
+import type { ModelDiscovery } from '../use-model-discovery.ts';
+import { ModelFetchErrorNote } from './fetch-error-note.tsx';
+
+export interface FoundModelsProps {
+  discovery: ModelDiscovery;
+  /** Absent while there is nothing to ask, or an answer is waited for. */
+  onReload: (() => void) | undefined;
+  rows: readonly ModelRow[];
+  chosen: readonly ModelBinding[];
+  onAdd(chosen: ModelBinding[]): void;
+  onRemove(chosen: ModelBinding[]): void;
+  busy: boolean;
+}
+
+const LIST_NOTES: Partial<Record<string, TextKey>> = {
+  catalog: 'settings.modelsFromCatalogNote',
+  fallback: 'settings.modelsFallbackNote',
+};
+
+/** All models of the service, to tick. */
+export function FoundModels(props: FoundModelsProps) {
+  const { discovery, onReload, rows, chosen, onAdd, onRemove, busy } = props;
+  const { t } = useTranslator();
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLowerCase();
+  const shown = rows.filter(({ id, displayName }) =>
+    [id, displayName].some((text) => text.toLowerCase().includes(wanted)),
+  );
+  const ticked = shown.filter(({ binding }) => binding).length;
+  const isAll = ticked === shown.length;
+  const note = LIST_NOTES[discovery.source ?? ''];
+  const isLoading = discovery.status === 'loading';
+  const toggle = (some: readonly ModelRow[], isOn: boolean) =>
+    isOn ? onAdd(withRows(chosen, some)) : onRemove(withoutRows(chosen, some));
+  return (
+    <section className="provider-models-pane" aria-label={t('settings.serviceModels')}>
+      <header className="provider-models-head">
+        {shown.length > 0 && (
+          <Checkbox
+            className="is-alone"
+            label={t(
+              isAll ? 'settings.deselectAllVisibleModels' : 'settings.selectAllVisibleModels',
+            )}
+            ref={(box) => {
+              if (box) box.indeterminate = ticked > 0 && !isAll;
+            }}
+            checked={isAll}
+            disabled={busy}
+            onChange={() => toggle(shown, !isAll)}
+          />
+        )}
+        <h3>{t('settings.serviceModels')}</h3>
+        {note && <HelpIcon label={t(note)} />}
+        <Button
+          variant="ghost"
+          size="sm"
+          className={joinClassNames('ends-at-edge', isLoading && 'is-loading')}
+          disabled={busy || !onReload}
+          onClick={onReload}
+        >
+          <RetryIcon size={14} />
+          {t(isLoading ? 'settings.modelsLoading' : 'settings.fetchModelList')}
+        </Button>
+      </header>
+      <SearchField value={query} onChange={setQuery} placeholder={t('settings.searchModelId')} />
+      <div className="provider-models-list">
+        {discovery.status === 'error' && rows.length > 0 && (
+          <ModelFetchErrorNote form="banner" error={discovery.error} />
+        )}
+        {shown.length === 0 && <EmptyList discovery={discovery} isSearch={rows.length > 0} />}
+        {blocksOf(shown).map((block) => (
+          <RowBlock key={block[0]?.id} rows={block} busy={busy} onToggle={toggle} />
+        ))}
+      </div>
+    </section>
+  );
+}
+
+function EmptyList(props: { discovery: ModelDiscovery; isSearch: boolean }) {
+  const { t } = useTranslator();
+  const { status, error } = props.discovery;
+  if (status === 'error' && !props.isSearch) {
+    return <ModelFetchErrorNote form="placeholder" error={error} />;
+  }
+  const words: TextKey = props.isSearch
+    ? 'settings.noModelMatches'
+    : status === 'loading'
+      ? 'settings.modelsLoading'
+      : status === 'idle'
+        ? 'settings.modelsEmptyHint'
+        : 'settings.modelsNoneFromService';
+  return <p className="provider-models-placeholder">{t(words)}</p>;
+}
+
+const BLOCK_ROWS = 40;
+
+/** Some services have thousands: those far from the window are not drawn. */
+const blocksOf = (rows: readonly ModelRow[]) =>
+  Array.from({ length: Math.ceil(rows.length / BLOCK_ROWS) }, (_, index) =>
+    rows.slice(index * BLOCK_ROWS, (index + 1) * BLOCK_ROWS),
+  );
+
+interface RowBlockProps {
+  rows: readonly ModelRow[];
+  busy: boolean;
+  onToggle(rows: readonly ModelRow[], isOn: boolean): void;
+}
+
+/** Who has marked a part of the id wants to copy it: the press that ends there ticks nothing. */
+function keepSelection(event: MouseEvent<HTMLElement>) {
+  const selection = document.getSelection();
+  const isMarked =
+    event.detail > 0 &&
+    !selection?.isCollapsed &&
+    selection?.containsNode(event.currentTarget, true);
+  if (isMarked && !(event.target instanceof HTMLInputElement)) event.preventDefault();
+}
+
+function RowBlock({ rows, busy, onToggle }: RowBlockProps) {
+  const block = useRef<HTMLDivElement>(null);
+  const isNear = useNearWindow(block);
+  return (
+    <div ref={block} style={{ minHeight: `calc(${rows.length} * var(--ds-row))` }}>
+      {isNear &&
+        rows.map((row) => {
+          const { id, displayName, binding } = row;
+          return (
+            <div key={id} className="found-model" onClickCapture={keepSelection}>
+              <Checkbox
+                checked={binding !== undefined}
+                disabled={busy || platformMediaKind(id) !== undefined}
+                onChange={() => onToggle([row], !binding)}
+                label={
+                  <>
+                    <span className="model-id truncate" title={id}>
+                      {id}
+                    </span>
+                    {displayName !== id && <span className="truncate">{displayName}</span>}
+                    <ModelLimits {...row} />
+                  </>
+                }
+              />
+            </div>
+          );
+        })}
+    </div>
+  );
+}
+
+/** How much a model can have in view and how much it can say; of others, what they make. */
+export function ModelLimits(props: Pick<ModelRow, 'id' | 'contextWindow' | 'maxTokens'>) {
+  const { t } = useTranslator();
+  const { id, contextWindow, maxTokens } = props;
+  const kind = platformMediaKind(id);
+  return (
+    <span className="model-limits">
+      {kind
+        ? t(kind === 'image' ? 'settings.imageModel' : 'settings.platformVideoModel')
+        : `${formatContextWindow(contextWindow)} · ${formatContextWindow(maxTokens)}`}
+    </span>
+  );
+}

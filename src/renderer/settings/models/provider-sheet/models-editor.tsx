@@ -1,0 +1,149 @@
+import './models-editor.css';
+import { type FormEvent, useId, useRef, useState } from 'react';
+import { api, useTranslator } from '#renderer/foundation';
+import { Button, Input } from '#renderer/kit';
+import {
+  bindingForCatalogModelId,
+  findProviderModel,
+  type ModelBinding,
+  modelIdsEqual,
+  platformLanguageBinding,
+  TESSARY_BASE_URL,
+  TESSARY_VENDOR_KEY,
+} from '#shared/models';
+import type { TextKey } from '#shared/texts';
+import { bindingForRow, modelRows } from '../rules/selection.ts';
+import type { ModelDiscovery } from '../use-model-discovery.ts';
+import { ChosenModels } from './chosen-models.tsx';
+import { FoundModels } from './found-models.tsx';
+
+export interface ProviderModelsEditorProps {
+  discovery: ModelDiscovery;
+  onReload: (() => void) | undefined;
+  chosen: readonly ModelBinding[];
+  onChange(chosen: ModelBinding[]): void;
+  isAutoPicked: boolean;
+  apiStyle: string;
+  providerId: string | undefined;
+  imageModelIds: readonly string[];
+  onImageModel(modelId: string, isOn: boolean): void;
+  busy: boolean;
+}
+
+/** At the left what the service has, at the right what the provider offers, and how. */
+export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
+  const { discovery, chosen, onChange, busy } = props;
+  const rows = modelRows(discovery.models, chosen);
+  const [query, setQuery] = useState('');
+  /** The one whose settings are open. */
+  const [openId, setOpenId] = useState<string>();
+  const latest = useRef(chosen);
+  latest.current = chosen;
+
+  const matches = (id: string, alias = '') => {
+    const name = rows.find((row) => modelIdsEqual(row.id, id))?.displayName ?? '';
+    const wanted = query.trim().toLowerCase();
+    return [id, alias, name].some((text) => text.toLowerCase().includes(wanted));
+  };
+  const add = (next: ModelBinding[]) => {
+    const added = next.filter(({ id }) => !findProviderModel({ models: [...chosen] }, id));
+    // What was just added is in sight.
+    if (added.some(({ id }) => !matches(id))) setQuery('');
+    onChange(next);
+  };
+
+  const addCustom = async (id: string) => {
+    const info = rows.find((row) => modelIdsEqual(row.id, id))?.info;
+    const binding = platformLanguageBinding(bindingForRow({ id, ...(info && { info }) }));
+    add([...chosen, binding]);
+    setOpenId(binding.id);
+    if (info) return;
+    const { providerId } = props;
+    const vendor = { vendorKey: TESSARY_VENDOR_KEY, baseUrl: TESSARY_BASE_URL };
+    const known = await api
+      .lookupProviderModel({ modelId: id, ...(providerId && { providerId }), ...vendor })
+      .catch(() => undefined);
+    const isUntouched = (other: ModelBinding) => JSON.stringify(other) === JSON.stringify(binding);
+    const published = known?.info;
+    if (!published || !latest.current.some(isUntouched)) return;
+    onChange(
+      latest.current.map((other) =>
+        isUntouched(other) ? bindingForCatalogModelId(id, published) : other,
+      ),
+    );
+  };
+  return (
+    <div className="provider-models">
+      <FoundModels
+        discovery={discovery}
+        onReload={props.onReload}
+        rows={rows}
+        chosen={chosen}
+        onAdd={add}
+        onRemove={onChange}
+        busy={busy}
+      />
+      <section className="provider-models-pane" aria-label={useChosenTitle()}>
+        <ChosenModels
+          {...props}
+          rows={rows}
+          shown={chosen.filter(({ id, alias }) => matches(id, alias))}
+          query={query}
+          onQuery={setQuery}
+          openId={openId}
+          onOpen={setOpenId}
+        />
+        <CustomModel chosen={chosen} onAdd={(id) => void addCustom(id)} busy={busy} />
+      </section>
+    </div>
+  );
+}
+
+const useChosenTitle = () => useTranslator().t('settings.modelConfigurations');
+
+interface CustomModelProps {
+  chosen: readonly ModelBinding[];
+  onAdd(id: string): void;
+  busy: boolean;
+}
+
+/** For a model that no list names. */
+function CustomModel({ chosen, onAdd, busy }: CustomModelProps) {
+  const { t } = useTranslator();
+  const hint = useId();
+  const [id, setId] = useState('');
+  const [problem, setProblem] = useState<TextKey>();
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    const modelId = id.trim();
+    if (modelId === '') return setProblem('settings.customModelRequired');
+    if (findProviderModel({ models: [...chosen] }, modelId)) {
+      return setProblem('settings.modelAlreadyAdded');
+    }
+    setId('');
+    onAdd(modelId);
+  };
+  return (
+    <form className="custom-model" onSubmit={add}>
+      <Input
+        className="is-code"
+        aria-label={t('settings.customModel')}
+        aria-describedby={hint}
+        aria-invalid={problem !== undefined}
+        placeholder={t('settings.customModelPlaceholder')}
+        disabled={busy}
+        value={id}
+        onChange={(event) => {
+          setId(event.target.value);
+          setProblem(undefined);
+        }}
+      />
+      <Button type="submit" disabled={busy}>
+        {t('settings.addCustomModel')}
+      </Button>
+      <p id={hint} role="status" className={problem ? 'settings-note is-error' : 'sr-only'}>
+        {t(problem ?? 'settings.customModelHint')}
+      </p>
+    </form>
+  );
+}

@@ -1,0 +1,49 @@
+import {
+  type ImageGenerationBinding,
+  isImageGenerationModel,
+  isPlatformLanguageModel,
+  isReadyProvider,
+  isTessaryProvider,
+  type ProviderRow,
+  platformMediaModelBindings,
+  providerModelIds,
+} from '#shared/models';
+
+/** A model that can be talked to, and who offers it. */
+export interface ModelPair {
+  provider: ProviderRow;
+  modelId: string;
+}
+
+type ImageModels = readonly ImageGenerationBinding[];
+
+const isLanguageModel = (modelId: string) => isPlatformLanguageModel({ modelId });
+
+/** The service's providers that the user set up, with the media models that come with each. */
+export function editableProviders(providers: readonly ProviderRow[]): ProviderRow[] {
+  return providers
+    .filter((row) => isTessaryProvider(row) && !row.ownerPluginId && !row.hasOauth)
+    .map((row) => ({ ...row, models: platformMediaModelBindings(row.models) }));
+}
+
+/** What the user can choose to talk to, provider by provider. */
+export function languageModelChoices(
+  providers: readonly ProviderRow[],
+  imageModels: ImageModels = [],
+): ModelPair[] {
+  return providers.flatMap((provider) =>
+    providerModelIds(provider)
+      .filter(isLanguageModel)
+      .filter((modelId) => !isImageGenerationModel(imageModels, provider.id, modelId))
+      .map((modelId) => ({ provider, modelId })),
+  );
+}
+
+/** Whether the provider can be talked to as it is set up. */
+export function isProviderReady(provider: ProviderRow, imageModels: ImageModels = []): boolean {
+  return (
+    provider.enabled &&
+    isReadyProvider(provider) &&
+    languageModelChoices([provider], imageModels).length > 0
+  );
+}

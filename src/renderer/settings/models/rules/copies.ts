@@ -1,0 +1,29 @@
+import {
+  type ApiStyle,
+  type ModelBinding,
+  type ProviderRow,
+  TESSARY_API_STYLES,
+} from '#shared/models';
+
+/** A service of its own that begins as another one is. */
+export interface CopyDraft {
+  name: string;
+  apiStyle: ServiceApiStyle;
+  models: ModelBinding[];
+}
+
+/** The formats that the service answers in. */
+export type ServiceApiStyle = (typeof TESSARY_API_STYLES)[number];
+
+export function serviceApiStyle(style: ApiStyle | undefined): ServiceApiStyle {
+  return TESSARY_API_STYLES.find((known) => known === style) ?? 'chat_completions';
+}
+
+/** Without the key and the headers: who copies a service means to use it with others. */
+export function copyDraftFromProvider(provider: ProviderRow, name: string): CopyDraft {
+  return {
+    name,
+    apiStyle: serviceApiStyle(provider.apiStyle),
+    models: structuredClone(provider.models),
+  };
+}

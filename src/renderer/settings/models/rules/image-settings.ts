@@ -1,0 +1,67 @@
+import {
+  type ImageGenerationBinding,
+  imageGenerationBindings,
+  MAX_IMAGE_GENERATION_MODELS,
+  modelIdsEqual,
+  type ProviderRow,
+} from '#shared/models';
+import type { AppSettings } from '#shared/settings';
+
+type ImageSettings = Pick<AppSettings, 'imageGeneration' | 'imageGenerationModels'>;
+
+const isSame = (left: ImageGenerationBinding, right: ImageGenerationBinding) =>
+  left.providerId === right.providerId && modelIdsEqual(left.modelId, right.modelId);
+
+/** Whether images can be asked for from this model as its provider is set up. */
+export function canServeModel(provider: ProviderRow | undefined, modelId: string): boolean {
+  return (
+    provider?.enabled === true &&
+    provider.authKind !== 'oauth' &&
+    provider.baseUrl !== '' &&
+    (provider.hasSecret || provider.authKind === 'none') &&
+    provider.models.some(({ id }) => id === modelId)
+  );
+}
+
+/** As many as the settings keep, the active one always among them. */
+function capImageBindings(
+  bindings: ImageGenerationBinding[],
+  active: ImageGenerationBinding | undefined,
+): ImageGenerationBinding[] {
+  const kept = bindings.slice(0, MAX_IMAGE_GENERATION_MODELS);
+  const late = bindings
+    .slice(MAX_IMAGE_GENERATION_MODELS)
+    .find((binding) => active && isSame(binding, active));
+  return late ? [...kept.slice(0, -1), late] : kept;
+}
+
+/** What the settings hold of image models once a provider was saved with these. */
+export function imageSettingsAfterSave(options: {
+  settings: ImageSettings;
+  providerId: string;
+  imageModelIds: readonly string[];
+  /** All of them, the saved one as it is now. */
+  providers: readonly ProviderRow[];
+  /** The active model is no longer on offer. */
+  clear?: boolean;
+}): Required<ImageSettings> {
+  const { settings, providerId, imageModelIds, providers, clear = false } = options;
+  const active = settings.imageGeneration ?? undefined;
+  const isOwn = active?.providerId === providerId;
+  const own = [...new Set(imageModelIds)].map((modelId) => ({ providerId, modelId }));
+  const kept =
+    active && (!isOwn || own.some((binding) => isSame(binding, active))) ? active : undefined;
+
+  const others = imageGenerationBindings(settings.imageGenerationModels, active).filter(
+    (binding) => binding.providerId !== providerId,
+  );
+  const rowOf = (binding: ImageGenerationBinding) =>
+    providers.find(({ id }) => id === binding.providerId);
+  const bindings = capImageBindings([...others, ...own].filter(rowOf), kept);
+
+  const isUsable = (binding: ImageGenerationBinding) =>
+    canServeModel(rowOf(binding), binding.modelId);
+  const isGone = clear || (isOwn && own.length === 0);
+  const next = kept && isUsable(kept) ? kept : bindings.find(isUsable);
+  return { imageGenerationModels: bindings, imageGeneration: (!isGone && next) || null };
+}

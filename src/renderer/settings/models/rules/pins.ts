@@ -1,0 +1,94 @@
+import { isReadyProvider, modelIdsEqual, type ProviderRow } from '#shared/models';
+import { languageModelChoices } from './choices.ts';
+
+/**
+ * A model that something can be pinned to. The pin is a text, "provider/model", whose first part is
+ * the provider's vendor or name as long as that says which one is meant, else its id.
+ */
+export interface SubagentModelChoice {
+  value: string;
+  modelId: string;
+  providerId: string;
+  providerName: string;
+  vendorKey: string;
+}
+
+export interface SubagentModelGroup {
+  providerId: string;
+  providerName: string;
+  choices: SubagentModelChoice[];
+}
+
+const plain = (text: string) => text.toLowerCase().replace(/[^a-z\d]/g, '');
+
+/** The two parts of a pin. The model's id may have slashes of its own. */
+export function splitModelPin(pin: string) {
+  const text = pin.trim();
+  const slash = text.indexOf('/');
+  if (slash <= 0 || slash === text.length - 1) return undefined;
+  return { provider: text.slice(0, slash), modelId: text.slice(slash + 1) };
+}
+
+function providerPinAlias(provider: ProviderRow, usable: readonly ProviderRow[]): string {
+  const namesOne = (of: (row: ProviderRow) => string) => {
+    const wanted = plain(of(provider));
+    return wanted !== '' && usable.filter((row) => plain(of(row)) === wanted).length === 1;
+  };
+  const { id, vendorKey, name } = provider;
+  if (plain(vendorKey) !== 'custom' && namesOne((row) => row.vendorKey)) return vendorKey.trim();
+  return namesOne((row) => row.name) ? name.trim() : id;
+}
+
+/** Each model of each provider that can be used, once. */
+export function subagentModelChoices(providers: readonly ProviderRow[]): SubagentModelChoice[] {
+  const usable = providers.filter((row) => row.enabled && isReadyProvider(row));
+  const choices = new Map<string, SubagentModelChoice>();
+  for (const { provider, modelId } of languageModelChoices(usable)) {
+    const value = `${providerPinAlias(provider, usable)}/${modelId}`;
+    const key = value.toLowerCase();
+    if (choices.has(key)) continue;
+    const { id: providerId, name: providerName, vendorKey } = provider;
+    choices.set(key, { value, modelId, providerId, providerName, vendorKey });
+  }
+  return [...choices.values()];
+}
+
+export function groupModelChoices(choices: readonly SubagentModelChoice[]): SubagentModelGroup[] {
+  const groups: SubagentModelGroup[] = [];
+  for (const choice of choices) {
+    const { providerId, providerName } = choice;
+    const last = groups.at(-1);
+    if (last?.providerId === providerId) last.choices.push(choice);
+    else groups.push({ providerId, providerName, choices: [choice] });
+  }
+  return groups;
+}
+
+/** Whether a pin, as it may have been stored long ago or by hand, means the choice. */
+export function pinMatchesChoice(pin: string, choice: SubagentModelChoice): boolean {
+  const parts = splitModelPin(pin);
+  if (!parts || !modelIdsEqual(choice.modelId, parts.modelId)) return false;
+  if (parts.provider === choice.providerId) return true;
+  const wanted = plain(parts.provider);
+  const alias = splitModelPin(choice.value)?.provider ?? '';
+  if (wanted === '') return false;
+  if (plain(alias) === wanted) return true;
+  // With the id as its alias, neither vendor nor name says which provider is meant.
+  return alias !== choice.providerId && plain(choice.providerName) === wanted;
+}
+
+const find = (pin: string, choices: readonly SubagentModelChoice[]) =>
+  choices.find((choice) => pinMatchesChoice(pin, choice));
+
+/** The value of the choice that a pin means, else the pin itself. */
+export function resolvePinToChoice(pin: string, choices: readonly SubagentModelChoice[]): string {
+  return find(pin, choices)?.value ?? pin.trim();
+}
+
+/** A pin to a model that nobody offers now. It stays until the user chooses another. */
+export function orphanModelPin(
+  pin: string,
+  choices: readonly SubagentModelChoice[],
+): string | undefined {
+  return find(pin, choices) ? undefined : pin.trim() || undefined;
+}

@@ -1,0 +1,107 @@
+import type { SessionThinkingLevel, ThinkingLevel } from '#shared/chat';
+import {
+  bindingForCatalogModelId,
+  bindingForCustomModel,
+  findProviderModel,
+  type ModelBinding,
+  type ModelInfo,
+  modelIdsEqual,
+  pickThinkingLevel,
+  sortThinkingLevels,
+} from '#shared/models';
+
+/** A model that a provider can offer: one that a list names, or that the user typed. */
+export interface ModelRow {
+  id: string;
+  displayName: string;
+  contextWindow?: number | undefined;
+  maxTokens?: number | undefined;
+  /** What lists say of it. */
+  info?: ModelInfo;
+  /** How it is set up, once it is chosen. */
+  binding?: ModelBinding | undefined;
+}
+
+/** All models to choose from, each once: those that were found, then the chosen ones besides. */
+export function modelRows(
+  found: readonly ModelInfo[],
+  chosen: readonly ModelBinding[],
+): ModelRow[] {
+  const rows = new Map<string, ModelRow>();
+  const keyOf = (id: string) => id.trim().toLowerCase();
+  const bindings = new Map(chosen.map((binding) => [keyOf(binding.id), binding]));
+  for (const info of found) {
+    const { modelId: id, displayName = id, contextWindow, maxTokens, limit } = info;
+    const key = keyOf(id);
+    if (rows.has(key)) continue;
+    rows.set(key, {
+      id,
+      displayName,
+      contextWindow: contextWindow ?? limit?.context,
+      maxTokens: maxTokens ?? limit?.output,
+      info,
+      binding: bindings.get(key),
+    });
+  }
+  for (const [key, binding] of bindings) {
+    const { id, contextWindow, maxTokens } = binding;
+    if (!rows.has(key)) rows.set(key, { id, displayName: id, contextWindow, maxTokens, binding });
+  }
+  return [...rows.values()];
+}
+
+export function bindingForRow({ id, info }: Pick<ModelRow, 'id' | 'info'>): ModelBinding {
+  return info ? bindingForCatalogModelId(id, info) : bindingForCustomModel(id);
+}
+
+/** The chosen models with those rows added at the end. */
+export function withRows(
+  chosen: readonly ModelBinding[],
+  rows: readonly ModelRow[],
+): ModelBinding[] {
+  const missing = rows.filter(({ id }) => !findProviderModel({ models: [...chosen] }, id));
+  return [...chosen, ...missing.map(bindingForRow)];
+}
+
+export function withoutRows(
+  chosen: readonly ModelBinding[],
+  rows: readonly Pick<ModelRow, 'id'>[],
+): ModelBinding[] {
+  return chosen.filter((binding) => !rows.some(({ id }) => modelIdsEqual(id, binding.id)));
+}
+
+/** As it is stored: levels in their order, and a default that is one of them. */
+export function settledBinding(binding: ModelBinding): ModelBinding {
+  const thinkingLevels = binding.thinkingLevels && sortThinkingLevels(binding.thinkingLevels);
+  return {
+    ...binding,
+    ...(thinkingLevels && { thinkingLevels }),
+    defaultThinkingLevel: pickThinkingLevel(binding.defaultThinkingLevel, thinkingLevels),
+  };
+}
+
+/** The binding with one level more or less, as the user wants it. */
+export function withThinkingLevel(binding: ModelBinding, level: ThinkingLevel): ModelBinding {
+  const { thinkingLevels = [] } = binding;
+  const levels = thinkingLevels.includes(level)
+    ? thinkingLevels.filter((other) => other !== level)
+    : sortThinkingLevels([...thinkingLevels, level]);
+  const defaultThinkingLevel: SessionThinkingLevel | null = pickThinkingLevel(
+    binding.defaultThinkingLevel,
+    levels,
+  );
+  return { ...binding, thinkingLevels: levels, thinkingLevelsSource: 'user', defaultThinkingLevel };
+}
+
+type Limit = 'contextWindow' | 'maxTokens';
+
+/** A limit as the user sets it. Without one, what is known of the model counts again. */
+export function withLimit(
+  binding: ModelBinding,
+  limit: Limit,
+  count: number | undefined,
+  info: ModelInfo | undefined,
+): ModelBinding {
+  const value = count ?? bindingForRow({ id: binding.id, ...(info && { info }) })[limit];
+  return { ...binding, [limit]: value, [`${limit}Source`]: count ? 'user' : 'catalog' };
+}
