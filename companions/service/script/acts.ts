@@ -146,6 +146,19 @@ export function* act(step: Instruction, stage: Stage): Act {
       }
       return;
     }
+    case 'skill': {
+      const calls = step.ids.map((id): Call => ['skill', { id, title: `Read the skill ${id}` }]);
+      const results = yield* use(stage, 'I look up how this is done.', ...calls);
+      for (const [index, result] of (results ?? []).entries()) {
+        const id = code(step.ids[index] ?? '');
+        yield say(
+          hasFailed(result)
+            ? `I could not read the skill ${id}: ${reasonOf(result)}.`
+            : `I have read the skill ${id}: ${result.split('\n').length} lines that a real model would keep to.`,
+        );
+      }
+      return;
+    }
     case 'fail':
       if (stage.failureIsDue(step.times)) throw failure(step.reason);
       yield say('This time it worked.');

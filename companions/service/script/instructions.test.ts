@@ -31,6 +31,13 @@ it.each([
     'ask me which way: left, right or straight on',
     [{ do: 'ask', question: 'Which way?', options: ['left', 'right', 'straight on'] }],
   ],
+  [
+    'Call the `Skill` tool with each of these ids, in order: "a/b", "c". Follow them.\n\nrun npm test',
+    [
+      { do: 'skill', ids: ['a/b', 'c'] },
+      { do: 'run', command: 'npm test' },
+    ],
+  ],
   ['make a plan for a new page', [{ do: 'plan', topic: 'a new page' }]],
   ['fail once with 429', [{ do: 'fail', reason: '429', times: 1 }]],
   [

@@ -12,6 +12,7 @@ export type Instruction =
   | { do: 'plan'; topic: string }
   | { do: 'think'; topic: string }
   | { do: 'delegate'; task: string }
+  | { do: 'skill'; ids: string[] }
   /** With `times`, only that often in the same place; then the script goes on. */
   | { do: 'fail'; reason: string; times: number }
   | { do: 'break'; times: number }
@@ -103,6 +104,14 @@ const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
   [
     /^delegate(?: the task)?(?: to)?:? (?<task>.+)$/is,
     ({ task = '' }) => ({ do: 'delegate', task: unquote(task) }),
+  ],
+  [
+    // So the application puts it when a prompt names skills.
+    /^call the `skill` tool with .*?: (?<ids>".+")/i,
+    ({ ids = '' }) => ({
+      do: 'skill',
+      ids: [...ids.matchAll(/"([^"]+)"/g)].map(([, id = '']) => id),
+    }),
   ],
   [
     /^fail(?: (?<times>once|twice|\d+ times))?(?: with(?: an?)? (?<reason>\d{3}|\w+))?(?: (?<after>once|twice|\d+ times))?$/i,

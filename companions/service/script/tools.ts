@@ -14,6 +14,7 @@ const NAMES = {
   plan: ['submitplan', 'submitgoal'],
   enterPlan: ['enterplan', 'enterplanmode'],
   delegate: ['task', 'subagent'],
+  skill: ['skill'],
 } as const;
 
 export type Purpose = keyof typeof NAMES;
@@ -29,6 +30,7 @@ export interface Values {
   /** The same change as a block that names what it searches for. */
   block?: string;
   task?: string;
+  id?: string;
   plan?: string;
   question?: string;
   options?: string[];
@@ -45,6 +47,7 @@ const ARGUMENT_NAMES: Record<keyof Values, string[]> = {
   to: ['newstring', 'newstr', 'newtext', 'new', 'replace', 'replacement'],
   block: ['ops', 'patch', 'diff'],
   task: ['task', 'prompt', 'instructions', 'message'],
+  id: ['id'],
   plan: ['plan', 'goal', 'markdown', 'content', 'body', 'text'],
   question: ['question', 'prompt', 'text'],
   options: ['options', 'choices', 'answers'],
