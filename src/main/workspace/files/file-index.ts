@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
-import { readdir } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { dirname } from 'node:path/posix';
 import type { WorkspaceFileIndex } from '#shared/ipc';
 import { isIgnoredName } from './ignored-names.ts';
 
@@ -138,9 +139,34 @@ export async function walkRootFiles(root: string, budget: number): Promise<strin
   return entries.flatMap(({ path, kind }) => (kind === 'file' ? path : []));
 }
 
+/** Git goes on listing files that were deleted, until that is committed. */
+async function withoutDeleted(
+  root: string,
+  { entries, truncated }: WorkspaceFileIndex,
+): Promise<WorkspaceFileIndex> {
+  const parents = new Set(entries.map(({ path }) => dirname(path)));
+  const found = new Set<string>();
+  const look = async (parent: string) => {
+    for (const name of await readdir(join(root, parent)).catch(() => [])) {
+      found.add(parent === '.' ? name : `${parent}/${name}`);
+    }
+  };
+  await Promise.all([...parents].map(look));
+  // Some systems know a file by other letters as well.
+  const isThere = async ({ path }: Entry) =>
+    found.has(path) ||
+    lstat(join(root, path)).then(
+      () => true,
+      () => false,
+    );
+  const there = await Promise.all(entries.map(isThere));
+  return { entries: entries.filter((_, index) => there[index]), truncated };
+}
+
 async function buildIndex(root: string): Promise<WorkspaceFileIndex> {
-  const collector = (await collectFromGit(root)) ?? (await collectByWalking(root, MAX_ENTRIES + 1));
-  return collector.index();
+  const known = await collectFromGit(root);
+  if (known) return withoutDeleted(root, known.index());
+  return (await collectByWalking(root, MAX_ENTRIES + 1)).index();
 }
 
 const known = new Map<string, { until: number; index: WorkspaceFileIndex }>();

@@ -139,8 +139,10 @@ it('leads to no file that git still lists and nobody has any more', async () => 
   const cwd = at('moved');
   execFileSync('git', ['init', '-q'], { cwd });
   execFileSync('git', ['add', '-A'], { cwd });
-  rmSync(at('moved/old/notes.md'));
+  rmSync(at('moved/old'), { recursive: true });
   const roots = { project: [loneRoot(cwd)], attachments: at('data/attachments') };
+  const { entries } = await getWorkspaceFileIndex(cwd);
+  expect(entries.map(({ path }) => path)).toEqual(['deep', 'deep/new', 'deep/new/notes.md']);
   const match = await resolveChatFileRef('notes.md', roots);
   expect(match?.relativePath).toBe('deep/new/notes.md');
   expect(await resolveChatFileRef('gone.md', roots)).toBe(null);
