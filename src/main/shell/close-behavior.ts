@@ -42,9 +42,12 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
     hasUnstored = !ok;
   });
 
+  /** Fails, and changes nothing, when the choice can't be kept. */
   function applyCloseBehavior(next: CloseBehavior): void {
+    if (!writeSmallFile(closeBehaviorPath(dataDir), next)) {
+      throw new Error('the close behavior could not be stored');
+    }
     state.closeBehavior = next;
-    writeSmallFile(closeBehaviorPath(dataDir), next);
     if (next === 'tray') createTray();
   }
 
@@ -75,7 +78,9 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
         state.closePromptOpen = false;
       });
       if (!chosen) return;
-      applyCloseBehavior(chosen);
+      // It holds until the application ends, also when it can't be stored.
+      state.closeBehavior = chosen;
+      writeSmallFile(closeBehaviorPath(dataDir), chosen);
     }
     if (state.closeBehavior === 'tray' && state.tray) {
       if (options.windows.canHide) window.hide();

@@ -12,14 +12,16 @@ export function readSmallFile(path: string): unknown {
 
 /**
  * Keeps a value that the application can do without: written whole or not at all, and a failure
- * leaves the old one. Returns when it is on disk, for there may be no later moment.
+ * leaves the old one. Returns when it is on disk, for there may be no later moment, and answers
+ * whether it is.
  */
-export function writeSmallFile(path: string, value: unknown): void {
+export function writeSmallFile(path: string, value: unknown): boolean {
   try {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(`${path}.new`, JSON.stringify(value));
     renameSync(`${path}.new`, path);
+    return true;
   } catch {
-    // The choice holds until the application ends.
+    return false;
   }
 }

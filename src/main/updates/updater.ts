@@ -85,6 +85,7 @@ export class AppUpdaterController {
     const preference = this.#installer?.defaultPreference ?? 'manual';
     this.#state = {
       mode: this.#feedUrl ? this.#modeFor(preference) : 'disabled',
+      isDevelopmentBuild: !isPackaged,
       preference,
       defaultPreference: preference,
       automaticSupported: this.#installer !== undefined,

@@ -21,7 +21,8 @@ export {
   splitReferences,
 } from './references.ts';
 export { installShortcuts, shortcutLabel, withShortcut } from './shortcuts.ts';
-export { updateMessage } from './updates.ts';
+export { useTold } from './told.ts';
+export { disabledUpdatesMessage, updateMessage, useUpdateState } from './updates.ts';
 export { useProjects } from './use-projects.ts';
 export {
   setSidebarWidth,

@@ -1,6 +1,14 @@
 import { api, type Translation, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { UpdateState } from '#shared/ipc';
+import { useTold } from './told.ts';
+
+/** How the updater stands; nothing until it has answered. */
+export const useUpdateState = () => useTold(api.updatesGetState, api.onUpdateState);
+
+/** Why there are no updates, in mode "disabled". */
+export const disabledUpdatesMessage = (state: UpdateState, t: Translation['t']): string =>
+  t(state.isDevelopmentBuild ? 'updates.devDisabled' : 'updates.packageUnsupported');
 
 /** What there is to say of a new version; nothing while there is none. */
 export function updateMessage(state: UpdateState, t: Translation['t']): string | undefined {
@@ -15,11 +23,13 @@ export function updateMessage(state: UpdateState, t: Translation['t']): string |
 export async function checkForUpdates(): Promise<void> {
   const { t } = translator;
   const { showToast } = useAppStore.getState();
-  const state = await api.updatesCheck();
-  const { status, mode, error: message = '' } = state;
+  const known = await api.updatesGetState();
+  if (known.mode === 'disabled') return showToast(disabledUpdatesMessage(known, t));
+  // What went wrong stands in the state.
+  const state = await api.updatesCheck().catch(() => api.updatesGetState());
+  const { status, error: message = '' } = state;
   const found = updateMessage(state, t);
-  if (mode === 'disabled') showToast(t('updates.devDisabled'));
-  else if (status === 'error') showToast(t('updates.error', { message }), { variant: 'error' });
+  if (status === 'error') showToast(t('updates.error', { message }), { variant: 'error' });
   else if (found) showToast(found);
   else if (status === 'checking') showToast(t('updates.checking'));
   else showToast(t('updates.upToDate'), { variant: 'success' });

@@ -3,6 +3,7 @@ export { windowBridge } from './bridge.ts';
 export {
   applyUiLanguage,
   followSettingsLanguage,
+  resolveUiLanguage,
   translator,
   useTranslator,
 } from './language.ts';

@@ -1,5 +1,6 @@
 import type { ScheduledRun, ScheduledTask } from '#shared/host';
 import { IPC, type RequestKey } from '#shared/ipc';
+import type { AppSettings } from '#shared/settings';
 
 const TIDES: ScheduledTask = {
   id: 'tides',
@@ -51,7 +52,33 @@ export function parseDeparture(text: string, harbour: Harbour): Instant {
 }
 `;
 
+const BASH = {
+  id: 'bash',
+  dialect: 'posix',
+  label: 'Bash',
+  available: true,
+  isDefault: true,
+};
+const FAMILIES = ['Bitter', 'Cantarell', 'DejaVu Sans', 'Noto Serif', 'Ubuntu'];
+const settings: AppSettings = { keepAwakeWhileRunning: true };
+
+/** A function answers by what is asked. */
 const ANSWERS: Partial<Record<RequestKey, unknown>> = {
+  settingsGet: settings,
+  settingsSet: (change: AppSettings) => ({ ...Object.assign(settings, change) }),
+  systemFontsList: FAMILIES,
+  commandShellList: { configuredId: null, effective: BASH, fallback: false, choices: [BASH] },
+  closeBehaviorGet: { behavior: 'tray', supported: true },
+  updatesGetState: {
+    mode: 'manual',
+    isDevelopmentBuild: false,
+    preference: 'manual',
+    defaultPreference: 'manual',
+    automaticSupported: false,
+    status: 'available',
+    currentVersion: '0.25.2',
+    availableVersion: '0.26.0',
+  },
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {
@@ -74,9 +101,11 @@ export function installAnswers(): void {
     wexaDesktop: {
       platform: 'linux',
       on: () => () => {},
-      async invoke(channel: string) {
+      async invoke(channel: string, argument: unknown) {
         const key = KEYS.find((name) => IPC.invoke[name] === channel);
-        if (key) return { ok: true, data: ANSWERS[key] };
+        const answer = key && ANSWERS[key];
+        if (typeof answer === 'function') return { ok: true, data: answer(argument) };
+        if (key) return { ok: true, data: answer };
         return {
           ok: false,
           error: { code: 'UNSUPPORTED', message: 'The gallery has no main process' },

@@ -1,17 +1,15 @@
 import { useMemo, useState } from 'react';
 import {
-  Button,
-  CheckIcon,
   ConfirmMenuItem,
   HoverCard,
   type HoverRequest,
-  ListboxPopup,
   MenuItem,
   MenuSeparator,
   moveInList,
   PickList,
   PointMenu,
   SearchField,
+  SearchSelect,
   Table,
   Tree,
   type TreeItem,
@@ -181,61 +179,21 @@ function Search() {
 
 const LANGUAGES = supportedLocales.map(({ id, nativeName, englishName }) => ({
   key: id,
-  nativeName,
-  englishName,
+  label: nativeName,
+  note: englishName,
 }));
 
 /** A choice of so many that one searches them. */
 function LanguagePicker() {
-  const [isOpen, setOpen] = useState(false);
-  const [query, setQuery] = useState('');
   const [chosen, setChosen] = useState('en');
-  const items = LANGUAGES.filter(({ nativeName, englishName }) =>
-    `${nativeName} ${englishName}`.toLowerCase().includes(query.toLowerCase()),
-  );
-  const list = usePickList({
-    items,
-    isCircular: true,
-    onPick: ({ key }) => {
-      setChosen(key);
-      setOpen(false);
-    },
-  });
-  const open = () => {
-    setQuery('');
-    list.setActive(chosen);
-    setOpen(!isOpen);
-  };
   return (
-    <ListboxPopup
-      open={isOpen}
-      onClose={() => setOpen(false)}
-      role="dialog"
+    <SearchSelect
       label="Language"
-      initialFocus="input"
-      trigger={(ref) => (
-        <Button ref={ref} id="language-trigger" aria-haspopup="listbox" onClick={open}>
-          {LANGUAGES.find(({ key }) => key === chosen)?.nativeName}
-        </Button>
-      )}
-    >
-      <SearchField
-        {...list.fieldProps}
-        isBare
-        value={query}
-        placeholder="Search languages…"
-        onChange={setQuery}
-      />
-      <PickList {...list.listProps} label="Language">
-        {({ key, nativeName, englishName }) => (
-          <>
-            {key === chosen && <CheckIcon size={14} />}
-            <span>{nativeName}</span>
-            <span className="faint">{englishName}</span>
-          </>
-        )}
-      </PickList>
-    </ListboxPopup>
+      searchLabel="Search languages…"
+      value={chosen}
+      items={LANGUAGES}
+      onChange={setChosen}
+    />
   );
 }
 

@@ -529,6 +529,8 @@ SAMPLES.steps = () => {
 
 SAMPLES.tasks = () => ({ page: 'scheduled' });
 SAMPLES.general = () => ({ page: 'settings' });
+SAMPLES.ai = () => ({ page: 'settings', settingsTab: 'ai' });
+SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });
 
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);
 

@@ -146,6 +146,11 @@ export { ScopeControl, type ScopeControlProps } from './scope-control.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
 export { SearchField, type SearchFieldProps } from './search-field.tsx';
 export {
+  SearchSelect,
+  type SearchSelectItem,
+  type SearchSelectProps,
+} from './search-select.tsx';
+export {
   type SelectOption,
   SettingsMenuSelect,
   type SettingsMenuSelectProps,

@@ -17,6 +17,8 @@ export interface PickItem {
   /** The heading above it. Items of one group follow one another. */
   group?: string;
   disabled?: boolean;
+  /** A line parts it from the one above. */
+  isParted?: boolean;
   /** Says something in its place ("Searching…"): it can't be picked. */
   isNote?: boolean;
 }
@@ -209,7 +211,11 @@ function PickBlock<Item extends PickItem>(props: PickListProps<Item> & Block) {
               aria-disabled={item.disabled || undefined}
               aria-posinset={index + 1}
               aria-setsize={items.length}
-              className={joinClassNames('pick-list-row', isActive && 'is-active')}
+              className={joinClassNames(
+                'pick-list-row',
+                isActive && 'is-active',
+                item.isParted && index > 0 && 'is-parted',
+              )}
               onMouseDown={(event) => event.preventDefault()}
               onPointerMove={() => !isActive && !item.disabled && props.onPoint(item)}
               onClick={() => !item.disabled && props.onPick(item)}

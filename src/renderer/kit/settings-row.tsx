@@ -2,10 +2,13 @@ import './settings-row.css';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { HelpIcon } from './button.tsx';
+import { joinClassNames } from './elements.ts';
 import { StatusMark } from './status-mark.tsx';
 
 export interface SettingsCardProps {
   title?: ReactNode;
+  /** For screen readers only, where the first row says the same. */
+  isTitleHidden?: boolean;
   /** Help behind a question mark. */
   description?: string;
   /** How many there are of what it lists. */
@@ -18,12 +21,14 @@ export interface SettingsCardProps {
 
 /** Settings that belong together, under their heading. */
 export function SettingsCard(props: SettingsCardProps) {
-  const { title, description, count = 0, action, children } = props;
+  const { title, isTitleHidden, description, count = 0, action, children } = props;
   return (
     <section className="settings-card-block">
       {title && (
         <div className="settings-card-heading-help">
-          <h3 className="settings-card-heading">{title}</h3>
+          <h3 className={joinClassNames('settings-card-heading', isTitleHidden && 'sr-only')}>
+            {title}
+          </h3>
           {count > 0 && <span className="settings-card-count">{count}</span>}
           {description && <HelpIcon label={description} />}
           {action && <div className="settings-card-action">{action}</div>}

@@ -1,6 +1,6 @@
-import { Bot, MessagesSquare, SlidersHorizontal } from 'lucide-react';
+import { Bot, MessagesSquare, Settings2 } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
-import { type Icon, scaledIcon } from '#renderer/kit';
+import { type Icon, InfoIcon, scaledIcon } from '#renderer/kit';
 import { GeneralPane } from './general/general-pane.tsx';
 import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
 
@@ -16,7 +16,7 @@ const later = (load: () => Promise<ComponentType>) => lazy(async () => ({ defaul
 
 /** The panes by their section. A section is listed, here and in the search, once it has one. */
 export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
-  general: { icon: scaledIcon(SlidersHorizontal), content: GeneralPane, withoutSettings: 'waits' },
+  general: { icon: scaledIcon(Settings2), content: GeneralPane, withoutSettings: 'waits' },
   ai: {
     icon: scaledIcon(MessagesSquare),
     content: later(async () => (await import('./ai/ai-pane.tsx')).AiPane),
@@ -26,6 +26,10 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
     icon: scaledIcon(Bot),
     content: later(async () => (await import('./models/models-pane.tsx')).ModelConfigPane),
     withoutSettings: 'waits',
+  },
+  about: {
+    icon: InfoIcon,
+    content: later(async () => (await import('./about/about-pane.tsx')).AboutPane),
   },
 };
 

@@ -1,10 +1,9 @@
 import './update-notice.css';
 import { useState } from 'react';
-import { updateMessage } from '#renderer/commands';
+import { updateMessage, useUpdateState } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, ProgressBar, TooltipButton } from '#renderer/kit';
 import type { UpdateState } from '#shared/ipc';
-import { useTold } from './told.ts';
 
 /** Whether the notice has something that the user has not asked for. */
 function isWorthTelling({ mode, status, manualReminder }: UpdateState): boolean {
@@ -16,7 +15,7 @@ function isWorthTelling({ mode, status, manualReminder }: UpdateState): boolean 
 export function UpdateNotice() {
   const { t } = useTranslator();
   const [dismissed, setDismissed] = useState('');
-  const state = useTold(api.updatesGetState, api.onUpdateState);
+  const state = useUpdateState();
   const message = state && updateMessage(state, t);
   if (!message || !isWorthTelling(state)) return null;
   const { status, availableVersion, releaseNotes = '', progressPercent = 0 } = state;

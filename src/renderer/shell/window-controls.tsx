@@ -1,7 +1,7 @@
 import './window-controls.css';
+import { useTold } from '#renderer/commands';
 import { api, useTranslator, windowBridge } from '#renderer/foundation';
 import { CloseIcon, CopyIcon, MaximizeIcon, MinimizeIcon, TooltipButton } from '#renderer/kit';
-import { useTold } from './told.ts';
 
 const askMaximized = () => api.windowControl('getState');
 

@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
 import type { RequestKey } from '#shared/ipc';
 import { openApplication } from '#test/application';
@@ -36,6 +38,17 @@ it.each<[RequestKey, unknown, object | string, string?]>([
       ? { ok: false, error: { code: expected } }
       : { ok: true, data: expected },
   );
+});
+
+it('says that a close behavior could not be stored, and leaves the one before', async () => {
+  application = openApplication();
+  const window = await application.window();
+  // Where the file is written first.
+  mkdirSync(join(application.dataDir, 'close-behavior.json.new'));
+  expect(await application.ask(window, 'closeBehaviorSet', { behavior: 'quit' })).toMatchObject({
+    ok: false,
+  });
+  expect(application.state.closeBehavior).toBe('ask');
 });
 
 describe('native actions', () => {

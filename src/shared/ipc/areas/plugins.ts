@@ -34,6 +34,8 @@ export interface PluginRecord extends PluginRow {
 export interface PluginTheme {
   /** "plugin:<plugin>:<theme>". */
   id: string;
+  pluginId: string;
+  label: string;
   base: 'light' | 'dark';
   css: string;
 }

@@ -20,6 +20,8 @@ export type UpdatePreference = 'automatic' | 'manual';
 
 export interface UpdateState {
   mode: UpdateMode;
+  /** It runs from its sources: that is why there are no updates. */
+  isDevelopmentBuild: boolean;
   preference: UpdatePreference;
   /** In force until the user chooses. */
   defaultPreference: UpdatePreference;
