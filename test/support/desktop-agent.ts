@@ -1,4 +1,4 @@
-import { createAccount, createReporting } from '#main/account';
+import { createReporting } from '#main/account';
 import { type ResolveAgentRuntimeLaunch, registerAgentIpc } from '#main/agent';
 import type { ChildrenState, HostProcess } from '#main/children';
 import {
@@ -125,7 +125,7 @@ export async function startDesktopAgent(
       setImmediate(changed);
     },
   };
-  const account = createAccount({ endAccountWork: async () => {} });
+  const account = { assertChatAccount: async () => () => {}, prepare() {} };
   const turns = composeTurns({
     state,
     children,

@@ -1,4 +1,21 @@
+import type { Backends } from '#main/core';
+import type { Logger } from '#main/log';
+import type { Clipboard } from '#platform';
+import { CodedError, messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import type { PaymentWindow } from './contract.ts';
+import { signInDeveloper } from './development.ts';
+import { AccountError } from './error.ts';
+import type { Reporting } from './reporting.ts';
+import { type AccountRuntime, createAccountRuntime, fingerprint } from './runtime.ts';
+
 export interface AccountOptions {
+  backends: Backends;
+  logger: Pick<Logger, 'app'>;
+  env: NodeJS.ProcessEnv;
+  clipboard: Clipboard;
+  reporting: Reporting;
+  paymentWindow: PaymentWindow;
   /** Ends at sign-out what an account has going here: dictation, phone link and turns. */
   endAccountWork(): Promise<void>;
 }
@@ -10,9 +27,110 @@ export interface Account {
    * has signed in since.
    */
   assertChatAccount(): Promise<() => void>;
+  /** Reads the account before it is asked for. Nobody needs to wait. */
+  prepare(): void;
+  /** The account as the present host-core keeps it. Fails with "host_unavailable" without one. */
+  runtime(): Promise<AccountRuntime>;
+  isSignedIn(): boolean;
+  /** Signs out, and ends everything that the account has going. Fails with what didn't work. */
+  signOut(): Promise<void>;
+  readonly paymentWindow: PaymentWindow;
 }
 
-/** Until there are accounts, the key of the service alone decides, and nobody signs out. */
-export function createAccount(_: AccountOptions): Account {
-  return { assertChatAccount: async () => () => {} };
+export function createAccount(options: AccountOptions): Account {
+  const { backends, logger, env, clipboard, reporting, paymentWindow } = options;
+  let current:
+    | { host: HostClient; runtime: Promise<AccountRuntime>; http?: AccountRuntime['http'] }
+    | undefined;
+  /** Of the key that was copied last. */
+  let copied: string | undefined;
+
+  async function copy(key: string): Promise<void> {
+    await clipboard.writeText(key);
+    copied = fingerprint(key);
+  }
+
+  /** What the user has copied since is theirs. */
+  async function forgetCopiedKey(): Promise<void> {
+    const key = copied;
+    copied = undefined;
+    if (key && fingerprint(await clipboard.readText()) === key) await clipboard.clear();
+  }
+
+  async function start(host: HostClient): Promise<AccountRuntime> {
+    const runtime = await createAccountRuntime({ host, logger, copy });
+    await signInDeveloper(runtime, env).catch((error) =>
+      logger.app('runtime', 'warn', 'the development account could not sign in', {
+        data: messageOf(error),
+      }),
+    );
+    return runtime;
+  }
+
+  function runtime(): Promise<AccountRuntime> {
+    const host = backends.getHost();
+    if (!host) throw new AccountError('host_unavailable', 'Account host is unavailable');
+    if (current?.host === host) return current.runtime;
+
+    reporting.clearReportingIdentity();
+    paymentWindow.close();
+    current?.http?.retire();
+    const mine: typeof current = { host, runtime: start(host) };
+    current = mine;
+    mine.runtime.then(
+      ({ http }) => {
+        mine.http = http;
+        if (current !== mine) {
+          http.retire();
+          return;
+        }
+        reporting.bindReportingIdentity(() => {
+          const user = backends.getHost() === host ? http.currentUser : null;
+          return user ? { id: user.id, username: user.username, epoch: http.epoch } : undefined;
+        });
+      },
+      () => {
+        // The next call tries it again.
+        if (current === mine) current = undefined;
+      },
+    );
+    return mine.runtime;
+  }
+
+  return {
+    prepare() {
+      // Whoever needs the account is told what is wrong with it.
+      if (backends.getHost()) runtime().catch(() => {});
+    },
+    runtime: async () => runtime(),
+    isSignedIn: () => typeof current?.http?.identity === 'number',
+    paymentWindow,
+
+    async assertChatAccount() {
+      // Chats need it too, and say so in their own way.
+      backends.host();
+      try {
+        const { http, service } = await runtime();
+        await service.assertChatAllowed();
+        const { epoch } = http;
+        return () => {
+          if (http.epoch === epoch && http.identity !== null) return;
+          throw new CodedError('auth_required', 'Account session changed');
+        };
+      } catch (error) {
+        if (!(error instanceof AccountError)) throw error;
+        throw new CodedError(error.code, error.message);
+      }
+    },
+
+    async signOut() {
+      paymentWindow.close();
+      reporting.reset();
+      const clipboardCleared = forgetCopiedKey().catch(() => {});
+      const { logout } = await runtime();
+      const ends = await Promise.allSettled([logout(), options.endAccountWork()]);
+      await clipboardCleared;
+      for (const end of ends) if (end.status === 'rejected') throw end.reason;
+    },
+  };
 }

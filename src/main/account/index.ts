@@ -1,4 +1,5 @@
 /** The account at the service, and what is told to the service of its turns. */
 export { type Account, createAccount } from './account.ts';
-export { createBilling } from './billing/billing.ts';
+export { registerAccountIpc } from './ipc.ts';
 export { createReporting, type Reporting } from './reporting.ts';
+export { restingPaymentWindow } from './resting-payment-window.ts';

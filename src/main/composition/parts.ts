@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Account, createAccount, createReporting } from '#main/account';
+import { type Account, createAccount, createReporting, restingPaymentWindow } from '#main/account';
 import {
   createSessionLaunchRuntime,
   createSidecarEquipment,
@@ -150,12 +150,20 @@ export function buildParts(foundation: Foundation): Parts {
   const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
   const account = createAccount({
+    backends,
+    logger,
+    env,
+    clipboard: shell.clipboard,
+    reporting,
+    paymentWindow: restingPaymentWindow,
     async endAccountWork() {
       voice.cancel();
       phoneLink.disconnect();
       await turns.chat.clearAccountSessions();
     },
   });
+
+  ends.add('withdrawing from the desktop', () => account.paymentWindow.close());
 
   const lifecycle = createApplicationLifecycle({
     shell,

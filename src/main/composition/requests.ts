@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { registerAccountIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
@@ -65,6 +66,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     globalInstructionPath: parts.instructions.globalInstructionPath,
   });
 
+  registerAccountIpc({ registrar, account: parts.account, logger });
   registerSessionIpc({
     registrar,
     backends,

@@ -70,7 +70,7 @@ export interface TurnsOptions {
   launch: Pick<SessionLaunchRuntime, 'resolveAgentRuntimeLaunch' | 'refreshUserMcp'>;
   /** Gives a new sidecar the desktop's own tools. */
   equipSidecar(sidecar: AgentSidecar): void;
-  account: Account;
+  account: Pick<Account, 'assertChatAccount' | 'prepare'>;
   reporting: Reporting;
   plugins: PluginRuntime;
   surfaces: PluginSurfaces;
@@ -291,6 +291,7 @@ export function composeTurns(options: TurnsOptions): Turns {
           data: messageOf(error),
         }),
       );
+      options.account.prepare();
     },
     isQuitting,
     getDisplayLocale: () => state.updaterLocale,

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { ACCOUNT_SECRET_REF } from '#shared/account';
 import type { HostClient } from '#shared/host';
 import { ModelFailure } from '#shared/model-requests';
 import {
@@ -33,10 +34,12 @@ export async function provideDevelopmentService(
   const discover = (apiKey: string) =>
     discoverModels({ baseUrl: TESSARY_BASE_URL, apiKey }, DISCOVERY_TIMEOUT_MS);
 
+  // From the first sign-in on, keys come from the account, and nobody gets one without it.
+  const { has: hasAccount } = await host.call('secrets.has', { secretRef: ACCOUNT_SECRET_REF });
   const { providers } = await host.call('providers.list', { includeDisabled: true });
-  const known = providers.find(({ vendorKey }) => vendorKey === TESSARY_VENDOR_KEY);
-  if (known) {
-    const { id, models: configured } = known;
+  const known = providers.filter(({ vendorKey }) => vendorKey === TESSARY_VENDOR_KEY);
+  for (const row of known) {
+    const { id, models: configured } = row;
     const { value: storedKey } = await host.call('providers.getSecret', { id });
     const isRefused = (error: unknown) =>
       error instanceof ModelFailure && error.errorCode === 'PROVIDER_UNAUTHORIZED';
@@ -44,17 +47,18 @@ export async function provideDevelopmentService(
       if (isRefused(error)) return undefined;
       throw error;
     });
-    const models = (found ?? (await discover(fileKey)))
-      .filter(({ modelId }) => !findProviderModel(known, modelId))
+    const needsKey = !found && !hasAccount;
+    const models = (found ?? (needsKey ? await discover(fileKey) : []))
+      .filter(({ modelId }) => !findProviderModel(row, modelId))
       .map(bindingOf);
     await host.call('providers.update', {
       id,
       baseUrl: TESSARY_BASE_URL,
       ...(models.length > 0 && { models: platformMediaModelBindings([...configured, ...models]) }),
-      ...(!found && { secretValue: fileKey }),
+      ...(needsKey && { secretValue: fileKey }),
     });
-    return;
   }
+  if (known.length > 0 || hasAccount) return;
 
   const models = (await discover(fileKey)).map(bindingOf);
   const { provider } = await host.call('providers.create', {

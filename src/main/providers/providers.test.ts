@@ -63,6 +63,7 @@ function setUp(rows: ProviderRow[] = [row()], secret: string | null = 'sk-stored
     },
     'providers.getCachedModels': { models: [] },
     'providers.setCachedModels': { ok: true },
+    'secrets.has': { has: false },
     'settings.get': {},
     'settings.set': {},
   });

@@ -21,6 +21,8 @@ export const MODEL_CATALOG_ORIGIN = 'https://models.dev';
 export const TESSARY_BASE_URL = `${TESSARY_ORIGIN}/v1`;
 export const TESSARY_VENDOR_KEY = 'tessary';
 export const TESSARY_NAME = 'Tessary';
+/** What every API key begins with. */
+export const TESSARY_KEY_PREFIX = 'sk-';
 export const TESSARY_API_STYLES = ['chat_completions', 'responses', 'anthropic_messages'] as const;
 
 const AUTH_KINDS: readonly unknown[] = ['api_key', 'api_key_and_base_url'];

@@ -84,6 +84,11 @@ export class AccountHttp implements AccountSessionClient {
     this.#keep(null);
   }
 
+  /** Asks nothing any more. The session goes on with whoever reads it from the store next. */
+  retire(): void {
+    this.#requests.abort();
+  }
+
   /** Ends the present session, and answers the epoch that the next one is to have. */
   beginLogin(): number {
     this.clear();

@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest';
+import { ACCOUNT_SECRET_REF as SECRET_REF } from '#shared/account';
 import { createFakeHost } from '#test/fake-host';
 import type { CheckoutOrder } from '../contract.ts';
 import type { AccountSession } from '../session/session.ts';
-import { openVault, SECRET_REF } from './vault.ts';
+import { openVault } from './vault.ts';
 
 const session: AccountSession = {
   accessToken: 'token',

@@ -1,4 +1,5 @@
 import type { Logger } from '#main/log';
+import { ACCOUNT_SECRET_REF } from '#shared/account';
 import type { HostClient } from '#shared/host';
 import type { CheckoutOrder, OrderLedger } from '../contract.ts';
 import { AccountError } from '../error.ts';
@@ -6,10 +7,8 @@ import type { SessionStore } from '../session/http.ts';
 import { type AccountSession, validAuth } from '../session/session.ts';
 import { type KeySelection, readState, type VaultState, validOrder } from './state.ts';
 
-/** The one secret in which host-core keeps the account. */
-export const SECRET_REF = 'platform-account-v1';
 /** An account that could not be read, kept when the next one took its place. */
-const UNREADABLE_REF = `${SECRET_REF}-unreadable`;
+const UNREADABLE_REF = `${ACCOUNT_SECRET_REF}-unreadable`;
 
 /** All that is stored of the account. What goes in and comes out are copies. */
 export interface AccountVault extends SessionStore, OrderLedger {
@@ -41,7 +40,7 @@ export async function openVault(
   logger: Pick<Logger, 'app'>,
 ): Promise<AccountVault> {
   const { value } = await host
-    .call('secrets.getForRuntime', { secretRef: SECRET_REF })
+    .call('secrets.getForRuntime', { secretRef: ACCOUNT_SECRET_REF })
     .catch(() => {
       throw unavailable();
     });
@@ -64,7 +63,7 @@ export async function openVault(
     if (text === stored) return;
     if (unreadable !== null) await write(UNREADABLE_REF, unreadable);
     unreadable = null;
-    await write(SECRET_REF, text);
+    await write(ACCOUNT_SECRET_REF, text);
     stored = text;
   }
 

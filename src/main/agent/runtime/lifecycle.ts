@@ -180,11 +180,12 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
     await restore.restoreNetwork();
     await bringUp('sidecar');
     await restore.restoreProject();
+    // Prompts that have waited start with the drain, and need it.
+    await options.provideService();
     await options.drainApprovedPlanExecutions().catch((error) => {
       const data = messageOf(error);
       logger.app('runtime', 'warn', 'queued approved plan drain failed', { data });
     });
-    await options.provideService();
     watch('host');
     watch('sidecar');
     isBooted = true;

@@ -1,0 +1,136 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { type AccountSnapshot, type AccountSubscription, accountAccess } from '#shared/account';
+import type { RunAction } from './actions.ts';
+import { invalidInput } from './checks.ts';
+import type { AccountBilling } from './contract.ts';
+import { AccountError } from './error.ts';
+import type { AccountHttp } from './session/http.ts';
+import type { AccountAuth } from './sign-in.ts';
+
+/** So long, a subscription that the service has told of counts without another question. */
+const RECENT_MS = 60_000;
+/** After that, the service gets this long to say something else before it counts on. */
+const PATIENCE_MS = 2000;
+/** Where nothing is known yet, the answer must come within this time. */
+const FIRST_ANSWER_MS = 10_000;
+
+const LOAD_ERROR = 'account.unavailable';
+
+/** What the page and the chats want to know of the account. */
+export interface AccountService {
+  /** "local" asks nobody, "access" for subscriptions alone. Call it as an action, save for "local". */
+  snapshot(mode?: unknown): Promise<AccountSnapshot>;
+  /**
+   * The snapshot of mode "access", without an action to wait for where that can be avoided: a
+   * service that is slow or away must not hold up somebody who has paid.
+   */
+  access(): Promise<AccountSnapshot>;
+  /** Fails with what is missing. */
+  assertChatAllowed(): Promise<void>;
+}
+
+export interface AccountServiceOptions {
+  http: AccountHttp;
+  auth: AccountAuth;
+  billing: AccountBilling;
+  run: RunAction;
+  persistent: boolean;
+}
+
+export function createAccountService(options: AccountServiceOptions): AccountService {
+  const { http, auth, billing, run, persistent } = options;
+  /** The service's last word on the subscriptions of a session. */
+  let told: { subscriptions: AccountSubscription[]; epoch: number; at: number } | undefined;
+
+  async function subscriptions(epoch: number): Promise<AccountSubscription[]> {
+    const found = await billing.subscriptions();
+    http.assertEpoch(epoch);
+    told = { subscriptions: found, epoch, at: performance.now() };
+    return found;
+  }
+
+  function base(): AccountSnapshot {
+    const payments = billing.payments();
+    return {
+      features: auth.localFeatures(),
+      user: http.currentUser,
+      ...(http.currentUser === null && { subscriptions: [] }),
+      plans: [],
+      groups: [],
+      paymentMethods: [],
+      payment: payments[0] ?? null,
+      payments,
+      twoFactorRequired: auth.twoFactorRequired,
+      sessionPersistent: persistent,
+    };
+  }
+
+  async function full(epoch: number): Promise<AccountSnapshot> {
+    await auth.features();
+    http.assertEpoch(epoch);
+    if (http.identity === null) return base();
+    const { plans, groups, paymentMethods } = await billing.summary();
+    const payment = await billing.check();
+    const found = await subscriptions(epoch);
+    return { ...base(), plans, groups, paymentMethods, payment, subscriptions: found };
+  }
+
+  async function snapshot(mode?: unknown): Promise<AccountSnapshot> {
+    if (mode === 'local') return base();
+    if (mode !== undefined && mode !== 'access') {
+      throw invalidInput('Invalid account snapshot mode');
+    }
+    const { epoch } = http;
+    try {
+      if (mode === undefined) return await full(epoch);
+      if (http.identity === null) return base();
+      const found = await subscriptions(epoch);
+      return { ...base(), subscriptions: found };
+    } catch (error) {
+      http.assertEpoch(epoch);
+      if (!(error instanceof AccountError)) throw error;
+      return { ...base(), loadError: LOAD_ERROR };
+    }
+  }
+
+  /** The last word, as long as it lets the user chat. */
+  function lastWord(): { snapshot: AccountSnapshot; age: number } | undefined {
+    if (told?.epoch !== http.epoch) return undefined;
+    const known = { ...base(), subscriptions: told.subscriptions };
+    if (accountAccess(known, Date.now() / 1000) !== 'subscribed') return undefined;
+    return { snapshot: known, age: performance.now() - told.at };
+  }
+
+  async function access(): Promise<AccountSnapshot> {
+    const known = lastWord();
+    if (known && known.age < RECENT_MS) return known.snapshot;
+    const given = new AbortController();
+    const waiting = known ? PATIENCE_MS : FIRST_ANSWER_MS;
+    const answer = await Promise.race([
+      run(() => snapshot('access')),
+      pause(waiting, undefined, { signal: given.signal }),
+    ]).finally(() => given.abort());
+    if (answer && !answer.loadError) return answer;
+    // Nobody waits again for a while where the service is slow or away.
+    if (known && told) told.at = performance.now();
+    return known?.snapshot ?? { ...base(), loadError: LOAD_ERROR };
+  }
+
+  return {
+    snapshot,
+    access,
+
+    async assertChatAllowed() {
+      switch (accountAccess(await access(), Date.now() / 1000)) {
+        case 'subscribed':
+          return;
+        case 'login':
+          throw new AccountError('auth_required', 'Please sign in');
+        case 'subscribe':
+          throw new AccountError('subscription_required', 'Please select a subscription');
+        case 'unavailable':
+          throw new AccountError('account_unavailable', 'account.guidance.unavailableBody');
+      }
+    },
+  };
+}

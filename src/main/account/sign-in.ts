@@ -1,0 +1,227 @@
+import { constants, publicEncrypt } from 'node:crypto';
+import type { AccountFeatures } from '#shared/account';
+import { type JsonRecord, record } from '#shared/values';
+import { email, field, invalidInput, invalidResponse, object } from './checks.ts';
+import type { AccountReply } from './contract.ts';
+import { AccountError } from './error.ts';
+import type { AccountHttp } from './session/http.ts';
+
+const FEATURES_FRESH_MS = 30_000;
+
+const POLICY_PAGES: ReadonlyMap<unknown, string> = new Map([
+  ['agreement', 'user-agreement'],
+  ['privacy', 'privacy-policy'],
+]);
+
+/** What counts until the service has said what it offers. */
+const UNKNOWN_FEATURES: AccountFeatures = {
+  register: false,
+  passwordLogin: false,
+  passwordRegister: false,
+  passwordEncryption: false,
+  emailVerification: true,
+  challengeRequired: false,
+  challengeSiteKey: '',
+  agreementRequired: true,
+  privacyRequired: true,
+};
+
+/** Signing in, registering and signing out. Every form comes from the page, unchecked. */
+export interface AccountAuth {
+  /** What the service offers. Asked for at most every 30 seconds. */
+  features(): Promise<AccountFeatures>;
+  /** The same as far as it is known. */
+  localFeatures(): AccountFeatures;
+  /** Whether a sign-in waits for its code. */
+  readonly twoFactorRequired: boolean;
+  /** Afterwards somebody is signed in, or `twoFactorRequired` is true. */
+  login(form: unknown): Promise<void>;
+  verifyTwoFactor(form: unknown): Promise<void>;
+  /** Has the service send a code for a registration. */
+  verifyEmail(form: unknown): Promise<void>;
+  /** Doesn't sign in. */
+  register(form: unknown): Promise<void>;
+  /** The text of "agreement" or "privacy". */
+  legal(kind: unknown): Promise<string>;
+  /** Nobody is signed in here as soon as it is called. Fails when the service could not be told. */
+  logout(): Promise<void>;
+}
+
+export function createAccountAuth(http: AccountHttp): AccountAuth {
+  let known: { features: AccountFeatures; freshUntil: number } | undefined;
+  /** The sign-in that waits for its code. */
+  let flow: { token: string; expiresAt: number; epoch: number } | undefined;
+
+  async function features(): Promise<AccountFeatures> {
+    if (known && known.freshUntil > Date.now()) return known.features;
+    const { data } = await http.anonymous({ path: '/api/status' });
+    const status = record(data);
+    if (!status) throw invalidResponse('Account configuration unavailable');
+    known = { features: readFeatures(status), freshUntil: Date.now() + FEATURES_FRESH_MS };
+    return known.features;
+  }
+
+  async function assertRegistration(): Promise<AccountFeatures> {
+    const offered = await features();
+    if (offered.register && offered.passwordRegister) return offered;
+    throw new AccountError('registration_disabled', 'Registration is disabled');
+  }
+
+  async function encrypt(password: string, epoch: number) {
+    const { data } = await http.anonymous({ path: '/api/user/login/encryption-key', epoch });
+    return encrypted(password, record(data));
+  }
+
+  const isWaiting = () =>
+    flow !== undefined && flow.expiresAt > Date.now() / 1000 && flow.epoch === http.epoch;
+
+  return {
+    features,
+    localFeatures: () => known?.features ?? UNKNOWN_FEATURES,
+    get twoFactorRequired() {
+      return isWaiting();
+    },
+
+    async login(input) {
+      const before = http.epoch;
+      const form = object(input);
+      const username = field(form, 'username', 1, 100);
+      const password = field(form, 'password', 1, 128, false);
+      const offered = await features();
+      if (!offered.passwordLogin) {
+        throw new AccountError('login_disabled', 'Password sign-in is disabled');
+      }
+      const proof = challenge(form, offered);
+      http.assertEpoch(before);
+      const epoch = http.beginLogin();
+      flow = undefined;
+      const reply = await http.anonymous({
+        path: `/api/user/login?turnstile=${encodeURIComponent(proof)}`,
+        method: 'POST',
+        body: {
+          username,
+          ...(offered.passwordEncryption ? await encrypt(password, epoch) : { password }),
+        },
+        secrets: [password, proof],
+        epoch,
+      });
+      flow = readFlow(reply, epoch);
+      if (!flow) http.acceptLogin(reply, epoch);
+    },
+
+    async verifyTwoFactor(input) {
+      const code = field(object(input), 'code', 1, 100);
+      if (!flow || !isWaiting()) {
+        const message = 'The verification step expired; sign in again';
+        throw new AccountError('auth_required', message);
+      }
+      const { token, epoch } = flow;
+      const reply = await http.anonymous({
+        path: '/api/user/login/2fa',
+        method: 'POST',
+        body: { code, flow_token: token },
+        secrets: [code, token],
+        epoch,
+      });
+      http.acceptLogin(reply, epoch);
+      flow = undefined;
+    },
+
+    async verifyEmail(input) {
+      const form = object(input);
+      const address = email(form);
+      const proof = challenge(form, await assertRegistration());
+      const query = `email=${encodeURIComponent(address)}&turnstile=${encodeURIComponent(proof)}`;
+      await http.anonymous({ path: `/api/verification?${query}`, secrets: [proof] });
+    },
+
+    async register(input) {
+      const form = object(input);
+      const offered = await assertRegistration();
+      const username = field(form, 'username', 1, 20);
+      const password = field(form, 'password', 8, 20, false);
+      const address = email(form);
+      const code = form.code === undefined ? '' : field(form, 'code', 0, 20);
+      if (offered.emailVerification && !code) {
+        throw invalidInput('Email verification code is required');
+      }
+      const hasTerms = offered.agreementRequired || offered.privacyRequired;
+      if (hasTerms && form.acceptedTerms !== true) {
+        const message = 'Review and accept the applicable account terms';
+        throw new AccountError('terms_required', message);
+      }
+      const proof = challenge(form, offered);
+      await http.anonymous({
+        path: `/api/user/register?turnstile=${encodeURIComponent(proof)}`,
+        method: 'POST',
+        body: { username, password, email: address, verification_code: code },
+        secrets: [password, code, proof],
+      });
+    },
+
+    async legal(kind) {
+      const page = POLICY_PAGES.get(kind);
+      if (!page) throw invalidInput('Unknown account policy');
+      const { data } = await http.anonymous({ path: `/api/${page}` });
+      if (typeof data !== 'string') throw invalidResponse('Account policy is unavailable');
+      return data;
+    },
+
+    logout() {
+      flow = undefined;
+      return http.logout();
+    },
+  };
+}
+
+function readFeatures(status: JsonRecord): AccountFeatures {
+  const rate = (value: unknown) =>
+    typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : undefined;
+  const quotaPerUnit = rate(status.quota_per_unit);
+  const usdExchangeRate = rate(status.usd_exchange_rate);
+  const siteKey = status.turnstile_site_key;
+  return {
+    ...(quotaPerUnit && { quotaPerUnit }),
+    ...(usdExchangeRate && { usdExchangeRate }),
+    register: status.register_enabled === true,
+    passwordLogin: status.password_login_enabled === true,
+    passwordRegister: status.password_register_enabled === true,
+    passwordEncryption: status.password_login_encryption_enabled === true,
+    emailVerification: status.email_verification !== false,
+    challengeRequired: status.turnstile_check === true,
+    challengeSiteKey: typeof siteKey === 'string' ? siteKey : '',
+    agreementRequired: status.user_agreement_enabled === true,
+    privacyRequired: status.privacy_policy_enabled === true,
+  };
+}
+
+/** The proof that a human asks, where the form brings one. The forms of this application can't. */
+function challenge(form: JsonRecord, { challengeRequired }: AccountFeatures): string {
+  const proof = form.challenge === undefined ? '' : field(form, 'challenge', 0, 4096);
+  if (proof || !challengeRequired) return proof;
+  throw new AccountError('challenge_required', 'account.challengeRequired');
+}
+
+/** Nothing when the sign-in needs no code. */
+function readFlow({ data }: AccountReply, epoch: number) {
+  const answer = record(data);
+  if (answer?.require_2fa !== true) return undefined;
+  const { flow_token: token, expires_at: expiresAt } = answer;
+  const isOpen = typeof expiresAt === 'number' && expiresAt > Date.now() / 1000;
+  if (typeof token === 'string' && isOpen) return { token, expiresAt, epoch };
+  throw invalidResponse('Invalid two-factor sign-in flow');
+}
+
+function encrypted(password: string, answer: JsonRecord | undefined) {
+  const { public_key: key, kid } = answer ?? {};
+  if (typeof key !== 'string' || typeof kid !== 'string') {
+    throw invalidResponse('Password encryption configuration is unavailable');
+  }
+  try {
+    const padding = constants.RSA_PKCS1_OAEP_PADDING;
+    const sealed = publicEncrypt({ key, padding, oaepHash: 'sha256' }, Buffer.from(password));
+    return { password_encrypted: sealed.toString('base64'), encryption_key_id: kid };
+  } catch {
+    throw invalidResponse('Password encryption key is invalid');
+  }
+}
