@@ -17,7 +17,10 @@ const bridge = `{
   window.saving = Promise.resolve();
   const answers = {
     'composer/commands': () => ({ commands }),
-    'fs/index': () => ({ entries, truncated: false }),
+    'fs/index': async () => {
+      await window.saving;
+      return { entries, truncated: false };
+    },
     'fs/read': () => ({ kind: 'text', content: 'its text', size: 8 }),
     'composer/pasteFiles': async ({ files }) => {
       await window.saving;
@@ -189,6 +192,24 @@ describe('completion', () => {
       field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
     }`);
     expect(await written()).toBe('[reminders.ts]');
+  });
+
+  it('decides what Enter means also when it comes after the key', async () => {
+    await gallery.page.evaluate('window.saving = new Promise((end) => { window.saved = end; }); 0');
+    await type('see @board');
+    await gallery.page.evaluate(`{
+      const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+      document.querySelector('.composer-input').dispatchEvent(enter);
+      window.saved();
+    }`);
+    await vi.waitFor(async () => expect(await written()).toBe('see [board.ts]'));
+  });
+
+  it('leaves a path alone that begins like a command', async () => {
+    await type('look in /usr');
+    expect(await gallery.page.$('.composer-autocomplete')).toBe(null);
+    await press('Backspace', 'Backspace', 'Backspace');
+    await gallery.page.waitForSelector('.composer-ac-item');
   });
 
   it('stays closed for a word once it was closed', async () => {

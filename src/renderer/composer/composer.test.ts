@@ -77,6 +77,9 @@ describe('suggestions', () => {
       commandSuggestions(commands, query, { skillsOnly }).map(({ command }) => command.name);
     expect(names('plan')).toEqual(['plan-week', 'plan', 'planning', 'new', 'sketch']);
     expect(names('', true)).toEqual(['draw', 'sketch']);
+    expect(names('plan', true)).toEqual(['sketch']);
+    // As in "look in /sh".
+    expect(names('sh', true)).toEqual([]);
   });
 
   it('are asked for again after ten seconds, and for another project', async () => {

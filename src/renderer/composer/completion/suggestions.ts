@@ -37,6 +37,12 @@ export type Suggestion = CommandSuggestion | PathSuggestion;
 /** What is found beside the name counts less, and is not marked. */
 const ASIDE = 20;
 
+/** Among other words a slash may as well begin a path, so a skill must be called what was typed. */
+function matchSkill(query: string, { name, title }: ComposerCommand): Match | undefined {
+  const isCalled = [name, title].some((text) => text.toLowerCase().includes(query.toLowerCase()));
+  return isCalled ? (scoreTextMatch(query, name) ?? { score: 0, ranges: [] }) : undefined;
+}
+
 function matchCommand(query: string, command: ComposerCommand): Match | undefined {
   const { name, title, description = '' } = command;
   const byName = scoreTextMatch(query, name);
@@ -53,7 +59,7 @@ export function commandSuggestions(
 ): CommandSuggestion[] {
   const matching = commands.flatMap((command): CommandSuggestion[] => {
     if (skillsOnly && command.kind !== 'skill') return [];
-    const match = matchCommand(query, command);
+    const match = (skillsOnly ? matchSkill : matchCommand)(query, command);
     return match ? [{ kind: 'command', command, match }] : [];
   });
   return COMMAND_KIND_ORDER.flatMap((kind) => {
@@ -125,12 +131,17 @@ export interface SuggestionLists {
   files?: WorkspaceFileIndex;
 }
 
-/** What can stand in the place of the word at the caret; nothing before its list is known. */
+/**
+ * What can stand in the place of the word at the caret; nothing before its list is known, or when
+ * the word was not meant for one.
+ */
 export function suggestionsFor(
   token: ComposerToken,
   { commands, files }: SuggestionLists,
 ): Suggestion[] | undefined {
   const { mode, query, tokenStart } = token;
   if (mode === 'file') return files && pathSuggestions(files.entries, query);
-  return commands && commandSuggestions(commands, query, { skillsOnly: tokenStart > 0 });
+  const skillsOnly = tokenStart > 0;
+  const found = commands && commandSuggestions(commands, query, { skillsOnly });
+  return skillsOnly && found?.length === 0 ? undefined : found;
 }

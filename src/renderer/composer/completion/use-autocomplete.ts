@@ -96,12 +96,18 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
   return lists;
 }
 
+export interface Completion {
+  /** Nothing while there is no word to complete, or its list is not known yet. */
+  autocomplete?: Autocomplete;
+  /** There is such a word, and its list is still to come. */
+  isLoading: boolean;
+}
+
 /**
  * Completes commands behind "/" and files behind "@". The letter that was typed is on screen before
- * the list is looked through, and a list for an earlier letter is never taken from. Nothing while
- * there is no such word, or its list is not known yet.
+ * the list is looked through, and a list for an earlier letter is never taken from.
  */
-export function useComposerAutocomplete(key: string, enabled: boolean): Autocomplete | undefined {
+export function useComposerAutocomplete(key: string, enabled: boolean): Completion {
   const workspacePath = useAppStore((state) => state.workspace?.path);
   const token = useDrafts(useShallow(() => (enabled ? tokenAtCaret(key) : undefined)));
   const [dismissed, setDismissed] = useState<string>();
@@ -114,10 +120,13 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Autocomp
 
   const drawn = useDeferredValue(open);
   const drawnItems = useMemo(() => drawn && suggestionsFor(drawn, lists), [drawn, lists]);
-  if (!open || !drawnItems || drawn?.mode !== open.mode) return undefined;
+  const isLoading =
+    open !== undefined &&
+    (drawn?.mode !== open.mode || !(open.mode === 'file' ? lists.files : lists.commands));
+  if (!open || !drawn || !drawnItems || isLoading) return { isLoading };
 
   const word = wordOf(open);
-  return {
+  const autocomplete: Autocomplete = {
     mode: open.mode,
     drawnItems,
     currentItems() {
@@ -133,4 +142,5 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Autocomp
     close: () => setDismissed(place),
     accept: (item) => take(key, tokenAtCaret(key) ?? open, item),
   };
+  return { autocomplete, isLoading };
 }

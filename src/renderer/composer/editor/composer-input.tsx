@@ -16,6 +16,7 @@ import { useAppStore } from '#renderer/store';
 import { pasteIntoDraft } from '../attachments/attach.ts';
 import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
 import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
+import { useEarlyKey } from '../completion/use-early-key.ts';
 import { DraftEditor } from './draft-editor.ts';
 import { editMenuItems } from './edit-menu.tsx';
 import { expandFile, removeFile } from './file-actions.ts';
@@ -43,7 +44,9 @@ export function ComposerInput(props: ComposerInputProps) {
   const field = useRef<HTMLDivElement>(null);
   const [isFocused, setFocused] = useState(false);
   const enterSends = useAppStore((state) => state.settings?.enterToSend !== false);
-  const autocomplete = useComposerAutocomplete(draftKey, isFocused && !blocked);
+  const completion = useComposerAutocomplete(draftKey, isFocused && !blocked);
+  const { autocomplete, isLoading } = completion;
+  const waitForList = useEarlyKey(draftKey, completion);
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
   const listId = useId();
 
@@ -88,10 +91,15 @@ export function ComposerInput(props: ComposerInputProps) {
         return;
       }
     }
-    if (key === 'Enter' && !shiftKey && (enterSends || isModified)) {
+    if (key === 'Tab' && !shiftKey && isLoading) {
+      event.preventDefault();
+      waitForList(() => {});
+    } else if (key === 'Enter' && !shiftKey && (enterSends || isModified)) {
       event.preventDefault();
       // A key that is held down sends once.
-      if (!event.repeat) onSubmit();
+      if (event.repeat) return;
+      if (isLoading) waitForList(() => onSubmit());
+      else onSubmit();
     }
   };
 

@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { getDraft } from '#renderer/store';
+import type { Completion } from './use-autocomplete.ts';
+
+/** Lists mostly come within a few milliseconds. */
+const LONGEST_WAIT_MS = 500;
+
+/**
+ * Holds a key that was pressed before the list had come: whoever types "@main" and Enter in one go
+ * wants the file, and not to send these letters. `otherwise` is what the key does without a list.
+ */
+export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Completion) {
+  const [held, setHeld] = useState<{ text: string; otherwise(): void }>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered is looked up in the end
+  useEffect(() => {
+    if (!held) return;
+    const settle = () => {
+      setHeld(undefined);
+      // Whoever has gone on writing no longer means it.
+      if (getDraft(draftKey).text !== held.text) return;
+      const [item] = autocomplete?.currentItems() ?? [];
+      if (autocomplete && item) autocomplete.accept(item);
+      else held.otherwise();
+    };
+    if (!isLoading) {
+      settle();
+      return;
+    }
+    const limit = setTimeout(settle, LONGEST_WAIT_MS);
+    return () => clearTimeout(limit);
+  }, [held, isLoading]);
+
+  return (otherwise: () => void) => setHeld({ text: getDraft(draftKey).text, otherwise });
+}
