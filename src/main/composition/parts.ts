@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Account, createAccount, createReporting, restingPaymentWindow } from '#main/account';
+import { type Account, createAccount, createPaymentWindow, createReporting } from '#main/account';
 import {
   createSessionLaunchRuntime,
   createSidecarEquipment,
@@ -155,7 +155,11 @@ export function buildParts(foundation: Foundation): Parts {
     env,
     clipboard: shell.clipboard,
     reporting,
-    paymentWindow: restingPaymentWindow,
+    paymentWindow: createPaymentWindow({
+      windows: shell.windows,
+      sessions: shell.sessions,
+      owner: () => state.mainWindow,
+    }),
     async endAccountWork() {
       voice.cancel();
       phoneLink.disconnect();

@@ -100,7 +100,9 @@ export class ChromiumSession implements BrowserSession {
     const clearing = [...this.#origins].map((origin) =>
       page.protocol.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
     );
-    await Promise.all([page.protocol.send('Network.clearBrowserCookies'), ...clearing]);
+    // Asked of the browser itself: a page that closes right now takes its requests with it.
+    const { browser, contextId: browserContextId } = page;
+    await Promise.all([browser.send('Storage.clearCookies', { browserContextId }), ...clearing]);
   }
 
   /** A page of the session has opened; answers how to take it back. */

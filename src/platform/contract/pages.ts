@@ -75,7 +75,8 @@ export interface Page {
   /** The page itself, not `load`, wants to go somewhere. */
   readonly onWillNavigate: Event<Refusable & { url: string; isMainFrame: boolean }>;
   readonly onNavigationStarted: Event<Navigation>;
-  readonly onRedirected: Event<Navigation>;
+  /** A server sends the request for a document elsewhere, also one of `load`. */
+  readonly onRedirected: Event<Refusable & Navigation>;
   readonly onNavigated: Event<Navigation>;
   readonly onLoadStarted: Event;
   readonly onLoadFinished: Event;

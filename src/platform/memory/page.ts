@@ -66,7 +66,7 @@ export class MemoryPage implements Page {
 
   readonly onWillNavigate = this.#willNavigate.event;
   readonly onNavigationStarted = this.#navigationStarted.event;
-  readonly onRedirected = new Emitter<Navigation>().event;
+  readonly onRedirected = new Emitter<Refusable & Navigation>().event;
   readonly onNavigated = this.#navigated.event;
   readonly onLoadStarted = this.#loadStarted.event;
   readonly onLoadFinished = this.#loadFinished.event;

@@ -19,3 +19,12 @@ export function isServicePage(address: string): boolean {
   const { origin, pathname } = new URL(address);
   return origin === SERVICE_ORIGIN && !pathname.startsWith('/api/');
 }
+
+/**
+ * Whether a page of a payment may ask for it at all: what the web has, and none of the files that
+ * the desktop serves to the application's own pages, from hosts that exist nowhere.
+ */
+export function isHarmlessRequest(address: string): boolean {
+  const { protocol, hostname } = new URL(address);
+  return /^(?:https?|wss?|data|blob):$/.test(protocol) && !hostname.endsWith('.invalid');
+}

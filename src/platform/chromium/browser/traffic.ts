@@ -18,8 +18,8 @@ export interface TrafficSource {
   keepsKey(key: KeyPress, secret: string | undefined): boolean;
   /** Whether a picture or sound may come from the web. */
   allowsPicture(url: URL): boolean;
-  /** The server sends a document's request elsewhere. */
-  redirected(url: string, frameId: string): void;
+  /** Whether the server may send a document's request elsewhere. */
+  allowsRedirect(url: string, frameId: string): boolean;
   /** Aborted when the document that asks is going away. */
   readonly signal: AbortSignal;
 }
@@ -136,17 +136,17 @@ export class Traffic {
     const refuse = (errorReason: Protocol.Network.ErrorReason) =>
       this.#browser.post('Fetch.failRequest', { requestId, errorReason });
     const source = this.#options.sourceOf(frameId);
-    if (resourceType === 'Document' && event.redirectedRequestId) {
-      source?.redirected(request.url, frameId);
-    }
     const url = wantedAddress(request.url);
     if (!url || source?.allows(request.url) === false) {
       refuse('BlockedByClient');
       return;
     }
-    if (resourceType === 'Document' && source?.allowsDocument(request.url, frameId) === false) {
-      refuse('Aborted');
-      return;
+    if (resourceType === 'Document' && source) {
+      const mayFollow = !event.redirectedRequestId || source.allowsRedirect(request.url, frameId);
+      if (!mayFollow || !source.allowsDocument(request.url, frameId)) {
+        refuse('Aborted');
+        return;
+      }
     }
     if (resourceType === 'Media' && !/^https?:/.test(request.url)) {
       this.#browser.post('Fetch.fulfillRequest', {

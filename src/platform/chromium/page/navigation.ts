@@ -41,7 +41,7 @@ export class PageNavigation {
 
   readonly willNavigate = new Emitter<Refusable & { url: string; isMainFrame: boolean }>();
   readonly started = new Emitter<Navigation>();
-  readonly redirected = new Emitter<Navigation>();
+  readonly redirected = new Emitter<Refusable & Navigation>();
   readonly navigated = new Emitter<Navigation>();
   readonly loadStarted = new Emitter();
   readonly loadFinished = new Emitter();
@@ -142,8 +142,10 @@ export class PageNavigation {
     this.fail('the page was closed');
   }
 
-  redirect(url: string, frameId: string): void {
-    this.redirected.emit({ url, isMainFrame: frameId === this.#frameId, isInPage: false });
+  /** Whether a document's request may follow its server. */
+  allowsRedirect(url: string, frameId: string): boolean {
+    const isMainFrame = frameId === this.#frameId;
+    return emitRefusable(this.redirected, { url, isMainFrame, isInPage: false });
   }
 
   /** Whether a document may load in a frame of the page. */

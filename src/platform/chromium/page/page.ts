@@ -210,8 +210,8 @@ export class ChromiumPage implements Page, TrafficSource {
     return this.session.allowsDownload(url) ?? isWanted;
   }
 
-  redirected(url: string, frameId: string): void {
-    this.#navigation.redirect(url, frameId);
+  allowsRedirect(url: string, frameId: string): boolean {
+    return this.#navigation.allowsRedirect(url, frameId);
   }
 
   allowsDocument(url: string, frameId: string): boolean {

@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto';
+import { TESSARY_ORIGIN } from '#shared/models';
+import type { CheckoutOrder } from '../contract.ts';
+import { AccountError } from '../error.ts';
+import { isSafePaymentAddress } from './addresses.ts';
+
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+const escapeHtml = (text: string) =>
+  text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? '');
+
+/** A page that posts the order's fields to its payment page at once, and can do nothing else. */
+export function paymentForm({ url, form }: Pick<CheckoutOrder, 'url' | 'form'>): string {
+  if (!isSafePaymentAddress(url)) {
+    throw new AccountError('unsafe_checkout', 'Unsafe payment destination');
+  }
+  const nonce = randomUUID();
+  const { origin } = new URL(TESSARY_ORIGIN);
+  const policy = [
+    "default-src 'none'",
+    "base-uri 'none'",
+    `form-action https: ${origin}`,
+    `script-src 'nonce-${nonce}'`,
+  ].join('; ');
+  const fields = Object.entries(form).map(
+    ([name, value]) =>
+      `<input type="hidden" name="${escapeHtml(name)}" value="${escapeHtml(value)}">`,
+  );
+  return `<!doctype html>
+<html>
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${policy}">
+</head>
+<body>
+<form method="POST" action="${escapeHtml(url)}">${fields.join('')}</form>
+<script nonce="${nonce}">document.forms[0].submit()</script>
+</body>
+</html>`;
+}

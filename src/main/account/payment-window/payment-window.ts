@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { BrowserSessions, Page, ShellWindow, Windows } from '#platform';
+import { CodedError } from '#shared/errors';
+import { TESSARY_NAME } from '#shared/models';
+import type { CheckoutOrder, PaymentWindow } from '../contract.ts';
+import { AccountError } from '../error.ts';
+import { isHarmlessRequest, isSafePaymentAddress, isServicePage } from './addresses.ts';
+import { paymentForm } from './payment-form.ts';
+
+export interface PaymentWindowOptions {
+  windows: Pick<Windows, 'create'>;
+  sessions: Pick<BrowserSessions, 'of'>;
+  /** The main window. */
+  owner(): ShellWindow | null;
+}
+
+/** A page that has shown nothing by then counts as one that cannot be loaded. */
+const LOAD_LIMIT_MS = 60_000;
+
+const unavailable = (message: string) => new AccountError('checkout_unavailable', message);
+
+/** Settles when the first page is there. A form leads on by itself and isn't waited for. */
+async function showFirstPage(page: Page, order: CheckoutOrder): Promise<void> {
+  const hasForm = Object.keys(order.form).length > 0;
+  const limit = new AbortController();
+  const tooLate = sleep(LOAD_LIMIT_MS, undefined, { signal: limit.signal, ref: false }).then(() => {
+    throw new CodedError('TIMED_OUT', 'the payment page took too long');
+  });
+  try {
+    if (!hasForm) {
+      await Promise.race([page.load(order.url), tooLate]);
+      return;
+    }
+    const arrived = new Promise<void>((resolve, reject) => {
+      page.onNavigated(() => resolve());
+      page.onDestroyed(() => reject(new CodedError('TARGET_GONE', 'the page was closed')));
+    });
+    const address = `data:text/html;charset=utf-8,${encodeURIComponent(paymentForm(order))}`;
+    // Leaving the form for the payment page looks like a load that was cut short.
+    page.load(address).catch(() => {});
+    await Promise.race([arrived, tooLate]);
+  } finally {
+    limit.abort();
+    tooLate.catch(() => {});
+  }
+}
+
+/**
+ * Shows the pages of a payment provider, which may be anybody's. They have no way into the
+ * application, and leave nothing behind. That they lead back to the service ends the payment, and
+ * says nothing of its success: only the service's own record of the order does.
+ */
+export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindow {
+  let current: ShellWindow | undefined;
+
+  function close(): void {
+    current?.close();
+    current = undefined;
+  }
+
+  function create(parent: ShellWindow): ShellWindow {
+    const session = options.sessions.of(`payment-${randomUUID()}`);
+    session.setPermissionHandler(() => false);
+    session.setDownloadHandler(() => false);
+    session.setRequestFilter(isHarmlessRequest);
+    const window = options.windows.create({
+      title: TESSARY_NAME,
+      size: { width: 960, height: 760 },
+      show: false,
+      parent,
+      page: { session },
+    });
+    const stopWatching = parent.onClosed(() => window.destroy());
+    // Storage can be reached through a page only, so it goes before the last one does.
+    window.onClose(() => void session.clearStorage().catch(() => {}));
+    window.onClosed(() => {
+      stopWatching();
+      session.setRequestFilter(null);
+      if (current === window) current = undefined;
+    });
+    window.onReadyToShow(() => window.show());
+    return window;
+  }
+
+  /** Answers whether the payment has led back to the service. */
+  function guard({ page }: ShellWindow, back: () => void): void {
+    const check = (event: { url: string; isMainFrame: boolean; refuse(): void }) => {
+      if (isServicePage(event.url)) {
+        event.refuse();
+        if (event.isMainFrame) back();
+      } else if (!isSafePaymentAddress(event.url)) event.refuse();
+    };
+    page.onWillNavigate(check);
+    page.onRedirected(check);
+    page.setWindowOpenHandler((address) => {
+      if (isServicePage(address)) back();
+      else if (isSafePaymentAddress(address)) page.load(address).catch(() => page.close());
+      return 'deny';
+    });
+  }
+
+  return {
+    close,
+
+    async open(order) {
+      if (order.state !== 'pending' || !isSafePaymentAddress(order.url)) {
+        throw unavailable('No pending payment page is available');
+      }
+      close();
+      const parent = options.owner();
+      if (!parent || parent.isDestroyed) throw unavailable('Client window is unavailable');
+      const window = create(parent);
+      current = window;
+      let isBack = false;
+      guard(window, () => {
+        if (window.isDestroyed) return;
+        isBack = true;
+        window.close();
+        if (!parent.isDestroyed) parent.focus();
+      });
+      try {
+        await showFirstPage(window.page, order);
+      } catch {
+        if (isBack) return;
+        window.close();
+        throw unavailable('account.paymentPageUnavailable');
+      }
+    },
+  };
+}
