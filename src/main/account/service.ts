@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { type AccountSnapshot, type AccountSubscription, accountAccess } from '#shared/account';
 import type { RunAction } from './actions.ts';
 import { invalidInput } from './checks.ts';
@@ -29,6 +28,15 @@ export interface AccountService {
   assertChatAllowed(): Promise<void>;
 }
 
+/** Nothing when it takes longer. */
+async function inTime<Result>(result: Promise<Result>, ms: number): Promise<Result | undefined> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<undefined>((resolve) => {
+    timer = setTimeout(resolve, ms, undefined);
+  });
+  return Promise.race([result, late]).finally(() => clearTimeout(timer));
+}
+
 export interface AccountServiceOptions {
   http: AccountHttp;
   auth: AccountAuth;
@@ -41,6 +49,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   const { http, auth, billing, run, persistent } = options;
   /** The service's last word on the subscriptions of a session. */
   let told: { subscriptions: AccountSubscription[]; epoch: number; at: number } | undefined;
+  let asked: { answer: Promise<AccountSnapshot>; epoch: number } | undefined;
 
   async function subscriptions(epoch: number): Promise<AccountSubscription[]> {
     const found = await billing.subscriptions();
@@ -101,15 +110,21 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     return { snapshot: known, age: performance.now() - told.at };
   }
 
+  /** One question for everybody who has it. */
+  function askAccess(): Promise<AccountSnapshot> {
+    const { epoch } = http;
+    if (asked?.epoch === epoch) return asked.answer;
+    const answer = run(() => snapshot('access')).finally(() => {
+      if (asked?.answer === answer) asked = undefined;
+    });
+    asked = { epoch, answer };
+    return answer;
+  }
+
   async function access(): Promise<AccountSnapshot> {
     const known = lastWord();
     if (known && known.age < RECENT_MS) return known.snapshot;
-    const given = new AbortController();
-    const waiting = known ? PATIENCE_MS : FIRST_ANSWER_MS;
-    const answer = await Promise.race([
-      run(() => snapshot('access')),
-      pause(waiting, undefined, { signal: given.signal }),
-    ]).finally(() => given.abort());
+    const answer = await inTime(askAccess(), known ? PATIENCE_MS : FIRST_ANSWER_MS);
     if (answer && !answer.loadError) return answer;
     // Nobody waits again for a while where the service is slow or away.
     if (known && told) told.at = performance.now();
