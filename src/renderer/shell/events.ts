@@ -1,4 +1,4 @@
-import { runMenuCommand, showError, showSidebar } from '#renderer/commands';
+import { runMenuCommand, showError, showSidebar, useWindowState } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { type AppState, browserTab, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -91,6 +91,7 @@ export function followMainProcess(): () => void {
       opened.catch(showError);
     }),
     api.onTraySessionActivated((sessionId) => {
+      useWindowState.setState({ isSearchOpen: false });
       if (sessionId) return void store().selectSession(sessionId).catch(showError);
       store().setPage('chat');
       showSidebar();
