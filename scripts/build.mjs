@@ -23,7 +23,14 @@ const BRIDGES = {
 };
 
 /** Packages that load files of their own: they stay in node_modules. */
-const EXTERNAL = ['better-sqlite3', '@napi-rs/keyring', '@vscode/ripgrep', 'uiohook-napi', 'jiti'];
+const EXTERNAL = [
+  'better-sqlite3',
+  '@napi-rs/keyring',
+  '@vscode/ripgrep',
+  'uiohook-napi',
+  'jiti',
+  'quickjs-wasi',
+];
 
 /** CommonJS packages inside an ES module still ask for `require`. */
 const REQUIRE = `import { createRequire as $createRequire } from 'node:module';

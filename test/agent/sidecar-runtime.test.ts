@@ -32,6 +32,7 @@ async function setUp(script: string, overrides: Partial<SidecarRuntimeOptions> =
     inflightCheckpointer: { settle: () => {} },
     equipSidecar: () => {},
     currentNetworkProxy: () => ({ mode: 'direct' }),
+    systemProxies: async () => ({}),
     superviseRestart,
     ...overrides,
   });

@@ -140,6 +140,7 @@ export async function startDesktopAgent(
     lifecycle: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
     network: {
       currentNetworkProxy: () => ({ mode: 'direct' }),
+      systemProxies: async () => ({}),
       applyNetworkProxyFromAppSettings: async () => {},
       tellHostProxy: () => {},
     },

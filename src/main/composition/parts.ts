@@ -271,6 +271,8 @@ export function buildParts(foundation: Foundation): Parts {
     listReadyPluginModels,
   });
 
+  network.onSystemProxiesChanged(() => void turns.reconfigureSidecar().catch(() => {}));
+
   // The page comes last: what it asks when it hears of something finds all others up to date.
   tellPage(events, sendToRenderer);
 

@@ -57,6 +57,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     followSettings: parts.followSettings,
     setUpdatePreference: (preference) => updater.setPreference(preference),
     testNetworkProxy: network.testNetworkProxy,
+    proxyPassword: network.password,
     resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
   });
   registerConfigSyncIpc({ registrar, backends, sendToRenderer });

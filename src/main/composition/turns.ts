@@ -62,7 +62,7 @@ export interface TurnsOptions {
   lifecycle: Pick<ApplicationLifecycle, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
   network: Pick<
     Network,
-    'currentNetworkProxy' | 'applyNetworkProxyFromAppSettings' | 'tellHostProxy'
+    'currentNetworkProxy' | 'systemProxies' | 'applyNetworkProxyFromAppSettings' | 'tellHostProxy'
   >;
   workspace: CurrentWorkspace;
   composer: Composer;
@@ -231,6 +231,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     events,
     equipSidecar: options.equipSidecar,
     currentNetworkProxy: network.currentNetworkProxy,
+    systemProxies: network.systemProxies,
     superviseRestart,
     isQuitting,
   });

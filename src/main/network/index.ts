@@ -1,3 +1,4 @@
 export { createNetwork, type Network } from './network.ts';
+export type { ProxyPassword } from './proxy-password.ts';
 export { reasonOf } from './reason.ts';
 export { withRegistryOnlyProxy } from './registry-proxy.ts';

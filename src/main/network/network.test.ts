@@ -8,8 +8,9 @@ import { networkRefusalBehind } from '#shared/network';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { startProxy } from '#test/proxy';
 import { createNetwork, withRegistryOnlyProxy } from './index.ts';
+import { createProxyPassword } from './proxy-password.ts';
 import { createProxyTest } from './proxy-test.ts';
-import { readSystemProxy } from './system-proxy.ts';
+import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 
 /** The names of a small world of its own. */
 const NAMES: Record<string, string> = {
@@ -25,7 +26,7 @@ const lookupHere = ((name: string, _: object, callback: (...answer: unknown[]) =
   else callback(Object.assign(new Error('no'), { code: 'ENOTFOUND' }), []);
 }) as unknown as typeof lookup;
 
-function setUp(env: NodeJS.ProcessEnv = {}) {
+function setUp(env: NodeJS.ProcessEnv = {}, systemProxy?: SystemProxyOptions) {
   const usual = getGlobalDispatcher();
   onTestFinished(() => setGlobalDispatcher(usual));
   const sendToRenderer = vi.fn();
@@ -35,6 +36,7 @@ function setUp(env: NodeJS.ProcessEnv = {}) {
     sendToRenderer,
     env,
     lookup: lookupHere,
+    systemProxy,
   });
   return { sendToRenderer, host, env, ...network };
 }
@@ -190,8 +192,47 @@ it.each<[NodeJS.Platform, string, object]>([
   ],
   ['linux', linux('none'), {}],
   ['linux', 'No such schema', {}],
-])('reads the proxy that %s is set to', async (platform, output, expected) => {
-  expect(await readSystemProxy({ platform, run: async () => output })).toEqual(expected);
+])('reads the proxy that %s is set to', async (platform, output, variables) => {
+  expect(await readSystemProxy({ platform, run: async () => output })).toEqual({ variables });
+});
+
+const SCRIPT = 'http://wpad.test/proxy.pac';
+
+it.each<[NodeJS.Platform, string]>([
+  ['darwin', `ProxyAutoConfigEnable : 1\n  ProxyAutoConfigURLString : ${SCRIPT}`],
+  ['win32', `    AutoConfigURL    REG_SZ    ${SCRIPT}\n    ProxyEnable    REG_DWORD    0x0`],
+  [
+    'linux',
+    `org.gnome.system.proxy autoconfig-url '${SCRIPT}'\norg.gnome.system.proxy mode 'auto'`,
+  ],
+])('finds the proxy script that %s is set to', async (platform, output) => {
+  expect(await readSystemProxy({ platform, run: async () => output })).toMatchObject({
+    script: SCRIPT,
+  });
+});
+
+it('asks the script of the system for each address, whatever the script does', async () => {
+  const { seen, targetUrl, proxyUrl } = await startProxy();
+  const { host } = new URL(proxyUrl);
+  const script = `function FindProxyForURL(url, host) {
+    if (host === 'hang.test') for (;;) {}
+    return isPlainHostName(host) ? 'DIRECT' : 'SOCKS4 old:1; PROXY ${host}; DIRECT';
+  }`;
+  const server = createServer((_, response) => response.end(script)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/proxy.pac`;
+  const run = async () =>
+    `org.gnome.system.proxy mode 'auto'\norg.gnome.system.proxy autoconfig-url '${address}'`;
+  const { applyNetworkProxy, systemProxies } = setUp({}, { platform: 'linux', run });
+  await applyNetworkProxy({ mode: 'system' });
+  expect(await (await fetch(targetUrl)).text()).toBe('target');
+  expect(seen).toHaveLength(1);
+  expect(await systemProxies()).toEqual({ HTTP_PROXY: proxyUrl, HTTPS_PROXY: proxyUrl });
+  await expect(fetch('http://hang.test/')).rejects.toThrow();
+  await applyNetworkProxy({ mode: 'direct' });
+  expect(await (await fetch(targetUrl)).text()).toBe('target');
+  expect(seen).toHaveLength(1);
 });
 
 it('tries a proxy by a request of its own', async () => {
@@ -205,6 +246,29 @@ it('tries a proxy by a request of its own', async () => {
     ok: false,
     error: expect.stringContaining('ECONNREFUSED'),
   });
+});
+
+it('shows the password of a proxy to those who connect, and to no other host', async () => {
+  const secrets = new Map<string, string>();
+  const host = createFakeHost({
+    'secrets.set': ({ secretRef, value }) => ({ ok: Boolean(secrets.set(secretRef, value)) }),
+    'secrets.getForRuntime': ({ secretRef }) => ({ value: secrets.get(secretRef) ?? null }),
+    'secrets.delete': ({ secretRef }) => ({ ok: secrets.delete(secretRef) }),
+  });
+  const { conceal, mask, reveal } = createProxyPassword(fakeBackends(() => host));
+  const at = (url: string) => ({ mode: 'custom' as const, url });
+  const stored = await conceal(at('http://me:s%3Acret@proxy.test:1'));
+  expect(stored).toEqual(at('http://me@proxy.test:1'));
+  const shown = await mask(stored);
+  expect(shown).toEqual(at('http://me:********@proxy.test:1'));
+  expect(await conceal(shown)).toEqual(stored);
+  expect(await reveal(stored)).toEqual(at('http://me:s%3Acret@proxy.test:1'));
+  expect(await reveal(at('http://me:********@proxy.test:2'))).toEqual(
+    at('http://me:s%3Acret@proxy.test:2'),
+  );
+  expect(await reveal(at('http://me:********@other.test:1'))).toEqual(at('http://me@other.test:1'));
+  expect(await conceal({ mode: 'direct' })).toEqual({ mode: 'direct' });
+  expect(secrets.size).toBe(0);
 });
 
 it('tells once of an unencrypted endpoint, and never against the policy', async () => {

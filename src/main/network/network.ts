@@ -3,6 +3,7 @@ import type { Backends, SendToRenderer } from '#main/core';
 import type { BrowserSessions, ProxyRules } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { NetworkProxyTestResult } from '#shared/ipc';
+import { TESSARY_ORIGIN } from '#shared/models';
 import {
   createProxyChoice,
   type NetworkProxySettings,
@@ -16,9 +17,11 @@ import { record } from '#shared/values';
 import { createProxyEnvironment } from './environment.ts';
 import { createGuard, type GuardOptions } from './guard.ts';
 import { createNetworkPolicy } from './policy.ts';
+import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
+import { createProxyScript, type ProxyScript } from './proxy-script.ts';
 import { createProxyTest } from './proxy-test.ts';
 import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
-import { createTraffic } from './traffic.ts';
+import { createTraffic, type ProxyFor } from './traffic.ts';
 
 export interface NetworkOptions {
   backends: Pick<Backends, 'getHost'>;
@@ -34,6 +37,7 @@ export interface NetworkOptions {
 /** The built-in browser's pages. */
 const BROWSER_PARTITION = 'persist:work-browser';
 const MAX_REDIRECTS = 5;
+const WATCH_MS = 60_000;
 
 const rulesOf = ({ mode, url = '', bypass }: NetworkProxySettings): ProxyRules =>
   mode === 'custom' ? { mode, rules: url, bypass } : { mode };
@@ -51,12 +55,20 @@ export interface Network {
   noteInsecureUserEndpoint(host: string): void;
   /** The proxy in force, as the settings name it. */
   currentNetworkProxy(): NetworkProxySettings;
+  /**
+   * The proxies that count while the settings leave the choice to the system, as the usual
+   * variables. A script's answer for the service stands for all: that is where the agent asks.
+   */
+  systemProxies(): Promise<Record<string, string | undefined>>;
+  /** Called when they have changed by themselves. */
+  onSystemProxiesChanged(listener: () => void): void;
   /** Takes the settings, or their member `networkProxy`. */
   applyNetworkProxy(settings: unknown): Promise<void>;
   /** Names host-core the proxies of the agent's commands. A new one has to be told again. */
   tellHostProxy(): void;
   /** Lets proxy and policy follow the settings. */
   applyNetworkProxyFromAppSettings(settings: unknown): Promise<void>;
+  password: ProxyPassword;
   /** Sends one request through a proxy that is not saved yet. */
   testNetworkProxy(proxy: unknown): Promise<NetworkProxyTestResult>;
   /**
@@ -76,15 +88,33 @@ export function createNetwork({
 }: NetworkOptions): Network {
   const { apply: applyPolicy, ...policy } = createNetworkPolicy(sendToRenderer);
   const environment = createProxyEnvironment(env);
+  const password = createProxyPassword(backends);
   const guard = createGuard({ allowsFakeIp: policy.relaxedNetworkPolicyEnabled, lookup });
 
   let system = environment.original;
   let current: NetworkProxySettings = { mode: 'system' };
   let choose = createProxyChoice(current, system);
-  const proxyFor = (url: URL) => choose(url);
+  /** Set while the system leaves the choice to a script. */
+  let script: ProxyScript | undefined;
+  const proxyFor: ProxyFor = (url) => (script ?? choose)(url);
   const ordinary = createTraffic({ guard, origin: 'user', proxyFor });
   const cautious = createTraffic({ guard, origin: 'third-party', proxyFor });
   setGlobalDispatcher(ordinary.dispatcher);
+
+  const serviceWay = () => script?.(new URL(TESSARY_ORIGIN));
+  let tellChanged = () => {};
+  let watch: NodeJS.Timeout | undefined;
+  /** A machine is carried from one network to another, where the script says something else. */
+  function watchScript(): void {
+    clearInterval(watch);
+    if (!script) return;
+    let last = serviceWay();
+    watch = setInterval(async () => {
+      const before = await last;
+      last = serviceWay();
+      if ((await last) !== before) tellChanged();
+    }, WATCH_MS).unref();
+  }
 
   async function applyToPages(settings: NetworkProxySettings): Promise<void> {
     if (!sessions) return;
@@ -109,9 +139,14 @@ export function createNetwork({
       fields && 'networkProxy' in fields ? fields.networkProxy : settings,
     );
     if (!checked.ok) throw new CodedError('INVALID_ARGUMENT', checked.error);
+    const { variables, script: address } = await readSystemProxy(systemProxy);
     // What the environment names was set for this program and so counts before the system's own.
-    system = { ...(await readSystemProxy(systemProxy)), ...environment.original };
+    const isNamed = Object.keys(environment.original).length > 0;
+    system = { ...variables, ...environment.original };
     current = checked.value;
+    const isScripted = current.mode === 'system' && !isNamed && address;
+    script = isScripted ? createProxyScript(address) : undefined;
+    watchScript();
     choose = createProxyChoice(current, system);
     ordinary.forgetProxies();
     cautious.forgetProxies();
@@ -120,25 +155,36 @@ export function createNetwork({
     await applyToPages(current);
   }
 
+  const testProxy = createProxyTest(() => system);
+
   return {
     ...policy,
     currentNetworkProxy: () => current,
+    async systemProxies() {
+      const proxy = await serviceWay();
+      return script ? { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } : proxyVariablesOf(env);
+    },
+    onSystemProxiesChanged(listener) {
+      tellChanged = listener;
+    },
     applyNetworkProxy,
     tellHostProxy,
 
     async applyNetworkProxyFromAppSettings(settings: unknown): Promise<void> {
       const { networkPolicy, networkProxy } = record(settings) ?? {};
       applyPolicy(networkPolicy);
-      await applyNetworkProxy(normalizeNetworkProxy(networkProxy));
+      await applyNetworkProxy(await password.reveal(normalizeNetworkProxy(networkProxy)));
     },
 
-    testNetworkProxy: createProxyTest(() => system),
+    password,
+    testNetworkProxy: async (proxy) =>
+      testProxy(await password.reveal(normalizeNetworkProxy(proxy))),
 
     async fetchPublic(address: string, init: RequestInit = {}): Promise<Response> {
       let url = new URL(address);
       for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
         guard.assertUrl(url, 'third-party');
-        if (proxyFor(url)) await guard.assertHost(url.hostname, 'third-party');
+        if (await proxyFor(url)) await guard.assertHost(url.hostname, 'third-party');
         const options: object = { dispatcher: cautious.dispatcher, redirect: 'manual' };
         const response = await fetch(url, { ...init, ...options }).catch((error) => {
           throw networkRefusalBehind(error) ?? error;

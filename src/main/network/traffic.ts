@@ -14,11 +14,14 @@ export function connectThrough(proxy: string): Dispatcher {
   return new ProxyAgent({ ...CONNECTION, uri: proxy.replace(/^socks5h:/i, 'socks5:') });
 }
 
+/** Answers later where a script has to be asked. */
+export type ProxyFor = (url: URL) => string | undefined | Promise<string | undefined>;
+
 export interface TrafficOptions {
   guard: Guard;
   origin: RequestOrigin;
   /** The proxy for an address; nothing for one that is reached directly. */
-  proxyFor(url: URL): string | undefined;
+  proxyFor: ProxyFor;
 }
 
 /** Sends every request on the way that the settings ask for, or not at all. */
@@ -29,11 +32,16 @@ export function createTraffic({ guard, origin, proxyFor }: TrafficOptions) {
   const dispatcher: Dispatcher = direct.compose((dispatch) => (options, handler) => {
     const url = new URL(options.path, options.origin);
     guard.assertUrl(url, origin);
+    const send = (proxy: string | undefined) => {
+      if (!proxy) return dispatch(options, handler);
+      const through = proxies.get(proxy) ?? connectThrough(proxy);
+      proxies.set(proxy, through);
+      return through.dispatch(options, handler);
+    };
     const proxy = proxyFor(url);
-    if (!proxy) return dispatch(options, handler);
-    const through = proxies.get(proxy) ?? connectThrough(proxy);
-    proxies.set(proxy, through);
-    return through.dispatch(options, handler);
+    if (!(proxy instanceof Promise)) return send(proxy);
+    proxy.then(send).catch((error) => handler.onResponseError?.(null as never, error));
+    return true;
   });
 
   return {

@@ -35,6 +35,7 @@ function setUp(stored: AppSettings = {}) {
     }),
     setUpdatePreference: follower('updates'),
     testNetworkProxy: async () => ({ ok: true }),
+    proxyPassword: { conceal: async (proxy) => proxy, mask: async (proxy) => proxy },
     resolveEffectiveCommandShell: () => Promise.reject(new Error('no shell')),
     platform: 'linux',
   });

@@ -1,6 +1,7 @@
 import type { Backends, IpcRegistrar } from '#main/core';
+import type { ProxyPassword } from '#main/network';
 import type { NetworkProxyTestResult, UpdatePreference } from '#shared/ipc';
-import { normalizeSettings, validateSettingsWrite } from '#shared/settings';
+import { type AppSettings, normalizeSettings, validateSettingsWrite } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
 import { record } from '#shared/values';
 import type { FollowSettings } from './follow.ts';
@@ -12,19 +13,27 @@ export interface SettingsIpcOptions {
   /** A change may have the updater look for a version at once; else it reads this by itself. */
   setUpdatePreference(preference: UpdatePreference): void;
   testNetworkProxy(proxy: unknown): Promise<NetworkProxyTestResult>;
+  proxyPassword: Pick<ProxyPassword, 'conceal' | 'mask'>;
   resolveEffectiveCommandShell(): Promise<CommandShellCatalog>;
   platform?: string;
 }
 
 /** Registers the requests about the user's settings, which the running application follows. */
 export function registerSettingsIpc(options: SettingsIpcOptions): void {
-  const { registrar, backends, platform = process.platform } = options;
+  const { registrar, backends, proxyPassword, platform = process.platform } = options;
+
+  const forPage = async (settings: AppSettings): Promise<AppSettings> => {
+    const { networkProxy } = settings;
+    return networkProxy
+      ? { ...settings, networkProxy: await proxyPassword.mask(networkProxy) }
+      : settings;
+  };
 
   /** Each write is followed before the next one is, whatever came of it. */
   let following: Promise<void> = Promise.resolve();
 
   registrar.handle('settingsGet', async () =>
-    normalizeSettings(await backends.host().call('settings.get'), platform),
+    forPage(normalizeSettings(await backends.host().call('settings.get'), platform)),
   );
 
   registrar.handle('settingsSet', async (written) => {
@@ -33,6 +42,9 @@ export function registerSettingsIpc(options: SettingsIpcOptions): void {
     const fields = record(changes);
     // Reports have a request of their own.
     if (fields) delete fields.reporting;
+    if (changes.networkProxy) {
+      changes.networkProxy = await proxyPassword.conceal(changes.networkProxy);
+    }
     const settings = await host.call('settings.set', changes);
     if (settings.updatePreference) options.setUpdatePreference(settings.updatePreference);
     const followed = following.then(() => options.followSettings(settings));
@@ -41,7 +53,7 @@ export function registerSettingsIpc(options: SettingsIpcOptions): void {
       // A proxy that was useless before is no failure of a write that leaves it alone.
       if (fields && ('networkProxy' in fields || 'networkPolicy' in fields)) throw error;
     });
-    return settings;
+    return forPage(settings);
   });
 
   registrar.handle('networkProxyTest', (proxy) => options.testNetworkProxy(proxy));

@@ -31,6 +31,7 @@ export {
 } from './policy.ts';
 export {
   DEFAULT_NETWORK_PROXY_BYPASS,
+  formatProxyHref,
   type NetworkProxySettings,
   normalizeNetworkProxy,
   type ProxyUrl,

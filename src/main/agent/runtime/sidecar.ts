@@ -9,7 +9,7 @@ import type { MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import { type NetworkProxySettings, proxyVariablesOf } from '#shared/network';
+import type { NetworkProxySettings } from '#shared/network';
 import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { InflightCheckpoints } from '../ports.ts';
@@ -33,6 +33,8 @@ export interface SidecarRuntimeOptions {
   /** Installs the answers to what a new sidecar asks the desktop for, and the desktop's tools. */
   equipSidecar(sidecar: AgentSidecar): void;
   currentNetworkProxy(): NetworkProxySettings;
+  /** Those that count when the settings leave the choice to the system. */
+  systemProxies(): Promise<Record<string, string | undefined>>;
   superviseRestart(kind: ChildKind): Promise<void>;
   isQuitting(): boolean;
 }
@@ -104,14 +106,15 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     });
   }
 
-  function configure(sidecar: AgentSidecar) {
+  async function configure(sidecar: AgentSidecar) {
     const networkProxy = options.currentNetworkProxy();
+    const isSystem = networkProxy.mode === 'system';
+    const systemProxies = isSystem ? await options.systemProxies() : undefined;
     return sidecar.call('sidecar.configure', {
       hostBinary: state.host?.binaryPath,
       dataDir,
       networkProxy,
-      // Our own environment names them as long as the settings name no other.
-      ...(networkProxy.mode === 'system' && { systemProxies: proxyVariablesOf(process.env) }),
+      ...(systemProxies && { systemProxies }),
     });
   }
 
