@@ -5,9 +5,12 @@ import { providerAccountLabel, usePlatformProviderModels } from '#renderer/store
 import { type ImageGenerationBinding, modelIdsEqual, type ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import { ModelMenu, type ModelMenuItem } from './model-menu.tsx';
-import { isProviderReady, languageModelChoices, type ModelPair } from './rules/choices.ts';
-
-const keyOf = ({ provider, modelId }: ModelPair) => `${provider.id}/${modelId.toLowerCase()}`;
+import {
+  isProviderReady,
+  languageModelChoices,
+  type ModelPair,
+  modelPairKey,
+} from './rules/choices.ts';
 
 export interface DefaultModelRowProps {
   settings: AppSettings;
@@ -38,7 +41,7 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
       : undefined;
   const items = choices.map(
     (choice): ModelMenuItem => ({
-      key: keyOf(choice),
+      key: modelPairKey(choice),
       group: providerAccountLabel(choice.provider),
       label: choice.modelId,
       disabled: choice.provider.id === busyId,
@@ -46,7 +49,7 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
   );
 
   const choose = async (key: string) => {
-    const choice = choices.find((other) => keyOf(other) === key);
+    const choice = choices.find((other) => modelPairKey(other) === key);
     if (!choice || busyId) return;
     await onChoose(choice);
     setOpen(false);
@@ -71,7 +74,7 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
       <ModelMenu
         label={t('settings.defaultModel')}
         items={items}
-        current={current && keyOf(current)}
+        current={current && modelPairKey(current)}
         open={isOpen}
         onToggle={setOpen}
         onPick={(key) => void choose(key)}

@@ -47,21 +47,17 @@ export function ImageModelRow({ settings, providers, busy, onChange }: ImageMode
   return (
     <SettingsRow
       title={t('settings.imageModel')}
-      detail={
-        isUsable ? (
-          // The choice beside it says the same.
-          !hasChoice && current.label
-        ) : (
-          <span role="status">{t(state)}</span>
-        )
-      }
+      // The choice beside it says the same.
+      detail={!hasChoice && current?.label}
     >
       {hasChoice && (
         <SettingsMenuSelect
           className="model-image-selector"
           label={t('settings.imageModel')}
           value={isUsable ? current.value : ''}
-          options={options}
+          options={
+            isUsable ? options : [{ value: '', label: t(state), disabled: true }, ...options]
+          }
           busy={busy}
           onChange={(value) => {
             const option = options.find((other) => other.value === value);

@@ -4,6 +4,7 @@ import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import type { ProviderRow } from '#shared/models';
 import type { TextKey } from '#shared/texts';
+import { classifyModelFetchError } from './rules/fetch-failures.ts';
 
 const say = (text: string, variant: 'success' | 'error') =>
   useAppStore.getState().showToast(text, { variant });
@@ -55,6 +56,7 @@ export async function testConnection(providerId: string): Promise<string | undef
   const { ok, message, status } = await api.testProvider(providerId);
   if (ok) return undefined;
   const { t } = translator;
-  if (message) return message;
+  const { summaryKey } = classifyModelFetchError(message);
+  if (message) return summaryKey === 'settings.modelsFetchFailed' ? message : t(summaryKey);
   return status ? t('settings.testFailedStatus', { status }) : t('settings.testFailed');
 }

@@ -15,6 +15,10 @@ export interface ModelPair {
   modelId: string;
 }
 
+/** The same for an id in another case. */
+export const modelPairKey = ({ provider, modelId }: ModelPair) =>
+  `${provider.id}/${modelId.trim().toLowerCase()}`;
+
 type ImageModels = readonly ImageGenerationBinding[];
 
 const isLanguageModel = (modelId: string) => isPlatformLanguageModel({ modelId });

@@ -1,4 +1,5 @@
 import { isReadyProvider, modelIdsEqual, type ProviderRow } from '#shared/models';
+import { normalizeProviderAlias, splitModelPin } from '#shared/subagents';
 import { languageModelChoices } from './choices.ts';
 
 /**
@@ -19,23 +20,17 @@ export interface SubagentModelGroup {
   choices: SubagentModelChoice[];
 }
 
-const plain = (text: string) => text.toLowerCase().replace(/[^a-z\d]/g, '');
-
-/** The two parts of a pin. The model's id may have slashes of its own. */
-export function splitModelPin(pin: string) {
-  const text = pin.trim();
-  const slash = text.indexOf('/');
-  if (slash <= 0 || slash === text.length - 1) return undefined;
-  return { provider: text.slice(0, slash), modelId: text.slice(slash + 1) };
-}
-
-function providerPinAlias(provider: ProviderRow, usable: readonly ProviderRow[]): string {
+/** By what a pin names the provider: whoever resolves it looks among all, also those switched off. */
+function providerPinAlias(provider: ProviderRow, all: readonly ProviderRow[]): string {
   const namesOne = (of: (row: ProviderRow) => string) => {
-    const wanted = plain(of(provider));
-    return wanted !== '' && usable.filter((row) => plain(of(row)) === wanted).length === 1;
+    const wanted = normalizeProviderAlias(of(provider));
+    return (
+      wanted !== '' && all.filter((row) => normalizeProviderAlias(of(row)) === wanted).length === 1
+    );
   };
   const { id, vendorKey, name } = provider;
-  if (plain(vendorKey) !== 'custom' && namesOne((row) => row.vendorKey)) return vendorKey.trim();
+  const isVendor = normalizeProviderAlias(vendorKey) !== 'custom';
+  if (isVendor && namesOne((row) => row.vendorKey)) return vendorKey.trim();
   return namesOne((row) => row.name) ? name.trim() : id;
 }
 
@@ -44,7 +39,7 @@ export function subagentModelChoices(providers: readonly ProviderRow[]): Subagen
   const usable = providers.filter((row) => row.enabled && isReadyProvider(row));
   const choices = new Map<string, SubagentModelChoice>();
   for (const { provider, modelId } of languageModelChoices(usable)) {
-    const value = `${providerPinAlias(provider, usable)}/${modelId}`;
+    const value = `${providerPinAlias(provider, providers)}/${modelId}`;
     const key = value.toLowerCase();
     if (choices.has(key)) continue;
     const { id: providerId, name: providerName, vendorKey } = provider;
@@ -68,13 +63,13 @@ export function groupModelChoices(choices: readonly SubagentModelChoice[]): Suba
 export function pinMatchesChoice(pin: string, choice: SubagentModelChoice): boolean {
   const parts = splitModelPin(pin);
   if (!parts || !modelIdsEqual(choice.modelId, parts.modelId)) return false;
-  if (parts.provider === choice.providerId) return true;
-  const wanted = plain(parts.provider);
-  const alias = splitModelPin(choice.value)?.provider ?? '';
+  if (parts.providerId === choice.providerId) return true;
+  const wanted = normalizeProviderAlias(parts.providerId);
+  const alias = splitModelPin(choice.value)?.providerId ?? '';
   if (wanted === '') return false;
-  if (plain(alias) === wanted) return true;
+  if (normalizeProviderAlias(alias) === wanted) return true;
   // With the id as its alias, neither vendor nor name says which provider is meant.
-  return alias !== choice.providerId && plain(choice.providerName) === wanted;
+  return alias !== choice.providerId && normalizeProviderAlias(choice.providerName) === wanted;
 }
 
 const find = (pin: string, choices: readonly SubagentModelChoice[]) =>
