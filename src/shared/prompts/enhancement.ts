@@ -34,7 +34,7 @@ OUTPUT
 - No quotation marks around the whole prompt.
 - No unfinished ending: finish the last sentence and the last list.`;
 
-const DEFAULT_USER_TEMPLATE = `\
+export const PROMPT_ENHANCEMENT_DEFAULT_USER_TEMPLATE = `\
 <draft>
 {{draft}}
 </draft>
@@ -79,7 +79,7 @@ export function resolvePromptEnhancementTemplates({
   const isCustom = customTemplate === true && isValidPromptEnhancementUserTemplate(userTemplate);
   return {
     systemPrompt: DEFAULT_SYSTEM_PROMPT,
-    userTemplate: isCustom ? userTemplate : DEFAULT_USER_TEMPLATE,
+    userTemplate: isCustom ? userTemplate : PROMPT_ENHANCEMENT_DEFAULT_USER_TEMPLATE,
   };
 }
 
@@ -87,6 +87,6 @@ export function resolvePromptEnhancementTemplates({
 export function renderPromptEnhancementUserPrompt(draft: string, userTemplate?: unknown): string {
   const template = isValidPromptEnhancementUserTemplate(userTemplate)
     ? userTemplate
-    : DEFAULT_USER_TEMPLATE;
+    : PROMPT_ENHANCEMENT_DEFAULT_USER_TEMPLATE;
   return template.replaceAll(PROMPT_ENHANCEMENT_DRAFT_VARIABLE, () => draft);
 }

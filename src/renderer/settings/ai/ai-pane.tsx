@@ -1,6 +1,7 @@
 import { useTranslator } from '#renderer/foundation';
 import { SettingsCard, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
 import { normalizeGlobalPermissionMode } from '#shared/chat';
+import { PromptEnhancementCard } from '../enhancement/prompt-enhancement-card.tsx';
 import { ChoiceRow, optionsOf, ToggleRow } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 import { CommandShellRow } from './command-shell-row.tsx';
@@ -99,6 +100,7 @@ export function AiPane() {
         />
         <PasteThresholdRow />
       </SettingsCard>
+      <PromptEnhancementCard />
     </>
   );
 }

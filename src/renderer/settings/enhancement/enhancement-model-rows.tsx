@@ -1,0 +1,173 @@
+import { useEffect, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ChevronDownIcon,
+  SettingsMenuSelect,
+  SettingsRow,
+  useKeptValue,
+} from '#renderer/kit';
+import { providerAccountLabel, useAppStore, withModelThinkingSupport } from '#renderer/store';
+import { type SessionThinkingLevel, THINKING_LEVELS, type ThinkingLevel } from '#shared/chat';
+import {
+  canonicalThinkingLevel,
+  clampThinkingLevel,
+  isReadyProvider,
+  type ModelInfo,
+  type ProviderRow,
+} from '#shared/models';
+import type { AppSettings } from '#shared/settings';
+import { ModelName } from '../models/default-model-row.tsx';
+import { ModelMenu, type ModelMenuItem } from '../models/model-menu.tsx';
+import { languageModelChoices, type ModelPair, modelPairKey } from '../models/rules/choices.ts';
+
+/** What one model can do; undefined while the model of the chat is followed. */
+type Thinking =
+  { supportsReasoning: boolean; supportedThinkingLevels: ThinkingLevel[] } | undefined;
+
+function thinkingOf(
+  provider: ProviderRow | undefined,
+  modelId: string,
+  listedModels: readonly ModelInfo[] | undefined,
+): Thinking {
+  if (!provider || !modelId) return undefined;
+  const { supportsReasoning = false, supportedThinkingLevels = [] } = withModelThinkingSupport(
+    provider,
+    modelId,
+    listedModels,
+  );
+  return { supportsReasoning, supportedThinkingLevels };
+}
+
+const levelFor = (thinking: Thinking, level: SessionThinkingLevel) =>
+  thinking ? canonicalThinkingLevel(clampThinkingLevel(thinking, level)) : level;
+
+/** Which model improves drafts, and how hard it thinks about them. */
+export function EnhancementModelRows({ settings }: { settings: AppSettings }) {
+  const { t } = useTranslator();
+  const providers = useAppStore((state) => state.providers);
+  const providerModels = useAppStore((state) => state.providerModels);
+  const { saveSettings } = useAppStore.getState();
+  const [isOpen, setOpen] = useState(false);
+
+  const level = useKeptValue(
+    settings.promptEnhancementThinkingLevel ?? 'off',
+    (promptEnhancementThinkingLevel) => saveSettings({ promptEnhancementThinkingLevel }),
+  );
+  const choice = useKeptValue(
+    {
+      providerId: settings.promptEnhancementProviderId ?? '',
+      modelId: settings.promptEnhancementModelId ?? '',
+    },
+    ({ providerId, modelId }) =>
+      saveSettings(({ promptEnhancementThinkingLevel: stored = 'off' }) => {
+        const thinking = thinkingOf(
+          providers.find(({ id }) => id === providerId),
+          modelId,
+          useAppStore.getState().providerModels[providerId],
+        );
+        return {
+          promptEnhancementProviderId: providerId,
+          promptEnhancementModelId: modelId,
+          promptEnhancementThinkingLevel: levelFor(thinking, stored),
+        };
+      }),
+  );
+
+  const { providerId, modelId } = choice.value;
+  const provider = providers.find(({ id }) => id === providerId);
+  const choices = languageModelChoices(providers.filter(({ enabled }) => enabled));
+  const current = provider && modelPairKey({ provider, modelId });
+  const isOffered = choices.some(
+    (pair) => isReadyProvider(pair.provider) && modelPairKey(pair) === current,
+  );
+  const isPinned = providerId !== '' && modelId !== '';
+
+  // How hard a model can think is known once its provider's list has been read.
+  useEffect(() => {
+    for (const { id, enabled } of providers) {
+      const isNeeded = id === providerId || (isOpen && enabled);
+      if (isNeeded) void useAppStore.getState().loadProviderModels(id);
+    }
+  }, [providers, providerId, isOpen]);
+
+  const thinking = thinkingOf(provider, modelId, providerModels[providerId]);
+  const levels = thinking
+    ? THINKING_LEVELS.filter((one) => thinking.supportedThinkingLevels.includes(one))
+    : THINKING_LEVELS;
+  const offered = thinking && (!thinking.supportsReasoning || levels.length === 0) ? OFF : levels;
+
+  const follow = t('settings.promptEnhancementModelFollow');
+  const items: ModelMenuItem[] = [
+    { key: '', label: follow, isPlain: true, isFixed: true },
+    ...choices.map((pair) => ({
+      key: modelPairKey(pair),
+      group: providerAccountLabel(pair.provider),
+      label: pair.modelId,
+    })),
+  ];
+  const pick = (key: string) => {
+    setOpen(false);
+    const pair: ModelPair | undefined = choices.find((other) => modelPairKey(other) === key);
+    void choice.change({ providerId: pair?.provider.id ?? '', modelId: pair?.modelId ?? '' });
+  };
+  return (
+    <>
+      <SettingsRow
+        title={t('settings.promptEnhancementModel')}
+        detail={
+          isPinned ? (
+            <>
+              <ModelName provider={provider ?? providerId} modelId={modelId} />
+              {!isOffered && ` ${t('settings.promptEnhancementModelUnavailable')}`}
+            </>
+          ) : (
+            follow
+          )
+        }
+        problem={choice.problem}
+      >
+        <ModelMenu
+          label={t('settings.promptEnhancementModel')}
+          items={items}
+          current={providerId === '' ? '' : current}
+          onPick={pick}
+          open={isOpen}
+          onToggle={setOpen}
+          trigger={(ref, toggle) => (
+            <Button
+              ref={ref}
+              variant="ghost"
+              className="ends-at-edge"
+              aria-haspopup="dialog"
+              aria-expanded={isOpen}
+              disabled={choices.length === 0 && !isPinned}
+              onClick={toggle}
+            >
+              {t('settings.changeDefaultModel')}
+              <ChevronDownIcon size={14} />
+            </Button>
+          )}
+        />
+      </SettingsRow>
+      <SettingsRow
+        title={t('settings.promptEnhancementThinking')}
+        description={t('settings.promptEnhancementThinkingDesc')}
+        problem={level.problem}
+      >
+        <SettingsMenuSelect
+          label={t('settings.promptEnhancementThinking')}
+          value={canonicalThinkingLevel(levelFor(thinking, level.value))}
+          options={offered.map((one) => ({
+            value: one,
+            label: one === 'off' ? t('settings.promptEnhancementThinkingOff') : one,
+          }))}
+          disabled={thinking?.supportsReasoning === false}
+          onChange={(one) => void level.change(levelFor(thinking, one))}
+        />
+      </SettingsRow>
+    </>
+  );
+}
+
+const OFF: readonly ThinkingLevel[] = ['off'];

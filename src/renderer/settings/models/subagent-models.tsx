@@ -1,0 +1,223 @@
+import { useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ChevronDownIcon,
+  CloseIcon,
+  DownIcon,
+  Field,
+  SettingsMenuSelect,
+  TooltipButton,
+  UpIcon,
+} from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { type SessionThinkingLevel, SUBAGENT_THINKING_LEVELS } from '#shared/chat';
+import { ModelMenu, type ModelMenuItem } from './model-menu.tsx';
+import {
+  groupModelChoices,
+  resolvePinToChoice,
+  type SubagentModelChoice,
+  type SubagentModelGroup,
+} from './rules/pins.ts';
+
+export interface SubagentModelPickerProps {
+  /** The pin that is chosen; empty for the session's model. */
+  value: string;
+  groups: readonly SubagentModelGroup[];
+  /** A stored pin to a model that nobody offers now: it can stay as it is. */
+  orphanPin?: string | undefined;
+  disabled?: boolean;
+  /** What the button says while nothing is chosen. */
+  emptyLabel?: string;
+  label?: string;
+  allowInherit?: boolean;
+  onChange(value: string): void;
+}
+
+/** Pins something to a model. */
+export function SubagentModelPicker(props: SubagentModelPickerProps) {
+  const { value, groups, orphanPin, disabled, allowInherit = true, onChange } = props;
+  const { t } = useTranslator();
+  const { emptyLabel = '', label = t('extensions.subagents.model') } = props;
+  const [isOpen, setOpen] = useState(false);
+  const items: ModelMenuItem[] = [
+    ...(allowInherit
+      ? [{ key: '', label: t('extensions.subagents.modelInherit'), isPlain: true }]
+      : []),
+    ...groups.flatMap(({ providerName, choices }) =>
+      choices.map((choice) => ({ key: choice.value, group: providerName, label: choice.modelId })),
+    ),
+    ...(orphanPin ? [{ key: orphanPin, label: orphanPin }] : []),
+  ];
+  const current = items.find(({ key }) => key === value);
+  return (
+    <ModelMenu
+      label={label}
+      align="start"
+      matchAnchorWidth
+      items={items}
+      current={value}
+      open={isOpen}
+      onToggle={setOpen}
+      onPick={(key) => {
+        setOpen(false);
+        onChange(key);
+      }}
+      trigger={(ref, toggle) => (
+        <button
+          ref={ref}
+          type="button"
+          className="settings-menu-select-trigger"
+          aria-haspopup="listbox"
+          aria-expanded={isOpen}
+          aria-label={`${label}: ${current?.label ?? (value || emptyLabel)}`}
+          disabled={disabled}
+          onClick={toggle}
+        >
+          <span className="truncate">{current?.label ?? (value || emptyLabel)}</span>
+          <ChevronDownIcon size={14} />
+        </button>
+      )}
+    />
+  );
+}
+
+export interface SubagentFallbackModelsProps {
+  /** The model before all of them. */
+  primary: string;
+  /** The pins, in the order in which they are tried. */
+  values: readonly string[];
+  choices: readonly SubagentModelChoice[];
+  onChange(values: string[]): void;
+}
+
+/** Who takes over when the model fails. */
+export function SubagentFallbackModels(props: SubagentFallbackModelsProps) {
+  const { primary, values, choices, onChange } = props;
+  const { t } = useTranslator();
+  const taken = [primary, ...values].map((pin) => resolvePinToChoice(pin, choices));
+  const left = choices.filter(({ value }) => !taken.includes(value));
+  const swap = (index: number, other: number) =>
+    onChange(
+      values.map((pin, at) => values[at === index ? other : at === other ? index : at] ?? pin),
+    );
+  return (
+    <Field
+      label={t('extensions.subagents.fallbackModels')}
+      hint={t('extensions.subagents.fallbackModelsHint')}
+    >
+      {values.length > 0 && (
+        <ol className="fallback-models">
+          {values.map((model, index) => (
+            <li key={model}>
+              <span className="model-id truncate">
+                {index + 1}. {model}
+              </span>
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('extensions.subagents.fallbackMoveUp', { model })}
+                disabled={index === 0}
+                onClick={() => swap(index, index - 1)}
+              >
+                <UpIcon size={14} />
+              </TooltipButton>
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('extensions.subagents.fallbackMoveDown', { model })}
+                disabled={index === values.length - 1}
+                onClick={() => swap(index, index + 1)}
+              >
+                <DownIcon size={14} />
+              </TooltipButton>
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('extensions.subagents.fallbackRemove', { model })}
+                onClick={() => onChange(values.filter((_, at) => at !== index))}
+              >
+                <CloseIcon size={14} />
+              </TooltipButton>
+            </li>
+          ))}
+        </ol>
+      )}
+      <SubagentModelPicker
+        value=""
+        label={t('extensions.subagents.fallbackAdd')}
+        emptyLabel={t('extensions.subagents.fallbackAdd')}
+        allowInherit={false}
+        groups={groupModelChoices(left)}
+        disabled={left.length === 0}
+        onChange={(value) => onChange([...values, value])}
+      />
+    </Field>
+  );
+}
+
+/** What of a subagent says which models do its work. */
+export interface SubagentModelDraft {
+  /** A pin; empty for the session's model. */
+  model: string;
+  /** Empty for the session's level. */
+  thinkingLevel: SessionThinkingLevel | '';
+  fallbackModels: string[];
+}
+
+export interface SubagentModelFieldsProps {
+  draft: SubagentModelDraft;
+  onChange(change: Partial<SubagentModelDraft>): void;
+  choices: readonly SubagentModelChoice[];
+  orphanPin: string | undefined;
+}
+
+/** The part of a subagent's form that is about models. */
+export function SubagentModelFields(props: SubagentModelFieldsProps) {
+  const { draft, onChange, choices, orphanPin } = props;
+  const { t } = useTranslator();
+  const hasChoices = choices.length > 0;
+  const levels = SUBAGENT_THINKING_LEVELS.filter((level) => level !== 'omit');
+  return (
+    <>
+      <Field
+        label={t('extensions.subagents.model')}
+        hint={t(
+          hasChoices ? 'extensions.subagents.modelHint' : 'extensions.subagents.modelPickEmpty',
+        )}
+      >
+        {hasChoices ? (
+          <SubagentModelPicker
+            value={resolvePinToChoice(draft.model, choices)}
+            groups={groupModelChoices(choices)}
+            orphanPin={orphanPin}
+            onChange={(model) => onChange({ model })}
+          />
+        ) : (
+          <Button size="sm" onClick={() => useAppStore.getState().setSettingsTab('agent')}>
+            {t('extensions.subagents.modelPickEmptyAction')}
+          </Button>
+        )}
+      </Field>
+      <Field
+        label={t('extensions.subagents.thinking')}
+        hint={t('extensions.subagents.thinkingHint')}
+      >
+        <SettingsMenuSelect
+          fullWidth
+          label={t('extensions.subagents.thinking')}
+          value={draft.thinkingLevel}
+          options={[
+            { value: '', label: t('extensions.subagents.thinkingInherit') },
+            { value: 'omit', label: t('extensions.subagents.thinkingOmit') },
+            ...levels.map((level) => ({ value: level, label: level })),
+          ]}
+          onChange={(thinkingLevel) => onChange({ thinkingLevel })}
+        />
+      </Field>
+      <SubagentFallbackModels
+        primary={draft.model}
+        values={draft.fallbackModels}
+        choices={choices}
+        onChange={(fallbackModels) => onChange({ fallbackModels })}
+      />
+    </>
+  );
+}
