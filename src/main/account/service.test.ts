@@ -14,10 +14,11 @@ afterEach(() => {
 });
 
 const active = { id: 1, planId: 1, status: 'active', group: 'pro' } as AccountSubscription;
-const never = () => new Promise<never>(() => {});
 const refuse = async () => {
   throw new AccountError('network_error', 'no');
 };
+/** As long as requests last at most. */
+const hang = () => new Promise<void>((resolve) => setTimeout(resolve, 20_000)).then(refuse);
 
 function setUp(subscriptions: AccountBilling['subscriptions'] = async () => [active]) {
   const http = {
@@ -84,13 +85,13 @@ it('lets nobody who has paid wait long for a service that is away', async () => 
   const { ask, billing } = setUp();
   await ask();
   vi.advanceTimersByTime(60_000);
-  billing.subscriptions.mockImplementation(never);
+  billing.subscriptions.mockImplementation(hang);
   expect(await ask()).toEqual(['allowed', 2000]);
   expect(await ask()).toEqual(['allowed', 100]);
   vi.advanceTimersByTime(60_000);
   billing.subscriptions.mockImplementation(refuse);
   expect(await ask()).toEqual(['allowed', 100]);
-  expect(await setUp(never).ask()).toEqual(['account_unavailable', 10_000]);
+  expect(await setUp(hang).ask()).toEqual(['account_unavailable', 10_000]);
 });
 
 it('forgets what it knew as soon as somebody signs out', async () => {
