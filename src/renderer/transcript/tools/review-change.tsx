@@ -56,10 +56,8 @@ function ChangedLines({ change, compact }: { change: WorkspaceChangeReview; comp
 function Rollback({
   message,
   change,
-}: {
-  message: TranscriptMessage;
-  change: WorkspaceChangeReview;
-}) {
+  onRolledBack,
+}: Pick<ReviewChangeProps, 'message' | 'onRolledBack'> & { change: WorkspaceChangeReview }) {
   const { t } = useTranslator();
   const isRunning = useIsRunning();
   const [isBusy, setBusy] = useState(false);
@@ -82,6 +80,9 @@ function Rollback({
     setBusy(false);
     setConflict(answer?.status === 'conflict');
     setUnavailable(answer?.status === 'unavailable');
+    if (answer?.status === 'rolledBack' || answer?.status === 'alreadyRolledBack') {
+      onRolledBack?.(message);
+    }
   };
   return (
     <>
@@ -100,17 +101,19 @@ interface ReviewChangeProps {
   message: TranscriptMessage;
   /** In a list of changes, where the way back always shows. */
   compact?: boolean;
+  /** For a message that the store may not have. */
+  onRolledBack?(message: TranscriptMessage): void;
 }
 
 /** What one call has changed in a file, with the way back. */
-export function ReviewChangeBody({ message, compact = false }: ReviewChangeProps) {
+export function ReviewChangeBody({ message, compact = false, onRolledBack }: ReviewChangeProps) {
   const change = workspaceChangeOf(message);
   return (
     change && (
       <div className="review-change-body">
         <ChangedLines change={change} compact={compact} />
         <div className={joinClassNames('review-change-card-actions', compact && 'is-compact')}>
-          <Rollback message={message} change={change} />
+          <Rollback message={message} change={change} onRolledBack={onRolledBack} />
         </div>
       </div>
     )
@@ -118,7 +121,7 @@ export function ReviewChangeBody({ message, compact = false }: ReviewChangeProps
 }
 
 /** A change in a list of them: which file it was, and what has happened to it behind that. */
-export function ReviewChangeCard({ message }: { message: TranscriptMessage }) {
+export function ReviewChangeCard({ message, onRolledBack }: Omit<ReviewChangeProps, 'compact'>) {
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
   const bodyId = useId();
@@ -155,7 +158,7 @@ export function ReviewChangeCard({ message }: { message: TranscriptMessage }) {
       </button>
       {isOpen && (
         <div id={bodyId} className="review-change-card-body">
-          <ReviewChangeBody message={message} compact />
+          <ReviewChangeBody message={message} compact onRolledBack={onRolledBack} />
         </div>
       )}
     </section>
