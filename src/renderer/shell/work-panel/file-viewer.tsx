@@ -11,7 +11,7 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { formatSize, Markdown } from '#renderer/transcript';
+import { DiskVideo, formatSize, isVideoReference, Markdown } from '#renderer/transcript';
 import type { FilePreview } from '#shared/ipc';
 import { FilePathBar } from './file-path-bar.tsx';
 
@@ -25,7 +25,7 @@ export interface ShownFile {
 
 const isMarkdown = (path: string) => /\.(?:md|markdown)$/i.test(path);
 const isFilm = ({ path, mimeType }: ShownFile) =>
-  /\.mp4$/i.test(path) ||
+  isVideoReference(path) ||
   (/(?:^|[\\/])attachments[\\/][\da-f]{64}$/i.test(path) && /^video\/mp4$/i.test(mimeType ?? ''));
 
 /** What there is to see of a file; nothing while it is being read. */
@@ -78,12 +78,19 @@ function Content({ file, preview }: { file: ShownFile; preview: FilePreview }) {
       </div>
     );
   }
+  if (kind !== 'text' && isFilm(file)) {
+    return (
+      <div className="file-viewer-video" data-scroll-owner="">
+        <DiskVideo path={path} />
+        <OpenOutside {...file} />
+      </div>
+    );
+  }
   if (kind !== 'text') {
     return (
       <div className="work-panel-empty">
         <EmptyState
           title={t(kind === 'tooLarge' ? 'panel.files.tooLarge' : 'panel.files.binary')}
-          action={isFilm(file) && <OpenOutside {...file} />}
         />
       </div>
     );

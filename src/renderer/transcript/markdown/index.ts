@@ -1,5 +1,6 @@
 export { useLocalImageDataUrl } from './local-pictures.ts';
 export { Markdown, type MarkdownProps } from './markdown.tsx';
 export { fileMenuItems } from './menus.tsx';
+export { isVideoReference } from './places.ts';
 export { useVerifiedReferences } from './verified-references.ts';
-export { LocalVideo } from './video.tsx';
+export { DiskVideo, LocalVideo } from './video.tsx';

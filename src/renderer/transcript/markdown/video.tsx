@@ -41,26 +41,20 @@ function useVideoPreview(path: string | undefined, attempt: number) {
 export function LocalVideo({ source, label = '' }: { source: string; label?: string }) {
   const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
   const [attempt, setAttempt] = useState(0);
-  const retry = () => setAttempt(attempt + 1);
   if (/^https?:/i.test(source)) {
     return (
       <WebMedia url={source} label={label}>
-        <Player key={attempt} url={source} name={label} onRetry={retry} />
+        <Player key={attempt} url={source} name={label} onRetry={() => setAttempt(attempt + 1)} />
       </WebMedia>
     );
   }
-  const path = localFilePath(source, workspaceRoot, baseDir);
-  return <DiskVideo path={path} label={label} attempt={attempt} onRetry={retry} />;
+  return <DiskVideo path={localFilePath(source, workspaceRoot, baseDir)} label={label} />;
 }
 
-function DiskVideo(props: {
-  path: string | undefined;
-  label: string;
-  attempt: number;
-  onRetry(): void;
-}) {
-  const { path, label, attempt, onRetry } = props;
+/** Plays a video of the disk. */
+export function DiskVideo({ path, label = '' }: { path: string | undefined; label?: string }) {
   const { t } = useTranslator();
+  const [attempt, setAttempt] = useState(0);
   const { preview, hasFailed } = useVideoPreview(path, attempt);
   const [isSaving, setSaving] = useState(false);
   const save = async (url: string) => {
@@ -80,7 +74,7 @@ function DiskVideo(props: {
       url={preview?.url}
       name={label || preview?.name || ''}
       hasFailed={hasFailed}
-      onRetry={onRetry}
+      onRetry={() => setAttempt(attempt + 1)}
     >
       {preview && (
         <Button size="sm" variant="ghost" disabled={isSaving} onClick={() => save(preview.url)}>
