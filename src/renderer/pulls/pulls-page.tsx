@@ -146,7 +146,9 @@ export function PullRequestsPage() {
         </div>
       )}
       {!isWaiting && listed.length === 0 && (
-        <EmptyState title={t('pulls.emptyTitle')}>{error && legible(error)}</EmptyState>
+        <EmptyState title={t('pulls.emptyTitle')}>
+          {error && <span className="pulls-error">{legible(error)}</span>}
+        </EmptyState>
       )}
       <ul>
         {listed.map((pull) => (
