@@ -85,6 +85,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   registerWorkspaceIpc({
     registrar,
     backends,
+    logger,
     state,
     dialogs: shell.dialogs,
     schemes: shell.schemes,

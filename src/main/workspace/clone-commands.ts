@@ -1,19 +1,22 @@
-import { basename } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, dirname } from 'node:path';
 import type { SendToRenderer } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { RequestArgs } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import { type CloneOptions, createClone } from './clone.ts';
+import type { FolderChoice } from './folder-picker.ts';
 import { withGitBranch } from './git-branch.ts';
 
 export interface CloneCommandOptions extends CloneOptions {
   sendToRenderer: SendToRenderer;
-  pickFolders(): Promise<string[]>;
+  pickFolders(choice: FolderChoice): Promise<string[]>;
+  getCurrentWorkspacePath(): string | null;
 }
 
 /** What pages ask about clones, with those that are under way. */
 export function createCloneCommands(options: CloneCommandOptions) {
-  const { sendToRenderer, pickFolders } = options;
+  const { sendToRenderer, pickFolders, getCurrentWorkspacePath } = options;
   const clone = createClone(options);
   const running = new Map<AbortController, { id: string | undefined; ended: Promise<unknown> }>();
 
@@ -35,7 +38,10 @@ export function createCloneCommands(options: CloneCommandOptions) {
 
   return {
     async clone(request: RequestArgs<'projectClone'>[0]) {
-      const [parentPath] = await pickFolders();
+      // Most people keep their projects side by side.
+      const current = getCurrentWorkspacePath();
+      const defaultPath = current ? dirname(current) : homedir();
+      const [parentPath] = await pickFolders({ defaultPath });
       if (!parentPath) return { workspace: null, canceled: true };
       const path = await cloneInto(request?.url, parentPath);
       return {

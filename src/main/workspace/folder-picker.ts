@@ -1,4 +1,5 @@
 import type { AppearanceState, MainWindowState } from '#main/core';
+import type { Logger } from '#main/log';
 import type { Dialogs } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
@@ -6,13 +7,20 @@ import { textsIn } from '#shared/translations';
 export interface FolderPickerOptions {
   dialogs: Pick<Dialogs, 'open'>;
   state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+  logger: Pick<Logger, 'app'>;
+}
+
+export interface FolderChoice {
+  multiple?: boolean;
+  /** Where the dialog begins. */
+  defaultPath?: string;
 }
 
 /**
  * Lets the user choose folders, in one dialog at a time. Answers none when the user cancels, and
  * when the window that asked has gone meanwhile.
  */
-export function createFolderPicker({ dialogs, state }: FolderPickerOptions) {
+export function createFolderPicker({ dialogs, state, logger }: FolderPickerOptions) {
   let isOpen = false;
 
   const owner = () => {
@@ -20,15 +28,37 @@ export function createFolderPicker({ dialogs, state }: FolderPickerOptions) {
     return window && !window.isDestroyed ? window : undefined;
   };
 
-  return async ({ multiple = false } = {}): Promise<string[]> => {
+  const report = (event: string, data: object) => {
+    const level = event === 'failed' ? 'warn' : 'info';
+    logger.app('diagnostics', level, `project folder picker ${event}`, { data });
+  };
+
+  return async ({ multiple = false, defaultPath }: FolderChoice = {}): Promise<string[]> => {
     if (isOpen) return [];
     isOpen = true;
+    const window = owner();
+    const detached = !window;
+    const start = performance.now();
+    const durationMs = () => Math.round(performance.now() - start);
+    report('opened', { detached });
     try {
-      const window = owner();
       const title = textsIn(resolveLocale(state.updaterLocale)).text('project.openFolder');
-      const options = { title, choose: 'folder', createFolder: true, multiple } as const;
-      const { paths } = await dialogs.open(options, window);
+      const { paths } = await dialogs.open(
+        {
+          title,
+          choose: 'folder',
+          createFolder: true,
+          multiple,
+          ...(defaultPath && { defaultPath }),
+        },
+        window,
+      );
+      const count = paths.length;
+      report('completed', { detached, durationMs: durationMs(), canceled: count === 0, count });
       return window && owner() !== window ? [] : paths;
+    } catch (error) {
+      report('failed', { detached, durationMs: durationMs() });
+      throw error;
     } finally {
       isOpen = false;
     }

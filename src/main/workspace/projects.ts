@@ -107,8 +107,9 @@ export function createProjectCommands(options: ProjectCommandOptions) {
 
     async updateGroup(request: RequestArgs<'projectGroupUpdate'>[0]) {
       const groupId = trimmed(request?.groupId);
-      if (!groupId) throw invalid('project group required');
-      const group = { groupId, ...(await checkedGroup(request)) };
+      const missing = 'project group id, name and folders required';
+      if (!groupId) throw invalid(missing);
+      const group = { groupId, ...(await checkedGroup(request, missing)) };
       const answer = await host().call('project.group.update', group);
       void groups.refreshProjectGroups(backends.getHost());
       return answer;
@@ -117,13 +118,16 @@ export function createProjectCommands(options: ProjectCommandOptions) {
 }
 
 /** A name, and folders that are there, each once. */
-async function checkedGroup(request: { name: string; folders: string[] }) {
+async function checkedGroup(
+  request: { name: string; folders: string[] },
+  missing = 'project group name and folders required',
+) {
   const name = trimmed(request?.name);
   const given = Array.isArray(request?.folders) ? request.folders : [];
   const folders = [
     ...new Set(given.flatMap((path) => trimmed(path) ?? []).map((path) => resolve(path))),
   ];
-  if (!name || folders.length === 0) throw invalid('project group name and folders required');
+  if (!name || folders.length === 0) throw invalid(missing);
   if (!(await Promise.all(folders.map(isFolder))).every(Boolean)) {
     throw invalid('project group folders must be directories');
   }

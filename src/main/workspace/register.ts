@@ -22,12 +22,17 @@ export interface WorkspaceIpcOptions
 /** Registers the requests about projects, and what the composer asks of them. */
 export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   const { registrar, backends, composer, getCurrentWorkspacePath } = options;
-  const { dialogs, state, network, sendToRenderer, ends } = options;
+  const { dialogs, state, logger, network, sendToRenderer, ends } = options;
   // One for all: there is one dialog at a time.
-  const pickFolders = createFolderPicker({ dialogs, state });
+  const pickFolders = createFolderPicker({ dialogs, state, logger });
   const projects = createProjectCommands({ ...options, pickFolders });
   const records = createProjectRecords(backends);
-  const clones = createCloneCommands({ network, sendToRenderer, pickFolders });
+  const clones = createCloneCommands({
+    network,
+    sendToRenderer,
+    pickFolders,
+    getCurrentWorkspacePath,
+  });
   ends.add('settling running turns', clones.cancelAll);
 
   registrar.handle('projectGet', projects.get);

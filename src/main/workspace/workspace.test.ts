@@ -45,6 +45,7 @@ function setUp() {
   registerWorkspaceIpc({
     registrar,
     backends,
+    logger: { app() {} },
     state: desktop.state,
     dialogs: { open, messageBox: async () => 0, save: async () => undefined },
     schemes: { handle() {} },
