@@ -1,4 +1,4 @@
-import { Bot, MessagesSquare, Settings2 } from 'lucide-react';
+import { Bot, Keyboard, MessagesSquare, Settings2 } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import { type Icon, InfoIcon, scaledIcon } from '#renderer/kit';
 import { GeneralPane } from './general/general-pane.tsx';
@@ -20,6 +20,11 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   ai: {
     icon: scaledIcon(MessagesSquare),
     content: later(async () => (await import('./ai/ai-pane.tsx')).AiPane),
+    withoutSettings: 'waits',
+  },
+  shortcuts: {
+    icon: scaledIcon(Keyboard),
+    content: later(async () => (await import('./shortcuts/shortcuts-pane.tsx')).ShortcutsPane),
     withoutSettings: 'waits',
   },
   agent: {

@@ -4,6 +4,7 @@ const MODIFIERS: ReadonlySet<string> = new Set(MODIFIER_ORDER);
 
 /** Keys that are neither a letter, a digit nor F1 to F12. */
 const NAMED_KEYS: ReadonlySet<string> = new Set([
+  'Escape',
   'Enter',
   'Space',
   'Tab',

@@ -21,7 +21,7 @@ it.each([
   ['shift+mod+k', null],
   ['Mod++', null],
   ['Mod+enter', null],
-  ['Escape', null],
+  ['Escape', 'Escape'],
   ['F13', null],
   ['', null],
   [5, null],
@@ -52,7 +52,7 @@ it.each([
   ['Mod+Shift+P', 'Command+Shift+P', 'Control+Shift+P'],
   ['Mod+Ctrl+Equal', 'Command+Control+Plus', 'Control+Control+Plus'],
   ['Alt+Space', 'Alt+Space', 'Alt+Space'],
-  ['Escape', undefined, undefined],
+  ['Escape', 'Escape', 'Escape'],
 ])('%s is the accelerator %s on a Mac and %s elsewhere', (binding, mac, elsewhere) => {
   expect(keybindingToAccelerator(binding, 'darwin')).toBe(mac);
   expect(keybindingToAccelerator(binding, 'win32')).toBe(elsewhere);
@@ -107,7 +107,7 @@ it.each([
   ['linux', 'ctrl - +', 'Mod+Equal'],
   ['linux', 'F13 F13', null],
   ['linux', 'shift ShiftLeft Shift', null],
-  ['linux', 'Escape Escape', null],
+  ['linux', 'Escape Escape', 'Escape'],
 ])('on %s a press of %s is %s', (platform, event, binding) => {
   expect(keybindingFromKeyboardEvent(press(event), platform)).toBe(binding);
 });
@@ -116,7 +116,7 @@ it.each([
   ['Mod+Equal', 'ctrl shift Equal +', true],
   ['Mod+Shift+Equal', 'ctrl Equal =', false],
   ['Shift+Mod+P', 'ctrl shift KeyP P', true],
-  ['Escape', 'Escape Escape', false],
+  ['Escape', 'Escape Escape', true],
 ])('%s answers to a press of %s: %s', (binding, event, matches) => {
   expect(keyboardEventMatchesBinding(binding, press(event), 'linux')).toBe(matches);
 });
@@ -125,7 +125,7 @@ it.each([
   ['Mod+Equal', 'Mod+Shift+Equal', true],
   ['Mod+Shift+Equal', 'Mod+Equal', true],
   ['Equal', 'Shift+Equal', false],
-  ['Escape', 'Escape', false],
+  ['Escape', 'Escape', true],
 ])('%s and %s collide: %s', (first, second, collide) => {
   expect(keybindingsEquivalent(first, second)).toBe(collide);
 });
@@ -134,7 +134,7 @@ it.each([
   ['Shift+Mod+P', 'win32', ['Ctrl', 'Shift', 'P']],
   ['Mod+Shift+P', 'darwin', ['⌘', '⇧', 'P']],
   ['Alt+ArrowUp', 'linux', ['Alt', '↑']],
-  ['Escape', 'linux', []],
+  ['Escape', 'linux', ['Escape']],
 ])('%s on %s is shown as %j', (binding, platform, parts) => {
   expect(keybindingDisplayParts(binding, platform)).toEqual(parts);
 });

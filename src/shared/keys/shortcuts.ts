@@ -11,7 +11,7 @@ export interface KeyboardShortcut {
 /** Shortcut id to binding; null for a shortcut that the user switched off. */
 export type KeybindingOverrides = Record<string, string | null>;
 
-/** Every shortcut that the user can change. "Escape" is no binding, so it cannot be chosen. */
+/** Every shortcut that the user can change. */
 export const KEYBOARD_SHORTCUTS = [
   { id: 'navigateBack', group: 'navigation', defaultBinding: 'Mod+BracketLeft' },
   { id: 'navigateForward', group: 'navigation', defaultBinding: 'Mod+BracketRight' },
