@@ -115,7 +115,9 @@ function copyStrayMessages(damaged: string, to: Database, ofAnySession: boolean)
   const isKnown = to.prepare<[number]>('SELECT 1 FROM sessions WHERE number = ?');
   for (const { rowid, values } of rowsInPages(damaged)) {
     const [key, session, id, body, provisional] = values;
-    if (values.length !== 5 || key !== null || session !== sessionOf(rowid)) continue;
+    // Newer rows have one value more, which is of use to the agent alone.
+    if (values.length < 5 || values.length > 6 || key !== null || session !== sessionOf(rowid))
+      continue;
     if (typeof id !== 'string' || typeof body !== 'string' || !isMessage(body, id)) continue;
     if (ofAnySession || isKnown.get(session)) insert.run(rowid, session, id, body, provisional);
   }

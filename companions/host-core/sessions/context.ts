@@ -7,11 +7,12 @@ import { id, optionalText } from '../server/params.ts';
 import type { Compactions } from './compactions.ts';
 import { MAX_MESSAGES, messageKey } from './keys.ts';
 import type { Sessions } from './sessions.ts';
-import { PAGE_CHARACTERS, type Transcript } from './transcript.ts';
-
-interface Row {
-  body: string;
-}
+import {
+  PAGE_CHARACTERS,
+  type StoredMessage,
+  type Transcript,
+  wholeMessage,
+} from './transcript.ts';
 
 /** The message without what only people see: the result once more as one text, and its details. */
 function asRemembered(message: TranscriptMessage): TranscriptMessage {
@@ -21,13 +22,14 @@ function asRemembered(message: TranscriptMessage): TranscriptMessage {
 }
 
 /** The newest of the rows that fit into one answer, oldest first. No model reads as much. */
-function remembered(newestFirst: Iterable<Row>): TranscriptMessage[] {
+function remembered(newestFirst: Iterable<StoredMessage>): TranscriptMessage[] {
   const messages: TranscriptMessage[] = [];
   let characters = 0;
-  for (const { body } of newestFirst) {
-    const stored: TranscriptMessage = JSON.parse(body);
+  for (const row of newestFirst) {
+    const stored = wholeMessage(row);
     const message = asRemembered(stored);
-    characters += body.length - (stored.content.length - message.content.length);
+    characters += row.body.length - (stored.content.length - message.content.length);
+    characters += row.replay?.length ?? 0;
     if (messages.length > 0 && characters > PAGE_CHARACTERS) break;
     messages.push(message);
   }
@@ -43,21 +45,24 @@ export function createContextHandlers(
     compactions,
   }: { sessions: Sessions; transcript: Transcript; compactions: Compactions },
 ): StoreHandlers<'session.context'> {
-  const ofMainAgent = database.prepare<[number, number], Row>(`
-    SELECT body FROM messages
+  const ofMainAgent = database.prepare<[number, number], StoredMessage>(`
+    SELECT body, replay FROM messages
     WHERE key >= ? AND key < ? AND body ->> 'parentToolCallId' IS NULL ORDER BY key DESC`);
-  const ofCall = database.prepare<[number, number, string], Row>(`
-    SELECT body FROM messages
+  const ofCall = database.prepare<[number, number, string], StoredMessage>(`
+    SELECT body, replay FROM messages
     WHERE key >= ? AND key < ? AND body ->> 'parentToolCallId' = ? ORDER BY key DESC`);
   // Few rows hold the id at all, and only those are looked into.
-  const callOf = database.prepare<{ from: number; to: number; delegationId: string }, Row>(`
-    SELECT body FROM messages
+  const callOf = database.prepare<
+    { from: number; to: number; delegationId: string },
+    StoredMessage
+  >(`
+    SELECT body, replay FROM messages
     WHERE key >= @from AND key < @to AND instr(body, @delegationId)
       AND body ->> '$.toolResult.details.delegationId' = @delegationId
     ORDER BY key DESC LIMIT 1`);
 
   /** The rows of a delegation and of those that it took up, newest first. */
-  function* ofDelegation(from: number, to: number, delegationId: string): Generator<Row> {
+  function* ofDelegation(from: number, to: number, delegationId: string): Generator<StoredMessage> {
     const seen = new Set<string>();
     for (let next: unknown = delegationId; typeof next === 'string' && !seen.has(next); ) {
       seen.add(next);

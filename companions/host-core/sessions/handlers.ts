@@ -223,9 +223,15 @@ export function createSessionHandlers(
 
     'session.replaceMessages': accept(
       inSession.extend({ messages: z.array(transcriptMessage) }),
-      ({ sessionId, messages }) => {
+      ({ sessionId, messages: given }) => {
         const { number } = sessions.get(sessionId);
         const stored = transcript.tail(number, 0);
+        // Whoever shows the messages does not know their replays.
+        const replays = new Map(stored.map(({ id, replay }) => [id, replay]));
+        const messages = given.map((message) => {
+          const replay = replays.get(message.id);
+          return replay ? { ...message, replay } : message;
+        });
         const same = messages.findIndex((message, at) => !isDeepStrictEqual(message, stored[at]));
         const from = same < 0 ? messages.length : same;
         transcript.rewrite(number, from, messages.slice(from));

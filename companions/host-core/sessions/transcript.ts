@@ -20,11 +20,28 @@ export interface Page {
   limited: boolean;
 }
 
+/** A message as it lies in its table. */
+export interface StoredMessage {
+  body: string;
+  /** How the agent's model wants to see a reply again. */
+  replay: string | null;
+}
+
+/** The message with all that is stored of it. */
+export const wholeMessage = ({ body, replay }: StoredMessage): TranscriptMessage => ({
+  ...JSON.parse(body),
+  ...(replay && { replay: JSON.parse(replay) }),
+});
+
+function stored({ replay, ...message }: TranscriptMessage): StoredMessage {
+  return { body: JSON.stringify(message), replay: replay ? JSON.stringify(replay) : null };
+}
+
 /** The messages of the sessions, each at its position. */
 export interface Transcript {
   /** Fails in the words of the database when the session is gone or the id is taken. */
   append(sessionId: string, message: TranscriptMessage, options?: AppendOptions): void;
-  /** The messages from `from` up to, not including, `to`. */
+  /** The messages from `from` up to, not including, `to`, as people see them: without replays. */
   read(session: number, from: number, to: number, textLimit?: number): Page;
   /** All messages from a position on. */
   tail(session: number, from: number): TranscriptMessage[];
@@ -34,7 +51,7 @@ export interface Transcript {
   message(session: number, messageId: string): TranscriptMessage | undefined;
   /** Puts other messages in the place of those from a position on; `at` is the time of that. */
   rewrite(session: number, from: number, messages: readonly TranscriptMessage[], at?: string): void;
-  /** Changes a stored message; nothing happens when it is gone. */
+  /** Changes a stored message, but never its replay; nothing happens when it is gone. */
   update(session: number, message: TranscriptMessage): void;
 }
 
@@ -69,26 +86,29 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
   const turnOf = database.prepare<[string, number]>(
     'SELECT 1 FROM turns WHERE id = ? AND session = ?',
   );
-  const insert = database.prepare<[number, number, string, string, number]>(
-    'INSERT OR IGNORE INTO messages (key, session, id, body, provisional) VALUES (?, ?, ?, ?, ?)',
-  );
+  const insert = database.prepare<
+    StoredMessage & Record<'key' | 'session' | 'provisional', number> & { id: string }
+  >(`
+    INSERT OR IGNORE INTO messages (key, session, id, body, replay, provisional)
+    VALUES (@key, @session, @id, @body, @replay, @provisional)`);
   const find = database.prepare<
     [number, string],
     { key: number; provisional: number; body: string }
   >('SELECT key, provisional, body FROM messages WHERE session = ? AND id = ?');
-  const change = database.prepare<[string, number, number]>(
-    'UPDATE messages SET body = ?, provisional = ? WHERE key = ?',
-  );
+  const change = database.prepare<StoredMessage & Record<'key' | 'provisional', number>>(`
+    UPDATE messages
+    SET body = @body, replay = coalesce(@replay, replay), provisional = @provisional
+    WHERE key = @key`);
   const backwards = database.prepare<[number, number], { body: string }>(
     'SELECT body FROM messages WHERE key >= ? AND key < ? ORDER BY key DESC',
   );
-  const onwards = database.prepare<[number, number], { body: string }>(
-    'SELECT body FROM messages WHERE key >= ? AND key < ? ORDER BY key',
+  const onwards = database.prepare<[number, number], StoredMessage>(
+    'SELECT body, replay FROM messages WHERE key >= ? AND key < ? ORDER BY key',
   );
   const cut = database.prepare<[number, number]>('DELETE FROM messages WHERE key >= ? AND key < ?');
 
   const overwrite = (key: number, message: TranscriptMessage, provisional: boolean) => {
-    change.run(JSON.stringify(message), Number(provisional), key);
+    change.run({ ...stored(message), provisional: Number(provisional), key });
     indexing.refresh(key, message);
   };
 
@@ -107,10 +127,14 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
       if (place.position >= MAX_MESSAGES) {
         throw new CodedError('LIMIT_EXCEEDED', 'the session is full');
       }
-      const stored = turnId ? { ...message, turnId } : message;
-      const key = messageKey(place.number, place.position);
-      const body = JSON.stringify(stored);
-      const { changes } = insert.run(key, place.number, message.id, body, Number(provisional));
+      const ofTurn = turnId ? { ...message, turnId } : message;
+      const { changes } = insert.run({
+        ...stored(ofTurn),
+        key: messageKey(place.number, place.position),
+        session: place.number,
+        id: message.id,
+        provisional: Number(provisional),
+      });
       if (changes > 0) {
         indexing.soon(place.number);
         return;
@@ -120,7 +144,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
         throw new CodedError('CONFLICT', 'UNIQUE constraint failed: messages.id');
       }
       shrink.run(place.number);
-      overwrite(earlier.key, stored, provisional);
+      overwrite(earlier.key, ofTurn, provisional);
     },
 
     read(session, from, to, textLimit = Number.POSITIVE_INFINITY) {
@@ -144,9 +168,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
     },
 
     tail: (session, from) =>
-      onwards
-        .all(messageKey(session, from), messageKey(session, MAX_MESSAGES))
-        .map(({ body }) => JSON.parse(body)),
+      onwards.all(messageKey(session, from), messageKey(session, MAX_MESSAGES)).map(wholeMessage),
 
     position,
 
@@ -163,13 +185,13 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
       cut.run(start, end);
       indexing.remove(start, end);
       messages.forEach((message, offset) => {
-        const { changes } = insert.run(
-          start + offset,
+        const { changes } = insert.run({
+          ...stored(message),
+          key: start + offset,
           session,
-          message.id,
-          JSON.stringify(message),
-          0,
-        );
+          id: message.id,
+          provisional: 0,
+        });
         if (changes === 0) {
           throw new CodedError('INVALID_PARAMS', `messages: id ${message.id} occurs twice`);
         }

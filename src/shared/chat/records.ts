@@ -183,6 +183,8 @@ export interface TranscriptMessage {
   usage?: TokenUsage;
   error?: AppError;
   hostedSearch?: unknown;
+  /** The reply as its model wants to see it again. Only the agent is told. */
+  replay?: unknown;
   responseDurationMs?: number;
   responseOutputTokens?: number;
 

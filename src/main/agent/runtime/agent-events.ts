@@ -7,6 +7,13 @@ export interface AgentAnnouncerOptions {
   events: Pick<MainEvents, 'agent'>;
 }
 
+/** Without what only the agent reads, which can be long. */
+function toldToAll(envelope: AgentEventEnvelope): AgentEventEnvelope {
+  const { event } = envelope;
+  if (event.type !== 'message_end' || !event.message.replay) return envelope;
+  return { ...envelope, event: { ...event, message: { ...event.message, replay: undefined } } };
+}
+
 /**
  * The one way out for whatever the agents of this desktop do. The end of a turn that no longer runs
  * is no news, nor is a second one: host-core can be lost just while the first is being recorded.
@@ -23,6 +30,6 @@ export function createAgentAnnouncer({ coordination, events }: AgentAnnouncerOpt
       ended.set(sessionId, envelope.turnId);
     }
     const turnId = envelope.turnId ?? coordination.activeTurns.get(sessionId);
-    events.agent.emit({ envelope, turnId, origin: 'desktop' });
+    events.agent.emit({ envelope: toldToAll(envelope), turnId, origin: 'desktop' });
   };
 }
