@@ -95,6 +95,7 @@ function sendError(response: ServerResponse, error: unknown): void {
     response.setHeader('retry-after', details.retryAfterSeconds);
   }
   sendJson(response, status, {
+    type: 'error',
     error: {
       message: messageOf(error),
       type:

@@ -1,10 +1,13 @@
 import { type Route, readJson, ServiceError } from '../http.ts';
-import { RELAY_MODEL_ID, SCRIPTED_MODELS } from '../models.ts';
+import { RELAY_MODEL_ID, SCRIPTED_MODELS, type ServiceModel } from '../models.ts';
 import { createScriptedModel } from '../script/index.ts';
+import type { ChatFormat } from './format.ts';
+import { chatCompletions } from './formats/chat-completions.ts';
+import { messages } from './formats/messages.ts';
+import { responses } from './formats/responses.ts';
 import { paced } from './pace.ts';
 import { type RelaySettings, relay } from './relay.ts';
-import { readChatRequest } from './request.ts';
-import { sendStream, sendWhole } from './stream.ts';
+import { type ChatRequest, wrong } from './request.ts';
 
 export interface ChatOptions {
   /** How fast the scripted model writes: 1 is natural, 0 leaves its pauses out. */
@@ -12,37 +15,49 @@ export interface ChatOptions {
   relaySettings?: RelaySettings;
 }
 
+/** Whether the model thinks before it answers. Fails when it cannot do so as hard as it is told. */
+function reasons(
+  { reasoningEfforts }: ServiceModel,
+  { effort }: ChatRequest,
+  member: string,
+): boolean {
+  if (!effort || (effort === 'none' && reasoningEfforts.length === 0)) return false;
+  if (!reasoningEfforts.includes(effort)) {
+    throw wrong(member, `Unsupported value: '${member}' does not support '${effort}' here.`);
+  }
+  return effort !== 'none';
+}
+
 export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
   const answer = createScriptedModel();
-  return [
-    {
-      method: 'POST',
-      path: /^\/v1\/chat\/completions$/,
-      async handle(exchange) {
-        const body = await readJson(exchange.request);
-        if (relaySettings && (relaySettings.everyModel || body.model === RELAY_MODEL_ID)) {
-          return relay(exchange, body, relaySettings);
-        }
-        const model = SCRIPTED_MODELS.find(({ id }) => id === body.model);
-        if (!model) {
-          throw new ServiceError(404, `There is no model '${body.model}'.`, {
-            code: 'model_not_found',
-            param: 'model',
-          });
-        }
-        const request = readChatRequest(body);
-        if (!model.images && request.messages.some(({ images }) => images > 0)) {
-          throw new ServiceError(400, `The model '${model.id}' does not take pictures.`, {
-            param: 'messages',
-          });
-        }
-        const { effort = 'none' } = request;
-        const reasons = effort !== 'none' && model.reasoningEfforts.includes(effort);
-        const parts = paced(answer(request, reasons), speed, exchange.signal);
-        return request.stream
-          ? sendStream(exchange, request, parts)
-          : sendWhole(exchange, request, parts);
-      },
+  const routeOf = <Request extends ChatRequest>(format: ChatFormat<Request>): Route => ({
+    method: 'POST',
+    path: format.path,
+    async handle(exchange) {
+      const body = await readJson(exchange.request);
+      if (relaySettings && (relaySettings.everyModel || body.model === RELAY_MODEL_ID)) {
+        return relay(exchange, body, relaySettings);
+      }
+      const model = SCRIPTED_MODELS.find(({ id }) => id === body.model);
+      if (!model) {
+        throw new ServiceError(404, `There is no model '${body.model}'.`, {
+          code: 'model_not_found',
+          param: 'model',
+        });
+      }
+      const request = format.read(body, exchange.request.headers);
+      if (!model.images && request.messages.some(({ images }) => images > 0)) {
+        throw wrong('messages', `The model '${model.id}' does not take pictures.`);
+      }
+      const parts = paced(
+        answer(request, reasons(model, request, format.effort)),
+        speed,
+        exchange.signal,
+      );
+      return request.stream
+        ? format.sendStream(exchange, request, parts)
+        : format.sendWhole(exchange, request, parts);
     },
-  ];
+  });
+  return [routeOf(chatCompletions), routeOf(responses), routeOf(messages)];
 }

@@ -3,6 +3,7 @@ import type { Part } from '../script/index.ts';
 
 const FIRST_WORD_MS = 450;
 const WORDS_PER_SECOND = 45;
+const SEARCH_MS = 1_200;
 
 /**
  * Sends an answer in small pieces, as fast as a model writes. `speed` is a factor; 0 leaves the
@@ -15,6 +16,10 @@ export async function* paced(
 ): AsyncGenerator<Part> {
   if (speed > 0) await wait(FIRST_WORD_MS / speed, undefined, { signal });
   for (const part of parts) {
+    if (part.type === 'search' && speed > 0) {
+      yield { ...part, wait: () => wait(SEARCH_MS / speed, undefined, { signal }) };
+      continue;
+    }
     if (part.type !== 'text' && part.type !== 'reasoning') {
       yield part;
       continue;

@@ -48,17 +48,19 @@ export async function readRelaySettings(
  * caller's stays here, and the endpoint's is taken out of anything that the endpoint says about it.
  */
 export async function relay(
-  { response, signal }: Exchange,
+  { request, response, url, signal }: Exchange,
   body: JsonRecord,
   { baseUrl, apiKey, model }: RelaySettings,
 ): Promise<void> {
   let answer: Response;
   try {
-    answer = await fetch(`${baseUrl}/chat/completions`, {
+    const version = request.headers['anthropic-version'];
+    answer = await fetch(`${baseUrl}${url.pathname.replace(/^\/v1/, '')}`, {
       method: 'POST',
       headers: {
         'content-type': 'application/json',
         ...(apiKey && { authorization: `Bearer ${apiKey}` }),
+        ...(version && { 'anthropic-version': String(version), 'x-api-key': apiKey ?? '' }),
       },
       body: JSON.stringify({ ...body, model }),
       // The conversation and the key are for this address and no other.

@@ -1,4 +1,4 @@
-import { type JsonRecord, record } from '#shared/values';
+import type { JsonRecord } from '#shared/values';
 import { ServiceError } from '../http.ts';
 
 export interface ToolOffer {
@@ -25,88 +25,48 @@ export interface ChatMessage {
   callId?: string;
 }
 
-/** What a caller of the chat endpoint asks for. */
+/** What a caller wants from a model, whichever format it was asked in. */
 export interface ChatRequest {
   model: string;
   messages: ChatMessage[];
   tools: ToolOffer[];
+  /** Whether the model may search the web by itself. */
+  webSearch: boolean;
   effort?: string;
+  /** Whether the caller wants to read the thoughts. */
+  showsThoughts: boolean;
   stream: boolean;
-  /** Whether a stream ends with a count of its tokens. */
-  includeUsage: boolean;
 }
 
-export function readChatRequest(body: JsonRecord): ChatRequest {
-  if (!Array.isArray(body.messages) || body.messages.length === 0) {
-    throw new ServiceError(400, "'messages' must be a list with at least one message.", {
-      param: 'messages',
-    });
-  }
-  const messages = body.messages.map(readMessage);
-  checkCallsAreAnswered(messages);
-  const effort = body.reasoning_effort ?? record(body.reasoning)?.effort;
-  return {
-    model: String(body.model ?? ''),
-    messages,
-    tools: Array.isArray(body.tools) ? body.tools.flatMap(readTool) : [],
-    effort: typeof effort === 'string' ? effort : undefined,
-    stream: body.stream === true,
-    includeUsage: record(body.stream_options)?.include_usage === true,
-  };
-}
+/** A refusal in which the member of the request is named that is wrong. */
+export const wrong = (param: string, message: string) => new ServiceError(400, message, { param });
 
-function readMessage(value: unknown, index: number): ChatMessage {
-  const message = record(value);
-  const role = message?.role === 'developer' ? 'system' : message?.role;
-  if (role !== 'system' && role !== 'user' && role !== 'assistant' && role !== 'tool') {
-    throw new ServiceError(400, `'messages[${index}].role' is not a role.`, { param: 'messages' });
-  }
-  const parts = Array.isArray(message?.content) ? message.content.map(record) : [];
-  const calls = Array.isArray(message?.tool_calls) ? message.tool_calls : [];
-  return {
-    role,
-    text:
-      typeof message?.content === 'string'
-        ? message.content
-        : parts.flatMap((part) => (typeof part?.text === 'string' ? [part.text] : [])).join('\n'),
-    images: parts.filter((part) => part?.type === 'image_url').length,
-    calls: calls.map((call) => {
-      const asked = record(record(call)?.function);
-      return {
-        id: String(record(call)?.id ?? ''),
-        name: String(asked?.name ?? ''),
-        arguments: String(asked?.arguments ?? ''),
-      };
-    }),
-    callId: typeof message?.tool_call_id === 'string' ? message.tool_call_id : undefined,
-  };
-}
+export const newMessage = (role: ChatMessage['role'], text = ''): ChatMessage => ({
+  role,
+  text,
+  images: 0,
+  calls: [],
+});
 
 /** Every call needs its result right behind it, and every result its call. */
-function checkCallsAreAnswered(messages: ChatMessage[]): void {
+export function checkCallsAreAnswered(messages: ChatMessage[], param: string): void {
   let open = new Set<string | undefined>();
   for (const message of messages) {
-    if (message.role === 'tool' ? !open.delete(message.callId) : open.size > 0) {
-      throw new ServiceError(
-        400,
-        message.role === 'tool'
+    const isResult = message.role === 'tool';
+    if (isResult ? !open.delete(message.callId) : open.size > 0) {
+      throw wrong(
+        param,
+        isResult
           ? `No tool call before it has the id '${message.callId}' of this tool message.`
           : `These tool calls have no tool message behind them: ${[...open].join(', ')}.`,
-        { param: 'messages' },
       );
     }
-    if (message.role !== 'tool') open = new Set(message.calls.map((call) => call.id));
+    if (!isResult) open = new Set(message.calls.map((call) => call.id));
   }
-}
-
-function readTool(value: unknown): ToolOffer[] {
-  const offer = record(record(value)?.function);
-  if (typeof offer?.name !== 'string') return [];
-  return [
-    {
-      name: offer.name,
-      description: String(offer.description ?? ''),
-      parameters: record(offer.parameters) ?? {},
-    },
-  ];
+  if (open.size > 0) {
+    throw wrong(
+      param,
+      `These tool calls have no tool message behind them: ${[...open].join(', ')}.`,
+    );
+  }
 }

@@ -1,7 +1,7 @@
 import type { ToolOffer } from '../chat/request.ts';
 import { ServiceError } from '../http.ts';
 import { type Instruction, readInstructions } from './instructions.ts';
-import { ESSAY, planFor, SHOWCASE, SLOW_WORDS, thoughtsOn } from './samples.ts';
+import { ESSAY, planFor, SHOWCASE, SLOW_WORDS, thoughtsOn, webPages } from './samples.ts';
 import {
   code,
   describeAnswers,
@@ -16,10 +16,21 @@ import {
 } from './summaries.ts';
 import { argumentsFor, type Purpose, toolFor, type Values } from './tools.ts';
 
+/** A search of the web that the service makes itself. */
+export interface WebSearch {
+  query: string;
+  pages: { url: string; title: string }[];
+  /** One of them that is read. */
+  opened?: string;
+  /** Takes the time that a search takes. */
+  wait?(): Promise<void>;
+}
+
 /** A piece of an answer. Texts that follow each other are paragraphs. */
 export type Part =
   | { type: 'reasoning' | 'text'; text: string; wordsPerSecond?: number }
   | { type: 'call'; name: string; arguments: string }
+  | ({ type: 'search' } & WebSearch)
   | { type: 'break' };
 
 /** Hands over what is to be sent next; where that calls tools, their results come back. */
@@ -28,6 +39,8 @@ export type Act = Generator<Part[], void, string[]>;
 export interface Stage {
   tools: ToolOffer[];
   reasons: boolean;
+  /** Whether the model may search the web by itself. */
+  webSearch: boolean;
   /** Whether the model has already asked to plan. */
   askedToPlan: boolean;
   /** Whether a failure that is ordered so many times is still due at this place. */
@@ -102,6 +115,28 @@ export function* act(step: Instruction, stage: Stage): Act {
       const values: Values = { pattern: text, path, title: `Search for ${text}` };
       const results = yield* use(stage, `I'll search for ${code(text)}.`, ['search', values]);
       for (const result of results ?? []) yield say(describeMatches(text, result));
+      return;
+    }
+    case 'searchWeb': {
+      if (!stage.webSearch) {
+        yield say('I cannot search the web here. It has to be switched on for this model.');
+        return;
+      }
+      const { query } = step;
+      const pages = webPages(query);
+      const [first, second] = pages;
+      const thought: Part = {
+        type: 'reasoning',
+        text: `Somebody will have written about ${query}.`,
+      };
+      yield [
+        ...(stage.reasons ? [thought] : []),
+        { type: 'search', query, pages, opened: first?.url },
+        { type: 'search', query: `${query} explained`, pages: pages.slice(1) },
+      ];
+      yield say(
+        `I found ${pages.length} pages about ${query}. The best are “${first?.title}” and “${second?.title}”.`,
+      );
       return;
     }
     case 'write':

@@ -6,7 +6,7 @@ import { HELP } from './samples.ts';
 import { toolFor } from './tools.ts';
 import { currentTurn, type Turn } from './turn.ts';
 
-export type { Part } from './acts.ts';
+export type { Part, WebSearch } from './acts.ts';
 
 /**
  * A model that follows instructions in plain words. It remembers no conversation: each request is
@@ -29,10 +29,9 @@ export function createScriptedModel() {
       if (before < times) failures.set(place, before + 1);
       return before < times;
     };
-    return play(
-      script(turn, { tools: request.tools, reasons, askedToPlan: turn.askedToPlan }, failureIsDue),
-      turn.done,
-    );
+    const { tools, webSearch } = request;
+    const stage = { tools, reasons, webSearch, askedToPlan: turn.askedToPlan };
+    return play(script(turn, stage, failureIsDue), turn.done);
   };
 }
 

@@ -4,6 +4,7 @@ export type Instruction =
   | { do: 'list'; path: string }
   | { do: 'find'; pattern: string }
   | { do: 'search'; text: string; path?: string }
+  | { do: 'searchWeb'; query: string }
   | { do: 'write'; path: string; text: string }
   /** Without `from`, the new text goes to the end of the file. */
   | { do: 'edit'; path: string; from?: string; to: string }
@@ -48,6 +49,10 @@ const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
   [
     /^find (?:all |the )*(?:files? )?(?:named |called |matching |like )?(?<pattern>\S*[*.]\S*)(?: files)?$/i,
     ({ pattern = '' }) => ({ do: 'find', pattern: withStars(unquote(pattern)) }),
+  ],
+  [
+    /^(?:search|look on) the (?:web|internet)(?: for| about)? (?<query>.+)$/i,
+    ({ query = '' }) => ({ do: 'searchWeb', query: unquote(query) }),
   ],
   [
     pathPattern('^(?:search|grep|look|find)(?: for)? (?<text>.+?)(?: in (?<path>PATH))?$'),

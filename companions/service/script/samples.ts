@@ -3,6 +3,7 @@
 export const HELP = `I am the development model of Tessary. I follow simple instructions and use the real tools for them, so you can see how everything works together. For example:
 
 - **Look around:** “list the files”, “read package.json”, “search for TODO”
+- **Search the web**, where the model may: “search the web for tide tables”
 - **Change something:** “write hello.txt with Hello”, “replace Hello with Good morning in hello.txt”
 - **Run something:** “run npm test”
 - **Work together:** “ask me which colour”, “make a plan for a new page”, “delegate read README.md”
@@ -10,6 +11,16 @@ export const HELP = `I am the development model of Tessary. I follow simple inst
 - **Try what can go wrong:** “fail with 429”, “break the stream”, “be slow”
 
 Join several with “then”, or write one on each line.`;
+
+/** Pages that a search of the web finds. They are made up, like their addresses. */
+export function webPages(query: string): { url: string; title: string }[] {
+  const path = encodeURIComponent(query.toLowerCase().replace(/\s+/g, '-'));
+  return [
+    { url: `https://www.example.com/guide/${path}`, title: `A short guide to ${query}` },
+    { url: `https://docs.example.org/${path}`, title: `${query}: the reference` },
+    { url: `https://forum.example.net/t/${path}`, title: `What people ask about ${query}` },
+  ];
+}
 
 export const SLOW_WORDS =
   'This answer takes its time. You can watch it grow word by word, write the next message while it runs, send a correction in the middle of it, or stop it whenever you have seen enough of it.';

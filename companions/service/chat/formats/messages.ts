@@ -1,0 +1,298 @@
+import { randomUUID } from 'node:crypto';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { sendJson } from '../../http.ts';
+import type { Part } from '../../script/index.ts';
+import { piecesOf, sendEvents } from '../events.ts';
+import type { ChatFormat } from '../format.ts';
+import { createMeter } from '../meter.ts';
+import {
+  type ChatMessage,
+  type ChatRequest,
+  checkCallsAreAnswered,
+  newMessage,
+  type ToolOffer,
+  wrong,
+} from '../request.ts';
+import { seal, unseal } from '../seal.ts';
+
+interface Request extends ChatRequest {
+  /** Whether the caller has marked what may be kept for the next request. */
+  keeps: boolean;
+}
+
+const newId = (kind: string) => `${kind}_${randomUUID().replaceAll('-', '').slice(0, 24)}`;
+
+/** Roles and blocks of one turn become the messages that they stand for. */
+function readTurn(turn: JsonRecord, place: string, model: string): ChatMessage[] {
+  const { role, content } = turn;
+  if (role !== 'user' && role !== 'assistant') {
+    throw wrong('messages', `${place}.role: Input should be 'user' or 'assistant'`);
+  }
+  const blocks =
+    typeof content === 'string' ? [{ type: 'text', text: content }] : recordsOf(content);
+  if (blocks.length === 0) {
+    throw wrong('messages', `${place}: all messages must have non-empty content`);
+  }
+  const said = newMessage(role);
+  const results: ChatMessage[] = [];
+  for (const [index, block] of blocks.entries()) {
+    const at = `${place}.content.${index}`;
+    const isAllowed = (role === 'user' ? USER_BLOCKS : ASSISTANT_BLOCKS).has(`${block.type}`);
+    if (!isAllowed)
+      throw wrong('messages', `${at}: a block of type '${block.type}' is out of place`);
+    switch (block.type) {
+      case 'text':
+        if (typeof block.text !== 'string' || !block.text.trim()) {
+          throw wrong('messages', `${at}: text content blocks must contain non-whitespace text`);
+        }
+        said.text += `${said.text && '\n'}${block.text}`;
+        break;
+      case 'image':
+        if (!record(block.source)?.data) throw wrong('messages', `${at}.source: Field required`);
+        said.images += 1;
+        break;
+      case 'tool_result':
+        if (said.text || said.images > 0) {
+          throw wrong('messages', `${at}: tool_result blocks must come first`);
+        }
+        results.push({
+          ...newMessage('tool', textOf(block.content)),
+          callId: String(block.tool_use_id),
+        });
+        break;
+      case 'tool_use':
+        if (!record(block.input)) throw wrong('messages', `${at}.input: Input should be an object`);
+        said.calls.push({
+          id: String(block.id),
+          name: String(block.name),
+          arguments: JSON.stringify(block.input),
+        });
+        break;
+      case 'thinking': {
+        const thoughts = unseal(model, block.signature);
+        if (thoughts === undefined || (block.thinking && block.thinking !== thoughts)) {
+          throw wrong('messages', `${at}: Invalid \`signature\` in \`thinking\` block`);
+        }
+        if (index === blocks.length - 1) {
+          throw wrong('messages', `${place}: The final block cannot be \`thinking\``);
+        }
+        break;
+      }
+      case 'server_tool_use':
+        if (!blocks.some(({ tool_use_id: id }) => id === block.id)) {
+          throw wrong('messages', `${at}: no web_search_tool_result for this server_tool_use`);
+        }
+        break;
+      case 'web_search_tool_result':
+        for (const { encrypted_content: sealed } of recordsOf(block.content)) {
+          if (unseal(model, sealed) === undefined) {
+            throw wrong('messages', `${at}: Invalid \`encrypted_content\` in search result`);
+          }
+        }
+        break;
+    }
+  }
+  const speaks = role === 'assistant' || said.text || said.images > 0;
+  return speaks ? [...results, said] : results;
+}
+
+const USER_BLOCKS = new Set(['text', 'image', 'tool_result']);
+const ASSISTANT_BLOCKS = new Set([
+  'text',
+  'thinking',
+  'tool_use',
+  'server_tool_use',
+  'web_search_tool_result',
+]);
+
+const textOf = (content: unknown): string =>
+  typeof content === 'string'
+    ? content
+    : recordsOf(content)
+        .map(({ text }) => text)
+        .join('\n');
+
+function readTool(tool: JsonRecord, index: number): ToolOffer[] {
+  const { type, name, description, input_schema } = tool;
+  if (/^web_search_\d+$/.test(String(type))) return [];
+  const schema = record(input_schema);
+  if (typeof name !== 'string' || schema?.type !== 'object') {
+    throw wrong('tools', `tools.${index}.custom.input_schema.type: Field required`);
+  }
+  return [{ name, description: String(description ?? ''), parameters: schema }];
+}
+
+/** How hard the model shall think, whether it is told so or given tokens for it. */
+function readEffort(body: JsonRecord): string | undefined {
+  const thinking = record(body.thinking);
+  const { effort } = record(body.output_config) ?? {};
+  switch (thinking?.type) {
+    case 'adaptive':
+      return typeof effort === 'string' ? effort : 'high';
+    case 'enabled': {
+      const budget = Number(thinking.budget_tokens);
+      if (!(budget >= 1024) || budget >= Number(body.max_tokens)) {
+        throw wrong('thinking', '`max_tokens` must be greater than `thinking.budget_tokens`');
+      }
+      return 'high';
+    }
+    case 'disabled':
+      return 'none';
+    case undefined:
+      return undefined;
+    default:
+      throw wrong('thinking', `thinking.type: '${thinking?.type}' is not known`);
+  }
+}
+
+type Send = (event: JsonRecord & { type: string }) => Promise<void>;
+
+/** Writes the answer, telling of each step. Answers the whole message, or nothing when it breaks off. */
+async function write(
+  request: Request,
+  parts: AsyncIterable<Part>,
+  send: Send,
+): Promise<JsonRecord | undefined> {
+  const { model, showsThoughts } = request;
+  const meter = createMeter(request);
+  const usage = () => {
+    const { request: asked, cached, answer, thoughts } = meter.counts();
+    const read = request.keeps ? cached : 0;
+    return {
+      input_tokens: request.keeps ? 0 : asked,
+      cache_read_input_tokens: read,
+      cache_creation_input_tokens: request.keeps ? asked - read : 0,
+      output_tokens: answer,
+      output_tokens_details: { thinking_tokens: thoughts },
+    };
+  };
+  const content: JsonRecord[] = [];
+  const message = { id: newId('msg'), type: 'message', role: 'assistant', model, content: [] };
+  /** The block that the last part belongs to. */
+  let open: { kind: Part['type']; text: string } | undefined;
+  const start = (content_block: JsonRecord) =>
+    send({ type: 'content_block_start', index: content.length, content_block });
+  const grow = (delta: JsonRecord) =>
+    send({ type: 'content_block_delta', index: content.length, delta });
+  const stop = async (block: JsonRecord) => {
+    await send({ type: 'content_block_stop', index: content.length });
+    content.push(block);
+  };
+  const close = async () => {
+    const { kind, text = '' } = open ?? {};
+    open = undefined;
+    if (kind === 'text') await stop({ type: 'text', text, citations: null });
+    if (kind !== 'reasoning') return;
+    const signature = seal(model, text);
+    await grow({ type: 'signature_delta', signature });
+    await stop({ type: 'thinking', thinking: showsThoughts ? text : '', signature });
+  };
+
+  await send({ type: 'message_start', message: { ...message, stop_reason: null, usage: usage() } });
+  await send({ type: 'ping' });
+  for await (const part of parts) {
+    meter.add(part);
+    if (open?.kind !== part.type) await close();
+    switch (part.type) {
+      case 'reasoning':
+        if (!open) await start({ type: 'thinking', thinking: '', signature: '' });
+        open = { kind: part.type, text: (open?.text ?? '') + part.text };
+        if (showsThoughts) await grow({ type: 'thinking_delta', thinking: part.text });
+        break;
+      case 'text':
+        if (!open) await start({ type: 'text', text: '' });
+        open = { kind: part.type, text: (open?.text ?? '') + part.text };
+        await grow({ type: 'text_delta', text: part.text });
+        break;
+      case 'call': {
+        const block = { type: 'tool_use', id: newId('toolu'), name: part.name };
+        await start({ ...block, input: {} });
+        for (const partial_json of piecesOf(part.arguments)) {
+          await grow({ type: 'input_json_delta', partial_json });
+        }
+        await stop({ ...block, input: JSON.parse(part.arguments) });
+        break;
+      }
+      case 'search': {
+        const { query, pages } = part;
+        const use = { type: 'server_tool_use', id: newId('srvtoolu'), name: 'web_search' };
+        await start({ ...use, input: {} });
+        await grow({ type: 'input_json_delta', partial_json: JSON.stringify({ query }) });
+        await stop({ ...use, input: { query } });
+        await part.wait?.();
+        const result = {
+          type: 'web_search_tool_result',
+          tool_use_id: use.id,
+          content: pages.map(({ url, title }) => ({
+            type: 'web_search_result',
+            url,
+            title,
+            encrypted_content: seal(model, url),
+            page_age: null,
+          })),
+        };
+        await start(result);
+        await stop(result);
+        break;
+      }
+      case 'break':
+        return undefined;
+    }
+  }
+  await close();
+  const calls = content.some(({ type }) => type === 'tool_use');
+  const ending = { stop_reason: calls ? 'tool_use' : 'end_turn', stop_sequence: null };
+  await send({ type: 'message_delta', delta: ending, usage: usage() });
+  await send({ type: 'message_stop' });
+  return { ...message, ...ending, content, usage: usage() };
+}
+
+export const messages: ChatFormat<Request> = {
+  path: /^\/v1\/messages$/,
+  effort: 'output_config.effort',
+
+  read(body, headers) {
+    const model = String(body.model ?? '');
+    if (!headers['anthropic-version']) {
+      throw wrong('anthropic-version', 'anthropic-version: header is required');
+    }
+    if (!Number.isInteger(body.max_tokens) || Number(body.max_tokens) < 1) {
+      throw wrong('max_tokens', 'max_tokens: Field required');
+    }
+    const turns = recordsOf(body.messages);
+    if (turns[0]?.role !== 'user') {
+      throw wrong('messages', 'messages: first message must use the "user" role');
+    }
+    const read = turns.flatMap((turn, index) => readTurn(turn, `messages.${index}`, model));
+    checkCallsAreAnswered(read, 'messages');
+    const marks = JSON.stringify([body.system, body.tools, turns]).split('"cache_control"').length;
+    if (marks > 5) {
+      throw wrong('cache_control', 'A maximum of 4 blocks with cache_control may be provided');
+    }
+    const tools = recordsOf(body.tools);
+    const system = textOf(body.system);
+    return {
+      model,
+      messages: [...(system ? [newMessage('system', system)] : []), ...read],
+      tools: tools.flatMap(readTool),
+      webSearch: tools.some(({ type }) => /^web_search_\d+$/.test(String(type))),
+      effort: readEffort(body),
+      showsThoughts: record(body.thinking)?.display !== 'omitted',
+      keeps: marks > 1,
+      stream: body.stream === true,
+    };
+  },
+
+  async sendStream(exchange, request, parts) {
+    const events = sendEvents(exchange);
+    const whole = await write(request, parts, (event) => events(event, event.type));
+    if (whole) exchange.response.end();
+    else exchange.response.destroy();
+  },
+
+  async sendWhole({ response }, request, parts) {
+    const whole = await write(request, parts, async () => {});
+    if (whole) sendJson(response, 200, whole);
+    else response.destroy();
+  },
+};
