@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentEvent, AgentEventEnvelope, TranscriptMessage } from '#shared/chat';
+import type {
+  AgentEvent,
+  AgentEventEnvelope,
+  HostedSearchRound,
+  TranscriptMessage,
+} from '#shared/chat';
 import type { LaunchProvider } from '#shared/sidecar';
 import type { Connection } from '../protocol/connection.ts';
 
@@ -58,6 +63,7 @@ export class AgentEvents {
       this.pending = { message, text: '', thinking: '', reset: false };
       this.connection.whenTaken(() => this.flush());
     }
+    this.pending.message = message;
     return this.pending;
   }
 
@@ -82,9 +88,12 @@ export class AgentEvents {
   }
 }
 
+/** What is known of a reply once it has ended. */
+type ReplyEnd = Partial<Pick<TranscriptMessage, 'usage' | 'error' | 'replay'>>;
+
 /** A reply of the model on its way into the transcript. */
 export class ReplyMessage {
-  private readonly head: TranscriptMessage;
+  private head: TranscriptMessage;
   private firstSeen?: number;
   content = '';
   thinking = '';
@@ -110,12 +119,22 @@ export class ReplyMessage {
     return this.head.id;
   }
 
+  private show(): void {
+    if (this.firstSeen) return;
+    this.firstSeen = Date.now();
+    this.head.createdAt = new Date(this.firstSeen).toISOString();
+    this.events.emit({ type: 'message_start', message: this.head });
+  }
+
+  /** Shows how far the service is with its own search of the web. */
+  search(rounds: HostedSearchRound[]): void {
+    this.show();
+    this.head = { ...this.head, hostedSearch: { rounds } };
+    this.events.delta(this.head, {});
+  }
+
   add(piece: { text?: string; thinking?: string }): void {
-    if (!this.firstSeen) {
-      this.firstSeen = Date.now();
-      this.head.createdAt = new Date(this.firstSeen).toISOString();
-      this.events.emit({ type: 'message_start', message: this.head });
-    }
+    this.show();
     this.content += piece.text ?? '';
     this.thinking += piece.thinking ?? '';
     this.events.delta(this.head, piece);
@@ -123,17 +142,15 @@ export class ReplyMessage {
 
   /** The reply starts over. */
   reset(): void {
-    if (!this.content && !this.thinking) return;
+    if (!this.content && !this.thinking && !this.head.hostedSearch) return;
     this.content = '';
     this.thinking = '';
+    if (this.head.hostedSearch) this.head = { ...this.head, hostedSearch: { rounds: [] } };
     this.events.reset(this.head);
   }
 
   /** The row as it stands; once with its final status it is the transcript's. */
-  row(
-    status: TranscriptMessage['status'],
-    more?: Partial<Pick<TranscriptMessage, 'usage' | 'error'>>,
-  ): TranscriptMessage {
+  row(status: TranscriptMessage['status'], more?: ReplyEnd): TranscriptMessage {
     return {
       ...this.head,
       createdAt: this.head.createdAt || new Date().toISOString(),
@@ -146,10 +163,7 @@ export class ReplyMessage {
   }
 
   /** Ends the row; a reply that was never seen and says nothing leaves none behind. */
-  end(
-    status: 'complete' | 'aborted' | 'error',
-    more?: Partial<Pick<TranscriptMessage, 'usage' | 'error'>>,
-  ): void {
+  end(status: 'complete' | 'aborted' | 'error', more?: ReplyEnd): void {
     if (status === 'aborted' && !this.firstSeen) return;
     this.events.emit({ type: 'message_end', message: this.row(status, more) });
   }

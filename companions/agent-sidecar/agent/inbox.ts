@@ -1,5 +1,6 @@
 import type { TranscriptMessage } from '#shared/chat';
-import type { ContextImage, Conversation } from '../context/conversation.ts';
+import type { ModelImage } from '#shared/model-requests';
+import type { Conversation } from '../context/conversation.ts';
 import type { AgentEvents, ReplyMessage } from './events.ts';
 
 /** A message that the user put into a running turn. */
@@ -7,7 +8,7 @@ export interface SteeringMessage {
   message: TranscriptMessage;
   /** The text for the model, which names the attached files. */
   content: string;
-  images: ContextImage[];
+  images: ModelImage[];
 }
 
 /** What the user says while the agent works, until the agent reads it. */

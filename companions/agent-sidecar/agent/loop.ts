@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import type { ToolPicture } from '#shared/host';
 import { ModelFailure } from '#shared/model-requests';
@@ -91,18 +90,14 @@ export class AgentLoop {
     toolCalls: ToolRequest[],
   ): void {
     const { conversation } = this.work;
-    const { text, thinking, thinkingField, usage } = reply;
-    conversation.add({
-      role: 'assistant',
-      id: message.id,
-      text,
-      toolCalls,
-      ...(thinking ? { thinking, thinkingField } : {}),
-    });
-    if (usage) conversation.count(usage, setupTokens(setup));
+    const { text, thinking, replay, usage, searched } = reply;
+    conversation.add({ role: 'assistant', id: message.id, text, toolCalls, replay });
+    if (usage && !searched) conversation.count(usage, setupTokens(setup));
     this.work.replied?.(usage);
-    const silent = !text && !thinking && toolCalls.length === 0;
-    message.end(silent ? 'aborted' : 'complete', { usage });
+    const silent = !text && !thinking && !searched && toolCalls.length === 0;
+    // The thoughts of a chat completion are of no use after the turn, so nobody keeps them.
+    const lasting = replay?.format !== 'chat_completions' && replay ? { replay } : {};
+    message.end(silent ? 'aborted' : 'complete', { usage, ...lasting });
   }
 
   /** False when a call has ended the turn. */
@@ -125,9 +120,13 @@ export class AgentLoop {
   }
 
   /** The model called nothing. True when it must go on all the same. */
-  private async finish({ text, cutOff }: ModelReply): Promise<boolean> {
+  private async finish({ text, cutOff, paused }: ModelReply): Promise<boolean> {
     const { work } = this;
     if (work.inbox?.size) return true;
+    if (paused && this.continuations < MAX_CONTINUATIONS) {
+      this.continuations += 1;
+      return true;
+    }
     if (cutOff && this.continuations < MAX_CONTINUATIONS) {
       this.continuations += 1;
       work.conversation.add({ role: 'user', text: CONTINUE });
@@ -179,12 +178,11 @@ function isJsonRecord(text: string): boolean {
 
 /** Arguments that are no JSON would make the service refuse every later request. */
 function toolRequest(
-  { name, argumentsText }: ModelReply['toolCalls'][number],
+  { id, name, argumentsText }: ModelReply['toolCalls'][number],
   cutOff: boolean,
 ): ToolRequest {
-  // Services number their calls anew in every reply; the transcript wants each id once.
-  const id = `call_${randomUUID().replaceAll('-', '')}`;
-  const text = argumentsText.trim() || '{}';
+  // A call without arguments may have none, unless it was cut off before they came.
+  const text = argumentsText.trim() || (cutOff ? '' : '{}');
   if (isJsonRecord(text)) return { id, name, argumentsText: text };
   const fault = cutOff
     ? 'Your reply reached its longest length before the call was whole. Do it in smaller pieces.'

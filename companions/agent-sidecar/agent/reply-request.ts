@@ -3,7 +3,7 @@ import { ModelFailure } from '#shared/model-requests';
 import type { ModelReply } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
 import { ReplyMessage } from './events.ts';
-import type { AgentWork, LoopServices } from './work.ts';
+import { type AgentWork, type LoopServices, setupTokens } from './work.ts';
 
 const MAX_OVERFLOWS = 2;
 
@@ -12,6 +12,9 @@ const REFUSALS: ReadonlySet<string> = new Set([
   ErrorCodes.PROVIDER_ERROR,
   ErrorCodes.CONTEXT_TOO_LARGE,
 ]);
+
+/** How a service answers that it does not know the thoughts that came back to it. */
+const ABOUT_THOUGHTS = /thinking|reasoning|signature|encrypted/i;
 
 /** Gets one reply out of the model, however often it has to be asked. */
 export class ReplyRequest {
@@ -60,22 +63,23 @@ export class ReplyRequest {
 
   private ask(): Promise<ModelReply> {
     const { work } = this;
-    const { target, system, tools } = work.setup();
+    const setup = work.setup();
+    const { target, system, tools } = setup;
     let silent = true;
     work.activity({ phase: 'waiting-model' });
     return this.services.model.reply({
       target,
-      messages: work.conversation.messages(system, target.provider.supportsVision),
-      tools: [...tools.values()].map(({ name, description, parameters }) => ({
-        type: 'function',
-        function: { name, description, parameters },
-      })),
+      system,
+      messages: work.conversation.messages(target.provider.supportsVision),
+      tools: [...tools.values()],
+      tokens: work.conversation.tokens(setupTokens(setup)),
       signal: AbortSignal.any([work.signal, this.steered.signal]),
-      onDelta: ({ text, thinking, toolCall }) => {
+      onDelta: ({ text, thinking, toolCall, searches }) => {
         if (silent) work.activity();
         silent = false;
         this.calling ||= toolCall ?? false;
         if (text || thinking) this.message.add({ text, thinking });
+        if (searches) this.message.search(searches);
       },
     });
   }
@@ -95,6 +99,7 @@ export class ReplyRequest {
       return;
     }
     if (REFUSALS.has(failure.errorCode) && work.conversation.dropNewPictures()) return;
+    if (ABOUT_THOUGHTS.test(failure.message) && work.conversation.dropReplays()) return;
     if (!work.nextModel?.()) throw failure;
     this.retries = 0;
     this.message.end('aborted');

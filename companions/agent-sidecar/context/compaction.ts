@@ -97,11 +97,8 @@ async function summarize(
     try {
       const reply = await model.reply({
         target,
-        messages: [
-          { role: 'system', content: SUMMARY_SYSTEM },
-          { role: 'user', content: `${text}\n\nWrite the summary now.` },
-        ],
-        tools: [],
+        system: SUMMARY_SYSTEM,
+        messages: [{ role: 'user', text: `${text}\n\nWrite the summary now.` }],
         signal,
         onDelta: () => undefined,
       });

@@ -1,34 +1,22 @@
-import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions';
 import type { TokenUsage } from '#shared/chat';
-import type { ModelReply } from '../model/client.ts';
+import type { ModelCall, ModelImage, ModelMessage, Replay } from '#shared/model-requests';
 import { summaryMessage } from '../prompts/compaction.ts';
 
-export interface ContextImage {
-  mimeType: string;
-  /** Base64. */
-  data: string;
-}
-
-export interface ToolRequest {
-  /** Ours, unique in the session: services number their calls anew in every reply. */
-  id: string;
-  name: string;
-  /** Always a JSON object. */
-  argumentsText: string;
+export interface ToolRequest extends ModelCall {
   /** Why the call cannot be run as the model wrote it. */
   fault?: string;
 }
 
 /** One message as the model reads it. `id` is that of its row in the transcript. */
 export type ContextEntry =
-  | { role: 'user'; id?: string; text: string; images?: ContextImage[] }
+  | { role: 'user'; id?: string; text: string; images?: ModelImage[] }
   | {
       role: 'assistant';
       id: string;
       text: string;
-      thinking?: string;
-      thinkingField?: ModelReply['thinkingField'];
       toolCalls: ToolRequest[];
+      /** What the model wants to see again beside them, its thoughts above all. */
+      replay?: Replay;
     }
   | { role: 'tool'; id: string; text: string };
 
@@ -118,6 +106,20 @@ export class Conversation {
     return true;
   }
 
+  /**
+   * Forgets what only the model can read of its own replies: a service that cannot open it refuses
+   * every request from now on. False when there is nothing of it.
+   */
+  dropReplays(): boolean {
+    let found = false;
+    for (const entry of this.entries) {
+      if (entry.role !== 'assistant' || !entry.replay) continue;
+      entry.replay = undefined;
+      found = true;
+    }
+    return found;
+  }
+
   /** Puts another text in the place of a result; nothing happens once that has left the context. */
   changeResult(id: string, text: string): void {
     const result = this.entries.findLast((entry) => entry.role === 'tool' && entry.id === id);
@@ -125,49 +127,30 @@ export class Conversation {
   }
 
   /**
-   * As the service wants it: every call followed by its result, and no result without a call. A
-   * model that cannot see refuses pictures, so it gets none.
+   * As a service wants it: every call followed by its result, and no result without a call. A model
+   * that cannot see refuses pictures, so it gets none.
    */
-  messages(system: string, supportsVision: boolean): ChatCompletionMessageParam[] {
-    const messages: ChatCompletionMessageParam[] = [{ role: 'system', content: system }];
-    if (this.summary) messages.push({ role: 'user', content: summaryMessage(this.summary.text) });
+  messages(supportsVision: boolean): ModelMessage[] {
+    const messages: ModelMessage[] = [];
+    if (this.summary) messages.push({ role: 'user', text: summaryMessage(this.summary.text) });
     const results = new Map(
       this.entries.flatMap((entry) => (entry.role === 'tool' ? [[entry.id, entry.text]] : [])),
     );
-    const turnStart = this.entries.findLastIndex(({ role }) => role === 'user');
-    const seen = supportsVision ? this.seenImages() : new Set<ContextImage>();
-    for (const [index, entry] of this.entries.entries()) {
+    const seen = supportsVision ? this.seenImages() : new Set<ModelImage>();
+    for (const entry of this.entries) {
       if (entry.role === 'user') messages.push(userMessage(entry, seen));
-      if (entry.role !== 'assistant' || !(entry.text || entry.toolCalls.length > 0)) continue;
-      const message: ChatCompletionMessageParam = {
-        role: 'assistant',
-        content: entry.text || null,
-      };
-      if (entry.toolCalls.length > 0) {
-        message.tool_calls = entry.toolCalls.map(({ id, name, argumentsText }) => ({
-          id,
-          type: 'function',
-          function: { name, arguments: argumentsText },
-        }));
-      }
-      // Models that think between their calls want to see those thoughts until the turn is over.
-      if (index > turnStart && entry.thinking && entry.thinkingField) {
-        Object.assign(message, { [entry.thinkingField]: entry.thinking });
-      }
-      messages.push(message);
-      for (const { id } of entry.toolCalls) {
-        messages.push({
-          role: 'tool',
-          tool_call_id: id,
-          content: results.get(id) ?? MISSING_RESULT,
-        });
+      if (entry.role !== 'assistant') continue;
+      const { text, toolCalls: calls, replay } = entry;
+      messages.push({ role: 'assistant', text, calls, replay });
+      for (const { id } of calls) {
+        messages.push({ role: 'tool', callId: id, text: results.get(id) ?? MISSING_RESULT });
       }
     }
     return messages;
   }
 
-  private seenImages(): Set<ContextImage> {
-    const seen = new Set<ContextImage>();
+  private seenImages(): Set<ModelImage> {
+    const seen = new Set<ModelImage>();
     let room = MAX_IMAGE_CHARS;
     for (const entry of this.entries.toReversed()) {
       for (const image of (entry.role === 'user' && entry.images) || []) {
@@ -181,19 +164,9 @@ export class Conversation {
 
 function userMessage(
   { text, images = [] }: Extract<ContextEntry, { role: 'user' }>,
-  seen: ReadonlySet<ContextImage>,
-): ChatCompletionMessageParam {
+  seen: ReadonlySet<ModelImage>,
+): ModelMessage {
   const shown = images.filter((image) => seen.has(image));
   const content = shown.length < images.length ? `${text}\n${HIDDEN_IMAGES}` : text;
-  if (shown.length === 0) return { role: 'user', content };
-  return {
-    role: 'user',
-    content: [
-      { type: 'text', text: content },
-      ...shown.map(({ mimeType, data }) => ({
-        type: 'image_url' as const,
-        image_url: { url: `data:${mimeType};base64,${data}` },
-      })),
-    ],
-  };
+  return { role: 'user', text: content, images: shown };
 }

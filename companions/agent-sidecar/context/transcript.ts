@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { MAX_INLINE_IMAGE_BYTES } from '#shared/media';
+import { type ModelImage, readReplay } from '#shared/model-requests';
 import { record } from '#shared/values';
 import { promptText } from '../prompts/origin.ts';
-import type { ContextEntry, ContextImage } from './conversation.ts';
+import type { ContextEntry } from './conversation.ts';
 import { contextText } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
@@ -32,7 +33,7 @@ function resultText({ toolResult, content }: TranscriptMessage): string {
 export async function storedImages(
   rows: readonly TranscriptMessage[],
   attachmentsDir: string,
-): Promise<Map<string, ContextImage[]>> {
+): Promise<Map<string, ModelImage[]>> {
   const stored = rows
     .toReversed()
     .flatMap(({ id, attachments = [] }) => attachments.map((attachment) => ({ id, ...attachment })))
@@ -45,7 +46,7 @@ export async function storedImages(
       return data ? [{ id, image: { mimeType, data } }] : [];
     }),
   );
-  const images = new Map<string, ContextImage[]>();
+  const images = new Map<string, ModelImage[]>();
   for (const { id, image } of read.flat()) images.set(id, [image, ...(images.get(id) ?? [])]);
   return images;
 }
@@ -53,7 +54,7 @@ export async function storedImages(
 function userEntry(
   { id, content, sessionMessage, attachments = [] }: TranscriptMessage,
   attachmentsDir: string,
-  images: ContextImage[] | undefined,
+  images: ModelImage[] | undefined,
 ): ContextEntry {
   const files = attachments.map(({ ref }) => ({ path: pathOf(ref, attachmentsDir) }));
   const text = composeFallbackPromptPaths(promptText(content, sessionMessage), files);
@@ -74,7 +75,8 @@ export async function contextFromTranscript(
       entries.push(userEntry(row, attachmentsDir, images.get(row.id)));
     } else if (row.role === 'assistant') {
       if (row.status === 'error') continue;
-      caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [] };
+      const replay = readReplay(row.replay);
+      caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay };
       entries.push(caller);
     } else {
       if (!caller) {

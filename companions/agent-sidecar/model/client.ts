@@ -1,22 +1,20 @@
-import OpenAI from 'openai';
-import type {
-  ChatCompletionChunk,
-  ChatCompletionCreateParamsStreaming,
-  ChatCompletionFunctionTool,
-  ChatCompletionMessageParam,
-} from 'openai/resources/chat/completions';
-import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
+import type { SessionThinkingLevel } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import {
-  clientOptions,
+  formatOf,
   ModelFailure,
+  type ModelQuestion,
   modelFailure,
-  modelMembers,
   RefusedMembers,
-  usageOf,
 } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
+import { record } from '#shared/values';
+import { limitEvents } from './event-limit.ts';
+import { FORMATS } from './formats/index.ts';
 import { orAborted } from './pause.ts';
+import type { ModelReply, ReplyDelta } from './reply.ts';
+
+export type { ModelReply } from './reply.ts';
 
 /** The model that a request goes to, and how it shall answer. */
 export interface ModelTarget {
@@ -26,24 +24,12 @@ export interface ModelTarget {
   maxTokens?: number;
 }
 
-export interface ModelRequest {
+export interface ModelRequest
+  extends Pick<ModelQuestion, 'system' | 'messages' | 'tools' | 'tokens'> {
   target: ModelTarget;
-  messages: ChatCompletionMessageParam[];
-  tools: ChatCompletionFunctionTool[];
   signal: AbortSignal;
   /** Told of every piece of the reply as it comes. */
-  onDelta(delta: { text?: string; thinking?: string; toolCall?: true }): void;
-}
-
-export interface ModelReply {
-  text: string;
-  thinking: string;
-  /** The member that carried the thinking, when the model wants to see it again. */
-  thinkingField?: 'reasoning_content' | 'reasoning';
-  toolCalls: { name: string; argumentsText: string }[];
-  usage?: TokenUsage;
-  /** The reply ended because it reached its longest length. */
-  cutOff: boolean;
+  onDelta(delta: ReplyDelta): void;
 }
 
 export interface ModelClient {
@@ -51,78 +37,8 @@ export interface ModelClient {
   reply(request: ModelRequest): Promise<ModelReply>;
 }
 
-type Body = ChatCompletionCreateParamsStreaming;
-
-type ChunkDelta = ChatCompletionChunk.Choice.Delta & {
-  reasoning_content?: unknown;
-  reasoning?: unknown;
-};
-
-/** Puts the pieces of a streamed reply together. */
-class ReplyBuilder {
-  private text = '';
-  private thinking = '';
-  private thinkingField: ModelReply['thinkingField'];
-  private readonly calls: {
-    id?: string;
-    index?: number;
-    name: string;
-    argumentsText: string;
-  }[] = [];
-  private usage: ChatCompletionChunk['usage'];
-  private finishReason: string | undefined;
-
-  constructor(private readonly onDelta: ModelRequest['onDelta']) {}
-
-  add(chunk: ChatCompletionChunk): void {
-    if (chunk.usage) this.usage = chunk.usage;
-    const choice = chunk.choices?.[0];
-    if (!choice) return;
-    if (choice.finish_reason) this.finishReason = choice.finish_reason;
-    const delta: ChunkDelta = choice.delta ?? {};
-    for (const field of ['reasoning_content', 'reasoning'] as const) {
-      const piece = delta[field];
-      if (typeof piece !== 'string' || !piece) continue;
-      this.thinking += piece;
-      this.thinkingField = field;
-      this.onDelta({ thinking: piece });
-      break;
-    }
-    if (typeof delta.content === 'string' && delta.content) {
-      this.text += delta.content;
-      this.onDelta({ text: delta.content });
-    }
-    for (const piece of delta.tool_calls ?? []) this.addCall(piece);
-  }
-
-  /** A new id is a new call, also where a service gives no index or the same one to all. */
-  private addCall(piece: ChatCompletionChunk.Choice.Delta.ToolCall): void {
-    const { id, index, function: { name = '', arguments: argumentsText = '' } = {} } = piece;
-    let call = this.calls.findLast((known) => known.index === index);
-    if (!call || (id && call.id && id !== call.id)) {
-      call = { id, index, name: '', argumentsText: '' };
-      this.calls.push(call);
-      this.onDelta({ toolCall: true });
-    }
-    call.id ||= id;
-    call.name ||= name;
-    call.argumentsText += argumentsText;
-  }
-
-  finish(): ModelReply {
-    if (!this.finishReason && !this.usage) {
-      throw new ModelFailure(ErrorCodes.STREAM_FAILED, 'The reply broke off', { retriable: true });
-    }
-    return {
-      text: this.text,
-      thinking: this.thinking,
-      thinkingField: this.thinkingField,
-      toolCalls: this.calls.filter(({ name }) => name),
-      usage: usageOf(this.usage),
-      cutOff: this.finishReason === 'length',
-    };
-  }
-}
+/** How long a stream may stay open behind a whole reply, to tell what that has cost. */
+const TAIL_MS = 3_000;
 
 export function createModelClient(options: {
   fetch: typeof fetch;
@@ -133,47 +49,56 @@ export function createModelClient(options: {
   const refused = new RefusedMembers();
 
   const attempt = async (request: ModelRequest) => {
-    const { provider, thinkingLevel } = request.target;
+    const { target, signal, onDelta, ...asked } = request;
+    const { provider } = target;
     const { maxTokens, maxTokensSource } = provider.modelConfig ?? {};
-    // What is published of a model is only a guess at what it can do.
-    const longest = request.target.maxTokens ?? (maxTokensSource === 'user' && maxTokens);
-    const body: Body = {
-      ...modelMembers(provider, thinkingLevel, longest || undefined),
-      messages: request.messages,
-      stream: true,
-      stream_options: { include_usage: true },
-      ...(request.tools.length > 0 ? { tools: request.tools } : {}),
-    };
+    const format = formatOf(provider);
+    const { body: bodyOf, send, Reader } = FORMATS[format];
+    const body = bodyOf({
+      ...asked,
+      ...target,
+      // What is published of a model is only a guess at what it can do.
+      maxTokens: target.maxTokens ?? (maxTokensSource === 'user' ? maxTokens : undefined),
+    });
     refused.leaveOut(body, provider);
 
-    const client = new OpenAI({
-      ...clientOptions(provider),
-      // Our own limit counts silence; a reply may take as long as it keeps coming.
-      timeout: 2 ** 31 - 1,
-      fetch: options.fetch,
-    });
     const idle = new AbortController();
     const silence = setTimeout(() => idle.abort(), idleMs);
-    const end = AbortSignal.any([request.signal, idle.signal]);
+    const end = AbortSignal.any([signal, idle.signal]);
+    const limit = limitEvents(options.fetch);
+    const { id: providerId, modelId } = provider;
+    const reader = new Reader(onDelta, { format, providerId, modelId });
     let started = false;
-    const reply = new ReplyBuilder(request.onDelta);
-    const read = async () => {
-      const stream = await client.chat.completions.create(body, { signal: end });
-      for await (const chunk of stream) {
+    let tail: NodeJS.Timeout | undefined;
+    const read = async (done: () => void) => {
+      const events = await send(body, { provider, fetch: limit.fetch, signal: end });
+      for await (const event of events) {
         if (end.aborted) break;
+        const fields = record(event);
+        // The connection is free for the next request once the stream has been read to its end.
+        if (!fields || reader.isDone) continue;
         started = true;
         silence.refresh();
-        reply.add(chunk);
+        limit.reset();
+        reader.add(fields);
+        if (reader.isWhole) tail ??= setTimeout(() => idle.abort(), TAIL_MS);
+        if (reader.isDone) done();
       }
     };
+    const reading = new Promise<void>((resolve, reject) => {
+      read(resolve)
+        .then(resolve, reject)
+        .finally(() => clearTimeout(tail));
+    });
     try {
       // Who stops a reply does not wait until its connection has heard of it.
-      await orAborted(read(), end);
+      await orAborted(reading, end);
       // An aborted stream ends like a finished one.
       end.throwIfAborted();
-      return reply.finish();
+      return reader.finish();
     } catch (error) {
-      request.signal.throwIfAborted();
+      signal.throwIfAborted();
+      if (reader.isWhole) return reader.finish();
       if (idle.signal.aborted) {
         const seconds = Math.round(idleMs / 1000);
         throw new ModelFailure(

@@ -1,19 +1,17 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import OpenAI from 'openai';
-import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
 import type { SessionThinkingLevel, TokenUsage } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import {
-  clientOptions,
+  formatOf,
   type ModelFailure,
   modelFailure,
-  modelMembers,
   RefusedMembers,
   retryDelayMs,
   usageOf,
 } from '#shared/model-requests';
 import { clampThinkingLevel } from '#shared/models';
 import type { LaunchProvider } from '#shared/sidecar';
+import { FORMATS } from './formats.ts';
 
 /** What a model is asked in one go, without tools. */
 export interface OneShotRequest {
@@ -43,7 +41,6 @@ export type CompleteOneShot = (
 ) => Promise<OneShotAnswer>;
 
 const MAX_RETRIES = 3;
-const ATTEMPT_TIMEOUT_MS = 120_000;
 /** Only a guess, so that a long question leaves room for its answer. */
 const CHARS_PER_TOKEN = 3;
 
@@ -74,20 +71,19 @@ export function createOneShot({
     thinkingLevel: SessionThinkingLevel,
     signal: AbortSignal | undefined,
   ): Promise<OneShotAnswer> {
-    const { systemPrompt, messages } = request;
-    const level = clampThinkingLevel(provider, thinkingLevel);
-    const body: ChatCompletionCreateParamsNonStreaming = {
-      ...modelMembers(provider, level, longestAnswer(provider, request)),
-      messages: [
-        ...(systemPrompt ? [{ role: 'system' as const, content: systemPrompt }] : []),
-        ...messages,
-      ],
-    };
+    const format = formatOf(provider);
+    const { body: bodyOf, ask } = FORMATS[format];
+    const body = bodyOf({
+      // What is asked in passing needs no search of the web.
+      provider: { ...provider, webSearch: undefined },
+      thinkingLevel: clampThinkingLevel(provider, thinkingLevel),
+      system: request.systemPrompt,
+      messages: request.messages.map(({ role, content: text }) => ({ role, text })),
+      maxTokens: longestAnswer(provider, request),
+    });
     refused.leaveOut(body, provider);
-    const client = new OpenAI({ ...clientOptions(provider), timeout: ATTEMPT_TIMEOUT_MS });
-    const { choices, usage } = await client.chat.completions.create(body, { signal });
-    const text = withoutThoughts(choices?.[0]?.message?.content ?? '').trim();
-    return { text, usage: usageOf(usage) };
+    const { text, usage } = await ask(body, provider, signal);
+    return { text: withoutThoughts(text).trim(), usage: usageOf(format, usage) };
   }
 
   /** Does what may let the next try succeed, or gives up. */

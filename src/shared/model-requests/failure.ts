@@ -1,7 +1,7 @@
 import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
 import { networkRefusalBehind } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
-import { record } from '#shared/values';
+import { record, trimmed } from '#shared/values';
 
 /** What is known of a failed model request, beside its code and message. */
 export interface FailureDetails {
@@ -24,7 +24,7 @@ export class ModelFailure extends CodedError {
 }
 
 const OVERFLOW =
-  /context[_ ]length|context window|maximum context|prompt is too long|input is too long|too many (?:input )?tokens|exceeds? the (?:model's )?(?:context|maximum)/i;
+  /context[_ ]length|context window|maximum context|prompt is too long|input is too long|too many (?:input )?tokens|exceeds? (?:the )?(?:model's )?(?:context|maximum)/i;
 const SPENT = /insufficient[_ ](?:quota|balance|credits?)|exceeded your current quota|billing/i;
 const MAX_MESSAGE_CHARS = 2_000;
 
@@ -63,8 +63,9 @@ function codeOfStatus(status: number | undefined, text: string): [string, boolea
   if (OVERFLOW.test(text) && (status === undefined || (status >= 400 && status < 500))) {
     return [ErrorCodes.CONTEXT_TOO_LARGE, false];
   }
-  if (status === 429 || /rate.?limit/i.test(text)) {
-    return [ErrorCodes.PROVIDER_RATE_LIMITED, !SPENT.test(text)];
+  const isSpent = SPENT.test(text);
+  if (status === 429 || /rate.?limit/i.test(text) || (status === undefined && isSpent)) {
+    return [ErrorCodes.PROVIDER_RATE_LIMITED, !isSpent];
   }
   if (status === 401 || status === 403) return [ErrorCodes.PROVIDER_UNAUTHORIZED, false];
   if (status === 404) return [ErrorCodes.MODEL_NOT_CONFIGURED, false];
@@ -72,7 +73,9 @@ function codeOfStatus(status: number | undefined, text: string): [string, boolea
   if (status === 413) return [ErrorCodes.CONTEXT_TOO_LARGE, false];
   // Redirects are not followed. Most come from a network that wants the user to sign in first.
   if (status && status >= 300 && status < 400) return [ErrorCodes.NETWORK_ERROR, true];
-  const retriable = status === undefined || status >= 500 || status === 409 || status === 425;
+  // Within a stream there is no status, only a name.
+  if (status === undefined) return [ErrorCodes.PROVIDER_ERROR, !/invalid_|not_found/.test(text)];
+  const retriable = status >= 500 || status === 409 || status === 425;
   return [ErrorCodes.PROVIDER_ERROR, retriable];
 }
 
@@ -83,6 +86,8 @@ interface Refusal {
   headers?: Headers;
   code?: unknown;
   type?: unknown;
+  /** The service's own words, where the message has more than those. */
+  apiMessage?: unknown;
 }
 
 /** A connection that broke has neither a status nor a body. */
@@ -112,7 +117,8 @@ export function modelFailure(
     return fail(refusal.errorCode ?? ErrorCodes.NETWORK_ERROR, refusal.message, { retriable });
   }
   if (isRefusal(error)) {
-    const { message, status, headers, code: reason, type } = error;
+    const { status, headers, code: reason, type } = error;
+    const message = trimmed(error.apiMessage) ?? error.message;
     const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());
     // A web page says nothing to the user, and neither does an empty answer.
     const mute = /<html|<!doctype|status code \(no body\)/i.test(message);

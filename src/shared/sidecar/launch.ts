@@ -52,6 +52,8 @@ export interface LaunchProvider {
   supportsReasoning: boolean;
   supportsVision: boolean;
   supportedThinkingLevels: ThinkingLevel[];
+  /** The model searches the web by itself where it wants to. */
+  webSearch?: true;
   modelConfig?: ModelConfig;
 }
 

@@ -9,6 +9,12 @@ export function record(value: unknown): JsonRecord | undefined {
     : undefined;
 }
 
+/** The objects in a list; none when the value is no list. */
+export function recordsOf(value: unknown): JsonRecord[] {
+  const entries: unknown[] = Array.isArray(value) ? value : [];
+  return entries.map(record).filter((entry) => entry !== undefined);
+}
+
 /** The trimmed text, or nothing for a blank one and for anything that is no text. */
 export function trimmed(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined;

@@ -8,13 +8,17 @@ import type { SessionRecord, SessionThinkingLevel } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import {
+  type ApiStyle,
   assertTessaryProvider,
   clampThinkingLevel,
   imageGenerationBindings,
   isImageGenerationModel,
   isTessaryProvider,
+  nativeWebSearchTransport,
+  normalizeApiStyle,
   normalizeThinkingLevel,
   type ProviderRow,
+  resolveNativeWebSearch,
   selectPlatformChatModel,
   selectPlatformChatProvider,
 } from '#shared/models';
@@ -37,19 +41,29 @@ export type ResolveChatModel = (
   overrides?: LaunchOverrides,
 ) => Promise<ChatModel>;
 
+/** The protocols behind the formats, as far as a model can search the web in them by itself. */
+const WIRE_APIS: Partial<Record<ApiStyle, string>> = {
+  responses: 'openai-responses',
+  anthropic_messages: 'anthropic-messages',
+};
+
 export function launchProvider(
   row: ProviderRow,
   modelId: string,
   apiKey: string,
-  { modelConfig, capabilities }: EffectiveModel,
+  { binding, modelConfig, capabilities }: EffectiveModel,
 ): LaunchProvider {
-  const { id, name, vendorKey, baseUrl, authKind, apiStyle } = row;
+  const { id, name, vendorKey, authKind } = row;
+  const modelWebSearch = binding?.nativeWebSearch === true;
+  const endpoint = nativeWebSearchTransport({ ...row, enabled: modelWebSearch });
+  const apiStyle = normalizeApiStyle(endpoint.apiStyle);
+  const webSearch = resolveNativeWebSearch({ wireApi: WIRE_APIS[apiStyle], modelWebSearch });
   const headers = normalizeProviderHeaders(row.headers);
   return {
     id,
     name,
     vendorKey,
-    baseUrl,
+    baseUrl: endpoint.baseUrl,
     authKind,
     apiStyle,
     modelId,
@@ -57,6 +71,7 @@ export function launchProvider(
     ...(Object.keys(headers).length > 0 && { headers }),
     ...capabilities,
     supportsVision: visionFromModelConfig(modelConfig),
+    ...(webSearch === 'on' && { webSearch: true }),
     modelConfig,
   };
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { usageOf } from './wire.ts';
+import { usageOf } from './usage.ts';
 
 const whole = {
   prompt_tokens: 100,
@@ -21,5 +21,36 @@ it.each([
   [{}, undefined],
   [null, undefined],
 ])('%j are the counts %j', (reported, usage) => {
-  expect(usageOf(reported)).toEqual(usage);
+  expect(usageOf('chat_completions', reported)).toEqual(usage);
+});
+
+it.each([
+  [
+    'responses',
+    {
+      input_tokens: 100,
+      input_tokens_details: { cached_tokens: 60, cache_write_tokens: 10 },
+      output_tokens: 20,
+      output_tokens_details: { reasoning_tokens: 5 },
+    },
+  ],
+  [
+    'anthropic_messages',
+    {
+      input_tokens: 30,
+      cache_read_input_tokens: 60,
+      cache_creation_input_tokens: 10,
+      output_tokens: 20,
+      output_tokens_details: { thinking_tokens: 5 },
+    },
+  ],
+] as const)('counts no token of %s twice', (format, reported) => {
+  expect(usageOf(format, reported)).toEqual({
+    inputTokens: 30,
+    cacheReadTokens: 60,
+    cacheWriteTokens: 10,
+    outputTokens: 15,
+    reasoningTokens: 5,
+    totalTokens: 120,
+  });
 });

@@ -1,0 +1,84 @@
+import { type Replay, usageOf } from '#shared/model-requests';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
+import {
+  brokeOff,
+  type ModelReply,
+  newCallId,
+  type ReplyCall,
+  type ReplyDelta,
+  type ReplyReader,
+} from '../reply.ts';
+
+const THINKING_FIELDS = ['reasoning_content', 'reasoning'] as const;
+
+/** Reads the chunks of "chat/completions". */
+export class ChatCompletionReader implements ReplyReader {
+  private text = '';
+  private thinking = '';
+  /** The member that carried the thinking, in which the model wants to see it again. */
+  private thinkingField?: string;
+  private readonly calls: (ReplyCall & { wireId?: unknown; index?: unknown })[] = [];
+  private usage: unknown;
+  private finishReason?: unknown;
+
+  constructor(
+    private readonly onDelta: (delta: ReplyDelta) => void,
+    private readonly replay: Omit<Replay, 'pieces'>,
+  ) {}
+
+  get isWhole(): boolean {
+    return Boolean(this.finishReason);
+  }
+
+  get isDone(): boolean {
+    return this.isWhole && Boolean(this.usage);
+  }
+
+  add(chunk: JsonRecord): void {
+    if (chunk.usage) this.usage = chunk.usage;
+    const [choice] = recordsOf(chunk.choices);
+    if (!choice) return;
+    const delta = record(choice.delta) ?? {};
+    for (const field of THINKING_FIELDS) {
+      const piece = delta[field];
+      if (typeof piece !== 'string' || !piece) continue;
+      this.thinking += piece;
+      this.thinkingField = field;
+      this.onDelta({ thinking: piece });
+      break;
+    }
+    if (typeof delta.content === 'string' && delta.content) {
+      this.text += delta.content;
+      this.onDelta({ text: delta.content });
+    }
+    for (const piece of recordsOf(delta.tool_calls)) this.addCall(piece);
+    if (choice.finish_reason) this.finishReason = choice.finish_reason;
+  }
+
+  /** A new id is a new call, also where a service gives no index or the same one to all. */
+  private addCall({ id, index, function: part }: JsonRecord): void {
+    const { name, arguments: argumentsText } = record(part) ?? {};
+    let call = this.calls.findLast((known) => known.index === index);
+    if (!call || (id && call.wireId && id !== call.wireId)) {
+      call = { id: newCallId(), wireId: id, index, name: '', argumentsText: '' };
+      this.calls.push(call);
+      this.onDelta({ toolCall: true });
+    }
+    call.wireId ||= id;
+    if (typeof name === 'string') call.name ||= name;
+    if (typeof argumentsText === 'string') call.argumentsText += argumentsText;
+  }
+
+  finish(): ModelReply {
+    if (!this.finishReason && !this.usage) throw brokeOff();
+    const { thinkingField, thinking } = this;
+    return {
+      text: this.text,
+      thinking,
+      toolCalls: this.calls.filter(({ name }) => name),
+      ...(thinkingField && { replay: { ...this.replay, pieces: [{ [thinkingField]: thinking }] } }),
+      usage: usageOf('chat_completions', this.usage),
+      cutOff: this.finishReason === 'length',
+    };
+  }
+}

@@ -1,0 +1,84 @@
+import process from 'node:process';
+import type { MessageCreateParamsStreaming } from '@anthropic-ai/sdk/resources/messages';
+import OpenAI from 'openai';
+import type { ChatCompletionCreateParamsStreaming } from 'openai/resources/chat/completions';
+import type { ResponseCreateParamsStreaming } from 'openai/resources/responses/responses';
+import {
+  chatCompletionsBody,
+  clientOptions,
+  type ModelQuestion,
+  messagesBody,
+  messagesClientOptions,
+  type Replay,
+  type RequestFormat,
+  responsesBody,
+} from '#shared/model-requests';
+import type { LaunchProvider } from '#shared/sidecar';
+import type { JsonRecord } from '#shared/values';
+import type { ReplyDelta, ReplyReader } from '../reply.ts';
+import { ChatCompletionReader } from './chat-completions.ts';
+import { MessageReader } from './messages.ts';
+import { ResponseReader } from './responses.ts';
+
+interface Sending {
+  provider: LaunchProvider;
+  fetch: typeof fetch;
+  signal: AbortSignal;
+}
+
+/** One of the formats in which a service can be asked. */
+interface Format {
+  body(question: ModelQuestion): JsonRecord;
+  /** Sends the request, and answers the events of the reply. */
+  send(body: JsonRecord, sending: Sending): Promise<AsyncIterable<unknown>>;
+  Reader: new (onDelta: (delta: ReplyDelta) => void, replay: Omit<Replay, 'pieces'>) => ReplyReader;
+}
+
+/** Our own limit counts silence; a reply may take as long as it keeps coming. */
+const PATIENT = { timeout: 2 ** 31 - 1 };
+
+const openAI = ({ provider, fetch }: Sending) =>
+  new OpenAI({
+    ...clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS),
+    ...PATIENT,
+    fetch,
+  });
+
+// What replies consisted of goes back as it came, so no type can vouch for the bodies.
+export const FORMATS: Record<RequestFormat, Format> = {
+  chat_completions: {
+    body: (question) => ({
+      ...chatCompletionsBody(question),
+      stream: true,
+      stream_options: { include_usage: true },
+    }),
+    send: (body, sending) =>
+      openAI(sending).chat.completions.create(
+        body as unknown as ChatCompletionCreateParamsStreaming,
+        { signal: sending.signal },
+      ),
+    Reader: ChatCompletionReader,
+  },
+  responses: {
+    body: (question) => ({ ...responsesBody(question), stream: true }),
+    send: (body, sending) =>
+      openAI(sending).responses.create(body as unknown as ResponseCreateParamsStreaming, {
+        signal: sending.signal,
+      }),
+    Reader: ResponseReader,
+  },
+  anthropic_messages: {
+    body: (question) => ({ ...messagesBody(question), stream: true }),
+    async send(body, { provider, fetch, signal }) {
+      const { messagesClient } = await import('./messages-client.ts');
+      const client = messagesClient({
+        ...messagesClientOptions(provider, process.env.ANTHROPIC_CUSTOM_HEADERS),
+        ...PATIENT,
+        streamIdleTimeout: null,
+        fetch,
+      });
+      return await client.create(body as unknown as MessageCreateParamsStreaming, { signal });
+    },
+    Reader: MessageReader,
+  },
+};

@@ -1,0 +1,224 @@
+import type { HostedSearchRound } from '#shared/chat';
+import { type Replay, usageOf } from '#shared/model-requests';
+import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
+import {
+  brokeOff,
+  declined,
+  type ModelReply,
+  newCallId,
+  type ReplyCall,
+  type ReplyDelta,
+  type ReplyReader,
+} from '../reply.ts';
+
+interface Block {
+  value: JsonRecord;
+  /** What has come of its text, its thoughts or its input. */
+  streamed: string;
+  call?: ReplyCall;
+}
+
+const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
+
+function parsed(text: string): JsonRecord | undefined {
+  try {
+    return record(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Reads the events of "messages". */
+export class MessageReader implements ReplyReader {
+  private text = '';
+  private thinking = '';
+  /** By their place in the reply. */
+  private readonly blocks = new Map<number, Block>();
+  private usage: JsonRecord = {};
+  private stopReason?: string;
+  private stopped = false;
+
+  constructor(
+    private readonly onDelta: (delta: ReplyDelta) => void,
+    private readonly replay: Omit<Replay, 'pieces'>,
+  ) {}
+
+  get isWhole(): boolean {
+    return this.stopReason !== undefined;
+  }
+
+  get isDone(): boolean {
+    return this.stopped && this.isWhole;
+  }
+
+  add(event: JsonRecord): void {
+    const place = Number(event.index);
+    switch (event.type) {
+      case 'message_start':
+        this.count(record(event.message)?.usage);
+        break;
+      case 'content_block_start':
+        this.begin(place, record(event.content_block) ?? {});
+        break;
+      case 'content_block_delta': {
+        const block = this.blocks.get(place);
+        if (block) this.grow(block, record(event.delta) ?? {});
+        break;
+      }
+      case 'message_delta':
+        this.stopReason = trimmed(record(event.delta)?.stop_reason) ?? this.stopReason;
+        this.count(event.usage);
+        break;
+      case 'message_stop':
+        this.stopped = true;
+        break;
+    }
+  }
+
+  /** Later counts take the place of earlier ones; some are left out. */
+  private count(usage: unknown): void {
+    const told = Object.entries(record(usage) ?? {}).filter(([, value]) => value !== null);
+    Object.assign(this.usage, Object.fromEntries(told));
+  }
+
+  private begin(place: number, value: JsonRecord): void {
+    const block: Block = { value: { ...value }, streamed: '' };
+    this.blocks.set(place, block);
+    switch (value.type) {
+      case 'text':
+        this.write(block, textIn(value.text));
+        break;
+      case 'thinking':
+        this.think(block, textIn(value.thinking));
+        break;
+      case 'tool_use':
+        block.call = { id: newCallId(), name: textIn(value.name), argumentsText: '' };
+        this.onDelta({ toolCall: true });
+        break;
+      case 'server_tool_use':
+      case 'web_search_tool_result':
+        this.onDelta({ searches: this.searches() });
+        break;
+    }
+  }
+
+  private grow(block: Block, delta: JsonRecord): void {
+    const { value } = block;
+    switch (delta.type) {
+      case 'text_delta':
+        this.write(block, textIn(delta.text));
+        break;
+      case 'thinking_delta':
+        this.think(block, textIn(delta.thinking));
+        break;
+      case 'signature_delta':
+        value.signature = textIn(value.signature) + textIn(delta.signature);
+        break;
+      case 'input_json_delta':
+        block.streamed += textIn(delta.partial_json);
+        if (value.type === 'server_tool_use' && parsed(block.streamed)) {
+          this.onDelta({ searches: this.searches() });
+        }
+        break;
+      case 'citations_delta':
+        value.citations = [...recordsOf(value.citations), delta.citation];
+        break;
+    }
+  }
+
+  private write(block: Block, text: string): void {
+    if (!text) return;
+    block.streamed += text;
+    this.text += text;
+    this.onDelta({ text });
+  }
+
+  private think(block: Block, piece: string): void {
+    if (!piece) return;
+    const thinking = !block.streamed && this.thinking ? `\n\n${piece}` : piece;
+    block.streamed += piece;
+    this.thinking += thinking;
+    this.onDelta({ thinking });
+  }
+
+  private inOrder(): Block[] {
+    return [...this.blocks].sort(([left], [right]) => left - right).map(([, block]) => block);
+  }
+
+  private searches(): HostedSearchRound[] {
+    const blocks = this.inOrder();
+    return blocks.flatMap((block) => {
+      if (block.value.type !== 'server_tool_use') return [];
+      const { id } = block.value;
+      const query = trimmed(inputOf(block).query);
+      const result = blocks.find(({ value }) => value.tool_use_id === id)?.value;
+      const sources = recordsOf(result?.content).flatMap(({ url, title }) =>
+        typeof url === 'string' ? [{ url, title: trimmed(title) }] : [],
+      );
+      const outcome = record(result?.content) ? 'failed' : 'completed';
+      return {
+        id: String(id),
+        status: result ? outcome : ('searching' as const),
+        ...(query && { query }),
+        ...(sources.length > 0 && { sources }),
+      };
+    });
+  }
+
+  finish(): ModelReply {
+    const { stopReason } = this;
+    if (!stopReason) throw brokeOff();
+    const blocks = this.inOrder();
+    const toolCalls = blocks.flatMap((block) => {
+      if (!block.call?.name) return [];
+      // Some services send the input in one piece.
+      const whole = Object.keys(record(block.value.input) ?? {}).length > 0;
+      return {
+        ...block.call,
+        argumentsText: block.streamed || (whole ? JSON.stringify(block.value.input) : ''),
+      };
+    });
+    if (stopReason === 'refusal' && !this.text && toolCalls.length === 0) throw declined();
+    const pieces = blocks.map(pieceOf).filter((piece) => piece !== undefined);
+    const searched = blocks.some(({ value }) => value.type === 'server_tool_use');
+    const isPlain = pieces.every((piece) => typeof piece === 'string' || piece.type === 'text');
+    return {
+      text: this.text,
+      thinking: this.thinking,
+      toolCalls,
+      ...(!isPlain && { replay: { ...this.replay, pieces } }),
+      usage: usageOf('anthropic_messages', this.usage),
+      cutOff: stopReason === 'max_tokens' || stopReason === 'model_context_window_exceeded',
+      ...(stopReason === 'pause_turn' && { paused: true }),
+      ...(searched && { searched }),
+    };
+  }
+}
+
+const inputOf = ({ value, streamed }: Block): JsonRecord =>
+  parsed(streamed) ?? record(value.input) ?? {};
+
+/** How the block goes back to the model; nothing for what it cannot take. */
+function pieceOf(block: Block): JsonRecord | string | undefined {
+  const { value, streamed, call } = block;
+  switch (value.type) {
+    case 'text': {
+      const citations = recordsOf(value.citations);
+      if (!streamed.trim()) return undefined;
+      return { type: 'text', text: streamed, ...(citations.length > 0 && { citations }) };
+    }
+    case 'thinking':
+      return value.signature
+        ? { type: 'thinking', thinking: streamed, signature: value.signature }
+        : undefined;
+    case 'tool_use':
+      return call?.name ? call.id : undefined;
+    case 'server_tool_use':
+      return { ...value, input: inputOf(block) };
+    case 'redacted_thinking':
+    case 'web_search_tool_result':
+      return value;
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,261 @@
+import type { HostedSearchRound } from '#shared/chat';
+import { type Replay, usageOf } from '#shared/model-requests';
+import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
+import {
+  brokeOff,
+  declined,
+  type ModelReply,
+  newCallId,
+  type ReplyCall,
+  type ReplyDelta,
+  type ReplyReader,
+} from '../reply.ts';
+
+/** One item of the output: thoughts, a message, a call or a search. */
+interface Item {
+  /** As the service last described it. */
+  value: JsonRecord;
+  /** What was streamed of its text, or of the arguments of a call. */
+  streamed: string;
+  call?: ReplyCall;
+}
+
+const textOf = ({ content }: JsonRecord) =>
+  recordsOf(content)
+    .map(({ text, refusal }) => text ?? refusal ?? '')
+    .join('');
+
+const thoughtsOf = ({ summary, content }: JsonRecord) =>
+  [recordsOf(summary), recordsOf(content)]
+    .map((parts) => parts.map(({ text }) => text).join('\n\n'))
+    .find(Boolean) ?? '';
+
+const KINDS: Record<string, string> = { open_page: 'openPage', find_in_page: 'findInPage' };
+
+function roundOf({ id, status, action }: JsonRecord): HostedSearchRound {
+  const { type, query, queries, pattern, url, sources } = record(action) ?? {};
+  const [asked] = [query, ...(Array.isArray(queries) ? queries : []), pattern].flatMap(
+    (text) => trimmed(text) ?? [],
+  );
+  const found = recordsOf(sources).flatMap((source) => {
+    const address = trimmed(source.url);
+    return address ? [{ url: address, title: trimmed(source.title) }] : [];
+  });
+  const kind = KINDS[String(type)];
+  return {
+    id: String(id),
+    status: status === 'completed' || status === 'failed' ? status : 'searching',
+    ...(kind && { kind }),
+    ...(asked && { query: asked }),
+    ...(typeof url === 'string' && { url }),
+    ...(found.length > 0 && { sources: found }),
+  };
+}
+
+/** Reads the events of "responses". */
+export class ResponseReader implements ReplyReader {
+  private text = '';
+  private thinking = '';
+  /** By their place in the output. */
+  private readonly items = new Map<number, Item>();
+  /** The pages that the text cites, with their titles. */
+  private readonly cited = new Map<string, string | undefined>();
+  /** The part of the thoughts that is being written. */
+  private thought?: string;
+  /** The response at its end. */
+  private response?: JsonRecord;
+
+  constructor(
+    private readonly onDelta: (delta: ReplyDelta) => void,
+    private readonly replay: Omit<Replay, 'pieces'>,
+  ) {}
+
+  get isWhole(): boolean {
+    return this.response !== undefined;
+  }
+
+  get isDone(): boolean {
+    return this.isWhole;
+  }
+
+  add(event: JsonRecord): void {
+    const { type, delta, output_index: place } = event;
+    const piece = typeof delta === 'string' ? delta : '';
+    switch (type) {
+      case 'response.output_item.added':
+      case 'response.output_item.done':
+        this.take(Number(place), record(event.item), type === 'response.output_item.done');
+        break;
+      case 'response.output_text.delta':
+      case 'response.refusal.delta':
+        this.write(this.at(Number(place), 'message'), piece);
+        break;
+      case 'response.reasoning_summary_text.delta':
+        this.think(this.at(Number(place), 'reasoning'), piece, `${place}.${event.summary_index}`);
+        break;
+      case 'response.reasoning_text.delta':
+        this.think(this.at(Number(place), 'reasoning'), piece, `${place}.text`);
+        break;
+      case 'response.function_call_arguments.delta':
+        this.at(Number(place), 'function_call').streamed += piece;
+        break;
+      case 'response.completed':
+      case 'response.incomplete':
+        this.end(record(event.response) ?? {});
+        break;
+      case 'response.failed':
+        throw failureOf(record(event.response)?.error);
+      case 'error':
+        throw failureOf(event.error ?? event);
+      // Whatever else is told comes once more with the item.
+    }
+  }
+
+  /** The item at a place; some services do not announce it. */
+  private at(place: number, type: string): Item {
+    let item = this.items.get(place);
+    if (!item) {
+      item = { value: { type }, streamed: '' };
+      this.items.set(place, item);
+    }
+    return item;
+  }
+
+  private take(place: number, value: JsonRecord | undefined, isDone: boolean): void {
+    if (!value) return;
+    const item = this.at(place, String(value.type));
+    item.value = value;
+    switch (value.type) {
+      case 'function_call':
+        if (!item.call) {
+          item.call = { id: newCallId(), name: '', argumentsText: '' };
+          this.onDelta({ toolCall: true });
+        }
+        break;
+      case 'web_search_call':
+        this.onDelta({ searches: this.searches() });
+        break;
+      case 'message':
+        if (!isDone) break;
+        this.write(item, textOf(value).slice(item.streamed.length));
+        if (this.cite(value)) this.onDelta({ searches: this.searches() });
+        break;
+      case 'reasoning':
+        if (isDone && !item.streamed) this.think(item, thoughtsOf(value), `${place}`);
+        break;
+    }
+  }
+
+  private write(item: Item, piece: string): void {
+    if (!piece) return;
+    // A second message is a paragraph of its own.
+    const text = !item.streamed && this.text ? `\n\n${piece}` : piece;
+    item.streamed += piece;
+    this.text += text;
+    this.onDelta({ text });
+  }
+
+  private think(item: Item, piece: string, part: string): void {
+    if (!piece) return;
+    const thinking = this.thinking && part !== this.thought ? `\n\n${piece}` : piece;
+    this.thought = part;
+    item.streamed += piece;
+    this.thinking += thinking;
+    this.onDelta({ thinking });
+  }
+
+  private end(response: JsonRecord): void {
+    // A service that told of no items tells of them now.
+    if (this.items.size === 0) {
+      for (const [place, item] of recordsOf(response.output).entries())
+        this.take(place, item, true);
+    }
+    this.response = response;
+  }
+
+  private inOrder(): Item[] {
+    return [...this.items].sort(([left], [right]) => left - right).map(([, item]) => item);
+  }
+
+  /** Notes the pages that a message names; true when there are any. */
+  private cite({ content }: JsonRecord): boolean {
+    for (const { url, title } of recordsOf(content).flatMap((part) =>
+      recordsOf(part.annotations),
+    )) {
+      if (typeof url === 'string') this.cited.set(url, trimmed(title));
+    }
+    return this.cited.size > 0;
+  }
+
+  /** The steps of the search. Only the text that cites a page knows its title. */
+  private searches(): HostedSearchRound[] {
+    const items = this.inOrder().map(({ value }) => value);
+    const rounds = items.filter(({ type }) => type === 'web_search_call').map(roundOf);
+    const cited = [...this.cited].map(([url, title]) => ({ url, title }));
+    const areKnown = rounds.some(({ sources }) => sources);
+    return rounds.map((round, index) => {
+      const found = areKnown || index < rounds.length - 1 ? round.sources : cited;
+      const sources = found?.map(({ url, title }) => ({
+        url,
+        title: title ?? this.cited.get(url),
+      }));
+      return sources?.length ? { ...round, sources } : round;
+    });
+  }
+
+  finish(): ModelReply {
+    const { response } = this;
+    if (!response) throw brokeOff();
+    const items = this.inOrder();
+    const toolCalls = items.flatMap(({ call, streamed, value }) => {
+      const name = trimmed(value.name);
+      if (!call || !name) return [];
+      const argumentsText = typeof value.arguments === 'string' ? value.arguments : '';
+      return { ...call, name, argumentsText: argumentsText || streamed };
+    });
+    const reason = record(response.incomplete_details)?.reason;
+    if (reason === 'content_filter' && !this.text && toolCalls.length === 0) throw declined();
+    const pieces = items.map(pieceOf).filter((piece) => piece !== undefined);
+    const searched = items.some(({ value }) => value.type === 'web_search_call');
+    // Texts and calls are known without them.
+    const isPlain = pieces.every((piece) => typeof piece === 'string' || isPlainText(piece));
+    return {
+      text: this.text,
+      thinking: this.thinking,
+      toolCalls,
+      ...(!isPlain && { replay: { ...this.replay, pieces } }),
+      usage: usageOf('responses', response.usage),
+      cutOff: response.status === 'incomplete' && reason !== 'content_filter',
+      ...(searched && { searched }),
+    };
+  }
+}
+
+const isPlainText = ({ role, phase }: JsonRecord) => role === 'assistant' && !phase;
+
+/** How the item goes back to the model; nothing for what it cannot take. */
+function pieceOf({ value, streamed, call }: Item): JsonRecord | string | undefined {
+  switch (value.type) {
+    case 'function_call':
+      return call?.id;
+    case 'message': {
+      const content = textOf(value) || streamed;
+      const phase = value.phase ? { phase: value.phase } : {};
+      return content ? { type: 'message', role: 'assistant', content, ...phase } : undefined;
+    }
+    case 'reasoning':
+      // The service has kept nothing that it could find again by its id.
+      return value.encrypted_content || recordsOf(value.content).length > 0 ? value : undefined;
+    case 'web_search_call':
+      return value.status === 'completed' ? value : undefined;
+    default:
+      return undefined;
+  }
+}
+
+/** What the service says went wrong, as the client would raise it. */
+function failureOf(error: unknown): Error {
+  const { message, code, type } = record(error) ?? {};
+  const text = trimmed(message) ?? trimmed(code) ?? 'The service gave up on the reply';
+  return Object.assign(new Error(text), { code, type, error: { message: text } });
+}

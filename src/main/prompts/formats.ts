@@ -1,0 +1,80 @@
+import process from 'node:process';
+import type { MessageCreateParamsNonStreaming } from '@anthropic-ai/sdk/resources/messages';
+import OpenAI from 'openai';
+import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
+import type { ResponseCreateParamsNonStreaming } from 'openai/resources/responses/responses';
+import {
+  chatCompletionsBody,
+  clientOptions,
+  type ModelQuestion,
+  messagesBody,
+  messagesClientOptions,
+  type RequestFormat,
+  responsesBody,
+} from '#shared/model-requests';
+import type { LaunchProvider } from '#shared/sidecar';
+import { type JsonRecord, recordsOf } from '#shared/values';
+
+interface WholeAnswer {
+  text: string;
+  /** As the service counts it. */
+  usage: unknown;
+}
+
+/** One of the formats in which a service can be asked, for an answer in one piece. */
+interface Format {
+  body(question: ModelQuestion): JsonRecord;
+  ask(body: JsonRecord, provider: LaunchProvider, signal?: AbortSignal): Promise<WholeAnswer>;
+}
+
+const PATIENT = { timeout: 120_000 };
+
+const openAI = (provider: LaunchProvider) =>
+  new OpenAI({ ...clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS), ...PATIENT });
+
+/** The texts of a list of which not all entries have one. */
+const textIn = (parts: unknown) =>
+  recordsOf(parts)
+    .map(({ text }) => (typeof text === 'string' ? text : ''))
+    .join('');
+
+// An answer may lack whatever its type promises.
+export const FORMATS: Record<RequestFormat, Format> = {
+  chat_completions: {
+    body: chatCompletionsBody,
+    async ask(body, provider, signal) {
+      const { choices, usage } = await openAI(provider).chat.completions.create(
+        body as unknown as ChatCompletionCreateParamsNonStreaming,
+        { signal },
+      );
+      return { text: choices?.[0]?.message?.content ?? '', usage };
+    },
+  },
+  responses: {
+    body: responsesBody,
+    async ask(body, provider, signal) {
+      const { output, usage, error } = await openAI(provider).responses.create(
+        body as unknown as ResponseCreateParamsNonStreaming,
+        { signal },
+      );
+      if (error) throw Object.assign(new Error(error.message), { code: error.code, error });
+      const messages = recordsOf(output).filter(({ type }) => type === 'message');
+      return { text: messages.map(({ content }) => textIn(content)).join('\n\n'), usage };
+    },
+  },
+  anthropic_messages: {
+    body: messagesBody,
+    async ask(body, provider, signal) {
+      const { messagesClient } = await import('./messages-client.ts');
+      const client = messagesClient({
+        ...messagesClientOptions(provider, process.env.ANTHROPIC_CUSTOM_HEADERS),
+        ...PATIENT,
+      });
+      const { content, usage } = await client.create(
+        body as unknown as MessageCreateParamsNonStreaming,
+        { signal },
+      );
+      return { text: textIn(content), usage };
+    },
+  },
+};

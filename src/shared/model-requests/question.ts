@@ -1,0 +1,100 @@
+import type { SessionThinkingLevel } from '#shared/chat';
+import { TESSARY_API_STYLES } from '#shared/models';
+import type { LaunchProvider } from '#shared/sidecar';
+import { type JsonRecord, record } from '#shared/values';
+
+/** The formats in which a model can be asked. */
+export type RequestFormat = (typeof TESSARY_API_STYLES)[number];
+
+export const formatOf = ({ apiStyle }: Pick<LaunchProvider, 'apiStyle'>): RequestFormat =>
+  TESSARY_API_STYLES.find((style) => style === apiStyle) ?? 'chat_completions';
+
+export interface ModelImage {
+  mimeType: string;
+  /** Base64. */
+  data: string;
+}
+
+export interface ModelCall {
+  id: string;
+  name: string;
+  /** Always a JSON object. */
+  argumentsText: string;
+}
+
+/** One message as a model reads it, in no format yet. Each call is followed by its result. */
+export type ModelMessage =
+  | { role: 'user'; text: string; images?: readonly ModelImage[] }
+  | { role: 'assistant'; text: string; calls?: readonly ModelCall[]; replay?: Replay }
+  | { role: 'tool'; callId: string; text: string };
+
+export interface ToolOffer {
+  name: string;
+  description: string;
+  /** JSON schema of the arguments. */
+  parameters: JsonRecord;
+}
+
+/** What a model is asked. */
+export interface ModelQuestion {
+  provider: Pick<
+    LaunchProvider,
+    'id' | 'apiStyle' | 'modelId' | 'supportsReasoning' | 'modelConfig' | 'webSearch'
+  >;
+  thinkingLevel: SessionThinkingLevel;
+  system?: string;
+  messages: readonly ModelMessage[];
+  tools?: readonly ToolOffer[];
+  /** Longest reply, where somebody has set one. */
+  maxTokens?: number;
+  /** Tokens that the question takes, as far as they have been counted. */
+  tokens?: number;
+}
+
+/**
+ * A reply as its model wants to see it again: the pieces that it came in, in their order. Thoughts
+ * and searches are sealed and go back as they came. A call stands as the id under which it ran.
+ */
+export interface Replay {
+  format: RequestFormat;
+  /** Nobody else can read what is sealed. */
+  providerId: string;
+  modelId: string;
+  pieces: (JsonRecord | string)[];
+}
+
+/** The replay that is stored with a reply. */
+export function readReplay(value: unknown): Replay | undefined {
+  const stored = record(value);
+  return Array.isArray(stored?.pieces) ? (stored as unknown as Replay) : undefined;
+}
+
+/** The pieces of a reply, with its calls put in; nothing when they come from another model. */
+export function replayed(
+  { replay, calls = [] }: Extract<ModelMessage, { role: 'assistant' }>,
+  { provider }: ModelQuestion,
+  written: (call: ModelCall) => JsonRecord,
+): JsonRecord[] | undefined {
+  const isOwn =
+    replay?.format === formatOf(provider) &&
+    replay.providerId === provider.id &&
+    replay.modelId === provider.modelId;
+  if (!isOwn) return undefined;
+  return replay.pieces.flatMap((piece): JsonRecord[] => {
+    if (typeof piece !== 'string') return [piece];
+    // A call that was cut off may have left no trace.
+    return calls.filter(({ id }) => id === piece).map(written);
+  });
+}
+
+/** How hard the model shall think, in the words of the wire; nothing leaves it to the model. */
+export function reasoningEffort({
+  thinkingLevel,
+  provider,
+}: Pick<ModelQuestion, 'thinkingLevel' | 'provider'>) {
+  if (!provider.supportsReasoning || thinkingLevel === 'omit') return undefined;
+  // The wire knows "none" for a model that can do without thinking.
+  return thinkingLevel === 'off' ? 'none' : thinkingLevel;
+}
+
+export const dataUrl = ({ mimeType, data }: ModelImage) => `data:${mimeType};base64,${data}`;

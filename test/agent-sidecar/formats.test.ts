@@ -1,0 +1,287 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { endedToolRow, type TranscriptMessage } from '#shared/chat';
+import type { SidecarParams } from '#shared/sidecar';
+import type { ModelAnswer } from '#test/scripted-model';
+import { type RunningService, startService } from '#test/service';
+import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
+
+const folder = mkdtempSync(join(tmpdir(), 'formats-'));
+let service: RunningService;
+let sidecar: SidecarUnderTest;
+beforeAll(async () => {
+  service = await startService(folder);
+  sidecar = await startSidecar({
+    AGENT_SIDECAR_IDLE_MS: '2000',
+    // Meant for another service.
+    ANTHROPIC_CUSTOM_HEADERS: 'Authorization: Bearer of-another',
+    OPENAI_CUSTOM_HEADERS: 'x-stranger: of-another',
+  });
+});
+afterAll(async () => {
+  await sidecar.stop();
+  await service.stop();
+  rmSync(folder, { recursive: true });
+});
+beforeEach(async () => {
+  await sidecar.reset();
+  sidecar.tools({ Read: () => 'one\ntwo', Bash: () => 'a.txt' });
+});
+
+const PATHS = {
+  chat_completions: '/v1/chat/completions',
+  responses: '/v1/responses',
+  anthropic_messages: '/v1/messages',
+};
+type Format = keyof typeof PATHS;
+const FORMATS = Object.keys(PATHS) as Format[];
+
+/** Has the development service answer, which is as strict as the formats are. */
+const passesOn =
+  (format: Format): ModelAnswer =>
+  async (response, { body, headers }) => {
+    const { host: _, connection: __, ...rest } = headers;
+    const answer = await fetch(service.url + PATHS[format], {
+      method: 'POST',
+      headers: rest as Record<string, string>,
+      body: JSON.stringify(body),
+    });
+    response.writeHead(answer.status, {
+      'content-type': String(answer.headers.get('content-type')),
+    });
+    if (answer.body) await pipeline(Readable.fromWeb(answer.body as never), response);
+  };
+
+const asking = (apiStyle: Format, more: object = {}): Partial<SidecarParams> => ({
+  thinkingLevel: 'high',
+  provider: {
+    ...sidecar.launch().provider,
+    apiStyle,
+    apiKey: service.key,
+    modelId: 'gpt-6-sol',
+    supportsReasoning: true,
+    supportedThinkingLevels: ['low', 'high'],
+    webSearch: true,
+    ...more,
+  },
+});
+
+/** What the transcript holds of the session so far. */
+function rows(): TranscriptMessage[] {
+  return sidecar.events.flatMap(({ event, ts }) => {
+    if (event.type === 'message_end') return [event.message];
+    return event.type === 'tool_end' ? [endedToolRow(event, ts, undefined)] : [];
+  });
+}
+
+const sealed = (index: number) =>
+  JSON.stringify(sidecar.model.calls.at(index)?.body).match(/"(?:encrypted_content|signature)":"/g)
+    ?.length ?? 0;
+
+describe.each(FORMATS)('%s', (format) => {
+  const ask = async (content: string, more?: object) => {
+    sidecar.model.script(...Array.from({ length: 6 }, () => passesOn(format)));
+    await sidecar.prompt(content, asking(format, more));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  };
+
+  it('thinks, calls tools and speaks over several requests and turns', async () => {
+    await ask('read a.txt and b.txt, then run ls, then say “done”');
+    const replies = sidecar.all('message_end').map(({ message }) => message);
+    expect(replies).toHaveLength(3);
+    expect(replies[0]?.thinking).toMatch(/^The next thing to do: read a.txt, read b.txt/);
+    expect(replies[2]).toMatchObject({
+      status: 'complete',
+      content: expect.stringContaining('done'),
+    });
+    expect(replies[1]?.usage).toMatchObject({ cacheReadTokens: expect.any(Number) });
+    expect(sidecar.all('tool_end').map(({ isError }) => isError)).toEqual([false, false, false]);
+    await ask('say bye');
+    expect(sidecar.all('message_end').at(-1)?.message.content).toBe('bye');
+    // Chat completions drop the thoughts with the turn; the others keep what they can open.
+    expect(sealed(-1)).toBe(format === 'chat_completions' ? 0 : 2);
+  });
+
+  it('shows pictures, and goes on after a restart and with another model', async () => {
+    const picture = { mimeType: 'image/png', data: 'cGljdHVyZQ==', path: 'a.png', name: 'a.png' };
+    sidecar.model.script(...Array.from({ length: 6 }, () => passesOn(format)));
+    await sidecar.call('agent.prompt', {
+      ...sidecar.launch(asking(format)),
+      content: 'read a.txt',
+      attachments: [{ ...picture, kind: 'image', size: 7 }],
+      turnId: 'pictures',
+      userMessageId: 'u1',
+    });
+    expect(await sidecar.ended('pictures')).toEqual({ type: 'agent_end' });
+    const said = rows();
+    expect(said[0]?.content).toContain('I have your picture.');
+
+    const user = {
+      id: 'u1',
+      role: 'user',
+      content: 'read a.txt',
+      createdAt: '',
+      status: 'complete',
+    };
+    await sidecar.call('agent.disposeSession', { sessionId: 's' });
+    sidecar.host['session.context'] = () => ({ messages: [user, ...said] });
+    await ask('say “again”');
+    expect(sealed(-1)).toBe(format === 'chat_completions' ? 0 : 1);
+    await ask('say “hello”', { modelId: 'gpt-6-luna' });
+    expect(sealed(-1)).toBe(0);
+    await ask('run ls');
+    expect(sealed(-1)).toBe(format === 'chat_completions' ? 0 : 2);
+  });
+});
+
+it.each(['responses', 'anthropic_messages'] as const)(
+  'shows the steps of a search by %s, and lets the model read them again',
+  async (format) => {
+    sidecar.model.script(passesOn(format), passesOn(format));
+    await sidecar.prompt('search the web for tides', asking(format));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    const [reply] = sidecar.all('message_end').map(({ message }) => message);
+    expect(reply?.hostedSearch).toMatchObject({
+      rounds: expect.arrayContaining([
+        expect.objectContaining({
+          status: 'completed',
+          query: 'tides',
+          sources: expect.arrayContaining([
+            expect.objectContaining({ url: 'https://docs.example.org/tides' }),
+          ]),
+        }),
+      ]),
+    });
+    await sidecar.prompt('say bye', asking(format));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    expect(JSON.stringify(sidecar.model.calls.at(-1)?.body)).toContain('docs.example.org');
+  },
+);
+
+const event = (response: ServerResponse, value: { type: string }) => {
+  if (!response.headersSent) response.writeHead(200, { 'content-type': 'text/event-stream' });
+  response.write(`event: ${value.type}\ndata: ${JSON.stringify(value)}\n\n`);
+};
+
+/** A call of a tool, up to the middle of its arguments; and what would end the reply. */
+const HALF_CALLS: Record<'responses' | 'anthropic_messages', { begin: object[]; end: object[] }> = {
+  responses: {
+    begin: [
+      { type: 'response.surprise', output_index: 'x' },
+      {
+        type: 'response.output_item.added',
+        output_index: 0,
+        item: { type: 'function_call', name: 'Bash', call_id: 'c', arguments: '' },
+      },
+      { type: 'response.function_call_arguments.delta', output_index: 0, delta: '{"command":' },
+    ],
+    end: [{ type: 'response.completed', response: { status: 'completed' } }],
+  },
+  anthropic_messages: {
+    begin: [
+      { type: 'surprise', index: null },
+      { type: 'message_start', message: null },
+      {
+        type: 'content_block_start',
+        index: 0,
+        content_block: { type: 'tool_use', id: 'c', name: 'Bash', input: {} },
+      },
+      {
+        type: 'content_block_delta',
+        index: 0,
+        delta: { type: 'input_json_delta', partial_json: '{"command":' },
+      },
+    ],
+    end: [{ type: 'message_delta', delta: { stop_reason: 'tool_use' } }, { type: 'message_stop' }],
+  },
+};
+
+describe.each(['responses', 'anthropic_messages'] as const)('a broken answer of %s', (format) => {
+  const { begin, end } = HALF_CALLS[format];
+  const sends = (response: ServerResponse, events: object[]) => {
+    for (const value of events) event(response, value as { type: string });
+  };
+
+  it.each<[string, ModelAnswer, string]>([
+    [
+      'ends in the middle',
+      (response) => {
+        sends(response, begin);
+        response.end();
+      },
+      'STREAM_FAILED',
+    ],
+    ['falls silent', (response) => sends(response, begin), 'TIMEOUT'],
+    [
+      'makes no sense',
+      (response) => {
+        sends(response, begin);
+        response.end('event: x\ndata: {"type": [\n\n');
+      },
+      'STREAM_FAILED',
+    ],
+    [
+      'tells of a failure',
+      (response) => {
+        sends(response, begin);
+        event(response, {
+          type: 'error',
+          error: { type: 'overloaded_error', message: 'Busy' },
+        } as never);
+        response.end();
+      },
+      'PROVIDER_ERROR',
+    ],
+    [
+      'sends an event without end',
+      async (response) => {
+        sends(response, begin);
+        response.write('event: x\ndata: "');
+        for (let sent = 0; sent < 12 && !response.destroyed; sent += 1) {
+          response.write('x'.repeat(1024 * 1024));
+          await new Promise(setImmediate);
+        }
+      },
+      'STREAM_FAILED',
+    ],
+  ])('that %s is asked for again, and calls nothing', async (_, answer, code) => {
+    sidecar.model.script(answer, passesOn(format));
+    await sidecar.prompt('say “whole”', asking(format));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    expect(sidecar.all('tool_start')).toEqual([]);
+    const retries = sidecar
+      .all('status')
+      .flatMap(({ status: { activity } }) => (activity?.phase === 'retrying' ? [activity] : []));
+    expect(retries).toMatchObject([{ attempt: 1, error: { code } }]);
+  });
+
+  it('that never ends is whole all the same', async () => {
+    const unended: ModelAnswer = (response) => sends(response, [...begin, ...end]);
+    sidecar.model.script(unended, passesOn(format));
+    await sidecar.prompt('say “whole”', asking(format));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    // Half of the arguments are no arguments: the model is told, and the tool left alone.
+    expect(sidecar.all('tool_end')).toMatchObject([
+      { isError: true, result: { errorCode: 'INVALID_ARGUMENT' } },
+    ]);
+  });
+
+  it('that does not know its own thoughts any more is asked for without them', async () => {
+    sidecar.model.script(passesOn(format), passesOn(format), passesOn(format), passesOn(format));
+    await sidecar.prompt('read a.txt', asking(format));
+    await sidecar.ended();
+    const said = JSON.parse(
+      JSON.stringify(rows()).replaceAll(/("(?:signature|encrypted_content)":")/g, '$1x'),
+    );
+    await sidecar.call('agent.disposeSession', { sessionId: 's' });
+    sidecar.host['session.context'] = () => ({ messages: said });
+    await sidecar.prompt('say “so what”', asking(format));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    expect([sealed(-2), sealed(-1)]).toEqual([1, 0]);
+  });
+});
