@@ -43,16 +43,21 @@ export function requestModels(endpoint: Endpoint, timeoutMs: number): Promise<Re
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((item) => typeof item === 'string') : undefined;
 
+/** Characters that nobody sees, and that make others stand in another place. */
+const UNSEEN = /[\p{Cc}\p{Cf}]/gu;
+
 /** An entry of the list. Only the id is certain; services add what they like. */
 function readModel(value: unknown): ModelInfo | undefined {
   const entry = record(value);
   const modelId = trimmed(entry?.id);
   if (!entry || !modelId || modelId.length > MAX_ID_LENGTH) return undefined;
+  if (modelId.search(UNSEEN) >= 0) return undefined;
+  const name = trimmed(entry.name) ?? trimmed(entry.display_name);
   const modalities = record(entry.modalities) ?? record(entry.architecture);
   const efforts = texts(entry.reasoning_efforts);
   return withoutUndefined({
     modelId,
-    displayName: (trimmed(entry.name) ?? trimmed(entry.display_name))?.slice(0, MAX_NAME_LENGTH),
+    displayName: name?.replaceAll(UNSEEN, '').slice(0, MAX_NAME_LENGTH),
     contextWindow: positiveTokenCount(entry.context_length ?? entry.context_window),
     maxTokens: positiveTokenCount(entry.max_output_tokens),
     modalities: modalities && {

@@ -14,6 +14,7 @@ import {
 import { type ModelBinding, modelIdsEqual, platformMediaKind } from '#shared/models';
 import type { ModelRow } from '../rules/selection.ts';
 import { ModelLimits } from './found-models.tsx';
+import { LazyRows } from './lazy-rows.tsx';
 import { ModelSettings } from './model-settings.tsx';
 
 const GripIcon = scaledIcon(GripVertical);
@@ -72,76 +73,80 @@ export function ChosenModels(props: ChosenModelsProps) {
             {t(chosen.length === 0 ? 'settings.noModelsChosen' : 'settings.noChosenModelMatches')}
           </p>
         )}
-        {shown.map((binding) => {
-          const { id } = binding;
-          const isMedia = platformMediaKind(id) !== undefined;
-          const isOpen = !isMedia && openId === id;
-          return (
-            <div
-              key={id}
-              {...sortable.itemProps(id)}
-              className={joinClassNames(
-                'provider-chosen-row',
-                isMedia && 'is-media',
-                sortable.classNameOf(id),
-              )}
-            >
-              <div className="chosen-model">
-                {!isMedia && (
-                  <button
-                    type="button"
-                    {...sortable.handleProps(id)}
-                    className="chosen-model-handle"
-                    aria-label={t('settings.reorderModel', { name: id })}
-                    title={t('settings.reorderModel', { name: id })}
-                    disabled={busy || movable.length < 2}
-                  >
-                    <GripIcon size={14} />
-                  </button>
+        <LazyRows rows={shown} rowHeight="calc(32px * var(--font-scale))">
+          {(binding) => {
+            const { id } = binding;
+            const isMedia = platformMediaKind(id) !== undefined;
+            const isOpen = !isMedia && openId === id;
+            return (
+              <div
+                key={id}
+                {...sortable.itemProps(id)}
+                className={joinClassNames(
+                  'provider-chosen-row',
+                  isMedia && 'is-media',
+                  sortable.classNameOf(id),
                 )}
-                <span className="model-id truncate selectable" title={id}>
-                  {id}
-                </span>
-                {binding.alias?.trim() && <span className="truncate">{binding.alias.trim()}</span>}
-                <ModelLimits {...binding} />
-                {!isMedia && (
-                  <>
+              >
+                <div className="chosen-model">
+                  {!isMedia && (
                     <button
                       type="button"
-                      className="chosen-model-more"
-                      aria-expanded={isOpen}
-                      aria-controls={isOpen ? `model-advanced-${id}` : undefined}
-                      onClick={() => onOpen(isOpen ? undefined : id)}
+                      {...sortable.handleProps(id)}
+                      className="chosen-model-handle"
+                      aria-label={t('settings.reorderModel', { name: id })}
+                      title={t('settings.reorderModel', { name: id })}
+                      disabled={busy || movable.length < 2}
                     >
-                      {t('settings.advanced')}
-                      {isOpen ? <ChevronDownIcon size={14} /> : <ChevronIcon size={14} />}
+                      <GripIcon size={14} />
                     </button>
-                    <TooltipButton
-                      className="icon-btn"
-                      tooltip={t('settings.removeModel')}
-                      disabled={busy}
-                      onClick={() => onChange(chosen.filter((other) => other !== binding))}
-                    >
-                      <CloseIcon size={14} />
-                    </TooltipButton>
-                  </>
+                  )}
+                  <span className="model-id truncate selectable" title={id}>
+                    {id}
+                  </span>
+                  {binding.alias?.trim() && (
+                    <span className="truncate">{binding.alias.trim()}</span>
+                  )}
+                  <ModelLimits {...binding} />
+                  {!isMedia && (
+                    <>
+                      <button
+                        type="button"
+                        className="chosen-model-more"
+                        aria-expanded={isOpen}
+                        aria-controls={isOpen ? `model-advanced-${id}` : undefined}
+                        onClick={() => onOpen(isOpen ? undefined : id)}
+                      >
+                        {t('settings.advanced')}
+                        {isOpen ? <ChevronDownIcon size={14} /> : <ChevronIcon size={14} />}
+                      </button>
+                      <TooltipButton
+                        className="icon-btn"
+                        tooltip={t('settings.removeModel')}
+                        disabled={busy}
+                        onClick={() => onChange(chosen.filter((other) => other !== binding))}
+                      >
+                        <CloseIcon size={14} />
+                      </TooltipButton>
+                    </>
+                  )}
+                </div>
+                {isOpen && (
+                  <ModelSettings
+                    id={`model-advanced-${id}`}
+                    binding={binding}
+                    info={rows.find((row) => modelIdsEqual(row.id, id))?.info}
+                    onChange={replace}
+                    apiStyle={props.apiStyle}
+                    isImageModel={props.imageModelIds.some((other) => modelIdsEqual(other, id))}
+                    onImageModel={(isOn) => props.onImageModel(id, isOn)}
+                    busy={busy}
+                  />
                 )}
               </div>
-              {isOpen && (
-                <ModelSettings
-                  id={`model-advanced-${id}`}
-                  binding={binding}
-                  info={rows.find((row) => modelIdsEqual(row.id, id))?.info}
-                  onChange={replace}
-                  apiStyle={props.apiStyle}
-                  isImageModel={props.imageModelIds.some((other) => modelIdsEqual(other, id))}
-                  onImageModel={(isOn) => props.onImageModel(id, isOn)}
-                  busy={busy}
-                />
-              )}
-            </div>
-          );
-        })}
+            );
+          }}
+        </LazyRows>
       </div>
       {sortable.chip}
     </>

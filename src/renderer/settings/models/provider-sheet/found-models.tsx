@@ -1,19 +1,12 @@
-import { type MouseEvent, useRef, useState } from 'react';
+import { type MouseEvent, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import {
-  Button,
-  Checkbox,
-  HelpIcon,
-  joinClassNames,
-  RetryIcon,
-  SearchField,
-  useNearWindow,
-} from '#renderer/kit';
+import { Button, Checkbox, HelpIcon, joinClassNames, RetryIcon, SearchField } from '#renderer/kit';
 import { formatContextWindow, type ModelBinding, platformMediaKind } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { type ModelRow, withoutRows, withRows } from '../rules/selection.ts';
 import type { ModelDiscovery } from '../use-model-discovery.ts';
 import { ModelFetchErrorNote } from './fetch-error-note.tsx';
+import { LazyRows } from './lazy-rows.tsx';
 
 export interface FoundModelsProps {
   discovery: ModelDiscovery;
@@ -82,9 +75,9 @@ export function FoundModels(props: FoundModelsProps) {
           <ModelFetchErrorNote form="banner" error={discovery.error} />
         )}
         {shown.length === 0 && <EmptyList discovery={discovery} isSearch={rows.length > 0} />}
-        {blocksOf(shown).map((block) => (
-          <RowBlock key={block[0]?.id} rows={block} busy={busy} onToggle={toggle} />
-        ))}
+        <LazyRows rows={shown} rowHeight="var(--ds-row)">
+          {(row) => <FoundModel key={row.id} row={row} busy={busy} onToggle={toggle} />}
+        </LazyRows>
       </div>
     </section>
   );
@@ -106,20 +99,6 @@ function EmptyList(props: { discovery: ModelDiscovery; isSearch: boolean }) {
   return <p className="provider-models-placeholder">{t(words)}</p>;
 }
 
-const BLOCK_ROWS = 40;
-
-/** Some services have thousands: those far from the window are not drawn. */
-const blocksOf = (rows: readonly ModelRow[]) =>
-  Array.from({ length: Math.ceil(rows.length / BLOCK_ROWS) }, (_, index) =>
-    rows.slice(index * BLOCK_ROWS, (index + 1) * BLOCK_ROWS),
-  );
-
-interface RowBlockProps {
-  rows: readonly ModelRow[];
-  busy: boolean;
-  onToggle(rows: readonly ModelRow[], isOn: boolean): void;
-}
-
 /** Who has marked a part of the id wants to copy it: the press that ends there ticks nothing. */
 function keepSelection(event: MouseEvent<HTMLElement>) {
   const selection = document.getSelection();
@@ -130,33 +109,30 @@ function keepSelection(event: MouseEvent<HTMLElement>) {
   if (isMarked && !(event.target instanceof HTMLInputElement)) event.preventDefault();
 }
 
-function RowBlock({ rows, busy, onToggle }: RowBlockProps) {
-  const block = useRef<HTMLDivElement>(null);
-  const isNear = useNearWindow(block);
+interface FoundModelProps {
+  row: ModelRow;
+  busy: boolean;
+  onToggle(rows: readonly ModelRow[], isOn: boolean): void;
+}
+
+function FoundModel({ row, busy, onToggle }: FoundModelProps) {
+  const { id, displayName, binding } = row;
   return (
-    <div ref={block} style={{ minHeight: `calc(${rows.length} * var(--ds-row))` }}>
-      {isNear &&
-        rows.map((row) => {
-          const { id, displayName, binding } = row;
-          return (
-            <div key={id} className="found-model" onClickCapture={keepSelection}>
-              <Checkbox
-                checked={binding !== undefined}
-                disabled={busy || platformMediaKind(id) !== undefined}
-                onChange={() => onToggle([row], !binding)}
-                label={
-                  <>
-                    <span className="model-id truncate" title={id}>
-                      {id}
-                    </span>
-                    {displayName !== id && <span className="truncate">{displayName}</span>}
-                    <ModelLimits {...row} />
-                  </>
-                }
-              />
-            </div>
-          );
-        })}
+    <div className="found-model" onClickCapture={keepSelection}>
+      <Checkbox
+        checked={binding !== undefined}
+        disabled={busy || platformMediaKind(id) !== undefined}
+        onChange={() => onToggle([row], !binding)}
+        label={
+          <>
+            <span className="model-id truncate" title={id}>
+              {id}
+            </span>
+            {displayName !== id && <span className="truncate">{displayName}</span>}
+            <ModelLimits {...row} />
+          </>
+        }
+      />
     </div>
   );
 }

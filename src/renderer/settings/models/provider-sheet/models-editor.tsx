@@ -12,7 +12,7 @@ import {
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
 import type { TextKey } from '#shared/texts';
-import { bindingForRow, modelRows } from '../rules/selection.ts';
+import { bindingForRow, modelKey, modelRows } from '../rules/selection.ts';
 import type { ModelDiscovery } from '../use-model-discovery.ts';
 import { ChosenModels } from './chosen-models.tsx';
 import { FoundModels } from './found-models.tsx';
@@ -40,15 +40,15 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
   const latest = useRef(chosen);
   latest.current = chosen;
 
-  const matches = (id: string, alias = '') => {
-    const name = rows.find((row) => modelIdsEqual(row.id, id))?.displayName ?? '';
+  const names = new Map(rows.map(({ id, displayName }) => [modelKey(id), displayName]));
+  const matches = ({ id, alias = '' }: ModelBinding) => {
     const wanted = query.trim().toLowerCase();
-    return [id, alias, name].some((text) => text.toLowerCase().includes(wanted));
+    const texts = [id, alias, names.get(modelKey(id)) ?? ''];
+    return texts.some((text) => text.toLowerCase().includes(wanted));
   };
   const add = (next: ModelBinding[]) => {
-    const added = next.filter(({ id }) => !findProviderModel({ models: [...chosen] }, id));
-    // What was just added is in sight.
-    if (added.some(({ id }) => !matches(id))) setQuery('');
+    // What was just added stands at the end, and is in sight.
+    if (!next.slice(chosen.length).every(matches)) setQuery('');
     onChange(next);
   };
 
@@ -87,7 +87,7 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
         <ChosenModels
           {...props}
           rows={rows}
-          shown={chosen.filter(({ id, alias }) => matches(id, alias))}
+          shown={chosen.filter(matches)}
           query={query}
           onQuery={setQuery}
           openId={openId}

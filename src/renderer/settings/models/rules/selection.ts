@@ -2,10 +2,8 @@ import type { SessionThinkingLevel, ThinkingLevel } from '#shared/chat';
 import {
   bindingForCatalogModelId,
   bindingForCustomModel,
-  findProviderModel,
   type ModelBinding,
   type ModelInfo,
-  modelIdsEqual,
   pickThinkingLevel,
   sortThinkingLevels,
 } from '#shared/models';
@@ -22,17 +20,19 @@ export interface ModelRow {
   binding?: ModelBinding | undefined;
 }
 
+/** Ids are the same in any case. */
+export const modelKey = (id: string) => id.trim().toLowerCase();
+
 /** All models to choose from, each once: those that were found, then the chosen ones besides. */
 export function modelRows(
   found: readonly ModelInfo[],
   chosen: readonly ModelBinding[],
 ): ModelRow[] {
   const rows = new Map<string, ModelRow>();
-  const keyOf = (id: string) => id.trim().toLowerCase();
-  const bindings = new Map(chosen.map((binding) => [keyOf(binding.id), binding]));
+  const bindings = new Map(chosen.map((binding) => [modelKey(binding.id), binding]));
   for (const info of found) {
     const { modelId: id, displayName = id, contextWindow, maxTokens, limit } = info;
-    const key = keyOf(id);
+    const key = modelKey(id);
     if (rows.has(key)) continue;
     rows.set(key, {
       id,
@@ -59,15 +59,15 @@ export function withRows(
   chosen: readonly ModelBinding[],
   rows: readonly ModelRow[],
 ): ModelBinding[] {
-  const missing = rows.filter(({ id }) => !findProviderModel({ models: [...chosen] }, id));
-  return [...chosen, ...missing.map(bindingForRow)];
+  return [...chosen, ...rows.filter(({ binding }) => !binding).map(bindingForRow)];
 }
 
 export function withoutRows(
   chosen: readonly ModelBinding[],
   rows: readonly Pick<ModelRow, 'id'>[],
 ): ModelBinding[] {
-  return chosen.filter((binding) => !rows.some(({ id }) => modelIdsEqual(id, binding.id)));
+  const gone = new Set(rows.map(({ id }) => modelKey(id)));
+  return chosen.filter(({ id }) => !gone.has(modelKey(id)));
 }
 
 /** As it is stored: levels in their order, and a default that is one of them. */
