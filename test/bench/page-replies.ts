@@ -69,12 +69,16 @@ async function stream(characters: number, seconds: number) {
     createdAt: new Date().toISOString(),
     status: 'streaming',
   };
+  const prompt: TranscriptMessage = { ...message, id: `prompt${characters}`, role: 'user' };
+  tell({ type: 'message_start', message: { ...prompt, content: 'How?', status: 'complete' } });
   tell({ type: 'agent_start' });
   tell({ type: 'message_start', message });
   const length = text.length / (seconds * PIECES_PER_SECOND);
-  const texts = document.getElementsByClassName('prose-chat');
-  const isShown = () =>
-    texts[texts.length - 1]?.lastElementChild?.textContent === endOf(characters);
+  let shown: Element | undefined;
+  const isShown = () => {
+    shown ??= [...document.getElementsByClassName('prose-chat')].at(-1);
+    return shown?.lastElementChild?.textContent === endOf(characters);
+  };
   let pieces = 0;
   // Nobody looks before all was sent, as the look costs time as well.
   for (let frame = 1; pieces * length < text.length || !isShown(); frame += 1) {

@@ -111,7 +111,7 @@ async function stream(length: number): Promise<number[]> {
   await page.evaluate((messages) => thread.show('s', messages), exchanges(10));
   await settled();
   // The grammar of the code comes once, with the first of it.
-  await page.waitForSelector('.message-row pre span[style]');
+  await page.waitForSelector('.message-row pre span[class]');
   await new Promise((later) => setTimeout(later, 2000));
   return scriptPerFrame(() =>
     page.evaluate(

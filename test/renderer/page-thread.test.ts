@@ -79,6 +79,25 @@ it('follows a reply until the reader scrolls away, and again once they are back'
   expect(await browser.page.$('.jump-latest-btn')).toBeNull();
 });
 
+it('keeps an answer as it is drawn when the conversation goes on', async () => {
+  await show('s', exchanges(2));
+  await isSettled();
+  await browser.page.evaluate(() => {
+    const answers = [...document.querySelectorAll<HTMLElement>('.assistant-turn')];
+    for (const answer of answers) answer.dataset['drawn'] = 'before';
+  });
+  const next: TranscriptMessage = {
+    id: 'next',
+    role: 'user',
+    content: 'And then?',
+    createdAt: '',
+    status: 'complete',
+  };
+  await tell({ type: 'message_start', message: next }, { type: 'agent_start' }, reply('Then.'));
+  await vi.waitFor(async () => expect(await topOf('Then.')).toBeGreaterThan(0));
+  expect(await browser.page.$$eval('[data-drawn]', (answers) => answers.length)).toBe(2);
+});
+
 it('goes on following when a question that was answered makes the page shorter', async () => {
   await show('s', exchanges(8));
   await isSettled();

@@ -1,5 +1,5 @@
 import './thread.css';
-import { type MouseEvent, memo } from 'react';
+import { type MouseEvent, memo, useMemo } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, CrashBoundary, DownIcon, TooltipButton } from '#renderer/kit';
 import {
@@ -68,19 +68,22 @@ const Row = (props: TranscriptEntryRowProps) => (
   </CrashBoundary>
 );
 
-const HistoryRows = memo(function HistoryRows(props: {
-  entries: TranscriptEntry[];
-  isRunning: boolean;
-}) {
-  return props.entries.map((entry) => (
-    <Row
-      key={transcriptEntryKey(entry)}
-      entry={entry}
-      isRunning={props.isRunning}
-      isActive={false}
-    />
-  ));
-});
+/**
+ * All rows in one list, so that the last one is not made anew when others follow it. Those before it
+ * stay the same elements while the agent writes there.
+ */
+function Rows(props: { history: TranscriptEntry[]; tail: TranscriptEntryRowProps | undefined }) {
+  const { history, tail } = props;
+  const isRunning = tail?.isRunning ?? false;
+  const earlier = useMemo(
+    () =>
+      history.map((entry) => (
+        <Row key={transcriptEntryKey(entry)} entry={entry} isRunning={isRunning} isActive={false} />
+      )),
+    [history, isRunning],
+  );
+  return [...earlier, tail && <Row key={transcriptEntryKey(tail.entry)} {...tail} />];
+}
 
 const NO_MARKS: readonly CompactionMark[] = [];
 
@@ -243,16 +246,17 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
                   firstKey={first ? transcriptEntryKey(first) : ''}
                   onShift={scroller.keepRowsInPlace}
                 >
-                  <HistoryRows entries={historyEntries} isRunning={props.isRunning} />
-                  {tailEntry && (
-                    <Row
-                      key={transcriptEntryKey(tailEntry)}
-                      entry={tailEntry}
-                      isRunning={props.isRunning}
-                      isActive={isTailActive}
-                      runtimeActivity={isTailActive ? runtimeActivity : undefined}
-                    />
-                  )}
+                  <Rows
+                    history={historyEntries}
+                    tail={
+                      tailEntry && {
+                        entry: tailEntry,
+                        isRunning: props.isRunning,
+                        isActive: isTailActive,
+                        runtimeActivity: isTailActive ? runtimeActivity : undefined,
+                      }
+                    }
+                  />
                 </SteadyRows>
                 {hasMoreAfter && (
                   <Button

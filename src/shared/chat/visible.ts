@@ -1,7 +1,11 @@
 import type { TranscriptMessage } from './records.ts';
 
-/** Whether there is anything to read. Long texts are looked at only up to their first letter. */
-export const hasText = (text: string | undefined) => text !== undefined && /\S/.test(text);
+/** Nobody writes so many blanks. To look into a text that grows costs a copy of all of it. */
+const SURELY_TEXT = 10_000;
+
+/** Whether there is anything to read. */
+export const hasText = (text: string | undefined) =>
+  text !== undefined && (text.length > SURELY_TEXT || /\S/.test(text));
 
 /** A reply without words and thoughts. It may still tell why. */
 export const saysNothing = ({ content, thinking }: TranscriptMessage) =>

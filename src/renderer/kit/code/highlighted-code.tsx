@@ -9,6 +9,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { useColorScheme } from '../color-scheme.ts';
+import { GrowingList } from '../growing-list.tsx';
 import {
   type CodeToken,
   type HighlightResult,
@@ -105,6 +106,13 @@ export const HighlightedLine = memo(function HighlightedLine(props: {
   });
 });
 
+const drawLine = (line: CodeToken[], index: number) => (
+  <Fragment key={index}>
+    {index > 0 && '\n'}
+    <HighlightedLine tokens={line} />
+  </Fragment>
+);
+
 /** Code within any element that keeps its line breaks. */
 export function HighlightedCode({ code, lang }: { code: string; lang: string }) {
   const tokens = useHighlightedTokens(code, lang);
@@ -112,13 +120,7 @@ export function HighlightedCode({ code, lang }: { code: string; lang: string }) 
   const plain = code.split('\n').slice(tokens.length);
   return (
     <>
-      {tokens.map((line, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the code
-        <Fragment key={index}>
-          {index > 0 && '\n'}
-          <HighlightedLine tokens={line} />
-        </Fragment>
-      ))}
+      <GrowingList items={tokens} draw={drawLine} />
       {plain.length > 0 && `\n${plain.join('\n')}`}
     </>
   );

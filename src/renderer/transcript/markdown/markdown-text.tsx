@@ -1,5 +1,5 @@
-import { Component, memo, useMemo, useRef, useState } from 'react';
-import { ContextMenu, useContextMenu } from '#renderer/kit';
+import { Component, memo, useCallback, useMemo, useRef, useState } from 'react';
+import { ContextMenu, GrowingList, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { MarkdownElement } from './elements.tsx';
 import { LinkTooltip } from './link-tooltip.tsx';
@@ -46,23 +46,29 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
   const workspaceRoot = useAppStore((state) => state.workspace?.path);
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
   const [openMenu] = useState(() => openContextMenu);
+  const [readSource] = useState(
+    () => (start: number, end: number) => text.current?.source.slice(start, end) ?? '',
+  );
+  const drawBlock = useCallback(
+    (node: MarkdownNode, index: number) => (
+      <Block key={index} node={node} readSource={readSource} />
+    ),
+    [readSource],
+  );
   const scope = useMemo<MarkdownScope>(
     () => ({
       workspaceRoot,
       baseDir,
       renderDiagrams,
-      readSource: (start, end) => text.current?.source.slice(start, end) ?? '',
+      readSource,
       openMenu,
     }),
-    [workspaceRoot, baseDir, renderDiagrams, openMenu],
+    [workspaceRoot, baseDir, renderDiagrams, readSource, openMenu],
   );
   return (
     <MarkdownScopeContext value={scope}>
       <div className="prose-chat" ref={element}>
-        {text.current.blocks.map((node, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end
-          <Block key={index} node={node} readSource={scope.readSource} />
-        ))}
+        <GrowingList items={text.current.blocks} draw={drawBlock} />
       </div>
       <LinkTooltip text={element} />
       <ContextMenu state={contextMenu} onClose={closeContextMenu} />

@@ -9,20 +9,30 @@ export interface MinimapMarker {
   preview: string;
 }
 
-export function minimapMarkers(messages: readonly TranscriptMessage[]): MinimapMarker[] {
+const beginningOf = ({ content }: TranscriptMessage) =>
+  content.trimStart().slice(0, PREVIEW_LENGTH).trimEnd();
+
+/** `known` are the markers before the last reply went on: it begins as it did then. */
+export function minimapMarkers(
+  messages: readonly TranscriptMessage[],
+  known: readonly MinimapMarker[] = [],
+): MinimapMarker[] {
   const markers: MinimapMarker[] = [];
+  const written = messages.at(-1)?.status === 'streaming' ? known.at(-1) : undefined;
   let reply: MinimapMarker | undefined;
-  for (const { id, role, content } of messages) {
-    const text = content.trimStart().slice(0, PREVIEW_LENGTH).trimEnd();
+  for (const message of messages) {
+    const { id, role, content } = message;
     if (role === 'user') {
-      markers.push({ id, role, preview: text });
+      markers.push({ id, role, preview: beginningOf(message) });
       reply = undefined;
     } else if (role === 'assistant' && hasText(content)) {
       if (!reply) {
-        reply = { id, role, preview: '' };
+        const isKnown = written?.id === id && written.preview.length >= PREVIEW_LENGTH;
+        reply = isKnown ? written : { id, role, preview: '' };
         markers.push(reply);
       }
       if (reply.preview.length >= PREVIEW_LENGTH) continue;
+      const text = beginningOf(message);
       const joined = reply.preview ? `${reply.preview}\n\n${text}` : text;
       reply.preview = joined.slice(0, PREVIEW_LENGTH);
     }

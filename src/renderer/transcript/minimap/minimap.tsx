@@ -59,8 +59,8 @@ const sameMarkers = (left: readonly MinimapMarker[], right: readonly MinimapMark
 
 /** The markers of the messages: the same list for as long as they say the same. */
 function useMarkers(messages: readonly TranscriptMessage[]): MinimapMarker[] {
-  const next = useMemo(() => minimapMarkers(messages), [messages]);
-  const [markers, setMarkers] = useState(next);
+  const [markers, setMarkers] = useState(() => minimapMarkers(messages));
+  const next = useMemo(() => minimapMarkers(messages, markers), [messages, markers]);
   if (markers === next || sameMarkers(markers, next)) return markers;
   setMarkers(next);
   return next;

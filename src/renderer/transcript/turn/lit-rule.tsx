@@ -11,7 +11,10 @@ interface Span {
 
 /** From the first to the last row that runs; nothing where none does, or none can be seen. */
 function litSpan(turn: HTMLElement): Span | undefined {
-  const lit = [...turn.querySelectorAll('[data-lit]')]
+  // The answer has no such rows, and may be too long to be searched with each of its words.
+  const lit = [...turn.children]
+    .filter((part) => !part.matches('.assistant-turn-fragment'))
+    .flatMap((part) => [...part.querySelectorAll('[data-lit]')])
     .map((row) => row.getBoundingClientRect())
     .filter(({ height }) => height > 0);
   const last = lit.at(-1);

@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 
 const FRAME_MS = 1000 / 60;
 /** Characters a second, where little is left to show. */
@@ -40,17 +40,19 @@ export function prefixOf(text: string, length: number): string {
   return text.slice(0, isHalf ? length + 1 : length);
 }
 
-const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)');
+let query: MediaQueryList | undefined;
+const reducedMotion = () => {
+  query ??= matchMedia('(prefers-reduced-motion: reduce)');
+  return query;
+};
+
+function subscribe(listener: () => void) {
+  reducedMotion().addEventListener('change', listener);
+  return () => reducedMotion().removeEventListener('change', listener);
+}
 
 export function usePrefersReducedMotion(): boolean {
-  return useSyncExternalStore(
-    (listener) => {
-      const query = reducedMotion();
-      query.addEventListener('change', listener);
-      return () => query.removeEventListener('change', listener);
-    },
-    () => reducedMotion().matches,
-  );
+  return useSyncExternalStore(subscribe, () => reducedMotion().matches);
 }
 
 /** A text as far as it is to be shown now. What was there at first is shown at once. */
@@ -68,5 +70,10 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
     });
     return () => cancelAnimationFrame(frame);
   }, [hasBacklog, length]);
-  return isRevealing ? prefixOf(text, reveal.length) : text;
+  // To read a text that grows costs a copy of it. It is read again when all that was read is shown.
+  const read = useRef(text);
+  const isReadOn =
+    isRevealing && reveal.length < read.current.length && read.current.length <= length;
+  if (!isReadOn) read.current = text;
+  return isRevealing ? prefixOf(read.current, reveal.length) : text;
 }
