@@ -27,7 +27,7 @@ export interface Account {
    * has signed in since.
    */
   assertChatAccount(): Promise<() => void>;
-  /** Reads the account before it is asked for. Nobody needs to wait. */
+  /** Looks in advance what the account may do, so that the first prompt needn't wait for it. */
   prepare(): void;
   /** The account as the present host-core keeps it. Fails with "host_unavailable" without one. */
   runtime(): Promise<AccountRuntime>;
@@ -100,7 +100,10 @@ export function createAccount(options: AccountOptions): Account {
   return {
     prepare() {
       // Whoever needs the account is told what is wrong with it.
-      if (backends.getHost()) runtime().catch(() => {});
+      if (!backends.getHost()) return;
+      runtime()
+        .then(({ service }) => service.access())
+        .catch(() => {});
     },
     runtime: async () => runtime(),
     isSignedIn: () => typeof current?.http?.identity === 'number',
