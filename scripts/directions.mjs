@@ -10,6 +10,7 @@ const PAGE_ROWS = [
   'gallery',
   'shell',
   'settings|account|plugins|scheduled|pulls|notice',
+  'dialogs',
   'composer',
   'transcript',
   'commands',

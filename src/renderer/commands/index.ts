@@ -1,4 +1,5 @@
 export { runMenuCommand, showError } from './commands.ts';
+export { deleteProject } from './delete-project.ts';
 export { focusComposer } from './focus.ts';
 export {
   copyFilePath,

@@ -7,4 +7,5 @@ export {
   translator,
   useTranslator,
 } from './language.ts';
+export { formatRelativeTime } from './relative-time.ts';
 export type { Translation } from './translator.ts';

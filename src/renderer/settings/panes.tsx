@@ -1,6 +1,6 @@
-import { Bot, Keyboard, MessagesSquare, Settings2 } from 'lucide-react';
+import { Bot, Keyboard, MessagesSquare, ScrollText, Settings2 } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
-import { type Icon, InfoIcon, scaledIcon } from '#renderer/kit';
+import { FolderIcon, type Icon, InfoIcon, scaledIcon } from '#renderer/kit';
 import { GeneralPane } from './general/general-pane.tsx';
 import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
 
@@ -26,6 +26,16 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
     icon: scaledIcon(Keyboard),
     content: later(async () => (await import('./shortcuts/shortcuts-pane.tsx')).ShortcutsPane),
     withoutSettings: 'waits',
+  },
+  instructions: {
+    icon: scaledIcon(ScrollText),
+    content: later(
+      async () => (await import('./instructions/instructions-pane.tsx')).InstructionsPane,
+    ),
+  },
+  projects: {
+    icon: FolderIcon,
+    content: later(async () => (await import('./projects/projects-pane.tsx')).ProjectsPane),
   },
   agent: {
     icon: scaledIcon(Bot),

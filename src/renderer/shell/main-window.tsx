@@ -161,7 +161,9 @@ function Workplace() {
   );
 }
 
-const CreateProjectDialog = lazy(() => import('./dialogs/create-project-dialog.tsx'));
+const CreateProjectDialog = lazy(async () => ({
+  default: (await import('#renderer/dialogs')).CreateProjectDialog,
+}));
 const GlobalSearch = lazy(() => import('./search/global-search.tsx'));
 
 /** What opens from everywhere in the window, loaded when it does. */

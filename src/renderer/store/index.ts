@@ -21,6 +21,7 @@ export { isSessionRunning } from './sessions/running.ts';
 export { isDefaultSessionTitle } from './sessions/titles.ts';
 export { MAX_PROJECT_NAME_LENGTH } from './sidebar/preferences.ts';
 export * from './sidebar/projects.ts';
+export { loadRecentProjects, type RecentProject } from './sidebar/recent-projects.ts';
 export * from './sidebar/sessions.ts';
 export * from './sidebar/sizes.ts';
 export type * from './state.ts';

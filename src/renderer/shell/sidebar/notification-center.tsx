@@ -1,11 +1,10 @@
 import './notification-center.css';
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { useTranslator } from '#renderer/foundation';
+import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import { joinClassNames, ListboxPopup, StatusMark, TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import { ClearListIcon, NotificationIcon, ReadAllIcon } from '../icons.ts';
-import { formatRelativeTime } from './relative-time.ts';
 import { displayTitle } from './session-actions.ts';
 
 const MOST_COUNTED = 99;

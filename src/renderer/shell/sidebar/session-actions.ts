@@ -1,8 +1,6 @@
 import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { normalizeWorkspacePath, type SessionRow, useAppStore } from '#renderer/store';
-import { ErrorCodes } from '#shared/errors';
-import { record } from '#shared/values';
 import { buildSessionTree, type ProjectGroup, replacementFor } from './session-tree.ts';
 
 const store = useAppStore.getState;
@@ -126,17 +124,6 @@ export async function toggleProjectArchived({ path, mark, key, isActive }: Proje
     else if (!(await ensureProjectActive(next.path))) return;
   }
   store().archiveProject(path);
-}
-
-export async function deleteProject({ path, name }: ProjectGroup): Promise<void> {
-  try {
-    await store().deleteProject(path);
-  } catch (error) {
-    throw record(error)?.code === ErrorCodes.CONFLICT
-      ? new Error(translator.t('project.deleteRunningBlocked'))
-      : error;
-  }
-  store().showToast(translator.t('project.deleted', { name }), { variant: 'success' });
 }
 
 /** Moves sessions to an open project, and says how that went. */

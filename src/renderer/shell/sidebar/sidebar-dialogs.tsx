@@ -1,10 +1,13 @@
-import '../dialogs/dialogs.css';
+import { deleteProject } from '#renderer/commands';
+import {
+  ArchiveDialog,
+  ProjectDeleteDialog,
+  ProjectEditDialog,
+  SessionRenameDialog,
+} from '#renderer/dialogs';
 import { useTranslator } from '#renderer/foundation';
 import { isSessionRunning, useAppStore } from '#renderer/store';
-import { ArchiveDialog, ProjectDeleteDialog } from '../dialogs/confirm-dialogs.tsx';
-import { ProjectEditDialog } from '../dialogs/edit-project-dialog.tsx';
-import { SessionRenameDialog } from '../dialogs/rename-dialog.tsx';
-import { archiveSession, archiveSessions, deleteProject, displayTitle } from './session-actions.ts';
+import { archiveSession, archiveSessions, displayTitle } from './session-actions.ts';
 import type { SidebarDialog } from './sidebar-menu.tsx';
 
 const runningOf = (sessions: readonly { id: string }[]) =>

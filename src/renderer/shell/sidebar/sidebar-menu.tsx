@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
-import { runMenuCommand, showError } from '#renderer/commands';
+import { deleteProject, runMenuCommand, showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -23,7 +23,6 @@ import { isSessionRunning, type SessionRow, useAppStore } from '#renderer/store'
 import {
   archiveSession,
   archiveSessions,
-  deleteProject,
   deleteSession,
   deleteSessions,
   isReadOnly,

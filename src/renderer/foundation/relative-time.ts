@@ -8,7 +8,7 @@ const JUST_NOW = 45_000;
  * just been, and for a time that can't be read.
  */
 export function formatRelativeTime(
-  time: string,
+  time: string | number,
   language: string,
   fallback: string,
   now = Date.now(),

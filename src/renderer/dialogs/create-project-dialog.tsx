@@ -16,7 +16,6 @@ import { ErrorCodes } from '#shared/errors';
 import { isRelaxedNetworkPolicy } from '#shared/network';
 import { parseCloneUrl } from '#shared/projects';
 import { record } from '#shared/values';
-import './dialogs.css';
 import { FolderList, FolderName } from './folder-list.tsx';
 import { NameLength } from './name-length.tsx';
 import { fittingProjectName, mapProjectGroupError, pathBaseName } from './project-names.ts';
@@ -50,7 +49,7 @@ function useClone() {
 }
 
 /** A new project: of folders that are there, or of a repository that is cloned for it. */
-export default function CreateProjectDialog() {
+export function CreateProjectDialog() {
   const { t } = useTranslator();
   const [source, setSource] = useState<'local' | 'git'>('local');
   const [folders, setFolders] = useState<readonly string[]>([]);

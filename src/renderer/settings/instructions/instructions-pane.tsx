@@ -1,0 +1,72 @@
+import '../projects/projects-pane.css';
+import { useCallback, useEffect, useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import { Button, SettingsCard, Textarea } from '#renderer/kit';
+import { messageOf } from '#shared/errors';
+import type { InstructionFile } from '#shared/ipc';
+
+/** What the agent is told before every session, whatever the project. */
+export function InstructionsPane() {
+  const { t } = useTranslator();
+  const [file, setFile] = useState<InstructionFile>();
+  const [text, setText] = useState('');
+  const [problem, setProblem] = useState<string>();
+  const [isSaving, setSaving] = useState(false);
+  const load = useCallback(async () => {
+    setProblem(undefined);
+    try {
+      const { global } = await api.getAgentInstructions();
+      setFile(global);
+      setText(global.content);
+    } catch (error) {
+      setProblem(messageOf(error));
+    }
+  }, []);
+  useEffect(() => void load(), [load]);
+  const save = async () => {
+    setSaving(true);
+    try {
+      setFile((await api.saveAgentInstructions('global', text)).file);
+    } catch (error) {
+      showError(error);
+    }
+    setSaving(false);
+  };
+  return (
+    <SettingsCard
+      title={t('settings.instructionsGlobal')}
+      description={t('settings.instructionsGlobalDesc')}
+    >
+      <div className="project-text">
+        <bdi className="settings-instruction-path is-aside truncate">{file?.path}</bdi>
+        {problem && (
+          <p role="alert">
+            {problem}{' '}
+            <Button size="sm" onClick={load}>
+              {t('errors.action.retry')}
+            </Button>
+          </p>
+        )}
+        <Textarea
+          className="settings-instruction-editor"
+          aria-label={t('settings.instructionsGlobal')}
+          spellCheck={false}
+          autoCorrect="off"
+          autoCapitalize="off"
+          disabled={!file}
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+        />
+        <Button
+          variant="primary"
+          busy={isSaving}
+          disabled={!file || text === file.content}
+          onClick={save}
+        >
+          {t(isSaving ? 'settings.saving' : 'settings.instructionsSave')}
+        </Button>
+      </div>
+    </SettingsCard>
+  );
+}

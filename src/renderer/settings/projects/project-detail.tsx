@@ -1,0 +1,229 @@
+import { Ellipsis } from 'lucide-react';
+import { useState } from 'react';
+import { deleteProject, showError } from '#renderer/commands';
+import { formatRelativeTime, useTranslator } from '#renderer/foundation';
+import {
+  AddIcon,
+  ArchiveIcon,
+  BranchIcon,
+  Button,
+  CloseIcon,
+  ConfirmMenuItem,
+  DeleteIcon,
+  EditIcon,
+  FolderIcon,
+  Menu,
+  MenuItem,
+  MenuSeparator,
+  PinIcon,
+  RestoreIcon,
+  scaledIcon,
+  TooltipButton,
+  UnpinIcon,
+} from '#renderer/kit';
+import {
+  isSessionRunning,
+  normalizeWorkspacePath,
+  type SessionRow,
+  useAppStore,
+} from '#renderer/store';
+import { closeProject, openProject, openSession, startTask, toggleArchived } from './actions.ts';
+import { type ProjectEntry, shortenHomePath } from './project-index.ts';
+
+const MoreIcon = scaledIcon(Ellipsis);
+
+/** Shown at first, and added by each press on "more". */
+const SESSIONS_STEP = 8;
+
+export type ProjectDialog =
+  | { kind: 'instructions' | 'memory' | 'edit' | 'delete'; entry: ProjectEntry }
+  | { kind: 'rename'; session: SessionRow };
+
+interface ProjectDetailProps {
+  entry: ProjectEntry;
+  onDialog(dialog: ProjectDialog): void;
+}
+
+const run = (action: () => unknown) => void (async () => action())().catch(showError);
+
+function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
+  const { t } = useTranslator();
+  const { name, path, pinned, archived, sessions } = entry;
+  const key = normalizeWorkspacePath(path);
+  const isOpen = useAppStore(({ openProjectPaths }) =>
+    openProjectPaths.some((open) => normalizeWorkspacePath(open) === key),
+  );
+  const label = t('project.openActions', { name });
+  const remove = () => {
+    const state = useAppStore.getState();
+    if (sessions.some(({ id }) => isSessionRunning(state, id))) onDialog({ kind: 'delete', entry });
+    else run(() => deleteProject(entry));
+  };
+  return (
+    <Menu
+      label={label}
+      align="end"
+      trigger={(props) => (
+        <TooltipButton {...props} className="icon-btn" tooltip={label}>
+          <MoreIcon />
+        </TooltipButton>
+      )}
+    >
+      {(close) => {
+        const act = (action: () => unknown) => () => {
+          close();
+          run(action);
+        };
+        return (
+          <>
+            <MenuItem icon={AddIcon} onClick={act(() => startTask(entry))}>
+              {t('project.newTask')}
+            </MenuItem>
+            <MenuItem
+              icon={EditIcon}
+              onClick={act(() => onDialog({ kind: 'instructions', entry }))}
+            >
+              {t('project.editInstructions')}
+            </MenuItem>
+            <MenuItem icon={EditIcon} onClick={act(() => onDialog({ kind: 'memory', entry }))}>
+              {t('project.editMemory')}
+            </MenuItem>
+            <MenuItem
+              icon={FolderIcon}
+              data-action="edit-project"
+              onClick={act(() => onDialog({ kind: 'edit', entry }))}
+            >
+              {t('project.edit')}
+            </MenuItem>
+            <MenuSeparator />
+            <MenuItem
+              icon={pinned ? UnpinIcon : PinIcon}
+              onClick={act(() => useAppStore.getState().toggleProjectPinned(path, !pinned))}
+            >
+              {t(pinned ? 'project.unpin' : 'project.pin')}
+            </MenuItem>
+            <MenuItem
+              icon={archived ? RestoreIcon : ArchiveIcon}
+              onClick={act(() => toggleArchived(entry))}
+            >
+              {t(archived ? 'project.restore' : 'project.archive')}
+            </MenuItem>
+            <ConfirmMenuItem
+              icon={DeleteIcon}
+              question={t('project.deleteMenuConfirm')}
+              data-action="delete-project"
+              onConfirm={act(remove)}
+            >
+              {t('project.delete')}
+            </ConfirmMenuItem>
+            {isOpen && (
+              <MenuItem icon={CloseIcon} onClick={act(() => closeProject(entry))}>
+                {t('project.close')}
+              </MenuItem>
+            )}
+          </>
+        );
+      }}
+    </Menu>
+  );
+}
+
+function Sessions({ entry, onDialog }: ProjectDetailProps) {
+  const { t, language } = useTranslator();
+  const { sessions } = entry;
+  const [limit, setLimit] = useState(SESSIONS_STEP);
+  if (sessions.length === 0) return <p className="is-aside">{t('project.noSessions')}</p>;
+  const hidden = sessions.length - limit;
+  return (
+    <>
+      <h4>{t('project.sessionsCount', { count: sessions.length })}</h4>
+      <ul className="projects-sessions">
+        {sessions.slice(0, limit).map((session) => {
+          const { id, updatedAt } = session;
+          const title = session.title.trim() || id;
+          const rename = t('session.renameAction', { title });
+          return (
+            <li
+              key={id}
+              onContextMenu={(event) => {
+                event.preventDefault();
+                onDialog({ kind: 'rename', session });
+              }}
+            >
+              <button
+                type="button"
+                className="truncate"
+                title={title}
+                onClick={() => run(() => openSession(entry, id))}
+              >
+                {title}
+              </button>
+              <TooltipButton
+                className="icon-btn"
+                tooltip={rename}
+                onClick={() => onDialog({ kind: 'rename', session })}
+              >
+                <EditIcon size={14} />
+              </TooltipButton>
+              <span className="projects-time">
+                {formatRelativeTime(updatedAt, language, t('notifications.justNow'))}
+              </span>
+            </li>
+          );
+        })}
+      </ul>
+      {hidden > 0 && (
+        <Button variant="ghost" size="sm" onClick={() => setLimit(limit + SESSIONS_STEP)}>
+          {t('project.showMoreSessions', { count: hidden })}
+        </Button>
+      )}
+      {hidden <= 0 && sessions.length > SESSIONS_STEP && (
+        <Button variant="ghost" size="sm" onClick={() => setLimit(SESSIONS_STEP)}>
+          {t('project.showFewerSessions')}
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** The folders and sessions of a project, and what can be done with it. */
+export function ProjectDetail(props: ProjectDetailProps) {
+  const { entry } = props;
+  const { path, roots, branch } = entry;
+  const { t } = useTranslator();
+  const isActive = useAppStore(
+    ({ workspace }) => normalizeWorkspacePath(workspace?.path) === normalizeWorkspacePath(path),
+  );
+  return (
+    <>
+      <div className="projects-actions">
+        <Button variant="ghost" size="sm" onClick={() => run(() => startTask(entry))}>
+          <AddIcon size={14} />
+          {t('project.newTask')}
+        </Button>
+        {!isActive && (
+          <Button size="sm" onClick={() => void openProject(entry)}>
+            {t('project.open')}
+          </Button>
+        )}
+        <ActionsMenu {...props} />
+      </div>
+      {/* biome-ignore lint/a11y/useSemanticElements: folders are no fields */}
+      <div role="group" className="projects-facts" aria-label={t('project.foldersLabel')}>
+        {roots.map((root) => (
+          <span key={root} title={root}>
+            <FolderIcon size={14} />
+            <bdi className="truncate">{shortenHomePath(root)}</bdi>
+          </span>
+        ))}
+        {branch && (
+          <span>
+            <BranchIcon size={14} />
+            <bdi className="truncate">{branch}</bdi>
+          </span>
+        )}
+      </div>
+      <Sessions {...props} />
+    </>
+  );
+}

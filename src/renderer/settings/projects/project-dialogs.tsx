@@ -1,0 +1,50 @@
+import { deleteProject } from '#renderer/commands';
+import { ProjectDeleteDialog, ProjectEditDialog, SessionRenameDialog } from '#renderer/dialogs';
+import { isSessionRunning, useAppStore } from '#renderer/store';
+import type { ProjectGroup } from '#shared/host';
+import { InstructionsDialog } from './instructions-dialog.tsx';
+import { MemoryDialog } from './memory-dialog.tsx';
+import type { ProjectDialog } from './project-detail.tsx';
+
+export interface ProjectDialogsProps {
+  dialog: ProjectDialog;
+  onClose(): void;
+  onGroupSaved(group: ProjectGroup): void;
+  onError(error: unknown): void;
+}
+
+/** What is asked and written about a project. Loaded with the first of them. */
+export function ProjectDialogs({ dialog, onClose, onGroupSaved, onError }: ProjectDialogsProps) {
+  if (dialog.kind === 'rename') {
+    return <SessionRenameDialog session={dialog.session} onClose={onClose} />;
+  }
+  const { entry } = dialog;
+  switch (dialog.kind) {
+    case 'instructions':
+      return <InstructionsDialog project={entry} onClose={onClose} onError={onError} />;
+    case 'memory':
+      return <MemoryDialog project={entry} onClose={onClose} onError={onError} />;
+    case 'edit':
+      return (
+        <ProjectEditDialog
+          project={entry}
+          onClose={onClose}
+          onSaved={(group) => {
+            useAppStore.getState().renameProject(group.primaryPath, group.name);
+            onGroupSaved(group);
+          }}
+        />
+      );
+    default:
+      return (
+        <ProjectDeleteDialog
+          project={{ name: entry.name, sessionCount: entry.sessions.length }}
+          runningSessionIds={entry.sessions.flatMap(({ id }) =>
+            isSessionRunning(useAppStore.getState(), id) ? id : [],
+          )}
+          onDelete={() => deleteProject(entry)}
+          onClose={onClose}
+        />
+      );
+  }
+}

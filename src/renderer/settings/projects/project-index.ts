@@ -1,0 +1,146 @@
+import {
+  normalizeWorkspacePath,
+  type ProjectMeta,
+  projectFromPath,
+  projectMarkOf,
+  type RecentProject,
+  type SessionRow,
+} from '#renderer/store';
+import type { ProjectGroup, Workspace } from '#shared/host';
+
+/** A project that is known from anywhere: open, closed, archived, or named by old sessions only. */
+export interface ProjectEntry {
+  path: string;
+  name: string;
+  branch?: string | undefined;
+  /** Milliseconds since the epoch; 0 when nothing tells. */
+  openedAt: number;
+  pinned: boolean;
+  archived: boolean;
+  /** What host-core keeps of it. Without that, a project is only its folder. */
+  groupId?: string;
+  roots: readonly string[];
+  /** Archived ones too, the latest first. */
+  sessions: readonly SessionRow[];
+}
+
+export interface ProjectSources {
+  groups: readonly ProjectGroup[];
+  recents: readonly RecentProject[];
+  sessions: readonly SessionRow[];
+  workspace: Workspace | null;
+  projectMeta: ProjectMeta;
+}
+
+const keyOf = normalizeWorkspacePath;
+const timeOf = (date: string) => Date.parse(date) || 0;
+
+/** Pinned ones first, then the latest. What is known of one project from several places is one entry. */
+export function buildProjectIndex(sources: ProjectSources, now = Date.now()): ProjectEntry[] {
+  const { groups, recents, sessions, workspace, projectMeta } = sources;
+  const groupsByRoot = new Map<string, ProjectGroup>();
+  for (const group of groups.toReversed()) {
+    for (const path of [group.primaryPath, ...group.roots.map((root) => root.path)]) {
+      const key = keyOf(path);
+      if (key) groupsByRoot.set(key, group);
+    }
+  }
+  const entries = new Map<string, ProjectEntry>();
+  /** The project of a folder, which may be one of several folders. */
+  const note = (seen: { path: string; name: string; branch?: string }, at: number) => {
+    const group = groupsByRoot.get(keyOf(seen.path) ?? '');
+    const path = group?.primaryPath ?? seen.path;
+    const key = keyOf(path);
+    if (!key) return;
+    const known = entries.get(key);
+    const entry: ProjectEntry = known ?? {
+      path,
+      name: group?.name ?? seen.name,
+      openedAt: 0,
+      pinned: group?.pinned ?? false,
+      archived: false,
+      ...(group && { groupId: group.id }),
+      roots: group ? group.roots.map((root) => root.path) : [path],
+      sessions: [],
+    };
+    entries.set(key, {
+      ...entry,
+      branch: entry.branch ?? seen.branch,
+      openedAt: Math.max(entry.openedAt, at),
+    });
+  };
+
+  if (workspace) note(workspace, now);
+  for (const group of groups) note({ ...group, path: group.primaryPath }, group.lastOpenedAt);
+  for (const recent of recents) note(recent, recent.openedAt);
+  const members = new Map<string, SessionRow[]>();
+  for (const session of sessions) {
+    const key = keyOf(session.projectPath);
+    if (!key || !session.projectPath) continue;
+    const known = members.get(key);
+    if (known) known.push(session);
+    else members.set(key, [session]);
+    note(projectFromPath(session.projectPath), timeOf(session.updatedAt));
+  }
+
+  const complete = [...entries.values()].map((entry): ProjectEntry => {
+    const mark = projectMarkOf(entry.path, projectMeta);
+    const related = entry.roots.flatMap((root) => members.get(keyOf(root) ?? '') ?? []);
+    return {
+      ...entry,
+      name: mark?.name ?? entry.name,
+      pinned: mark?.pinned ?? entry.pinned,
+      archived: mark?.archived === true,
+      sessions: related.sort(
+        (a, b) => timeOf(b.updatedAt) - timeOf(a.updatedAt) || a.id.localeCompare(b.id),
+      ),
+    };
+  });
+  return complete.sort(
+    (a, b) =>
+      Number(b.pinned) - Number(a.pinned) ||
+      b.openedAt - a.openedAt ||
+      a.path.localeCompare(b.path),
+  );
+}
+
+const finderOf = (query: string) => {
+  const wanted = query.trim().toLocaleLowerCase();
+  return (...texts: (string | undefined)[]) =>
+    texts.some((text) => text?.toLocaleLowerCase().includes(wanted));
+};
+
+/**
+ * The projects that hold the words, or a session that does: of those only the sessions that were
+ * found.
+ */
+export function filterProjectIndex(entries: readonly ProjectEntry[], query: string) {
+  const holds = finderOf(query);
+  return entries.flatMap((entry) => {
+    if (holds(entry.name, entry.path, entry.branch)) return [entry];
+    const sessions = entry.sessions.filter(({ title, id }) => holds(title, id));
+    return sessions.length > 0 ? [{ ...entry, sessions }] : [];
+  });
+}
+
+export type ProjectSort = 'recent' | 'name';
+
+/** Each project in one of them; those without any are left out. */
+export function groupProjects(entries: readonly ProjectEntry[], sort: ProjectSort, locale: string) {
+  const byPath = (a: ProjectEntry, b: ProjectEntry) => a.path.localeCompare(b.path);
+  const ordered = entries.toSorted((a, b) =>
+    sort === 'name'
+      ? a.name.localeCompare(b.name, locale) || byPath(a, b)
+      : b.openedAt - a.openedAt || byPath(a, b),
+  );
+  const sections = [
+    { id: 'pinned', rows: ordered.filter(({ pinned, archived }) => pinned && !archived) },
+    { id: 'projects', rows: ordered.filter(({ pinned, archived }) => !pinned && !archived) },
+    { id: 'archived', rows: ordered.filter(({ archived }) => archived) },
+  ] as const;
+  return sections.filter(({ rows }) => rows.length > 0);
+}
+
+/** The user's own folder as people write it. */
+export const shortenHomePath = (path: string): string =>
+  path.replace(/^\/(?:Users|home)\/[^/]+(?=\/|$)/, '~');

@@ -1,0 +1,244 @@
+import './projects-pane.css';
+import { type KeyboardEvent, lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { runMenuCommand, showError } from '#renderer/commands';
+import { api, formatRelativeTime, useTranslator } from '#renderer/foundation';
+import {
+  AddIcon,
+  Button,
+  FolderIcon,
+  joinClassNames,
+  OpenFolderIcon,
+  PinIcon,
+  SearchField,
+  SegmentedControl,
+  SettingsCard,
+  Spinner,
+} from '#renderer/kit';
+import { loadRecentProjects, normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import type { ProjectGroup } from '#shared/host';
+import { optionsOf } from '../rows.tsx';
+import { openProject } from './actions.ts';
+import { ProjectDetail, type ProjectDialog } from './project-detail.tsx';
+import {
+  buildProjectIndex,
+  filterProjectIndex,
+  groupProjects,
+  type ProjectEntry,
+  type ProjectSort,
+  shortenHomePath,
+} from './project-index.ts';
+
+const ProjectDialogs = lazy(async () => ({
+  default: (await import('./project-dialogs.tsx')).ProjectDialogs,
+}));
+
+const SORTS = { recent: 'project.sortRecent', name: 'project.sortName' } as const;
+
+const SECTIONS = {
+  pinned: 'project.groupPinned',
+  projects: 'project.groupProjects',
+  archived: 'project.groupArchived',
+} as const;
+
+/** What host-core keeps of projects; the last answer holds while a new one can't be had. */
+function useProjectGroups() {
+  const sessions = useAppStore((state) => state.sessions);
+  const [groups, setGroups] = useState<readonly ProjectGroup[]>([]);
+  const [isLoading, setLoading] = useState(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new sessions may bring new projects
+  useEffect(() => {
+    let isWanted = true;
+    api
+      .listProjectGroups()
+      .then(
+        (answer) => isWanted && setGroups(answer.groups),
+        () => {},
+      )
+      .finally(() => isWanted && setLoading(false));
+    return () => {
+      isWanted = false;
+    };
+  }, [sessions]);
+  const keep = (saved: ProjectGroup) =>
+    setGroups((known) => [saved, ...known.filter(({ id }) => id !== saved.id)]);
+  return { groups, isLoading, keep };
+}
+
+function useProjectIndex(groups: readonly ProjectGroup[]) {
+  const sessions = useAppStore((state) => state.sessions);
+  const workspace = useAppStore((state) => state.workspace);
+  const projectMeta = useAppStore((state) => state.projectMeta);
+  const openProjectPaths = useAppStore((state) => state.openProjectPaths);
+  return useMemo(
+    () =>
+      // Opening, closing and deleting a project all change what was worked in lately.
+      buildProjectIndex({
+        groups,
+        recents: openProjectPaths && loadRecentProjects(),
+        sessions,
+        workspace,
+        projectMeta,
+      }),
+    [groups, sessions, workspace, projectMeta, openProjectPaths],
+  );
+}
+
+/** How a project stands in the window at the moment. */
+function useTag({ path, archived }: ProjectEntry) {
+  const key = normalizeWorkspacePath(path);
+  const isActive = useAppStore(({ workspace }) => normalizeWorkspacePath(workspace?.path) === key);
+  const isOpen = useAppStore(({ openProjectPaths }) =>
+    openProjectPaths.some((open) => normalizeWorkspacePath(open) === key),
+  );
+  if (archived) return 'project.archivedTag';
+  if (isActive) return 'project.active';
+  return isOpen ? 'project.openTag' : undefined;
+}
+
+interface ProjectRowProps {
+  entry: ProjectEntry;
+  isSelected: boolean;
+  onToggle(): void;
+  onDialog(dialog: ProjectDialog): void;
+}
+
+function ProjectRow({ entry, isSelected, onToggle, onDialog }: ProjectRowProps) {
+  const { name, path, pinned, archived, sessions, openedAt } = entry;
+  const { t, language } = useTranslator();
+  const tag = useTag(entry);
+  const RestingIcon = pinned ? PinIcon : FolderIcon;
+  const Mark = isSelected && !pinned ? OpenFolderIcon : RestingIcon;
+  return (
+    <li className={joinClassNames(archived && 'is-archived')}>
+      <button
+        type="button"
+        className="projects-row"
+        data-project={path}
+        title={path}
+        aria-label={t('project.selectProject', { name })}
+        aria-expanded={isSelected}
+        aria-current={isSelected || undefined}
+        onClick={onToggle}
+        onDoubleClick={() => void openProject(entry)}
+      >
+        <Mark className="projects-mark" />
+        <strong className="truncate">{name}</strong>
+        {tag && <span className="projects-tag">{t(tag)}</span>}
+        <bdi className="projects-path truncate">{shortenHomePath(path)}</bdi>
+        <span className="projects-count">
+          {t('project.sessionsCount', { count: sessions.length })}
+        </span>
+        <span className="projects-time">
+          {openedAt > 0
+            ? formatRelativeTime(openedAt, language, t('notifications.justNow'))
+            : t('project.updatedNever')}
+        </span>
+      </button>
+      {isSelected && (
+        <section className="projects-inspector" aria-label={name}>
+          <ProjectDetail entry={entry} onDialog={onDialog} />
+        </section>
+      )}
+    </li>
+  );
+}
+
+const add = () => void runMenuCommand('openProject');
+
+/** All projects that are known, also those that are closed or archived, and what can be done there. */
+export function ProjectsPane() {
+  const { t, language } = useTranslator();
+  const [query, setQuery] = useState('');
+  const [sort, setSort] = useState<ProjectSort>('recent');
+  const [selected, setSelected] = useState<string>();
+  const [dialog, setDialog] = useState<ProjectDialog>();
+  const { groups, isLoading, keep } = useProjectGroups();
+  const index = useProjectIndex(groups);
+  const found = useMemo(() => filterProjectIndex(index, query), [index, query]);
+  const sections = groupProjects(found, sort, language);
+  const list = useRef<HTMLDivElement>(null);
+
+  const step = (event: KeyboardEvent) => {
+    const rows = [...(list.current?.querySelectorAll<HTMLElement>('.projects-row') ?? [])];
+    const at = rows.findIndex((row) => row === event.target);
+    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (at < 0 || !by) return;
+    event.preventDefault();
+    rows[Math.min(Math.max(at + by, 0), rows.length - 1)]?.focus();
+  };
+
+  const addButton = (
+    <Button variant={index.length === 0 ? 'primary' : 'secondary'} onClick={add}>
+      <AddIcon size={14} />
+      {t('project.add')}
+    </Button>
+  );
+  const counts = { count: found.length, total: index.length };
+  return (
+    <>
+      <div className="projects-toolbar">
+        <SegmentedControl
+          label={t('project.sortBy')}
+          value={sort}
+          options={optionsOf(SORTS, t)}
+          onChange={setSort}
+        />
+        <SearchField
+          placeholder={t('project.searchPlaceholder')}
+          value={query}
+          onChange={setQuery}
+        />
+        {index.length > 0 && addButton}
+      </div>
+      <p className="projects-found" aria-live="polite">
+        {query.trim() && t('project.resultCount', counts)}
+      </p>
+      {sections.length === 0 && (
+        <div className="projects-empty">
+          {index.length === 0 && isLoading ? (
+            <>
+              <Spinner size={14} /> {t('common.loading')}
+            </>
+          ) : (
+            <p>{t(index.length === 0 ? 'project.noProjects' : 'project.noSearchResults')}</p>
+          )}
+          {index.length === 0 && !isLoading && addButton}
+          {index.length > 0 && (
+            <>
+              <p className="is-aside">{t('project.noSearchResultsBody')}</p>
+              <Button onClick={() => setQuery('')}>{t('project.clearSearch')}</Button>
+            </>
+          )}
+        </div>
+      )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row */}
+      <div ref={list} onKeyDown={step}>
+        {sections.map(({ id, rows }) => (
+          <SettingsCard key={id} title={t(SECTIONS[id])} count={rows.length}>
+            <ul className="projects-list">
+              {rows.map((entry) => (
+                <ProjectRow
+                  key={entry.path}
+                  entry={entry}
+                  isSelected={entry.path === selected}
+                  onToggle={() => setSelected(entry.path === selected ? undefined : entry.path)}
+                  onDialog={setDialog}
+                />
+              ))}
+            </ul>
+          </SettingsCard>
+        ))}
+      </div>
+      {dialog && (
+        <Suspense>
+          <ProjectDialogs
+            dialog={dialog}
+            onClose={() => setDialog(undefined)}
+            onGroupSaved={keep}
+            onError={showError}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}
