@@ -9,6 +9,7 @@ import { useComposer } from './dock/composer-context.ts';
 import { ComposerInput } from './editor/composer-input.tsx';
 import { leaveProject } from './editor/file-actions.ts';
 import { projectOfPrompt } from './references.ts';
+import { useReleasedPrompt } from './sending/held-prompt.ts';
 import { giveBack, submitDraft, useIsRunningCommand } from './sending/submit.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 
@@ -55,6 +56,7 @@ export function Composer() {
   useProjectOfDraft(key);
   const submit = ({ steer = false } = {}) =>
     void submitDraft(key, { steer, modelReady, sendBlocked });
+  useReleasedPrompt(key, modelReady && !sendBlocked, submit);
   return (
     <div
       ref={shell}

@@ -20,8 +20,15 @@ function useHome() {
   return { kind: 'project', path, name } as const;
 }
 
+export interface HomeViewProps {
+  /** What has to be done before the first task, below the heading. */
+  guidance?: ReactNode;
+  /** For the dock of the composer. */
+  children?: ReactNode;
+}
+
 /** Where a task begins. */
-export function HomeView({ children }: { children?: ReactNode }) {
+export function HomeView({ guidance, children }: HomeViewProps) {
   const { t, pieces } = useTranslator();
   const home = useHome();
   return (
@@ -36,6 +43,7 @@ export function HomeView({ children }: { children?: ReactNode }) {
             )
           : t(home.kind === 'empty' ? 'chat.emptyTitle' : 'chat.emptyTitleTemporary')}
       </h1>
+      {guidance}
       <OnboardingChecklist />
       <ComposerDock variant="home">{children}</ComposerDock>
     </div>

@@ -19,6 +19,7 @@ import {
 } from '#shared/composer';
 import type { TextKey } from '#shared/texts';
 import { replaceInDraft } from '../editor/draft-editor.ts';
+import { holdIfRefused } from './held-prompt.ts';
 import {
   isModeCommand,
   parseSlashCommand,
@@ -126,9 +127,14 @@ export interface SubmitOptions {
 
 /**
  * Sends a draft, or does what it commands. The field is free for the next one at once; what can't be
- * sent comes back.
+ * sent comes back. What only lacks an account goes off once there is one.
  */
-export async function submitDraft(key: string, options: SubmitOptions): Promise<void> {
+export function submitDraft(key: string, options: SubmitOptions): Promise<void> {
+  const { text } = getDraft(key);
+  return holdIfRefused({ text, steer: options.steer ?? false }, () => submit(key, options));
+}
+
+async function submit(key: string, options: SubmitOptions): Promise<void> {
   const { steer = false, modelReady, sendBlocked } = options;
   const draft = getDraft(key);
   if (isEmptyDraft(promptOf(draft.text, draft)) || useCommandsUnderWay.getState()[key]) return;

@@ -1,0 +1,51 @@
+import { useEffect } from 'react';
+import { create } from 'zustand';
+import { ACCOUNT_CHAT_REQUIRED_EVENT, getDraft } from '#renderer/store';
+
+/** So long a prompt may go off by itself after its user has done what was missing. */
+const RELEASED_MS = 10_000;
+
+/** A prompt that could not be sent for want of an account. It stands in its draft as before. */
+interface HeldPrompt {
+  text: string;
+  steer: boolean;
+  /** When the account was in order. */
+  releasedAt?: number;
+}
+
+const useHeldPrompt = create<{ held?: HeldPrompt | undefined }>()(() => ({}));
+
+/** Sends a draft, and remembers it when the account stands in the way. */
+export async function holdIfRefused(
+  { text, steer }: HeldPrompt,
+  send: () => Promise<void>,
+): Promise<void> {
+  const hold = () => useHeldPrompt.setState({ held: { text, steer } });
+  useHeldPrompt.setState({ held: undefined });
+  window.addEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, hold);
+  try {
+    await send();
+  } finally {
+    window.removeEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, hold);
+  }
+}
+
+/** The account is in order now: what waited for that is sent. */
+export function releaseHeldPrompt(): void {
+  useHeldPrompt.setState(({ held }) => ({ held: held && { ...held, releasedAt: Date.now() } }));
+}
+
+/** Sends the held prompt from the draft on screen, unless somebody has written on there. */
+export function useReleasedPrompt(
+  key: string,
+  canSend: boolean,
+  submit: (options: { steer: boolean }) => void,
+): void {
+  const held = useHeldPrompt((state) => state.held);
+  useEffect(() => {
+    if (!held?.releasedAt || !canSend) return;
+    useHeldPrompt.setState({ held: undefined });
+    const isRecent = Date.now() - held.releasedAt < RELEASED_MS;
+    if (isRecent && getDraft(key).text === held.text) submit({ steer: held.steer });
+  }, [held, canSend, key, submit]);
+}
