@@ -57,6 +57,12 @@ const SCREENS = [
   'question',
   'tasks',
   'general',
+  'account-panel',
+  'account-form',
+  'account-code',
+  'guide-form',
+  'guide-plans',
+  'guide-keys',
 ];
 const SHEETS = ['basics', 'controls', 'code', 'prose', 'lists', 'settings', 'palettes'];
 /** What has to be pressed first in the view of overlays. */

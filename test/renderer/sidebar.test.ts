@@ -8,6 +8,8 @@ const NOTES = '/home/ada/field-notes';
 let gallery: GalleryBrowser;
 beforeAll(async () => {
   gallery = await openGallery();
+  // All projects are in view, to be dragged to.
+  await gallery.page.setViewport({ width: 1200, height: 900 });
 });
 afterAll(() => gallery.close());
 beforeEach(async () => {

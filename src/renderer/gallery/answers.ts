@@ -1,6 +1,7 @@
 import type { ScheduledRun, ScheduledTask } from '#shared/host';
 import { IPC, type RequestKey } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
+import { accountAnswers } from './account.ts';
 
 const TIDES: ScheduledTask = {
   id: 'tides',
@@ -79,6 +80,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
     currentVersion: '0.25.2',
     availableVersion: '0.26.0',
   },
+  ...accountAnswers(new URLSearchParams(globalThis.location?.search).get('view') ?? ''),
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {

@@ -6,6 +6,7 @@ import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';
 import { PALETTE_IDS } from '#shared/settings';
+import { ACCOUNT_VIEWS, openAccountView } from './account.ts';
 import { Basics } from './basics.tsx';
 import { CodeSamples } from './code.tsx';
 import { Controls } from './controls.tsx';
@@ -18,7 +19,8 @@ import { Settings } from './settings.tsx';
 
 /** The window itself, on a store that was filled by hand. */
 function SampleWindow({ view }: { view: string }) {
-  useState(() => useAppStore.setState(sampleState(view)));
+  useState(() => useAppStore.setState(sampleState(ACCOUNT_VIEWS.includes(view) ? 'turn' : view)));
+  useEffect(() => openAccountView(view), [view]);
   return <ChatWindow />;
 }
 
@@ -32,7 +34,8 @@ const SHEETS: Record<string, ComponentType> = {
   overlays: Overlays,
   palettes: Palettes,
 };
-const VIEWS = [...SAMPLE_VIEWS, ...Object.keys(SHEETS)];
+const WINDOWS = [...SAMPLE_VIEWS, ...ACCOUNT_VIEWS];
+const VIEWS = [...WINDOWS, ...Object.keys(SHEETS)];
 
 /** One view as it is, by the address; without a view, all of them to choose from. */
 export function Gallery() {
@@ -52,7 +55,7 @@ export function Gallery() {
   }, []);
 
   if (Sheet) return <Sheet />;
-  return SAMPLE_VIEWS.includes(view) ? <SampleWindow view={view} /> : <Shelf />;
+  return WINDOWS.includes(view) ? <SampleWindow view={view} /> : <Shelf />;
 }
 
 const SIZES = ['1040x700', '1440x900', '1920x1200'];

@@ -8,7 +8,7 @@ import {
   useRef,
 } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { TooltipButton } from './button.tsx';
+import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { CloseIcon } from './icons.tsx';
 import { portalToBody, useEscape, useModalPresence, useOverlayPresence } from './overlays.tsx';
@@ -23,6 +23,8 @@ export interface DialogProps {
   size?: 'small' | 'large' | 'form';
   /** Buttons at the end of the header. Those of a form take the place of the close button. */
   headerActions?: ReactNode;
+  /** What closing means, where a cross does not say it. */
+  closeText?: string;
   /** Without a header and without room around its content; its title is for screen readers. */
   bare?: boolean;
   /** Something is being saved or deleted: the dialog can't be left until that has ended. */
@@ -114,7 +116,7 @@ function OpenDialog(props: DialogProps) {
 }
 
 function DialogHeader(props: DialogProps & { id: string }) {
-  const { id, title, size, headerActions, busy, bare, onClose } = props;
+  const { id, title, size, headerActions, closeText, busy, bare, onClose } = props;
   const { t } = useTranslator();
   if (bare) {
     return (
@@ -127,7 +129,12 @@ function DialogHeader(props: DialogProps & { id: string }) {
     <header className="dialog-header">
       <h2 id={id}>{title}</h2>
       {headerActions}
-      {!(size === 'form' && headerActions) && (
+      {closeText && (
+        <Button variant="ghost" disabled={busy} onClick={onClose}>
+          {closeText}
+        </Button>
+      )}
+      {!closeText && !(size === 'form' && headerActions) && (
         <TooltipButton
           className="icon-btn"
           tooltip={t('common.close')}

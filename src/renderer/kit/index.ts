@@ -67,6 +67,7 @@ export {
 } from './hover-card.tsx';
 export {
   ExpandSidebarIcon,
+  HideIcon,
   type Icon,
   type IconProps,
   InfoIcon,

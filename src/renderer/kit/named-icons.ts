@@ -38,6 +38,7 @@ import {
   Pin,
   PinOff,
   Plus,
+  RefreshCw,
   RotateCcw,
   Scissors,
   Search,
@@ -96,6 +97,7 @@ export const QuestionIcon = scaledIcon(MessageCircle);
 export const QueuedIcon = scaledIcon(CornerDownRight);
 export const QueuedNextIcon = scaledIcon(ArrowUpToLine);
 export const ReadIcon = scaledIcon(FileText);
+export const RefreshIcon = scaledIcon(RefreshCw);
 export const RestoreIcon = scaledIcon(ArchiveRestore);
 export const RetryIcon = scaledIcon(RotateCcw);
 export const RunIcon = scaledIcon(Terminal);

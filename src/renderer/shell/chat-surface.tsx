@@ -1,5 +1,6 @@
 import './chat-surface.css';
 import { Suspense } from 'react';
+import { HomeAccountGuidance } from '#renderer/account';
 import { ComposerDock, HomeView } from '#renderer/composer';
 import { joinClassNames } from '#renderer/kit';
 import { type AppState, draftKey, useAppStore } from '#renderer/store';
@@ -44,7 +45,14 @@ export function ChatSurface({ visible = true }: { visible?: boolean }) {
       {isSwitching && <div className="chat-switching" aria-hidden="true" />}
       <ChatWidthHandles />
       {isEmpty && (
-        <HomeView key={draftKey(sessionId)}>
+        <HomeView
+          key={draftKey(sessionId)}
+          guidance={
+            <Suspense>
+              <HomeAccountGuidance />
+            </Suspense>
+          }
+        >
           <ChatError />
         </HomeView>
       )}

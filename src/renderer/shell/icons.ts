@@ -3,12 +3,14 @@ import {
   Bell,
   CalendarClock,
   CheckCheck,
+  CircleUserRound,
   Ellipsis,
   ListX,
   Settings,
 } from 'lucide-react';
 import { scaledIcon } from '#renderer/kit';
 
+export const AccountIcon = scaledIcon(CircleUserRound);
 export const ClearListIcon = scaledIcon(ListX);
 export const ForwardIcon = scaledIcon(ArrowRight);
 export const MoreIcon = scaledIcon(Ellipsis);

@@ -1,5 +1,6 @@
 import './main-window.css';
 import { lazy, Suspense, useLayoutEffect, useRef } from 'react';
+import { AccountDialog } from '#renderer/account';
 import {
   installShortcuts,
   runMenuCommand,
@@ -176,6 +177,7 @@ function WindowDialogs() {
       {isSearching && (
         <GlobalSearch onClose={() => useWindowState.setState({ isSearchOpen: false })} />
       )}
+      <AccountDialog />
     </Suspense>
   );
 }

@@ -1,5 +1,6 @@
 import './sidebar.css';
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { AccountEntryButton } from '#renderer/account';
 import {
   setSidebarWidth,
   toggleSidebar,
@@ -18,7 +19,7 @@ import {
 } from '#renderer/kit';
 import { DEFAULT_SIDEBAR_WIDTH, MIN_SIDEBAR_WIDTH, type Page, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
-import { ScheduledIcon, SettingsIcon } from '../icons.ts';
+import { AccountIcon, ScheduledIcon, SettingsIcon } from '../icons.ts';
 import { NotificationCenter } from './notification-center.tsx';
 import { SessionLists } from './session-lists.tsx';
 
@@ -80,6 +81,17 @@ function Footer() {
   );
 }
 
+function AccountRow() {
+  const { t } = useTranslator();
+  return (
+    <div className="sidebar-account-row no-drag">
+      <AccountIcon />
+      <AccountEntryButton />
+      <span className="sidebar-account-byline">{t('account.poweredBy')}</span>
+    </div>
+  );
+}
+
 /** Sessions and projects, beside every page. */
 export function Sidebar() {
   const { t } = useTranslator();
@@ -113,6 +125,7 @@ export function Sidebar() {
           <CollapseIcon />
         </TooltipButton>
       </header>
+      <AccountRow />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys */}
       <div className="sidebar-body" onKeyDown={moveAmongSessions}>
         <SessionLists />

@@ -1,0 +1,27 @@
+import { lazy, Suspense, useEffect } from 'react';
+import { CrashBoundary } from '#renderer/kit';
+import { ACCOUNT_CHAT_REQUIRED_EVENT } from '#renderer/store';
+import { closeAccountDialog, openAccountDialog, useAccountDialog } from './dialog-state.ts';
+
+const AccountPanelDialog = lazy(() => import('./account-panel.tsx'));
+const OnboardingDialog = lazy(() => import('./onboarding.tsx'));
+
+const askForAccount = () => openAccountDialog({ guided: true });
+
+/** Shows the account when it is asked for, be it by a prompt that can't be sent without one. */
+export function AccountDialog() {
+  const open = useAccountDialog((state) => state.open);
+  useEffect(() => {
+    window.addEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, askForAccount);
+    return () => window.removeEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, askForAccount);
+  }, []);
+  if (!open) return null;
+  const Content = open === 'guided' ? OnboardingDialog : AccountPanelDialog;
+  return (
+    <CrashBoundary>
+      <Suspense>
+        <Content onClose={closeAccountDialog} />
+      </Suspense>
+    </CrashBoundary>
+  );
+}

@@ -1,0 +1,278 @@
+import './auth-form.css';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import {
+  ActionButton,
+  Button,
+  Checkbox,
+  DialogActions,
+  Field,
+  Input,
+  PasswordInput,
+} from '#renderer/kit';
+import type { AccountPolicy, AccountSnapshot } from '#shared/account';
+import { AccountAlert } from './alert.tsx';
+import type { RunAccountAction } from './state/platform-account.ts';
+
+export type AuthMode = 'login' | 'register';
+
+export interface AccountAuthFormProps {
+  mode: AuthMode;
+  snapshot: AccountSnapshot;
+  busy: boolean;
+  run: RunAccountAction;
+  switchMode(mode: AuthMode): void;
+  /** As a step that leads to the next one. */
+  guided?: boolean;
+}
+
+const RESEND_SECONDS = 60;
+
+/** Counts down to nothing, a second at a time. */
+function useCountdown() {
+  const [seconds, setSeconds] = useState(0);
+  useEffect(() => {
+    if (seconds === 0) return;
+    const timer = setTimeout(() => setSeconds(seconds - 1), 1000);
+    return () => clearTimeout(timer);
+  }, [seconds]);
+  return [seconds, setSeconds] as const;
+}
+
+/** Signs in, registers, and asks for the second factor. What is typed is kept in its fields alone. */
+export function AccountAuthForm(props: AccountAuthFormProps) {
+  const { mode, snapshot, busy, run, switchMode, guided = false } = props;
+  const { features, twoFactorRequired: isSecondFactor, sessionPersistent } = snapshot;
+  const { t } = useTranslator();
+  const form = useRef<HTMLFormElement>(null);
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const [email, setEmail] = useState('');
+  const [code, setCode] = useState('');
+  const [acceptedTerms, setAcceptedTerms] = useState(false);
+  const [legalText, setLegalText] = useState('');
+  const [status, setStatus] = useState<'' | 'account.registered' | 'account.codeSent'>('');
+  const [isCodeSent, setCodeSent] = useState(false);
+  const [resendAfter, setResendAfter] = useCountdown();
+
+  const isRegistering = mode === 'register' && !isSecondFactor;
+  const hasCode = isSecondFactor || (isRegistering && features.emailVerification);
+  const hasTerms = isRegistering && (features.agreementRequired || features.privacyRequired);
+
+  // What was typed for one step is of no use in the next.
+  const step = `${mode} ${isSecondFactor}`;
+  const [shownStep, setShownStep] = useState(step);
+  if (step !== shownStep) {
+    setShownStep(step);
+    setPassword('');
+    setCode('');
+    setStatus('');
+    setCodeSent(false);
+  }
+
+  const expected = isSecondFactor || (isRegistering && isCodeSent) ? 'code' : 'username';
+  const focused = useRef('');
+  useEffect(() => {
+    const place = `${step} ${isCodeSent}`;
+    if (busy || focused.current === place) return;
+    focused.current = place;
+    form.current?.querySelector<HTMLElement>(`[name="${expected}"]`)?.focus();
+  }, [busy, step, isCodeSent, expected]);
+
+  const wasBusy = useRef(false);
+  useEffect(() => {
+    const isBack = wasBusy.current && !busy;
+    wasBusy.current = busy;
+    // What was refused is typed again; the fields rested meanwhile, and lost the keyboard.
+    const isLost = isBack && !form.current?.contains(document.activeElement);
+    if (isLost) form.current?.querySelector<HTMLElement>('input:invalid')?.focus();
+  }, [busy]);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (busy || features.challengeRequired) return;
+    setCode('');
+    if (isSecondFactor) {
+      void run((api) => api.verifyTwoFactor({ code }));
+      return;
+    }
+    setPassword('');
+    setStatus('');
+    void run(async (api) => {
+      if (isRegistering) {
+        const result = await api.register({ username, password, email, code, acceptedTerms });
+        if (!result.ok) return result;
+        setStatus('account.registered');
+        if (guided) switchMode('login');
+      }
+      return api.login({ username, password });
+    });
+  };
+  const sendCode = () =>
+    run(async (api) => {
+      const result = await api.verifyEmail({ email });
+      if (result.ok) {
+        setResendAfter(RESEND_SECONDS);
+        setCodeSent(true);
+        setStatus('account.codeSent');
+      }
+      return result;
+    });
+  const showLegal = (policy: AccountPolicy) => () =>
+    run(async (api) => {
+      const result = await api.legal(policy);
+      if (result.ok) setLegalText(result.value);
+      return result;
+    });
+
+  const isClosed =
+    features.challengeRequired ||
+    (isRegistering
+      ? !(features.register && features.passwordRegister)
+      : !(isSecondFactor || features.passwordLogin));
+  const guidance = (hint: string) => (guided ? { placeholder: hint } : {});
+  const usernameLabel = t(isRegistering ? 'account.username' : 'account.usernameOrEmail');
+  const title = isRegistering ? 'account.register' : 'account.login';
+  const guidedTitle = isRegistering
+    ? 'account.onboarding.registerTitle'
+    : 'account.onboarding.loginTitle';
+  const action = isRegistering ? 'account.register' : 'account.login';
+  const guidedAction = isRegistering
+    ? 'account.onboarding.registerContinue'
+    : 'account.onboarding.loginContinue';
+  const submitText = isSecondFactor ? 'account.verify' : guided ? guidedAction : action;
+
+  return (
+    <form ref={form} className="account-auth on-margin" onSubmit={submit}>
+      <h3 className="account-heading" tabIndex={-1}>
+        {t(isSecondFactor ? 'account.twoFactor' : guided ? guidedTitle : title)}
+      </h3>
+      {features.challengeRequired && <AccountAlert text={t('account.challengeRequired')} />}
+      {!sessionPersistent && <p className="account-note">{t('account.memorySession')}</p>}
+      {!isSecondFactor && (
+        <>
+          <Field label={usernameLabel}>
+            <Input
+              name="username"
+              autoComplete="username"
+              required
+              maxLength={isRegistering ? 20 : 100}
+              {...guidance(usernameLabel)}
+              disabled={busy}
+              value={username}
+              onChange={(event) => setUsername(event.target.value)}
+            />
+          </Field>
+          <Field label={t('account.password')}>
+            <PasswordInput
+              name="password"
+              autoComplete={isRegistering ? 'new-password' : 'current-password'}
+              required
+              minLength={isRegistering ? 8 : 1}
+              maxLength={isRegistering ? 20 : 128}
+              {...guidance(
+                t(isRegistering ? 'account.onboarding.passwordHint' : 'account.password'),
+              )}
+              showLabel={t('accountKeys.reveal')}
+              hideLabel={t('accountKeys.hide')}
+              disabled={busy}
+              value={password}
+              onChange={(event) => setPassword(event.target.value)}
+            />
+          </Field>
+        </>
+      )}
+      {isRegistering && (
+        <Field label={t('account.email')}>
+          <div className="account-auth-email">
+            <Input
+              name="email"
+              type="email"
+              autoComplete="email"
+              required
+              maxLength={50}
+              {...guidance(t('account.onboarding.emailHint'))}
+              disabled={busy}
+              value={email}
+              onChange={(event) => setEmail(event.target.value)}
+            />
+            {features.emailVerification && (
+              <Button
+                disabled={busy || resendAfter > 0 || !email || features.challengeRequired}
+                onClick={sendCode}
+              >
+                {resendAfter > 0
+                  ? t('account.resendAfter', { seconds: resendAfter })
+                  : t('account.sendCode')}
+              </Button>
+            )}
+          </div>
+        </Field>
+      )}
+      {hasCode && (
+        <Field label={t('account.code')}>
+          <Input
+            name="code"
+            autoComplete="one-time-code"
+            required
+            maxLength={100}
+            {...guidance(t('account.onboarding.codeHint'))}
+            disabled={busy}
+            value={code}
+            onChange={(event) => setCode(event.target.value)}
+          />
+        </Field>
+      )}
+      {status && (
+        <p className="account-note" role="status">
+          {t(status)}
+        </p>
+      )}
+      {hasTerms && (
+        <>
+          <Checkbox
+            label={t('account.acceptTerms')}
+            required
+            disabled={busy}
+            checked={acceptedTerms}
+            onChange={(event) => setAcceptedTerms(event.target.checked)}
+          />
+          <div className="account-auth-legal">
+            <Button variant="ghost" size="sm" disabled={busy} onClick={showLegal('agreement')}>
+              {t('account.agreement')}
+            </Button>
+            <Button variant="ghost" size="sm" disabled={busy} onClick={showLegal('privacy')}>
+              {t('account.privacy')}
+            </Button>
+          </div>
+        </>
+      )}
+      <DialogActions
+        aside={
+          !isSecondFactor && (
+            <ActionButton
+              className="account-auth-switch"
+              disabled={busy}
+              onClick={() => switchMode(isRegistering ? 'login' : 'register')}
+            >
+              {t(isRegistering ? 'account.toLogin' : 'account.toRegister')}
+            </ActionButton>
+          )
+        }
+      >
+        <Button variant="primary" type="submit" busy={busy} disabled={isClosed}>
+          {t(busy ? 'account.working' : submitText)}
+        </Button>
+      </DialogActions>
+      {legalText && (
+        <section className="account-auth-document">
+          <Button size="sm" onClick={() => setLegalText('')}>
+            {t('account.close')}
+          </Button>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
+          <pre tabIndex={0}>{legalText}</pre>
+        </section>
+      )}
+    </form>
+  );
+}

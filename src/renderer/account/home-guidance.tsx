@@ -1,0 +1,47 @@
+import './home-guidance.css';
+import { useEffect } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Button, useAnyModalOpen } from '#renderer/kit';
+import { accountAccessStatus } from '#renderer/store';
+import { openAccountDialog } from './dialog-state.ts';
+import { useKeyReadiness } from './state/use-key-readiness.ts';
+import { usePlatformAccount } from './state/use-platform-account.ts';
+import { useTime } from './state/use-time.ts';
+
+/** The dialog comes unasked once at most, however often the home page is shown. */
+let guidanceAutoOpened = false;
+
+const openGuide = () => openAccountDialog({ guided: true });
+
+/** On the home page: what the account still lacks, as long as it lacks something. */
+export default function HomeAccountGuidance() {
+  const { t } = useTranslator();
+  const { snapshot, checking, busy, error, refresh } = usePlatformAccount({ pollPayments: false });
+  const now = useTime(snapshot?.subscriptions?.map(({ expiresAt }) => expiresAt) ?? []);
+  const access = accountAccessStatus(snapshot, checking || busy, error, now);
+  const readiness = useKeyReadiness(snapshot);
+  const isModalOpen = useAnyModalOpen();
+  const isWanted = access === 'login' || access === 'subscribe';
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a dialog that is open then uses it up
+  useEffect(() => {
+    if (!isWanted || guidanceAutoOpened) return;
+    guidanceAutoOpened = true;
+    if (!isModalOpen) openGuide();
+  }, [isWanted]);
+
+  const mayBeReady = readiness === 'ready' || readiness === 'checking';
+  const isQuiet =
+    Boolean(snapshot?.user) && (access === 'subscribed' || access === 'loading') && mayBeReady;
+  // The first answer comes at once: until then there is nothing to say.
+  if (isQuiet || (!snapshot && checking)) return null;
+  const shown = access === 'subscribed' && readiness === 'unknown' ? 'unavailable' : access;
+  return (
+    <section className="account-guidance" aria-label={t('account.guidance.label')}>
+      <Button variant="primary" disabled={shown === 'loading'} onClick={openGuide}>
+        {shown === 'loading' ? t('account.loading') : t(`account.guidance.${shown}Action`)}
+      </Button>
+      {shown === 'unavailable' && <Button onClick={refresh}>{t('account.refresh')}</Button>}
+    </section>
+  );
+}

@@ -1,0 +1,62 @@
+import { useRef } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import type { AccountSnapshot } from '#shared/account';
+import { PaymentRecovery } from '../plans/payment-recovery.tsx';
+import { RenewalNotice } from '../plans/renewal-notice.tsx';
+import { SubscriptionPlans } from '../plans/subscription-plans.tsx';
+import type { PlatformAccountState } from '../state/use-platform-account.ts';
+import { SUPPORT_CONTACT } from '../support.ts';
+import { OrderCard } from './order-card.tsx';
+import { RenewalPromotion } from './promotion.tsx';
+import { SubscriptionUsageList } from './subscription-list.tsx';
+
+export interface SubscriptionsTabProps {
+  snapshot: AccountSnapshot;
+  account: PlatformAccountState;
+}
+
+/** What was bought, what was ordered, and what there is to buy. */
+export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
+  const { checking, busy, error, run } = account;
+  const { subscriptions, plans, features, payments, loadError } = snapshot;
+  const { t } = useTranslator();
+  const planArea = useRef<HTMLDivElement>(null);
+  const choosePlans = () => {
+    const heading = planArea.current?.querySelector<HTMLElement>('[tabindex="-1"]');
+    heading?.focus({ preventScroll: true });
+    planArea.current?.scrollIntoView({ block: 'start' });
+  };
+  const isUnsettled = ({ state }: { state: string }) =>
+    state !== 'pending' && state !== 'configured';
+  return (
+    <>
+      <PaymentRecovery snapshot={snapshot} busy={busy || checking} run={run} />
+      <RenewalNotice
+        snapshot={snapshot}
+        checking={checking || busy}
+        error={error}
+        onChoosePlans={choosePlans}
+      />
+      {subscriptions ? (
+        <SubscriptionUsageList subscriptions={subscriptions} plans={plans} features={features} />
+      ) : (
+        <p className="account-section" role="status">
+          {t('account.guidance.unavailableBody')}
+        </p>
+      )}
+      {payments.filter(isUnsettled).map((payment) => (
+        <OrderCard key={payment.id} payment={payment} />
+      ))}
+      <div className="account-offers">
+        <div ref={planArea}>
+          {loadError ? (
+            <p>{t('account.guidance.unavailableBody')}</p>
+          ) : (
+            <SubscriptionPlans snapshot={snapshot} busy={busy} run={run} />
+          )}
+        </div>
+        <RenewalPromotion supportContact={SUPPORT_CONTACT} />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,106 @@
+import './plans.css';
+import { useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Button } from '#renderer/kit';
+import type { AccountPlan, AccountSnapshot } from '#shared/account';
+import { formatPlanPrice, isPurchasable, isPurchaseLocked } from '../state/billing.ts';
+import type { RunAccountAction } from '../state/platform-account.ts';
+import { CheckoutConfirmDialog } from './checkout-dialog.tsx';
+import { usePlanFacts } from './plan-facts.ts';
+
+export interface SubscriptionPlansProps {
+  snapshot: AccountSnapshot;
+  busy: boolean;
+  run: RunAccountAction;
+  /** As a step that leads to the next one. */
+  guided?: boolean;
+}
+
+/** What can be bought. */
+export function SubscriptionPlans({ snapshot, busy, run, guided = false }: SubscriptionPlansProps) {
+  const { t } = useTranslator();
+  const { plans, payment, paymentMethods, loadError } = snapshot;
+  const [paymentBefore] = useState(payment?.id);
+  const [chosen, setChosen] = useState<AccountPlan>();
+  const [method, setMethod] = useState('');
+  const [usualMethod] = paymentMethods;
+  const isLocked = isPurchaseLocked(snapshot);
+  const pending = payment?.state === 'pending' ? payment.id : undefined;
+
+  const checkOut = (planId: number) => {
+    setChosen(undefined);
+    void run((api) =>
+      api.checkout({ planId, method, ...(pending && { replaceOrderId: pending }) }),
+    );
+  };
+  return (
+    <section className="account-plans">
+      <h3 className={guided ? 'account-heading' : 'account-caption'} tabIndex={-1}>
+        {t(guided ? 'account.onboarding.choosePlan' : 'account.subscriptions')}
+      </h3>
+      {!guided && <p className="account-note">{t('account.purchaseNotice')}</p>}
+      {guided && pending && pending !== paymentBefore && (
+        <p className="account-note is-good" role="status">
+          {t('account.onboarding.finishPayment')}
+        </p>
+      )}
+      {!loadError && !usualMethod && (
+        <p className="account-note">{t('account.noPaymentMethods')}</p>
+      )}
+      <ul>
+        {plans.map((plan) => (
+          <PlanRow
+            key={plan.id}
+            plan={plan}
+            method={usualMethod?.type ?? ''}
+            guided={guided}
+            disabled={busy || isLocked || !usualMethod}
+            onChoose={() => {
+              setChosen(plan);
+              setMethod(usualMethod?.type ?? '');
+            }}
+          />
+        ))}
+      </ul>
+      {chosen && (
+        <CheckoutConfirmDialog
+          plan={chosen}
+          paymentMethods={paymentMethods}
+          method={method}
+          busy={busy}
+          locked={isLocked}
+          onMethodChange={setMethod}
+          onConfirm={() => checkOut(chosen.id)}
+          onClose={() => setChosen(undefined)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface PlanRowProps {
+  plan: AccountPlan;
+  method: string;
+  guided: boolean;
+  disabled: boolean;
+  onChoose(): void;
+}
+
+function PlanRow({ plan, method, guided, disabled, onChoose }: PlanRowProps) {
+  const { t, language } = useTranslator();
+  const facts = usePlanFacts(plan);
+  const isOffered = isPurchasable(plan);
+  return (
+    <li className="account-plan">
+      <h4>{plan.title}</h4>
+      <p className="account-plan-subtitle">{plan.subtitle}</p>
+      <p className="account-plan-price tabular">{formatPlanPrice(plan, method, language)}</p>
+      <p className="account-plan-facts">{facts}</p>
+      {!isOffered && <p className="account-plan-facts">{t('account.nonDefaultRequired')}</p>}
+      <Button disabled={disabled || !isOffered} onClick={onChoose}>
+        {t(guided ? 'account.onboarding.selectPlan' : 'account.subscribe')}
+        <span className="sr-only">{plan.title}</span>
+      </Button>
+    </li>
+  );
+}

@@ -1,0 +1,247 @@
+import { createStore } from 'zustand';
+import {
+  ACCOUNT_CHANGED_EVENT,
+  ACCOUNT_SIGNED_OUT_EVENT,
+  accountApi,
+  announceAccountChanged,
+  announceAccountSignedOut,
+  useAppStore,
+} from '#renderer/store';
+import type { AccountSnapshot } from '#shared/account';
+import type { AccountResult } from '#shared/ipc';
+import { configuredOrders, isOrderUnderWay } from './billing.ts';
+
+export interface AccountView {
+  /** Nothing until the first answer. */
+  snapshot: AccountSnapshot | null;
+  /** The account is being read for the first time. */
+  checking: boolean;
+  /** The user has set something going, and waits for it. */
+  busy: boolean;
+  /** A text, or the key of one. */
+  error: string;
+}
+
+export type AccountAction<Value> = (api: typeof accountApi) => Promise<AccountResult<Value>>;
+
+/** Does something with the account, and reads it again. Nothing comes of a second one meanwhile. */
+export type RunAccountAction = <Value>(action: AccountAction<Value>) => Promise<Value | undefined>;
+
+export interface PlatformAccountOptions {
+  /** Looks after orders by itself. Default: yes. */
+  pollPayments?: boolean;
+}
+
+const SESSION_CODES = ['auth_required', 'session_changed'];
+const UNAVAILABLE = 'account.unavailable';
+
+const POLL_MS = 60_000;
+const POLL_ORDER_MS = 5_000;
+
+const signedOut = (snapshot: AccountSnapshot): AccountSnapshot => {
+  const { subscriptions: _, ...rest } = snapshot;
+  return {
+    ...rest,
+    user: null,
+    plans: [],
+    groups: [],
+    paymentMethods: [],
+    payment: null,
+    payments: [],
+    twoFactorRequired: false,
+  };
+};
+
+/** What is stored here tells nothing of what is on sale: that stays as it was read last. */
+function withLocal(shown: AccountSnapshot | null, local: AccountSnapshot): AccountSnapshot {
+  if (!shown || shown.user?.id !== local.user?.id) return local;
+  const { plans, groups, paymentMethods } = shown;
+  return { ...shown, ...local, plans, groups, paymentMethods };
+}
+
+/** Without an account there is no key, so no provider and no model, until others are read. */
+function forgetProviders(): void {
+  useAppStore.setState(({ settings }) => ({
+    providers: [],
+    providerModels: {},
+    settings: settings && {
+      ...settings,
+      defaultProviderId: '',
+      defaultModelId: '',
+      promptEnhancementProviderId: '',
+      promptEnhancementModelId: '',
+    },
+  }));
+}
+
+/** The orders whose keys the page knows, as `configuredOrders` has them. */
+let knownOrders = '';
+
+/**
+ * The account as one view shows it. Each has its own, and they tell one another of changes. Only
+ * answers to what was asked last count.
+ */
+export function createPlatformAccount({ pollPayments = true }: PlatformAccountOptions = {}) {
+  const view = createStore<AccountView>()(() => ({
+    snapshot: null,
+    checking: true,
+    busy: false,
+    error: '',
+  }));
+  const change = view.setState;
+  /** By this, the view knows its own announcements. */
+  const marker = {};
+  let isStarted = false;
+  /** Rises with all that makes answers under way old. */
+  let generation = 0;
+  let isActing = false;
+
+  const startReading = () => {
+    const started = generation;
+    return () => isStarted && generation === started;
+  };
+
+  const readFull = async (isCurrent: () => boolean, showsLoadError: boolean) => {
+    const first = await accountApi.snapshot();
+    if (!isCurrent()) return;
+    if (!first.ok) {
+      change({ error: first.message });
+      if (!SESSION_CODES.includes(first.code)) return;
+      // The session has just ended or changed: what holds now is known by now.
+      const second = await accountApi.snapshot();
+      if (isCurrent() && second.ok) change({ snapshot: second.value, error: '' });
+      return;
+    }
+    const { value: snapshot } = first;
+    change({ snapshot, ...(showsLoadError && { error: snapshot.loadError ?? '' }) });
+    const orders = configuredOrders(snapshot);
+    if (orders && orders !== knownOrders) {
+      await useAppStore.getState().refreshProviders();
+      if (isCurrent()) knownOrders = orders;
+    }
+  };
+
+  const load = async ({ showsLoadError = true } = {}) => {
+    const isCurrent = startReading();
+    if (!view.getState().snapshot) change({ checking: true });
+    try {
+      const local = await accountApi.snapshot('local');
+      if (!isCurrent()) return;
+      if (local.ok) change(({ snapshot }) => ({ snapshot: withLocal(snapshot, local.value) }));
+      await readFull(isCurrent, showsLoadError);
+    } catch {
+      if (isCurrent()) change({ error: UNAVAILABLE });
+    }
+    if (isCurrent()) change({ checking: false });
+  };
+
+  const loadAnew = () => {
+    generation += 1;
+    return load();
+  };
+
+  /** One action at a time. */
+  const act = async <Value>(action: () => Promise<Value>): Promise<Value | undefined> => {
+    if (isActing) return undefined;
+    isActing = true;
+    generation += 1;
+    change({ busy: true, error: '' });
+    try {
+      return await action();
+    } catch {
+      change({ error: UNAVAILABLE, checking: false });
+      return undefined;
+    } finally {
+      isActing = false;
+      change({ busy: false });
+    }
+  };
+
+  const run: RunAccountAction = (action) =>
+    act(async () => {
+      const isCurrent = startReading();
+      const result = await action(accountApi);
+      if (!isCurrent()) return undefined;
+      if (!result.ok) change({ error: result.message });
+      await load({ showsLoadError: result.ok });
+      announceAccountChanged(marker);
+      return result.ok ? result.value : undefined;
+    });
+
+  const logout = () =>
+    act(async () => {
+      const result = await accountApi.logout();
+      if (!result.ok) {
+        // The user may be signed out all the same, and only the clearing up has failed.
+        const local = await accountApi.snapshot('local');
+        if (!local.ok || local.value.user) {
+          change({ error: result.message });
+          return;
+        }
+      }
+      forgetProviders();
+      announceAccountSignedOut();
+      if (!result.ok) change({ error: result.message });
+      await useAppStore.getState().refreshProviders();
+    });
+
+  const handleChange = (event: Event) => {
+    const isOwn = event instanceof CustomEvent && event.detail === marker;
+    if (!isActing && !isOwn) void loadAnew();
+  };
+  const handleSignedOut = () => {
+    generation += 1;
+    knownOrders = '';
+    const { snapshot } = view.getState();
+    if (snapshot) change({ snapshot: signedOut(snapshot), checking: false, error: '' });
+    else void load();
+  };
+
+  let poll: { of: string; timer: ReturnType<typeof setInterval> } | undefined;
+  const stopPoll = () => {
+    clearInterval(poll?.timer);
+    poll = undefined;
+  };
+  const followPayments = ({ snapshot }: AccountView) => {
+    if (!snapshot?.user) return stopPoll();
+    const delay = isOrderUnderWay(snapshot) ? POLL_ORDER_MS : POLL_MS;
+    const of = `${snapshot.user.id} ${delay}`;
+    if (poll?.of === of) return;
+    stopPoll();
+    let isReading = false;
+    const timer = setInterval(async () => {
+      if (isActing || isReading) return;
+      isReading = true;
+      await load();
+      isReading = false;
+      if (isStarted) announceAccountChanged(marker);
+    }, delay);
+    poll = { of, timer };
+  };
+
+  return {
+    view,
+    run,
+    logout,
+    refresh: () => run(async () => ({ ok: true, value: undefined })),
+    clearError: () => change({ error: '' }),
+    /** Reads the account, and keeps it current until the returned function is called. */
+    start() {
+      isStarted = true;
+      window.addEventListener(ACCOUNT_CHANGED_EVENT, handleChange);
+      window.addEventListener('focus', handleChange);
+      window.addEventListener(ACCOUNT_SIGNED_OUT_EVENT, handleSignedOut);
+      const unfollow = pollPayments ? view.subscribe(followPayments) : undefined;
+      void load();
+      return () => {
+        isStarted = false;
+        generation += 1;
+        window.removeEventListener(ACCOUNT_CHANGED_EVENT, handleChange);
+        window.removeEventListener('focus', handleChange);
+        window.removeEventListener(ACCOUNT_SIGNED_OUT_EVENT, handleSignedOut);
+        unfollow?.();
+        stopPoll();
+      };
+    },
+  };
+}
