@@ -12,7 +12,7 @@ export interface PlatformNoticeDialogProps {
   onPresented(): void;
 }
 
-export function PlatformNoticeDialog(props: PlatformNoticeDialogProps) {
+export default function PlatformNoticeDialog(props: PlatformNoticeDialogProps) {
   const { content, loading, failed, onClose, onPresented } = props;
   const { t } = useTranslator();
   useEffect(() => {

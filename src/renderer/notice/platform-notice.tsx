@@ -1,11 +1,21 @@
 import './platform-notice.css';
-import { Bell } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Megaphone } from 'lucide-react';
+import {
+  lazy,
+  type ReactNode,
+  Suspense,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { scaledIcon, TooltipButton } from '#renderer/kit';
-import { PlatformNoticeDialog } from './notice-dialog.tsx';
 
-const BellIcon = scaledIcon(Bell);
+const NoticeIcon = scaledIcon(Megaphone);
+
+const PlatformNoticeDialog = lazy(() => import('./notice-dialog.tsx'));
 
 /** The announcements of the service, as the main process reads them. */
 export interface PlatformNotices {
@@ -68,18 +78,20 @@ function PlatformNoticeButton({ notices }: { notices: PlatformNotices }) {
           void load();
         }}
       >
-        <BellIcon />
+        <NoticeIcon />
       </TooltipButton>
-      {isOpen && (
-        <PlatformNoticeDialog
-          content={content}
-          loading={loading}
-          failed={failed}
-          onRetry={load}
-          onClose={() => setOpen(false)}
-          onPresented={acknowledge}
-        />
-      )}
+      <Suspense>
+        {isOpen && (
+          <PlatformNoticeDialog
+            content={content}
+            loading={loading}
+            failed={failed}
+            onRetry={load}
+            onClose={() => setOpen(false)}
+            onPresented={acknowledge}
+          />
+        )}
+      </Suspense>
     </>
   );
 }

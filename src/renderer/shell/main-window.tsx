@@ -8,6 +8,7 @@ import {
   toggleSidebar,
   useWindowState,
 } from '#renderer/commands';
+import { api } from '#renderer/foundation';
 import {
   BrandLogo,
   CrashBoundary,
@@ -16,6 +17,7 @@ import {
   TitleBarNav,
   ToastList,
 } from '#renderer/kit';
+import { PlatformChromeActions } from '#renderer/notice';
 import { isWorkPanelShown, useAppStore } from '#renderer/store';
 import { ConversationTopBar, preloadSessionPane } from '#renderer/transcript';
 import { hasStarted } from './back-ends.ts';
@@ -182,6 +184,8 @@ function WindowDialogs() {
   );
 }
 
+const NOTICES = { read: api.getPlatformNotice, presented: api.platformNoticePresented };
+
 /** The window as the store has it. */
 export function ChatWindow() {
   const isStarted = useAppStore((state) => state.ready && hasStarted(state));
@@ -193,7 +197,11 @@ export function ChatWindow() {
       {isStarted && <WholePage />}
       <StartUp />
       <div className="window-chrome">
-        <WorkPanelToggle />
+        {isStarted && (
+          <PlatformChromeActions notices={NOTICES}>
+            <WorkPanelToggle />
+          </PlatformChromeActions>
+        )}
         <WindowControls />
       </div>
       <ImagePreviewHost />

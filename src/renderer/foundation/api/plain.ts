@@ -7,6 +7,8 @@ const BARE = {
   health: 'appHealth',
   getOnboarding: 'appGetOnboarding',
   dismissOnboarding: 'appDismissOnboarding',
+  getPlatformNotice: 'platformNotice',
+  platformNoticePresented: 'platformNoticePresented',
   openFeedback: 'appOpenFeedback',
   listSystemFonts: 'systemFontsList',
   quitApp: 'appQuit',
