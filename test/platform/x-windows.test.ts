@@ -122,15 +122,20 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     window.views.add(view);
     await view.page.loadFile(files.path('app/index.html'));
     await eventually(() => expect(window.isFocused).toBe(true));
-    const typed = (text: string, left: string, top: string) => {
-      x('mousemove', left, top, 'click', '1');
+    /** A page takes a click once it is drawn. */
+    const type = async (text: string, { page }: typeof window | typeof view, ...at: string[]) => {
+      await eventually(async () => {
+        x('mousemove', ...at, 'click', '1');
+        expect(await page.evaluate('document.activeElement === field')).toBe(true);
+        expect(await page.evaluate('document.hasFocus()')).toBe(true);
+      });
       x('type', text);
     };
     const fields = () =>
       Promise.all([window, view].map(({ page }) => page.evaluate('field.value')));
-    typed('view', '250', '230');
+    await type('view', view, '250', '230');
     await eventually(async () => expect(await fields()).toEqual(['', 'view']));
-    typed('page', '150', '130');
+    await type('page', window, '150', '130');
     await eventually(async () => expect(await fields()).toEqual(['page', 'view']));
     view.destroy();
     window.destroy();

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import process from 'node:process';
 import { expect, it } from 'vitest';
 import { redactPath, redactString } from './redaction.ts';
 import { redactValue } from './values.ts';
@@ -91,9 +92,9 @@ it('cuts what is left, not what was there', () => {
 it.each(['://a:', 'eyJaaaaaaaa-', '--a-', 'api key a ', '-----BEGIN PRIVATE KEY-----\n'])(
   'is done with a long line of %j before anyone notices',
   (part) => {
-    const start = performance.now();
+    const begun = process.cpuUsage();
     redactString(part.repeat(100_000), { roots });
-    expect(performance.now() - start).toBeLessThan(2_000);
+    expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
   },
 );
 
