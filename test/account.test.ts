@@ -70,6 +70,17 @@ async function run(dataDir: string, environment: NodeJS.ProcessEnv = {}) {
       const answer = await send('agentPrompt', { sessionId: session.id, content });
       return { ...answer, sessionId: session.id };
     },
+    /** Whether the agent gets as far as an answer. */
+    async isAnswered() {
+      const answer = await this.prompt('say it works');
+      if (!answer.ok) return false;
+      const { sessionId: id } = answer;
+      await vi.waitFor(async () => {
+        const { session } = await application.invokeInternal('sessionGet', { id });
+        expect(session?.messages.at(-1)).toMatchObject({ role: 'assistant', content: 'it works' });
+      }, 20_000);
+      return true;
+    },
     host: application.children.host as HostClient,
     async providers() {
       const answer = await application.children.host?.call('providers.list', {});
@@ -85,7 +96,7 @@ async function run(dataDir: string, environment: NodeJS.ProcessEnv = {}) {
 it('signs in at the first start alone, and out for good', async () => {
   const dataDir = join(folder.path, 'new');
   const first = await run(dataDir);
-  expect(await first.prompt('say hello')).toMatchObject({ ok: true });
+  expect(await first.isAnswered()).toBe(true);
   expect(await first.ask('accountSnapshot')).toMatchObject({
     ok: true,
     value: { user: { username: account().username }, subscriptions: [{ status: 'active' }] },
@@ -117,7 +128,7 @@ it('signs in at the first start alone, and out for good', async () => {
   const keys = await second.ask('accountListKeys');
   const [key] = keys.ok ? keys.value.items : [];
   expect(await second.ask('accountUseKey', key?.id as number)).toEqual({ ok: true });
-  expect(await second.prompt('say hello')).toMatchObject({ ok: true });
+  expect(await second.isAnswered()).toBe(true);
   await second.quit();
 }, 120_000);
 
@@ -130,7 +141,7 @@ it('goes on with what was set up before there were accounts', async () => {
   await before.quit();
 
   const after = await run(dataDir);
-  expect(await after.prompt('say hello')).toMatchObject({ ok: true });
+  expect(await after.isAnswered()).toBe(true);
   expect(await after.providers()).toMatchObject([{ id: provider?.id }]);
   expect(await after.host.call('settings.get')).toMatchObject({
     defaultProviderId: provider?.id,
