@@ -112,7 +112,9 @@ it('signs in at the first start alone, and out for good', async () => {
     return status.isRunning;
   };
   expect(await isRunning()).toBe(true);
-  expect(await first.ask('accountLogout')).toEqual({ ok: true });
+  // A second click changes nothing.
+  const ends = [first.ask('accountLogout'), first.ask('accountLogout')];
+  expect(await Promise.all(ends)).toEqual([{ ok: true }, { ok: true }]);
   expect(await isRunning()).toBe(false);
   expect(await first.providers()).toEqual([]);
   const refused = { ok: false, error: { code: 'auth_required' } };

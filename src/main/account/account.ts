@@ -42,6 +42,8 @@ export function createAccount(options: AccountOptions): Account {
   let current:
     | { host: HostClient; runtime: Promise<AccountRuntime>; http?: AccountRuntime['http'] }
     | undefined;
+  /** A second click joins the first. */
+  let signingOut: Promise<void> | undefined;
   /** Of the key that was copied last. */
   let copied: string | undefined;
 
@@ -97,6 +99,16 @@ export function createAccount(options: AccountOptions): Account {
     return mine.runtime;
   }
 
+  async function signOut(): Promise<void> {
+    paymentWindow.close();
+    reporting.reset();
+    const clipboardCleared = forgetCopiedKey().catch(() => {});
+    const { logout } = await runtime();
+    const ends = await Promise.allSettled([logout(), options.endAccountWork()]);
+    await clipboardCleared;
+    for (const end of ends) if (end.status === 'rejected') throw end.reason;
+  }
+
   return {
     prepare() {
       // Whoever needs the account is told what is wrong with it.
@@ -126,14 +138,11 @@ export function createAccount(options: AccountOptions): Account {
       }
     },
 
-    async signOut() {
-      paymentWindow.close();
-      reporting.reset();
-      const clipboardCleared = forgetCopiedKey().catch(() => {});
-      const { logout } = await runtime();
-      const ends = await Promise.allSettled([logout(), options.endAccountWork()]);
-      await clipboardCleared;
-      for (const end of ends) if (end.status === 'rejected') throw end.reason;
+    signOut() {
+      signingOut ??= signOut().finally(() => {
+        signingOut = undefined;
+      });
+      return signingOut;
     },
   };
 }

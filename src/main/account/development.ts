@@ -11,11 +11,20 @@ export async function signInDeveloper(
   { TESSARY_SERVICE_ACCOUNT_FILE: accountFile }: NodeJS.ProcessEnv,
 ): Promise<void> {
   if (!accountFile || !isNew) return;
-  const account = JSON.parse(await readFile(accountFile, 'utf8'));
-  await run(() => auth.login(account));
+  const text = await readFile(accountFile, 'utf8');
+  await run(() => auth.login(readAccount(text)));
   await run(async () => {
     const { items } = await keys.list();
     const key = items.find(({ usable }) => usable);
     if (key) await keys.use(key.id);
   });
+}
+
+function readAccount(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The parser's own words would repeat the password.
+    throw new Error('the file with the account is damaged');
+  }
 }
