@@ -37,8 +37,13 @@ export function ModelConfigPane() {
   const [sheet, setSheet] = useState<SheetTarget>();
   const requests = useProviderRequests();
   const defaultModel = useDefaultModel();
+  /** Whoever signs out finds nothing open that was about the account before. */
+  const [signOuts, setSignOuts] = useState(0);
   useEffect(() => {
-    const close = () => setSheet(undefined);
+    const close = () => {
+      setSheet(undefined);
+      setSignOuts((count) => count + 1);
+    };
     window.addEventListener(ACCOUNT_SIGNED_OUT_EVENT, close);
     return () => window.removeEventListener(ACCOUNT_SIGNED_OUT_EVENT, close);
   }, []);
@@ -68,6 +73,7 @@ export function ModelConfigPane() {
 
       <SettingsCard title={t('settings.defaultsTitle')}>
         <DefaultModelRow
+          key={signOuts}
           settings={settings}
           providers={providers}
           imageModels={imageModels}
