@@ -5,8 +5,19 @@ import { type GalleryBrowser, openGallery } from '#test/gallery';
 let gallery: GalleryBrowser;
 beforeAll(async () => {
   gallery = await openGallery();
+  await gallery.page.evaluateOnNewDocument(MAIN_PROCESS);
 });
 afterAll(() => gallery.close());
+
+async function openSheet() {
+  const { page } = gallery;
+  await gallery.open('long');
+  await page.locator('[aria-label^="Settings"]').click();
+  await page.locator('::-p-text(Models)').click();
+  await page.locator('button::-p-text(Add provider)').click();
+}
+const typeKey = (key: string) =>
+  gallery.page.locator('.provider-setup input[type="password"]').fill(key);
 
 const { settingsGet, settingsSet, providersListModels, providersCreate, providersUpdate } =
   IPC.invoke;
@@ -21,7 +32,10 @@ const MAIN_PROCESS = `
       if (asked.filter(([name]) => name === '${settingsSet}').length === 1) throw 'The disk is full';
       return change;
     },
-    '${providersListModels}': () => ({ models: [{ modelId: 'sol' }], source: 'remote' }),
+    '${providersListModels}': ({ apiKey }) =>
+      apiKey === 'sk-slow'
+        ? new Promise((resolve) => { answerSlowly = () => resolve({ models: [], source: 'remote' }); })
+        : { models: [{ modelId: 'sol' }], source: 'remote' },
     '${providersCreate}': () => ({ provider }),
     '${providersUpdate}': () => ({ provider }),
   };
@@ -32,7 +46,7 @@ const MAIN_PROCESS = `
       if (!answers[channel]) return { ok: false, error: { message: 'not here' } };
       asked.push([channel, argument]);
       try {
-        return { ok: true, data: answers[channel](argument) };
+        return { ok: true, data: await answers[channel](argument) };
       } catch (message) {
         return { ok: false, error: { message } };
       }
@@ -42,12 +56,8 @@ const MAIN_PROCESS = `
 
 it('makes a provider once, also when the settings after it fail, and tells its key to nobody else', async () => {
   const { page } = gallery;
-  await page.evaluateOnNewDocument(MAIN_PROCESS);
-  await gallery.open('long');
-  await page.locator('[aria-label^="Settings"]').click();
-  await page.locator('::-p-text(Models)').click();
-  await page.locator('button::-p-text(Add provider)').click();
-  await page.locator('.provider-setup input[type="password"]').fill('sk-harbour');
+  await openSheet();
+  await typeKey('sk-harbour');
   await page.waitForSelector('::-p-text(1 model found)');
   const save = page.locator('button::-p-text(Save provider)');
   await save.click();
@@ -64,4 +74,15 @@ it('makes a provider once, also when the settings after it fail, and tells its k
   expect(await page.evaluate('document.documentElement.outerHTML')).not.toContain('sk-harbour');
   const written = asked.findLast(([name]) => name === settingsSet);
   expect(written?.[1]).toMatchObject({ defaultProviderId: 'made', defaultModelId: 'sol' });
+});
+
+it('hears no late answer to a key that has been replaced', async () => {
+  const { page } = gallery;
+  await openSheet();
+  await typeKey('sk-slow');
+  await page.waitForFunction('typeof answerSlowly === "function"');
+  await typeKey('sk-quick');
+  await page.waitForSelector('::-p-text(1 model found)');
+  await page.evaluate('answerSlowly(); new Promise((resolve) => setTimeout(resolve, 100))');
+  expect(await page.$('::-p-text(1 model found)')).not.toBeNull();
 });
