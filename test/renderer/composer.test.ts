@@ -21,6 +21,7 @@ const bridge = `{
       await window.saving;
       return { entries, truncated: false };
     },
+    'prompt/enhance': ({ draft }) => ({ enhancedDraft: 'Please: ' + draft }),
     'fs/read': () => ({ kind: 'text', content: 'its text', size: 8 }),
     'composer/pasteFiles': async ({ files }) => {
       await window.saving;
@@ -48,7 +49,8 @@ beforeAll(async () => {
 afterAll(() => gallery.close());
 beforeEach(async () => {
   await gallery.open('home');
-  await gallery.page.click('.composer-input');
+  // A press could miss it as long as fonts are still coming.
+  await gallery.page.focus('.composer-input');
 });
 
 const type = (text: string) => gallery.page.keyboard.type(text);
@@ -123,6 +125,18 @@ describe('the field', () => {
     expect(await written()).toBe('a\nb[board.ts][reminders.ts]');
   });
 
+  it('is reworded as a whole at the press of a button, and back', async () => {
+    await type('fix ');
+    await choose('@board');
+    await gallery.page.locator('[aria-label="Enhance prompt"]').click();
+    await vi.waitFor(async () => expect(await written()).toMatch(/^Please/));
+    expect((await written()).match(/fix/g)).toHaveLength(1);
+    await gallery.page.locator('[aria-label="Undo enhancement"]').click();
+    expect(await written()).toBe('fix [board.ts]');
+    await type('!');
+    expect(await written()).toBe('fix [board.ts]!');
+  });
+
   it('takes several lines at once from programs that type', async () => {
     await gallery.page.evaluate(`document.execCommand('insertText', false, 'a\\n\\nb\\n')`);
     await type('c');
@@ -179,6 +193,7 @@ describe('completion', () => {
     await type('/');
     expect(await names()).toEqual(['/plan-mode', '/draw']);
     await press('Escape', 'Backspace');
+    await gallery.page.waitForSelector('.composer-ac-item', { hidden: true });
     await type('now /');
     expect(await names()).toEqual(['/draw']);
   });
@@ -207,7 +222,7 @@ describe('completion', () => {
 
   it('leaves a path alone that begins like a command', async () => {
     await type('look in /usr');
-    expect(await gallery.page.$('.composer-autocomplete')).toBe(null);
+    await gallery.page.waitForSelector('.composer-autocomplete', { hidden: true });
     await press('Backspace', 'Backspace', 'Backspace');
     await gallery.page.waitForSelector('.composer-ac-item');
   });

@@ -47,8 +47,10 @@ function matchCommand(query: string, command: ComposerCommand): Match | undefine
   const { name, title, description = '' } = command;
   const byName = scoreTextMatch(query, name);
   if (byName) return byName;
-  const aside = scoreTextMatch(query, title) ?? scoreTextMatch(query, description);
-  return aside && { score: Math.max(0, aside.score - ASIDE), ranges: [] };
+  // Scattered letters are found in every longer text.
+  const isDescribed = description.toLowerCase().includes(query.toLowerCase());
+  const aside = scoreTextMatch(query, title) ?? (isDescribed && scoreTextMatch(query, description));
+  return aside ? { score: Math.max(0, aside.score - ASIDE), ranges: [] } : undefined;
 }
 
 /** The commands that answer to what was typed behind a slash, by group, the best of each first. */

@@ -31,7 +31,8 @@ function tokenAtCaret(key: string): ComposerToken | undefined {
   return start === end ? parseComposerToken(getDraft(key).text, end) : undefined;
 }
 
-const wordOf = ({ mode, tokenStart, query }: ComposerToken) => `${mode}${tokenStart}:${query}`;
+const placeOf = ({ mode, tokenStart }: ComposerToken) => `${mode}${tokenStart}`;
+const wordOf = (token: ComposerToken) => `${placeOf(token)}:${token.query}`;
 
 /** Puts the choice in the place of the word. A file becomes a chip, a picture goes along. */
 function take(key: string, { tokenStart, tokenEnd }: ComposerToken, item: Suggestion): void {
@@ -113,7 +114,7 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Completi
   const [dismissed, setDismissed] = useState<string>();
   const [marked, setMarked] = useState({ word: '', index: 0 });
 
-  const place = token && `${token.mode}${token.tokenStart}`;
+  const place = token && placeOf(token);
   if (dismissed !== undefined && dismissed !== place) setDismissed(undefined);
   const open = dismissed === place ? undefined : token;
   const lists = useLists(open?.mode, workspacePath);
@@ -122,7 +123,9 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Completi
   const drawnItems = useMemo(() => drawn && suggestionsFor(drawn, lists), [drawn, lists]);
   const isLoading =
     open !== undefined &&
-    (drawn?.mode !== open.mode || !(open.mode === 'file' ? lists.files : lists.commands));
+    (!drawn ||
+      placeOf(drawn) !== placeOf(open) ||
+      !(open.mode === 'file' ? lists.files : lists.commands));
   if (!open || !drawn || !drawnItems || isLoading) return { isLoading };
 
   const word = wordOf(open);

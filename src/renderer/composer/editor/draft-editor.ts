@@ -143,7 +143,9 @@ export class DraftEditor {
     const focused = document.activeElement;
     const isAtEnd = end >= getDraft(this.#key).text.length && !hasRoomAtEnd(element);
     const mode = element.contentEditable;
-    selectInEditor(element, { start, end });
+    // If this brings the keyboard here, the field selects what it knows to be selected.
+    this.#selection = { start, end };
+    selectInEditor(element, this.#selection);
     // As plain text, a field takes no chips.
     element.contentEditable = 'true';
     if (text) {

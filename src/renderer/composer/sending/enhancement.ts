@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { focusComposer } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { draftSessionId, getDraft, useDrafts } from '#renderer/store';
 import { reinsertFileTokens, stripFileTokens } from '#shared/composer';
@@ -70,7 +71,10 @@ export async function enhanceDraft(key: string, model: EnhancementModel): Promis
 
 export function undoEnhancement(key: string): void {
   const { source, result } = useEnhancements.getState()[key] ?? {};
-  if (source !== undefined && result === getDraft(key).text) rewriteDraft(key, source);
+  if (source === undefined || result !== getDraft(key).text) return;
+  rewriteDraft(key, source);
+  // The button that was pressed goes.
+  focusComposer();
 }
 
 export function dismissEnhancementError(key: string): void {
