@@ -57,12 +57,13 @@ await compare(
 );
 
 const named = repository('named');
-const blob = named.git(['hash-object', '-w', '--stdin'], '').trim();
-const entries = Array.from(
-  { length: NAMED },
-  (_, index) => `100644 ${blob}\tfolder${index % 500}/part${index % 7}/file${index}.ts\n`,
-);
-named.git(['update-index', '--index-info'], entries.join(''));
+for (let folder = 0; folder < 3500; folder += 1) {
+  const path = join(named.path, `folder${folder % 500}`, `part${folder % 7}`);
+  mkdirSync(path, { recursive: true });
+  const count = Math.ceil(NAMED / 3500);
+  for (let file = 0; file < count; file += 1) writeFileSync(join(path, `file${file}.ts`), '');
+}
+named.git(['add', '-A']);
 let round = 0;
 await compare(
   `the names of ${NAMED} files`,
