@@ -133,6 +133,37 @@ it('takes prompts as fast as they are written, in their order, and keeps the end
   await vi.waitFor(async () => expect(await page.evaluate(rest)).toBeLessThan(2));
 });
 
+it('lists all that was changed in a long session for review', async () => {
+  const { session } = await application.invokeInternal('sessionCreate', {});
+  const edit = (_: unknown, index: number) => {
+    const id = `edit-${index}`;
+    const review = { messageId: id, path: `${id}.ts`, operation: 'edit', status: 'modified' };
+    const counts = { version: 1, state: 'active', additions: 1, deletions: 0, hunks: [] };
+    return {
+      id,
+      role: 'tool' as const,
+      status: 'complete' as const,
+      content: '',
+      createdAt: new Date().toISOString(),
+      toolName: 'Edit',
+      toolStatus: 'success' as const,
+      toolResult: {
+        details: { root: 'workspace', review: { snapshotId: id, ...review, ...counts } },
+      },
+    };
+  };
+  const messages = Array.from({ length: 350 }, edit);
+  await application.invokeInternal('sessionReplaceMessages', { sessionId: session.id, messages });
+  application.events.sessions.emit({ reason: 'test', selectSessionId: session.id });
+  await vi.waitFor(
+    () => page.evaluate(`document.querySelector('.work-panel-toggle').click()`),
+    20_000,
+  );
+  await click('Review');
+  await expectText('.review-tab-summary', '350 recorded changes');
+  await expectText('.review-change-card', 'edit-0.ts');
+});
+
 it('shows code in its colours once the grammar has come', async () => {
   await ask('say Here:\n```js\nconst quay = 1;\n```');
   const keyword = `document.querySelector('.code-block .code-keyword')?.innerText`;
