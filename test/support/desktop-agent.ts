@@ -72,7 +72,7 @@ function serviceLaunch(state: ChildrenState, dataDir: string, service: RunningSe
           baseUrl: `${service.url}/v1`,
           apiKey: service.key,
           authKind: 'api_key',
-          apiStyle: 'chat_completions',
+          apiStyle: 'responses',
           supportsReasoning: false,
           supportsVision: true,
           supportedThinkingLevels: ['off'],

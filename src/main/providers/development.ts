@@ -68,7 +68,7 @@ export async function provideDevelopmentService(
     protocol: 'openai_compatible',
     baseUrl: TESSARY_BASE_URL,
     authKind: 'api_key_and_base_url',
-    apiStyle: 'chat_completions',
+    apiStyle: 'responses',
     models: platformMediaModelBindings(models),
     defaultModelId: models[0]?.id,
     secretValue: fileKey,
