@@ -13,6 +13,8 @@ export interface Turn {
 }
 
 const GO_ON = /^(?:please )?(?:continue|go on|carry on|resume)\b/i;
+/** What tools have read comes behind their results, and asks for nothing. */
+const PICTURES = /^The pictures that your calls read\b/;
 /** An application puts the summary of a long conversation in the place of its beginning. */
 const SUMMARY = /^.*\b(?:replaced by|summary of) (?:this|the|our) (?:summary|conversation)\b/i;
 
@@ -22,7 +24,9 @@ const isPlanRequest = (name: string) => /^enter_?plan/i.test(name);
 export function currentTurn(messages: ChatMessage[]): Turn {
   const instruction = messages.findLast(
     ({ role, text }) =>
-      role === 'user' && text.trim() && !GO_ON.test(text.trim()) && !SUMMARY.test(text),
+      role === 'user' &&
+      text.trim() &&
+      ![GO_ON, SUMMARY, PICTURES].some((pattern) => pattern.test(text.trim())),
   );
   const since = instruction ? messages.slice(messages.indexOf(instruction)) : [];
   const results = new Map(since.map((message) => [message.callId, message.text]));

@@ -240,7 +240,8 @@ async function write(
       }
       case 'search':
         for (const item of searchItems(part, request.showsSources)) {
-          await add({ ...item, status: 'in_progress' });
+          const { sources: _, ...action } = record(item.action) ?? {};
+          await add({ ...item, status: 'in_progress', action });
           await send({
             type: 'response.web_search_call.searching',
             output_index: output.length,
