@@ -271,3 +271,18 @@ it('replaces a transcript, and imports a session once', async () => {
   expect(await host.call('session.import', imported)).toEqual({ imported: false });
   expect(await read('import-x-1')).toMatchObject({ updatedAt: imported.session.updatedAt });
 });
+
+it('keeps what only the agent reads of a reply, whatever the page does with the message', async () => {
+  const sessionId = await newSession('u1');
+  const replay = { format: 'responses', pieces: ['sealed'] };
+  await append(sessionId, message('a1', 'hello', { role: 'assistant', replay }));
+  await append(sessionId, message('u2', 'bye', { role: 'user' }));
+  const { messages } = await read(sessionId);
+  expect(JSON.stringify(messages)).not.toContain('sealed');
+  await host.call('session.replaceMessages', { sessionId, messages: messages.slice(0, 2) });
+  const { session } = await host.call('session.fork', { sessionId });
+  for (const id of [sessionId, session.id]) {
+    const context = await host.call('session.context', { sessionId: id });
+    expect(context.messages.map((stored) => stored.replay)).toEqual([undefined, replay]);
+  }
+});

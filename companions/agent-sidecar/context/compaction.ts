@@ -99,6 +99,7 @@ async function summarize(
         target,
         system: SUMMARY_SYSTEM,
         messages: [{ role: 'user', text: `${text}\n\nWrite the summary now.` }],
+        tokens: textTokens(SUMMARY_SYSTEM + text),
         signal,
         onDelta: () => undefined,
       });

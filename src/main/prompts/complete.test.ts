@@ -71,6 +71,42 @@ it('asks a model once, with room for the answer', async () => {
   expect(asked[0]?.body.messages).toHaveLength(2);
 });
 
+it.each([
+  [
+    'responses',
+    {
+      output: [
+        { type: 'reasoning', summary: [{ type: 'summary_text', text: 'hm' }] },
+        { type: 'message', content: [{ type: 'output_text', text: 'Yes.' }] },
+      ],
+      usage: { input_tokens: 9, output_tokens: 2 },
+    },
+    { instructions: 'Be brief.', reasoning: { effort: 'low' }, store: false },
+  ],
+  [
+    'anthropic_messages',
+    {
+      content: [
+        { type: 'thinking', thinking: 'hm' },
+        { type: 'text', text: 'Yes.' },
+      ],
+      usage: { input_tokens: 9, output_tokens: 2 },
+    },
+    { system: [{ text: 'Be brief.' }], output_config: { effort: 'low' } },
+  ],
+] as const)('asks in the format of %s', async (apiStyle, answer, body) => {
+  const { asked, provider, complete } = await setUp([200, answer]);
+  const request = { systemPrompt: 'Be brief.', ...question('?') };
+  expect(await complete({ ...provider, apiStyle }, request, 'low')).toEqual({
+    text: 'Yes.',
+    usage: { inputTokens: 9, outputTokens: 2, totalTokens: 11 },
+  });
+  expect(asked[0]).toMatchObject({
+    headers: { authorization: 'Bearer sk-secret', 'x-team': 'blue' },
+    body,
+  });
+});
+
 it('tries again what may pass, and leaves out what a model refuses', async () => {
   const refusal: Answer = [400, { error: { message: 'Unknown parameter: max_tokens' } }];
   const busy: Answer = [429, { error: { message: 'Slow down' } }, { 'retry-after': '9' }];

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/values';
 import {
   type ModelCall,
+  type ModelImage,
   type ModelMessage,
   type ModelQuestion,
   reasoningEffort,
@@ -83,16 +84,22 @@ function writtenDown(question: ModelQuestion): Turn[] {
 /** Texts of nothing but blanks are refused. */
 const textBlocks = (text: string): JsonRecord[] => (text.trim() ? [{ type: 'text', text }] : []);
 
+const IMAGE_TYPES = /^image\/(?:jpeg|png|gif|webp)$/;
+/** Of the text that stands for the picture. */
+const MAX_IMAGE_CHARS = 5 * 1024 * 1024;
+
+/** One picture that is refused would fail every request from now on. */
+function imageBlock({ mimeType, data }: ModelImage): JsonRecord {
+  if (IMAGE_TYPES.test(mimeType) && data.length <= MAX_IMAGE_CHARS) {
+    return { type: 'image', source: { type: 'base64', media_type: mimeType, data } };
+  }
+  return { type: 'text', text: '[A picture that is too large or of a kind that you cannot see.]' };
+}
+
 function contentOf(message: ModelMessage, question: ModelQuestion): JsonRecord[] {
   switch (message.role) {
     case 'user':
-      return [
-        ...textBlocks(message.text),
-        ...(message.images ?? []).map(({ mimeType, data }) => ({
-          type: 'image',
-          source: { type: 'base64', media_type: mimeType, data },
-        })),
-      ];
+      return [...textBlocks(message.text), ...(message.images ?? []).map(imageBlock)];
     case 'tool':
       return [{ type: 'tool_result', tool_use_id: message.callId, content: message.text }];
     case 'assistant': {

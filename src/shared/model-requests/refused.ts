@@ -1,3 +1,4 @@
+import { ErrorCodes } from '#shared/errors';
 import type { LaunchProvider } from '#shared/sidecar';
 import { type JsonRecord, record } from '#shared/values';
 import type { ModelFailure } from './failure.ts';
@@ -75,9 +76,9 @@ export class RefusedMembers {
   }
 
   /** True when the failure is about such a member, and the same request can succeed without it. */
-  learn({ message, data: { providerStatus } }: ModelFailure, provider: Asked): boolean {
-    if (providerStatus !== 400 && providerStatus !== 422) return false;
-    if (ABOUT_MESSAGES.test(message)) return false;
+  learn({ errorCode, message, data }: ModelFailure, provider: Asked): boolean {
+    if (data.providerStatus !== 400 && data.providerStatus !== 422) return false;
+    if (errorCode === ErrorCodes.CONTEXT_TOO_LARGE || ABOUT_MESSAGES.test(message)) return false;
     const key = keyOf(provider);
     const known = this.#refused.get(key) ?? new Set();
     const concession = CONCESSIONS[formatOf(provider)].find(

@@ -1,0 +1,139 @@
+import { expect, it } from 'vitest';
+import { ModelFailure } from './failure.ts';
+import {
+  chatCompletionsBody,
+  type ModelMessage,
+  type ModelQuestion,
+  messagesBody,
+  RefusedMembers,
+  type Replay,
+  responsesBody,
+} from './index.ts';
+
+const provider = {
+  id: 'p',
+  apiStyle: 'anthropic_messages',
+  modelId: 'm',
+  baseUrl: 'https://example.com',
+  supportsReasoning: true,
+} as const;
+
+const ask = (...messages: ModelMessage[]): ModelQuestion => ({
+  provider,
+  thinkingLevel: 'high',
+  messages,
+});
+
+const call = (id: string) => ({ id, name: 'Read', argumentsText: '{"path":"a"}' });
+const thought = { type: 'thinking', thinking: 'hm', signature: 's' };
+const search = { type: 'server_tool_use', id: 'search', name: 'web_search', input: {} };
+
+const replay = (...pieces: Replay['pieces']): Replay => ({
+  format: 'anthropic_messages',
+  providerId: 'p',
+  modelId: 'm',
+  pieces,
+});
+
+const kinds = (question: ModelQuestion) =>
+  (messagesBody(question).messages as { role: string; content: { type: string }[] }[]).map(
+    ({ role, content }) => [role, ...content.map(({ type }) => type)].join(' '),
+  );
+
+it.each<[string, ModelMessage[], string[]]>([
+  [
+    'results and what the user says next in one turn',
+    [
+      { role: 'user', text: 'read' },
+      { role: 'assistant', text: ' ', calls: [call('a')], replay: replay(thought, 'a') },
+      { role: 'tool', callId: 'a', text: 'x' },
+      { role: 'user', text: 'see', images: [{ mimeType: 'image/png', data: 'x' }] },
+    ],
+    ['user text', 'assistant thinking tool_use', 'user tool_result text image'],
+  ],
+  [
+    'no thoughts that led to a call without a trace',
+    [
+      { role: 'user', text: 'read' },
+      { role: 'assistant', text: '', replay: replay(thought, 'gone') },
+      { role: 'user', text: 'go on' },
+    ],
+    ['user text', 'user text'],
+  ],
+  [
+    'a search that never ended only where the reply goes on with it',
+    [
+      { role: 'user', text: 'search' },
+      { role: 'assistant', text: 'Wait.', replay: replay({ type: 'text', text: 'Wait.' }, search) },
+      { role: 'user', text: 'stop' },
+      { role: 'assistant', text: '', replay: replay(search) },
+    ],
+    ['user text', 'assistant text', 'user text', 'assistant server_tool_use'],
+  ],
+  [
+    'a beginning of the user',
+    [{ role: 'assistant', text: 'Hello.' }],
+    ['user text', 'assistant text'],
+  ],
+  [
+    'a picture of a kind that nobody takes as a text',
+    [{ role: 'user', text: '', images: [{ mimeType: 'image/bmp', data: 'x' }] }],
+    ['user text'],
+  ],
+])('"messages" has %s', (_, messages, expected) => {
+  expect(kinds(ask(...messages))).toEqual(expected);
+});
+
+it('keeps the reply within the window that is left', () => {
+  const modelConfig = {
+    id: 'm',
+    name: 'M',
+    contextWindow: 100_000,
+    maxTokens: 64_000,
+    reasoning: true,
+    input: ['text'],
+  };
+  const lengths = [10_000, 60_000, 120_000].map((tokens) => {
+    const question = { ...ask({ role: 'user', text: 'x' }), tokens };
+    return messagesBody({ ...question, provider: { ...provider, modelConfig } }).max_tokens;
+  });
+  expect(lengths).toEqual([64_000, 40_000, 1_024]);
+});
+
+it.each([
+  [
+    'anthropic_messages',
+    messagesBody,
+    'adaptive thinking is not supported on this model',
+    { thinking: { type: 'enabled', budget_tokens: 16_000 }, output_config: undefined },
+  ],
+  ['anthropic_messages', messagesBody, 'max_tokens: 32000 > 8192', { max_tokens: 8_192 }],
+  [
+    'responses',
+    responsesBody,
+    "Unsupported parameter: 'reasoning.summary'",
+    { reasoning: { effort: 'high' } },
+  ],
+  [
+    'responses',
+    responsesBody,
+    "Unsupported parameter: 'reasoning.effort' is not supported with this model.",
+    { reasoning: undefined },
+  ],
+  [
+    'chat_completions',
+    chatCompletionsBody,
+    'Unknown parameter: reasoning_effort',
+    { reasoning_effort: undefined },
+  ],
+] as const)('learns from a refusal of %s', (apiStyle, bodyOf, message, expected) => {
+  const asked = { ...provider, apiStyle };
+  const refused = new RefusedMembers();
+  const refusal = (text: string) =>
+    new ModelFailure('PROVIDER_ERROR', text, { retriable: false, providerStatus: 400 });
+  expect(refused.learn(refusal('Nonsense'), asked)).toBe(false);
+  expect(refused.learn(refusal(message), asked)).toBe(true);
+  const body = bodyOf({ ...ask({ role: 'user', text: 'x' }), provider: asked });
+  refused.leaveOut(body, asked);
+  for (const [member, value] of Object.entries(expected)) expect(body[member]).toEqual(value);
+});
