@@ -6,7 +6,7 @@ import type { HostClient } from '#shared/host';
 import type { PaymentWindow } from './contract.ts';
 import { signInDeveloper } from './development.ts';
 import { AccountError } from './error.ts';
-import type { Reporting } from './reporting.ts';
+import type { Reporting } from './reporting/reporting.ts';
 import { type AccountRuntime, createAccountRuntime, fingerprint } from './runtime.ts';
 
 export interface AccountOptions {

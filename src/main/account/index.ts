@@ -2,4 +2,4 @@
 export { type Account, createAccount } from './account.ts';
 export { registerAccountIpc } from './ipc.ts';
 export { createPaymentWindow } from './payment-window/payment-window.ts';
-export { createReporting, type Reporting } from './reporting.ts';
+export { createReporting, type Reporting, registerReportingIpc } from './reporting/reporting.ts';

@@ -14,7 +14,10 @@ export interface AccountIpcOptions {
   logger: Pick<Logger, 'app'>;
 }
 
-type AccountKey = Exclude<keyof AccountRequests, 'platformNotice' | 'platformNoticePresented'>;
+type AccountKey = Exclude<
+  keyof AccountRequests,
+  'platformNotice' | 'platformNoticePresented' | 'reportingStatus'
+>;
 type ValueOf<Key extends AccountKey> =
   ReturnType<AccountRequests[Key]> extends AccountResult<infer Value> ? Value : never;
 type Operation<Key extends AccountKey> = (

@@ -29,8 +29,6 @@ export const NOT_BUILT = {
     'remoteHostBootstrap',
   ],
 
-  Reporting: ['reportingStatus'],
-
   'The use of plugins': [
     'pluginList',
     'pluginImportExtension',

@@ -1,5 +1,11 @@
 import { join } from 'node:path';
-import { type Account, createAccount, createPaymentWindow, createReporting } from '#main/account';
+import {
+  type Account,
+  createAccount,
+  createPaymentWindow,
+  createReporting,
+  type Reporting,
+} from '#main/account';
 import {
   createSessionLaunchRuntime,
   createSidecarEquipment,
@@ -92,6 +98,7 @@ export interface Parts {
   scheduledRunner: ScheduledRunner;
 
   account: Account;
+  reporting: Reporting;
   plugins: PluginRuntime;
   clipboardHistory: ClipboardHistory;
   remoteHosts: RemoteHosts;
@@ -149,6 +156,7 @@ export function buildParts(foundation: Foundation): Parts {
   const browserHost = createBrowserHost();
   const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
+  ends.add('withdrawing from the desktop', () => reporting.dispose());
   const account = createAccount({
     backends,
     logger,
@@ -317,6 +325,7 @@ export function buildParts(foundation: Foundation): Parts {
     turns,
     scheduledRunner,
     account,
+    reporting,
     plugins,
     clipboardHistory,
     remoteHosts,

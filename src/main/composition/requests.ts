@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { registerAccountIpc } from '#main/account';
+import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
@@ -68,6 +68,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   });
 
   registerAccountIpc({ registrar, account: parts.account, logger });
+  registerReportingIpc(registrar, parts.reporting);
   registerSessionIpc({
     registrar,
     backends,

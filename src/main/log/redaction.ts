@@ -97,14 +97,22 @@ function labelRoots(text: string, roots: RedactionRoot[]): string {
 const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\)/;
 const PATH_IN_TEXT = /(^|[\s("'=])(?:\/|[A-Za-z]:[\\/]|\\\\)[^\s"'=,;)}]*/g;
 
+/** The text without secrets and credentials. */
+export function maskSecrets(text: string): string {
+  let safe = text;
+  for (const [pattern, replacement] of SECRETS) safe = safe.replace(pattern, replacement);
+  return safe;
+}
+
 /** The text without secrets, credentials and local paths, and no longer than the limit. */
 export function redactString(
   text: string,
   { roots = DEFAULT_ROOTS, maxStringChars = MAX_MESSAGE_CHARS }: RedactionOptions = {},
 ): string {
-  let safe = stripAnsi(text);
-  for (const [pattern, replacement] of SECRETS) safe = safe.replace(pattern, replacement);
-  safe = labelRoots(safe, roots).replace(PATH_IN_TEXT, `$1${LOCAL_PATH}`);
+  const safe = labelRoots(maskSecrets(stripAnsi(text)), roots).replace(
+    PATH_IN_TEXT,
+    `$1${LOCAL_PATH}`,
+  );
   return truncateText(safe, maxStringChars);
 }
 

@@ -54,6 +54,20 @@ export interface AccountRequests {
   platformNotice(): PlatformNotice;
   /** From now on, no notice opens by itself until the next start. */
   platformNoticePresented(): void;
+  /** How the reports of turns come through. */
+  reportingStatus(): ReportingStatus;
+}
+
+export interface ReportingStatus {
+  enabled: boolean;
+  /** Without a place to send them to, none are made. */
+  configured: boolean;
+  /** Counted since the user has signed in. */
+  pending: number;
+  sent: number;
+  dropped: number;
+  error?: 'capacity' | 'serialization' | 'delivery';
+  lastSuccess?: string;
 }
 
 /** `message` is a text or the key of one. */

@@ -1,0 +1,240 @@
+import { createHash } from 'node:crypto';
+import type { AgentNews, IpcRegistrar, MainEvents } from '#main/core';
+import type { ReportingStatus } from '#shared/ipc';
+import type { TraceSpan } from './span.ts';
+import {
+  createReportingTransport,
+  REPORTING_ENDPOINT,
+  type ReportingEndpoint,
+} from './transport.ts';
+import { OverCapacity, TurnObserver } from './turn-observer.ts';
+
+export interface ReportingOptions {
+  /** What the agent does in a turn is what its report tells. */
+  events: Pick<MainEvents, 'agent'>;
+  endpoint?: ReportingEndpoint;
+}
+
+/** Whose turns are reported. */
+export interface ReportingIdentity {
+  id: number;
+  username: string;
+  /** Another one means another sign-in. */
+  epoch: number;
+}
+
+/** Tells the service how the turns of a signed-in user have gone. Nothing of it is ever stored. */
+export interface Reporting {
+  /** Follows a turn that a prompt has begun, before the agent gets it. */
+  bindReportingTurn(sessionId: string, turnId: string): void;
+  /** `read` answers who is signed in at the moment of the call, or nothing. */
+  bindReportingIdentity(read: () => ReportingIdentity | undefined): void;
+  /** Nobody is known to be signed in until the next one is bound. */
+  clearReportingIdentity(): void;
+  /** Drops all that is still to be told. */
+  reset(): void;
+  status(): ReportingStatus;
+  /** Sends the oldest of what waits. Never fails: `status` says how it went. */
+  flush(): Promise<void>;
+  /** Drops what waits, and follows nothing any more. */
+  dispose(): void;
+}
+
+const MAX_TURNS = 256;
+const MAX_BYTES = 8 * 1024 * 1024;
+const MAX_SPAN_BYTES = 512 * 1024;
+const MAX_SPANS = 1000;
+const BATCH = { spans: 50, bytes: 1024 * 1024 };
+const SEND_TIMEOUT_MS = 15_000;
+const INTERVAL_MS = 5000;
+/** The pause doubles with each failure in a row, so many times. */
+const MAX_DOUBLINGS = 4;
+
+const hash = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+
+export function createReporting(options: ReportingOptions): Reporting {
+  const { endpoint = REPORTING_ENDPOINT } = options;
+  const configured = endpoint.publicKey !== '';
+  const send = createReportingTransport(endpoint);
+
+  let readIdentity: () => ReportingIdentity | undefined = () => undefined;
+  /** The sign-in that all this was gathered under. */
+  let owner = '';
+  const turns = new Map<string, TurnObserver>();
+  let queue: { span: TraceSpan; bytes: number }[] = [];
+  let queuedBytes = 0;
+  let retainedBytes = 0;
+  let sent = 0;
+  let dropped = 0;
+  let error: ReportingStatus['error'];
+  let lastSuccess: string | undefined;
+  let sending: { done: Promise<void>; abort: AbortController } | undefined;
+
+  function reset(): void {
+    sending?.abort.abort();
+    sending = undefined;
+    for (const turn of turns.values()) turn.dispose();
+    turns.clear();
+    queue = [];
+    queuedBytes = 0;
+    owner = '';
+    sent = 0;
+    dropped = 0;
+    error = undefined;
+    lastSuccess = undefined;
+  }
+
+  /** Another sign-in starts over, also one of the same user. */
+  function identity(): ReportingIdentity | undefined {
+    const current = readIdentity();
+    const next = current ? `${current.id}:${current.epoch}` : '';
+    if (next !== owner) reset();
+    owner = next;
+    return current;
+  }
+
+  function reserve(delta: number): void {
+    if (delta > 0 && queuedBytes + retainedBytes + delta > MAX_BYTES) {
+      throw new OverCapacity('Reporting retention limit');
+    }
+    retainedBytes += delta;
+  }
+
+  function drop(reason: ReportingStatus['error']): void {
+    dropped += 1;
+    error = reason;
+  }
+
+  function enqueue(span: TraceSpan): void {
+    const bytes = Buffer.byteLength(JSON.stringify(span));
+    const isFull = queue.length >= MAX_SPANS || queuedBytes + retainedBytes + bytes > MAX_BYTES;
+    if (isFull || bytes > MAX_SPAN_BYTES) {
+      drop('capacity');
+      return;
+    }
+    queue.push({ span, bytes });
+    queuedBytes += bytes;
+  }
+
+  const turnKey = (sessionId: string, turnId: string) => JSON.stringify([sessionId, turnId]);
+
+  function observe({ envelope, turnId = '', origin }: AgentNews): void {
+    if (!configured || origin !== 'desktop') return;
+    const key = turnKey(envelope.sessionId, turnId);
+    const current = identity();
+    const turn = turns.get(key);
+    if (!current || !turn) return;
+    try {
+      for (const span of turn.observe({ ...envelope, turnId }, current)) enqueue(span);
+    } catch (failure) {
+      drop(failure instanceof OverCapacity ? 'capacity' : 'serialization');
+    }
+    const { event, parentToolCallId } = envelope;
+    if (event.type !== 'agent_end' || parentToolCallId) return;
+    turn.dispose();
+    turns.delete(key);
+  }
+
+  async function sendBatch(abort: AbortController): Promise<void> {
+    let bytes = 0;
+    const batch = queue.slice(0, BATCH.spans).filter((one) => {
+      bytes += one.bytes;
+      return bytes <= BATCH.bytes;
+    });
+    const signal = AbortSignal.any([abort.signal, AbortSignal.timeout(SEND_TIMEOUT_MS)]);
+    const failed = await send(
+      batch.map(({ span }) => span),
+      signal,
+    ).then(
+      () => false,
+      () => true,
+    );
+    identity();
+    if (abort.signal.aborted) return;
+    sending = undefined;
+    if (failed) {
+      error = 'delivery';
+      return;
+    }
+    queue.splice(0, batch.length);
+    queuedBytes -= batch.reduce((sum, one) => sum + one.bytes, 0);
+    sent += batch.length;
+    error = undefined;
+    lastSuccess = new Date().toISOString();
+  }
+
+  async function flush(): Promise<void> {
+    identity();
+    if (!sending && queue.length > 0) {
+      const abort = new AbortController();
+      sending = { abort, done: Promise.resolve() };
+      sending.done = sendBatch(abort);
+    }
+    await sending?.done;
+  }
+
+  let timer: NodeJS.Timeout | undefined;
+  let failures = 0;
+  const flushLater = () => {
+    timer = setTimeout(
+      async () => {
+        await flush();
+        failures = error === 'delivery' ? Math.min(failures + 1, MAX_DOUBLINGS) : 0;
+        if (timer) flushLater();
+      },
+      INTERVAL_MS * 2 ** failures,
+    ).unref();
+  };
+  if (configured) flushLater();
+  const unsubscribe = options.events.agent.event(observe);
+
+  return {
+    bindReportingTurn(sessionId, turnId) {
+      const current = configured ? identity() : undefined;
+      const key = turnKey(sessionId, turnId);
+      if (!current || turns.has(key)) return;
+      const [first] = turns;
+      if (first && turns.size >= MAX_TURNS) {
+        first[1].dispose();
+        turns.delete(first[0]);
+      }
+      const traceId = hash([current.id, sessionId, turnId]).slice(0, 32);
+      turns.set(key, new TurnObserver({ traceId, start: Date.now(), reserve }));
+    },
+    bindReportingIdentity(read) {
+      reset();
+      readIdentity = read;
+    },
+    clearReportingIdentity() {
+      readIdentity = () => undefined;
+      reset();
+    },
+    reset,
+    status: () => ({
+      enabled: true,
+      configured,
+      pending: queue.length,
+      sent,
+      dropped,
+      ...(error && { error }),
+      ...(lastSuccess && { lastSuccess }),
+    }),
+    flush,
+    dispose() {
+      clearTimeout(timer);
+      timer = undefined;
+      unsubscribe();
+      reset();
+    },
+  };
+}
+
+export function registerReportingIpc(
+  registrar: IpcRegistrar,
+  reporting: Pick<Reporting, 'status'>,
+): void {
+  registrar.handleWithEvent('reportingStatus', (sender) => {
+    registrar.assertMainWindowSender(sender);
+    return reporting.status();
+  });
+}

@@ -1,0 +1,60 @@
+import { record } from '#shared/values';
+import type { TraceSpan } from './span.ts';
+
+const PATH = '/api/public/otel/v1/traces';
+const MAX_ANSWER_LENGTH = 65_536;
+
+/** Where traces are taken, and the key that lets them in. */
+export interface ReportingEndpoint {
+  origin: string;
+  /** Empty: nothing is gathered, and nothing is sent. */
+  publicKey: string;
+}
+
+/** No build has one yet. */
+export const REPORTING_ENDPOINT: ReportingEndpoint = { origin: '', publicKey: '' };
+
+const bodyOf = (spans: readonly TraceSpan[]) => ({
+  resourceSpans: [
+    {
+      resource: { attributes: [{ key: 'service.name', value: { stringValue: 'wexa-desktop' } }] },
+      scopeSpans: [{ scope: { name: 'wexa-desktop-agent-events', version: '1' }, spans }],
+    },
+  ],
+});
+
+async function readAnswer(response: Response): Promise<unknown> {
+  const decoder = new TextDecoder();
+  let text = '';
+  for await (const chunk of response.body ?? []) {
+    text += decoder.decode(chunk as Uint8Array, { stream: true });
+    if (text.length > MAX_ANSWER_LENGTH) throw new Error('Oversized reporting response');
+  }
+  return JSON.parse(text + decoder.decode());
+}
+
+export type SendSpans = (spans: readonly TraceSpan[], signal: AbortSignal) => Promise<void>;
+
+/** Fails unless the endpoint has taken all of them. */
+export function createReportingTransport({ origin, publicKey }: ReportingEndpoint): SendSpans {
+  return async (spans, signal) => {
+    const response = await fetch(`${origin}${PATH}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${publicKey}` },
+      body: JSON.stringify(bodyOf(spans)),
+      redirect: 'error',
+      signal,
+    });
+    const isJson = response.headers.get('content-type')?.includes('application/json');
+    if (!response.ok || !isJson) {
+      await response.body?.cancel();
+      throw new Error(response.ok ? 'Invalid reporting response' : 'Reporting request rejected');
+    }
+    const answer = record(await readAnswer(response));
+    if (!answer) throw new Error('Invalid reporting response');
+    const { rejectedSpans = 0, errorMessage = '' } = record(answer.partialSuccess) ?? {};
+    if (Number(rejectedSpans) !== 0 || errorMessage !== '') {
+      throw new Error('Partial reporting rejection');
+    }
+  };
+}
