@@ -1,5 +1,6 @@
 import './models-pane.css';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { AccountEntryButton } from '#renderer/account';
 import { translator, useTranslator } from '#renderer/foundation';
 import { AddIcon, Button, EmptyState, SettingsCard, SettingsRow } from '#renderer/kit';
 import { ACCOUNT_SIGNED_OUT_EVENT, useAppStore } from '#renderer/store';
@@ -64,6 +65,7 @@ export function ModelConfigPane() {
         <div className="platform-account">
           <p>{t('account.twoSteps')}</p>
           <div className="platform-account-ways">
+            <AccountEntryButton className="btn btn-secondary" />
             <Button onClick={() => setSheet({})}>{t('settings.platformConfigure')}</Button>
           </div>
           <p className="settings-note">{t('account.returnToChat')}</p>
