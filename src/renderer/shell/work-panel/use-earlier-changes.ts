@@ -8,8 +8,8 @@ const PAGE = { messageLimit: 200, contentLimit: 64 * 1024 } as const;
 const NONE: TranscriptMessage[] = [];
 
 /**
- * The calls that changed files before the part of the transcript that the page has. They are read
- * from the newest to the oldest, for as long as somebody looks.
+ * The calls that changed files before the part of the transcript that the page has. They come all at
+ * once: a list that grows at its top again and again can't be read.
  */
 export function useEarlierChanges() {
   const sessionId = useAppStore((state) => state.activeSessionId);
@@ -23,17 +23,19 @@ export function useEarlierChanges() {
     setEarlier(NONE);
     if (!sessionId || start === 0) return;
     let isOver = false;
+    const found: TranscriptMessage[] = [];
     const read = async () => {
       for (let end = start; end > 0 && !isOver; ) {
         const { session } = await api.getSession(sessionId, { ...PAGE, messageBefore: end });
-        if (!session || isOver) return;
-        const found = session.messages.filter((message) => workspaceChangeOf(message));
-        setEarlier((known) => [...found, ...known]);
-        end = session.hasMoreBefore ? session.messageStart : 0;
+        if (!session) return;
+        found.unshift(...session.messages.filter((message) => workspaceChangeOf(message)));
+        end = session.hasMoreBefore ? Math.min(session.messageStart, end - 1) : 0;
       }
     };
     // What could not be read is missing, as in the conversation.
-    read().catch(() => {});
+    read()
+      .catch(() => {})
+      .finally(() => isOver || setEarlier(found));
     return () => {
       isOver = true;
     };
