@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Checkbox, HelpIcon, joinClassNames, RetryIcon, SearchField } from '#renderer/kit';
 import { formatContextWindow, type ModelBinding, platformMediaKind } from '#shared/models';
@@ -29,10 +29,12 @@ export function FoundModels(props: FoundModelsProps) {
   const { discovery, onReload, rows, chosen, onAdd, onRemove, busy } = props;
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
+  const [focusedId, setFocusedId] = useState<string>();
   const wanted = query.trim().toLowerCase();
   const shown = rows.filter(({ id, displayName }) =>
     [id, displayName].some((text) => text.toLowerCase().includes(wanted)),
   );
+  const tabStop = (shown.find(({ id }) => id === focusedId) ?? shown.find(isFree))?.id;
   const ticked = shown.filter(({ binding }) => binding).length;
   const isAll = ticked === shown.length;
   const note = LIST_NOTES[discovery.source ?? ''];
@@ -70,13 +72,23 @@ export function FoundModels(props: FoundModelsProps) {
         </Button>
       </header>
       <SearchField value={query} onChange={setQuery} placeholder={t('settings.searchModelId')} />
-      <div className="provider-models-list">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the boxes in it have the keyboard */}
+      <div className="provider-models-list" onKeyDown={moveByArrow}>
         {discovery.status === 'error' && rows.length > 0 && (
           <ModelFetchErrorNote form="banner" error={discovery.error} />
         )}
         {shown.length === 0 && <EmptyList discovery={discovery} isSearch={rows.length > 0} />}
         <LazyRows rows={shown} rowHeight="var(--ds-row)">
-          {(row) => <FoundModel key={row.id} row={row} busy={busy} onToggle={toggle} />}
+          {(row) => (
+            <FoundModel
+              key={row.id}
+              row={row}
+              busy={busy}
+              isTabStop={row.id === tabStop}
+              onFocus={() => setFocusedId(row.id)}
+              onToggle={toggle}
+            />
+          )}
         </LazyRows>
       </div>
     </section>
@@ -109,19 +121,36 @@ function keepSelection(event: MouseEvent<HTMLElement>) {
   if (isMarked && !(event.target instanceof HTMLInputElement)) event.preventDefault();
 }
 
+/** The others come with the service, and can't be left out. */
+const isFree = ({ id }: ModelRow) => platformMediaKind(id) === undefined;
+
+/** The list is one stop of the Tab key: from box to box lead the arrows. */
+function moveByArrow(event: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  if (!step) return;
+  const boxes = [...event.currentTarget.querySelectorAll('input:not(:disabled)')];
+  const next = boxes[boxes.indexOf(event.target as Element) + step];
+  event.preventDefault();
+  if (next instanceof HTMLElement) next.focus();
+}
+
 interface FoundModelProps {
   row: ModelRow;
   busy: boolean;
+  isTabStop: boolean;
+  onFocus(): void;
   onToggle(rows: readonly ModelRow[], isOn: boolean): void;
 }
 
-function FoundModel({ row, busy, onToggle }: FoundModelProps) {
+function FoundModel({ row, busy, isTabStop, onFocus, onToggle }: FoundModelProps) {
   const { id, displayName, binding } = row;
   return (
     <div className="found-model" onClickCapture={keepSelection}>
       <Checkbox
         checked={binding !== undefined}
-        disabled={busy || platformMediaKind(id) !== undefined}
+        disabled={busy || !isFree(row)}
+        tabIndex={isTabStop ? 0 : -1}
+        onFocus={onFocus}
         onChange={() => onToggle([row], !binding)}
         label={
           <>
