@@ -1,5 +1,4 @@
 import { lazy, Suspense, useEffect } from 'react';
-import { CrashBoundary } from '#renderer/kit';
 import { ACCOUNT_CHAT_REQUIRED_EVENT } from '#renderer/store';
 import { closeAccountDialog, openAccountDialog, useAccountDialog } from './dialog-state.ts';
 
@@ -18,10 +17,8 @@ export function AccountDialog() {
   if (!open) return null;
   const Content = open === 'guided' ? OnboardingDialog : AccountPanelDialog;
   return (
-    <CrashBoundary>
-      <Suspense>
-        <Content onClose={closeAccountDialog} />
-      </Suspense>
-    </CrashBoundary>
+    <Suspense>
+      <Content onClose={closeAccountDialog} />
+    </Suspense>
   );
 }

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
+  CrashBoundary,
   Dialog,
   DialogBody,
   HelpIcon,
@@ -32,7 +33,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
   const account = usePlatformAccount();
   const { snapshot, busy, error, refresh } = account;
   const isSignedIn = Boolean(snapshot?.user);
-  const steadyFocus = useSteadyFocus<HTMLDivElement>(busy);
+  const content = useSteadyFocus<HTMLDivElement>(busy);
   return (
     <Dialog
       className="account-dialog"
@@ -64,7 +65,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
       }
       onClose={onClose}
     >
-      <div {...steadyFocus} className="account-panel">
+      <div ref={content} className="account-panel">
         {!isSignedIn && (
           <p className="account-note">
             {t('account.description')}
@@ -74,7 +75,9 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
         )}
         <AccountError error={error} />
         {snapshot ? (
-          <AccountPanel snapshot={snapshot} account={account} />
+          <CrashBoundary>
+            <AccountPanel snapshot={snapshot} account={account} />
+          </CrashBoundary>
         ) : (
           <div role="status" aria-label={t('account.loading')}>
             <Skeleton lines={3} />

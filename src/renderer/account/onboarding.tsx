@@ -3,7 +3,14 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { focusComposer } from '#renderer/commands';
 import { releaseHeldPrompt } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
-import { Button, Dialog, portalToOverlayRoot, Skeleton, StatusMark } from '#renderer/kit';
+import {
+  Button,
+  CrashBoundary,
+  Dialog,
+  portalToOverlayRoot,
+  Skeleton,
+  StatusMark,
+} from '#renderer/kit';
 import { accountAccessStatus } from '#renderer/store';
 import type { AccountSnapshot } from '#shared/account';
 import { AccountError } from './alert.tsx';
@@ -45,8 +52,7 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
   const isLoading = !snapshot && checking;
   const access = accountAccessStatus(snapshot, isLoading, snapshot?.user ? error : '', now);
   const step = stepOf(snapshot, access);
-  const steadyFocus = useSteadyFocus<HTMLDivElement>(busy);
-  const { ref: content } = steadyFocus;
+  const content = useSteadyFocus<HTMLDivElement>(busy);
 
   useEffect(() => {
     // The form of the first step knows best where one begins to type.
@@ -61,7 +67,11 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
     focusComposer();
     releaseHeldPrompt();
   };
-  const body = <StepBody access={access} account={account} claim={claim} onFinish={finish} />;
+  const body = (
+    <CrashBoundary>
+      <StepBody access={access} account={account} claim={claim} onFinish={finish} />
+    </CrashBoundary>
+  );
   return (
     <Dialog
       className="account-dialog onboarding-dialog"
@@ -70,7 +80,7 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
       portal={portalToOverlayRoot}
       onClose={onClose}
     >
-      <div {...steadyFocus} className="onboarding-content">
+      <div ref={content} className="onboarding-content">
         <AccountError error={error} />
         {snapshot && (
           <PaymentRecovery snapshot={snapshot} busy={busy || checking} run={account.run} />

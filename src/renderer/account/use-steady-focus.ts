@@ -1,32 +1,31 @@
-import { type FocusEvent, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 
 const HEADING = '[tabindex="-1"]';
 
-const isWithin = (element: Element | null, active: Element | null) =>
-  element?.contains(active) === true && active !== element;
-
 /**
- * Keeps the keyboard in a part of the page whose controls rest or make way while something is under
- * way: afterwards it is where it was, else at the heading of what has taken that place. Spread the
- * answer over the element.
+ * Keeps the keyboard in a dialog whose controls rest or make way while something is under way:
+ * afterwards it is where it was, else at the heading of what has taken that place. The answer is for
+ * the part of the dialog that is busy.
  */
 export function useSteadyFocus<Part extends HTMLElement>(busy: boolean) {
   const part = useRef<Part>(null);
   const last = useRef<HTMLElement>(null);
   useEffect(() => {
-    const { activeElement } = document;
-    // Nobody has lost what nobody had.
-    if (busy || !last.current || isWithin(part.current, activeElement)) return;
-    if (activeElement !== document.body && !activeElement?.contains(part.current)) return;
+    const dialog = part.current?.closest('dialog');
+    const remember = ({ target }: FocusEvent) => {
+      if (target !== dialog) last.current = target as HTMLElement;
+    };
+    dialog?.addEventListener('focusin', remember);
+    return () => dialog?.removeEventListener('focusin', remember);
+  }, []);
+  useEffect(() => {
     const { current: before } = last;
+    // Nobody has lost what nobody had; and a part that is still busy sees to its own.
+    if (busy || !before || document.activeElement !== document.body) return;
+    if (before.closest('[aria-busy="true"]')) return;
     const isUsable = before.isConnected && !before.matches(':disabled');
     const target = isUsable ? before : part.current?.querySelector<HTMLElement>(HEADING);
     target?.focus({ preventScroll: true });
   });
-  return {
-    ref: part,
-    onFocus({ target }: FocusEvent) {
-      if (target !== part.current) last.current = target as HTMLElement;
-    },
-  };
+  return part;
 }

@@ -16,6 +16,7 @@ export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queu
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';
 export * from './rules/workspace-changes.ts';
+export { isSameData } from './same-data.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';
 export { isSessionRunning } from './sessions/running.ts';
 export { isDefaultSessionTitle } from './sessions/titles.ts';

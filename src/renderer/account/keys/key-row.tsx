@@ -57,8 +57,8 @@ export function KeyRow(props: KeyRowProps) {
           {t('account.group')} {group || t('account.none')} · {t(`accountKeys.status.${status}`)}
         </p>
       </div>
-      <code className={joinClassNames('key-row-value', isRevealed && 'is-revealed')}>
-        {isRevealed ? revealed : HIDDEN_KEY}
+      <code className="key-row-hidden" aria-hidden={isRevealed}>
+        {HIDDEN_KEY}
       </code>
       <div className="key-row-actions">
         <TooltipButton
@@ -116,6 +116,7 @@ export function KeyRow(props: KeyRowProps) {
       >
         {t(selected ? 'accountKeys.selected' : 'accountKeys.use')}
       </Button>
+      {isRevealed && <code className="key-row-revealed">{revealed}</code>}
       {children}
     </li>
   );

@@ -30,7 +30,7 @@ export function AccountKeysSection({ autoSelect, onLogin }: AccountKeysSectionPr
   const { t } = useTranslator();
   const keys = useAccountKeys(autoSelect);
   const { data, busy, error, notice } = keys;
-  const steadyFocus = useSteadyFocus<HTMLElement>(busy);
+  const content = useSteadyFocus<HTMLElement>(busy);
   const [edit, setEdit] = useState<KeyEdit>();
   const opener = useRef<Element>(null);
   const refresh = useRef<HTMLButtonElement>(null);
@@ -73,7 +73,12 @@ export function AccountKeysSection({ autoSelect, onLogin }: AccountKeysSectionPr
     );
 
   return (
-    <section {...steadyFocus} className="account-keys" aria-label={t('accountKeys.title')}>
+    <section
+      ref={content}
+      aria-busy={busy}
+      className="account-keys"
+      aria-label={t('accountKeys.title')}
+    >
       <header>
         <div>
           <h3 className="account-caption" tabIndex={-1}>

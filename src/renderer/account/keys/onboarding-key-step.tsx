@@ -22,12 +22,17 @@ export function OnboardingKeyStep({ autoSelect, onFinish, onLogin }: OnboardingK
   const { t } = useTranslator();
   const keys = useAccountKeys(autoSelect);
   const { data, busy, error } = keys;
-  const steadyFocus = useSteadyFocus<HTMLElement>(busy);
+  const content = useSteadyFocus<HTMLElement>(busy);
   const nameOf = useKeyName();
   const ready = data?.items.find(isWorkingKey);
   const isSignedOut = needsSignIn(error);
   return (
-    <section {...steadyFocus} className="key-step" aria-label={t('account.onboarding.keys')}>
+    <section
+      ref={content}
+      aria-busy={busy}
+      className="key-step"
+      aria-label={t('account.onboarding.keys')}
+    >
       <h3 className="account-heading" tabIndex={-1}>
         {t(ready ? 'account.onboarding.ready' : 'account.onboarding.chooseKey')}
       </h3>

@@ -136,8 +136,8 @@ function Fact({ name, children }: { name: string; children: ReactNode }) {
 
 function Moment({ at }: { at: number | undefined }) {
   const { t, language } = useTranslator();
-  if (at === undefined) return t('account.dateUnavailable');
-  const date = new Date(at * 1000);
+  const date = new Date((at ?? Number.NaN) * 1000);
+  if (Number.isNaN(date.getTime())) return t('account.dateUnavailable');
   return (
     <time dateTime={date.toISOString()}>
       {date.toLocaleString(language, {

@@ -5,6 +5,7 @@ import {
   accountApi,
   announceAccountChanged,
   announceAccountSignedOut,
+  isSameData,
   useAppStore,
 } from '#renderer/store';
 import type { AccountSnapshot } from '#shared/account';
@@ -56,7 +57,8 @@ const signedOut = (snapshot: AccountSnapshot): AccountSnapshot => {
 function withLocal(shown: AccountSnapshot | null, local: AccountSnapshot): AccountSnapshot {
   if (!shown || shown.user?.id !== local.user?.id) return local;
   const { plans, groups, paymentMethods } = shown;
-  return { ...shown, ...local, plans, groups, paymentMethods };
+  const next = { ...shown, ...local, plans, groups, paymentMethods };
+  return isSameData(next, shown) ? shown : next;
 }
 
 /** Without an account there is no key, so no provider and no model, until others are read. */
