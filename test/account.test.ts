@@ -152,6 +152,21 @@ it('goes on with what was set up before there were accounts', async () => {
   await after.quit();
 }, 120_000);
 
+it('lets somebody sign in again whose stored account cannot be read', async () => {
+  const dataDir = join(folder.path, 'damaged');
+  const before = await run(dataDir);
+  await before.ask('accountSnapshot');
+  await before.host.call('secrets.set', { secretRef: ACCOUNT_SECRET_REF, value: '{"version":' });
+  await before.quit();
+
+  const after = await run(dataDir);
+  expect(await after.ask('accountSnapshot')).toMatchObject({ ok: true, value: { user: null } });
+  expect(await after.prompt('say hello')).toMatchObject({ error: { code: 'auth_required' } });
+  expect(await after.ask('accountLogin', account())).toMatchObject({ ok: true });
+  expect(await after.isAnswered()).toBe(true);
+  await after.quit();
+}, 120_000);
+
 it('writes no secret anywhere, and tells the page none that it did not ask for', async () => {
   const dataDir = join(folder.path, 'secrets');
   const { ask, host, prompt, quit, told } = await run(dataDir);
