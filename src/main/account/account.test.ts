@@ -106,7 +106,6 @@ function setUp(rows: Partial<ProviderRow>[] = []) {
     env: {},
     clipboard,
     reporting: {
-      bindReportingTurn() {},
       bindReportingIdentity() {},
       clearReportingIdentity() {},
       reset() {},

@@ -14,7 +14,8 @@ export interface AccountOptions {
   logger: Pick<Logger, 'app'>;
   env: NodeJS.ProcessEnv;
   clipboard: Clipboard;
-  reporting: Reporting;
+  /** Learns who is signed in, and drops what is still to be told of somebody who signs out. */
+  reporting: Pick<Reporting, 'bindReportingIdentity' | 'clearReportingIdentity' | 'reset'>;
   paymentWindow: PaymentWindow;
   /** Ends at sign-out what an account has going here: dictation, phone link and turns. */
   endAccountWork(): Promise<void>;
