@@ -47,3 +47,22 @@ it('shows the file that was chosen last, whichever is read first', async () => {
   await page.waitForFunction('globalThis.isSlowOneRead');
   expect(await textOf('.file-viewer-code .code-sheet-lines')).toBe('this is src/quick.txt');
 });
+
+it('also lists what others have changed since the last commit', async () => {
+  const { page } = gallery;
+  await gallery.open('review');
+  await page.evaluate(() => {
+    const file = { path: 'notes.md', status: 'untracked', additions: 1, deletions: 0, hunks: [] };
+    Reflect.get(globalThis, 'wexaDesktop').invoke = async (channel: string) =>
+      channel.endsWith('workspace/diff')
+        ? { ok: true, data: { repo: true, clean: false, files: [file] } }
+        : { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
+    // Somebody comes back from another program.
+    Reflect.get(globalThis, 'dispatchEvent')(new Event('focus'));
+  });
+  await page.waitForSelector('[data-status="untracked"]');
+  const summaries = await page.$$eval('.review-tab-summary', (found) =>
+    found.map(({ textContent }) => textContent),
+  );
+  expect(summaries).toEqual(['2 recorded changes+2−2', '1 file changed+1−0']);
+});

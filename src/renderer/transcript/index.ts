@@ -12,5 +12,5 @@ export {
 export { findTextHits } from './search/find-text-hits.ts';
 export { SessionSearchStore } from './search/session-search-store.ts';
 export { SubagentTranscript } from './subagent-transcript.tsx';
-export { FilePath, formatSize, ReviewChangeCard } from './tools/index.ts';
+export { FileDiffCard, FilePath, formatSize, ReviewChangeCard } from './tools/index.ts';
 export { ConversationTopBar } from './top-bar.tsx';

@@ -1,37 +1,96 @@
 import './review-tab.css';
-import { useMemo } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useTranslator } from '#renderer/foundation';
-import { CrashBoundary, EmptyState } from '#renderer/kit';
-import {
-  summarizeWorkspaceChanges,
-  useAppStore,
-  type WorkspaceChange,
-  workspaceChangesOf,
-} from '#renderer/store';
-import { ReviewChangeCard } from '#renderer/transcript';
+import { CrashBoundary, EmptyState, joinClassNames } from '#renderer/kit';
+import { summarizeWorkspaceChanges, useAppStore, workspaceChangesOf } from '#renderer/store';
+import { FileDiffCard, ReviewChangeCard } from '#renderer/transcript';
 import { useEarlierChanges } from './use-earlier-changes.ts';
+import { useWorkTree } from './use-work-tree.ts';
 
 const GROUP_SIZE = 40;
 const ROW_HEIGHT = 32;
 
-/**
- * The changes in groups that are drawn together or not at all: thousands would each cost something
- * in every frame. Counted from where the earlier ones end, a change stays in its group while others
- * come on both sides.
- */
-function groupsOf(changes: readonly WorkspaceChange[], earlierCount: number) {
-  const groups = new Map<number, WorkspaceChange[]>();
-  for (const [index, change] of changes.entries()) {
-    const number = Math.floor((index - earlierCount) / GROUP_SIZE);
-    const group = groups.get(number);
-    if (group) group.push(change);
-    else groups.set(number, [change]);
-  }
-  return [...groups];
+interface ChangeListProps<Item> {
+  /** Says how many there are. */
+  title: string;
+  additions: number;
+  deletions: number;
+  items: readonly Item[];
+  /** How many of them come from before, and may be joined by others still. */
+  earlierCount?: number;
+  keyOf(item: Item): string;
+  draw(item: Item): ReactNode;
 }
 
-/** All that the agent has changed in the session's files, in the order in which it did. */
+/**
+ * Some changes, drawn once they come near. Thousands at once would hold up the page, and each by
+ * itself would cost something in every frame.
+ */
+function Group({
+  size,
+  isFirst,
+  children,
+}: {
+  size: number;
+  isFirst: boolean;
+  children(): ReactNode;
+}) {
+  const element = useRef<HTMLDivElement>(null);
+  const [isNear, setNear] = useState(isFirst);
+  useEffect(() => {
+    if (!element.current) return;
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setNear(true),
+      { root: element.current.parentElement, rootMargin: '100%' },
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  const height = size * ROW_HEIGHT;
+  return (
+    <div ref={element} style={isNear ? { containIntrinsicHeight: `auto ${height}px` } : { height }}>
+      {isNear && children()}
+    </div>
+  );
+}
+
+/**
+ * The groups are counted from where the earlier changes end: so a change stays in its group while
+ * others come on both sides.
+ */
+function ChangeList<Item>(props: ChangeListProps<Item>) {
+  const { title, additions, deletions, items, earlierCount = 0, keyOf, draw } = props;
+  const groups = new Map<number, Item[]>();
+  for (const [index, item] of items.entries()) {
+    const number = Math.floor((index - earlierCount) / GROUP_SIZE);
+    const group = groups.get(number);
+    if (group) group.push(item);
+    else groups.set(number, [item]);
+  }
+  if (items.length === 0) return null;
+  return (
+    <>
+      <p className="review-tab-summary">
+        {title}
+        <span className="diff-counts tabular">
+          <ins>+{additions}</ins>
+          <del>−{deletions}</del>
+        </span>
+      </p>
+      {[...groups].map(([number, group], index) => (
+        <Group key={number} size={group.length} isFirst={index === 0}>
+          {() => group.map((item) => <CrashBoundary key={keyOf(item)}>{draw(item)}</CrashBoundary>)}
+        </Group>
+      ))}
+    </>
+  );
+}
+
+/**
+ * All that the agent has changed in the session's files, in the order in which it did; then what
+ * differs from the last commit, whoever changed it.
+ */
 export function ReviewTab() {
   const { t } = useTranslator();
   // Ended calls stay the same objects while others, and texts, are still growing.
@@ -39,43 +98,41 @@ export function ReviewTab() {
     useShallow((state) => state.messages.filter(({ toolStatus }) => toolStatus === 'success')),
   );
   const { earlier, markRolledBack } = useEarlierChanges();
-  const [changes, groups] = useMemo(() => {
+  const [changes, earlierCount] = useMemo(() => {
     const known = new Set(calls.map(({ id }) => id));
     const before = workspaceChangesOf(earlier.filter(({ id }) => !known.has(id)));
-    const all = [...before, ...workspaceChangesOf(calls)];
-    return [all, groupsOf(all, before.length)];
+    return [[...before, ...workspaceChangesOf(calls)], before.length];
   }, [earlier, calls]);
-  const { changeCount, additions, deletions } = summarizeWorkspaceChanges(changes);
-  if (changeCount === 0) {
+  const { changeCount, rolledBackCount, ...counts } = summarizeWorkspaceChanges(changes);
+  const workTree = useWorkTree(rolledBackCount);
+  const { files = [], truncated = false } = workTree ?? {};
+  if (changeCount + files.length === 0) {
     return (
-      <div className="work-panel-empty">
+      <div className={joinClassNames('work-panel-empty', !workTree && 'is-late')}>
         <EmptyState title={t('panel.review.noChanges')} />
       </div>
     );
   }
   return (
-    <>
-      <p className="review-tab-summary">
-        {t('panel.review.changes', { count: changeCount })}
-        <span className="diff-counts tabular">
-          <ins>+{additions}</ins>
-          <del>−{deletions}</del>
-        </span>
-      </p>
-      <div className="review-tab-changes" data-scroll-owner="">
-        {groups.map(([number, group]) => (
-          <div
-            key={number}
-            style={{ containIntrinsicHeight: `auto ${group.length * ROW_HEIGHT}px` }}
-          >
-            {group.map(({ message, change }) => (
-              <CrashBoundary key={change.snapshotId}>
-                <ReviewChangeCard message={message} onRolledBack={markRolledBack} />
-              </CrashBoundary>
-            ))}
-          </div>
-        ))}
-      </div>
-    </>
+    <div className="review-tab-changes" data-scroll-owner="">
+      <ChangeList
+        title={t('panel.review.changes', { count: changeCount })}
+        additions={counts.additions}
+        deletions={counts.deletions}
+        items={changes}
+        earlierCount={earlierCount}
+        keyOf={({ change }) => change.snapshotId}
+        draw={({ message }) => <ReviewChangeCard message={message} onRolledBack={markRolledBack} />}
+      />
+      <ChangeList
+        title={t('panel.review.filesChanged', { count: files.length })}
+        additions={files.reduce((sum, file) => sum + file.additions, 0)}
+        deletions={files.reduce((sum, file) => sum + file.deletions, 0)}
+        items={files}
+        keyOf={({ path }) => path}
+        draw={(file) => <FileDiffCard file={file} />}
+      />
+      {truncated && <p className="review-tab-rest">…</p>}
+    </div>
   );
 }

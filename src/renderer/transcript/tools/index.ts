@@ -29,7 +29,7 @@ export { FilePath } from './file-path.tsx';
 export { generatedImagesOf, isImageCall } from './generated-image-list.ts';
 export { GeneratedImages } from './generated-images.tsx';
 export { ToolPermissionCard, type ToolPermissionCardProps } from './permission-card.tsx';
-export { DiffCounts, ReviewChangeCard } from './review-change.tsx';
+export { DiffCounts, FileDiffCard, ReviewChangeCard } from './review-change.tsx';
 export { StepRow } from './step-row.tsx';
 export { ThinkingRow } from './thinking-row.tsx';
 export { formatSize } from './tool-chips.ts';

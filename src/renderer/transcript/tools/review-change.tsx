@@ -1,5 +1,5 @@
 import './review-change.css';
-import { useId, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -13,11 +13,18 @@ import {
 import { useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { WorkspaceChangeReview } from '#shared/host';
+import type { FileDiff } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
 import { useIsRunning } from '../session.ts';
 import { FilePath } from './file-path.tsx';
 
-const STATUS_MARKS = { added: 'A', modified: 'M', deleted: 'D' } as const;
+const STATUS_MARKS = {
+  added: 'A',
+  modified: 'M',
+  deleted: 'D',
+  renamed: 'R',
+  untracked: 'A',
+} as const;
 
 type Counts = Pick<WorkspaceChangeReview, 'additions' | 'deletions'>;
 
@@ -36,7 +43,12 @@ export function DiffCounts({ additions, deletions }: Counts) {
   );
 }
 
-function ChangedLines({ change, compact }: { change: WorkspaceChangeReview; compact: boolean }) {
+interface ChangedLinesProps {
+  change: Pick<WorkspaceChangeReview, 'path' | 'hunks' | 'binary' | 'truncated'>;
+  compact: boolean;
+}
+
+function ChangedLines({ change, compact }: ChangedLinesProps) {
   const { t } = useTranslator();
   if (change.binary) return <p className="review-change-note">{t('panel.review.binary')}</p>;
   if (change.truncated) return <p className="review-change-note">{t('panel.review.tooLarge')}</p>;
@@ -120,20 +132,24 @@ export function ReviewChangeBody({ message, compact = false, onRolledBack }: Rev
   );
 }
 
+interface ChangeCardProps extends Counts {
+  path: string;
+  status: keyof typeof STATUS_MARKS;
+  state?: WorkspaceChangeReview['state'];
+  /** Drawn when somebody opens it. */
+  children: ReactNode;
+}
+
 /** A change in a list of them: which file it was, and what has happened to it behind that. */
-export function ReviewChangeCard({ message, onRolledBack }: Omit<ReviewChangeProps, 'compact'>) {
+function ChangeCard({ path, status, state = 'active', children, ...counts }: ChangeCardProps) {
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
   const bodyId = useId();
-  const change = workspaceChangeOf(message);
-  if (!change) return null;
-  const { status, state, path, additions, deletions } = change;
   const isRolledBack = state === 'rolledBack';
   const label = t(isOpen ? 'chat.reviewChangeHide' : 'chat.reviewChangeShow', {
     status: t(`panel.review.status.${status}`),
     path: legibleName(path),
-    additions,
-    deletions,
+    ...counts,
   });
   return (
     <section
@@ -152,15 +168,45 @@ export function ReviewChangeCard({ message, onRolledBack }: Omit<ReviewChangePro
         <span className={`review-change-card-mark is-${status}`}>{STATUS_MARKS[status]}</span>
         <FilePath path={path} />
         <span className="review-change-card-end">
-          {isRolledBack ? t('panel.review.rolledBack') : <DiffCounts {...change} />}
+          {isRolledBack ? t('panel.review.rolledBack') : <DiffCounts {...counts} />}
         </span>
         <ChevronIcon size={13} />
       </button>
       {isOpen && (
         <div id={bodyId} className="review-change-card-body">
-          <ReviewChangeBody message={message} compact onRolledBack={onRolledBack} />
+          {children}
         </div>
       )}
     </section>
+  );
+}
+
+/** What one call has changed. */
+export function ReviewChangeCard({ message, onRolledBack }: Omit<ReviewChangeProps, 'compact'>) {
+  const change = workspaceChangeOf(message);
+  if (!change) return null;
+  const { path, status, state, additions, deletions } = change;
+  return (
+    <ChangeCard {...{ path, status, state, additions, deletions }}>
+      <ReviewChangeBody message={message} compact onRolledBack={onRolledBack} />
+    </ChangeCard>
+  );
+}
+
+/** How a file differs from the last commit, whoever changed it. */
+export function FileDiffCard({ file }: { file: FileDiff }) {
+  const { path, status, additions, deletions, binary, tooLarge, hunks } = file;
+  const change = {
+    path,
+    hunks,
+    ...(binary && { binary }),
+    ...(tooLarge && { truncated: tooLarge }),
+  };
+  return (
+    <ChangeCard {...{ path, status, additions, deletions }}>
+      <div className="review-change-body">
+        <ChangedLines change={change} compact />
+      </div>
+    </ChangeCard>
   );
 }
