@@ -26,6 +26,21 @@ export interface AccountAuthFormProps {
   guided?: boolean;
 }
 
+const TEXTS = {
+  plain: {
+    login: { title: 'account.login', action: 'account.login' },
+    register: { title: 'account.register', action: 'account.register' },
+  },
+  guided: {
+    login: { title: 'account.onboarding.loginTitle', action: 'account.onboarding.loginContinue' },
+    register: {
+      title: 'account.onboarding.registerTitle',
+      action: 'account.onboarding.registerContinue',
+    },
+  },
+} as const;
+const SECOND_FACTOR = { title: 'account.twoFactor', action: 'account.verify' } as const;
+
 const RESEND_SECONDS = 60;
 
 /** Counts down to nothing, a second at a time. */
@@ -132,20 +147,12 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
       : !(isSecondFactor || features.passwordLogin));
   const guidance = (hint: string) => (guided ? { placeholder: hint } : {});
   const usernameLabel = t(isRegistering ? 'account.username' : 'account.usernameOrEmail');
-  const title = isRegistering ? 'account.register' : 'account.login';
-  const guidedTitle = isRegistering
-    ? 'account.onboarding.registerTitle'
-    : 'account.onboarding.loginTitle';
-  const action = isRegistering ? 'account.register' : 'account.login';
-  const guidedAction = isRegistering
-    ? 'account.onboarding.registerContinue'
-    : 'account.onboarding.loginContinue';
-  const submitText = isSecondFactor ? 'account.verify' : guided ? guidedAction : action;
+  const texts = isSecondFactor ? SECOND_FACTOR : TEXTS[guided ? 'guided' : 'plain'][mode];
 
   return (
     <form ref={form} className="account-auth on-margin" onSubmit={submit}>
       <h3 className="account-heading" tabIndex={-1}>
-        {t(isSecondFactor ? 'account.twoFactor' : guided ? guidedTitle : title)}
+        {t(texts.title)}
       </h3>
       {features.challengeRequired && <AccountAlert text={t('account.challengeRequired')} />}
       {!sessionPersistent && <p className="account-note">{t('account.memorySession')}</p>}
@@ -261,7 +268,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
         }
       >
         <Button variant="primary" type="submit" busy={busy} disabled={isClosed}>
-          {t(busy ? 'account.working' : submitText)}
+          {t(busy ? 'account.working' : texts.action)}
         </Button>
       </DialogActions>
       {legalText && (
