@@ -152,6 +152,35 @@ it('goes on with what was set up before there were accounts', async () => {
   await after.quit();
 }, 120_000);
 
+it('registers somebody with a code from an e-mail, and signs in with a second one', async () => {
+  const { ask, prompt, quit } = await run(join(folder.path, 'codes'));
+  const codeFor = (name: string) =>
+    vi.waitFor(() => {
+      const [, code] = new RegExp(`${name}\\b.* is (\\d{6})\\.`).exec(service.printed()) ?? [];
+      expect(code).toBeDefined();
+      return code as string;
+    });
+  const email = 'eve@example.org';
+  const eve = { username: 'eve', password: 'one two 3' };
+  expect(await ask('accountVerifyEmail', { email })).toEqual({ ok: true });
+  const form = { ...eve, email, code: await codeFor(email), acceptedTerms: true };
+  expect(await ask('accountRegister', form)).toEqual({ ok: true });
+  expect(await ask('accountLogin', eve)).toMatchObject({ value: { user: { username: 'eve' } } });
+  expect(await prompt('say hello')).toMatchObject({ error: { code: 'subscription_required' } });
+
+  const careful = { ...account(), username: 'careful' };
+  expect(await ask('accountLogin', careful)).toMatchObject({
+    value: { user: null, twoFactorRequired: true },
+  });
+  const wrong = { ok: false, code: 'CODE_WRONG' };
+  expect(await ask('accountVerifyTwoFactor', { code: '1' })).toMatchObject(wrong);
+  const code = await codeFor('careful');
+  expect(await ask('accountVerifyTwoFactor', { code })).toMatchObject({
+    value: { user: { username: 'careful' }, subscriptions: [{ status: 'active' }] },
+  });
+  await quit();
+}, 120_000);
+
 it('lets somebody sign in again whose stored account cannot be read', async () => {
   const dataDir = join(folder.path, 'damaged');
   const before = await run(dataDir);

@@ -35,6 +35,8 @@ export interface AccountRequest {
 
 const TIMEOUT_MS = 20_000;
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+/** So much of what the service says to a refusal fits where it is shown. */
+const MAX_REASON_LENGTH = 500;
 /** A token that lapses this soon, in seconds, is renewed before it is used. */
 const REFRESH_AHEAD = 30;
 
@@ -278,7 +280,9 @@ export class AccountHttp implements AccountSessionClient {
     }
     if (ok && (success === true || message === 'success')) return;
     const reason =
-      typeof message === 'string' ? this.redact(message, secrets) : 'Account request was rejected';
+      typeof message === 'string'
+        ? this.redact(message, secrets).slice(0, MAX_REASON_LENGTH)
+        : 'Account request was rejected';
     throw new AccountError(code, reason, true);
   }
 
