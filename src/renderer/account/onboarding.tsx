@@ -1,5 +1,5 @@
 import './onboarding.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { focusComposer } from '#renderer/commands';
 import { releaseHeldPrompt } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
@@ -54,13 +54,15 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
   const step = stepOf(snapshot, access);
   const content = useSteadyFocus<HTMLDivElement>(busy);
 
+  const focusHeading = () =>
+    content.current?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another step moves the focus
   useEffect(() => {
     // The form of the first step knows best where one begins to type.
     if (step === 1) return;
-    const heading = content.current?.querySelector<HTMLElement>('[tabindex="-1"]');
-    heading?.focus({ preventScroll: true });
+    focusHeading();
     content.current?.closest('.dialog')?.scrollTo({ top: 0 });
-  }, [step, content]);
+  }, [step]);
 
   const finish = () => {
     onClose();
@@ -84,6 +86,14 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
         <AccountError error={error} />
         {snapshot && (
           <PaymentRecovery snapshot={snapshot} busy={busy || checking} run={account.run} />
+        )}
+        {snapshot && access === 'subscribe' && (
+          <RenewalNotice
+            snapshot={snapshot}
+            checking={busy || checking}
+            error={error}
+            onChoosePlans={focusHeading}
+          />
         )}
         <ol className="onboarding-steps" aria-label={t('account.onboarding.progress')}>
           {STEPS.map((name, index) => (
@@ -129,7 +139,6 @@ interface StepBodyProps {
 
 function StepBody({ access, account, claim, onFinish }: StepBodyProps) {
   const { t } = useTranslator();
-  const plans = useRef<HTMLDivElement>(null);
   const [mode, setMode] = useState<AuthMode>('login');
   const { snapshot, checking, busy, error, run, refresh, clearError } = account;
   const isBusy = busy || checking;
@@ -175,19 +184,7 @@ function StepBody({ access, account, claim, onFinish }: StepBodyProps) {
     );
   }
   if (access === 'subscribe') {
-    return (
-      <div ref={plans}>
-        <RenewalNotice
-          snapshot={snapshot}
-          checking={isBusy}
-          error={error}
-          onChoosePlans={() =>
-            plans.current?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus()
-          }
-        />
-        <SubscriptionPlans key={user.id} guided snapshot={snapshot} busy={isBusy} run={run} />
-      </div>
-    );
+    return <SubscriptionPlans key={user.id} guided snapshot={snapshot} busy={isBusy} run={run} />;
   }
   return (
     <section className="onboarding-check">

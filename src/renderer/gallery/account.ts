@@ -132,7 +132,10 @@ const SNAPSHOTS: Record<string, AccountSnapshot> = {
   'account-form': SIGNED_OUT,
   'account-code': { ...SIGNED_OUT, twoFactorRequired: true },
   'guide-form': SIGNED_OUT,
-  'guide-plans': NEW,
+  'guide-plans': {
+    ...NEW,
+    subscriptions: [{ id: 1, planId: 2, status: 'expired', group: 'studio' }],
+  },
   'guide-keys': SUBSCRIBED,
 };
 export const ACCOUNT_VIEWS = Object.keys(SNAPSHOTS);
