@@ -27,6 +27,13 @@ it.each([
   ],
   [refused(undefined, { type: 'rate_limit_error' }), 'PROVIDER_RATE_LIMITED', { retriable: true }],
   [refused(504, {}), 'TIMEOUT', { retriable: true }],
+  [
+    refused(undefined, { code: 'insufficient_quota' }),
+    'PROVIDER_RATE_LIMITED',
+    { retriable: false },
+  ],
+  [refused(undefined, { code: 'server_error' }), 'PROVIDER_ERROR', { retriable: true }],
+  [refused(undefined, { code: 'invalid_prompt' }), 'PROVIDER_ERROR', { retriable: false }],
   [broken('ECONNRESET'), 'NETWORK_ERROR', { retriable: true, networkCode: 'ECONNRESET' }],
   [
     new APIConnectionError({ cause: new PublicNetworkPolicyError('no') }),

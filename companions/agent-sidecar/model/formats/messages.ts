@@ -32,7 +32,7 @@ function parsed(text: string): JsonRecord | undefined {
 export class MessageReader implements ReplyReader {
   private text = '';
   private thinking = '';
-  /** By their place in the reply. */
+  /** In their order, by their place in the reply. */
   private readonly blocks = new Map<number, Block>();
   private usage: JsonRecord = {};
   private stopReason?: string;
@@ -141,12 +141,8 @@ export class MessageReader implements ReplyReader {
     this.onDelta({ thinking });
   }
 
-  private inOrder(): Block[] {
-    return [...this.blocks].sort(([left], [right]) => left - right).map(([, block]) => block);
-  }
-
   private searches(): HostedSearchRound[] {
-    const blocks = this.inOrder();
+    const blocks = [...this.blocks.values()];
     return blocks.flatMap((block) => {
       if (block.value.type !== 'server_tool_use') return [];
       const { id } = block.value;
@@ -168,7 +164,7 @@ export class MessageReader implements ReplyReader {
   finish(): ModelReply {
     const { stopReason } = this;
     if (!stopReason) throw brokeOff();
-    const blocks = this.inOrder();
+    const blocks = [...this.blocks.values()];
     const toolCalls = blocks.flatMap((block) => {
       if (!block.call?.name) return [];
       // Some services send the input in one piece.

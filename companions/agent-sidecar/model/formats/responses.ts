@@ -17,6 +17,7 @@ interface Item {
   value: JsonRecord;
   /** What was streamed of its text, or of the arguments of a call. */
   streamed: string;
+  isDone?: boolean;
   call?: ReplyCall;
 }
 
@@ -56,12 +57,12 @@ function roundOf({ id, status, action }: JsonRecord): HostedSearchRound {
 export class ResponseReader implements ReplyReader {
   private text = '';
   private thinking = '';
-  /** By their place in the output. */
-  private readonly items = new Map<number, Item>();
+  /** In the order of the output, by their place in it; by their ids where that is not told. */
+  private readonly items = new Map<unknown, Item>();
   /** The pages that the text cites, with their titles. */
   private readonly cited = new Map<string, string | undefined>();
   /** The part of the thoughts that is being written. */
-  private thought?: string;
+  private thought?: { item: Item; part: unknown };
   /** The response at its end. */
   private response?: JsonRecord;
 
@@ -79,25 +80,27 @@ export class ResponseReader implements ReplyReader {
   }
 
   add(event: JsonRecord): void {
-    const { type, delta, output_index: place } = event;
+    const { type, delta } = event;
+    const item = record(event.item);
+    const place = event.output_index ?? event.item_id ?? item?.id;
     const piece = typeof delta === 'string' ? delta : '';
     switch (type) {
       case 'response.output_item.added':
       case 'response.output_item.done':
-        this.take(Number(place), record(event.item), type === 'response.output_item.done');
+        this.take(place, item, type === 'response.output_item.done');
         break;
       case 'response.output_text.delta':
       case 'response.refusal.delta':
-        this.write(this.at(Number(place), 'message'), piece);
+        this.write(this.at(place, 'message'), piece);
         break;
       case 'response.reasoning_summary_text.delta':
-        this.think(this.at(Number(place), 'reasoning'), piece, `${place}.${event.summary_index}`);
+        this.think(place, piece, event.summary_index);
         break;
       case 'response.reasoning_text.delta':
-        this.think(this.at(Number(place), 'reasoning'), piece, `${place}.text`);
+        this.think(place, piece, 'all');
         break;
       case 'response.function_call_arguments.delta':
-        this.at(Number(place), 'function_call').streamed += piece;
+        this.at(place, 'function_call').streamed += piece;
         break;
       case 'response.completed':
       case 'response.incomplete':
@@ -112,7 +115,7 @@ export class ResponseReader implements ReplyReader {
   }
 
   /** The item at a place; some services do not announce it. */
-  private at(place: number, type: string): Item {
+  private at(place: unknown, type: string): Item {
     let item = this.items.get(place);
     if (!item) {
       item = { value: { type }, streamed: '' };
@@ -121,10 +124,11 @@ export class ResponseReader implements ReplyReader {
     return item;
   }
 
-  private take(place: number, value: JsonRecord | undefined, isDone: boolean): void {
+  private take(place: unknown, value: JsonRecord | undefined, isDone: boolean): void {
     if (!value) return;
     const item = this.at(place, String(value.type));
     item.value = value;
+    item.isDone = isDone;
     switch (value.type) {
       case 'function_call':
         if (!item.call) {
@@ -141,7 +145,7 @@ export class ResponseReader implements ReplyReader {
         if (this.cite(value)) this.onDelta({ searches: this.searches() });
         break;
       case 'reasoning':
-        if (isDone && !item.streamed) this.think(item, thoughtsOf(value), `${place}`);
+        if (isDone && !item.streamed) this.think(place, thoughtsOf(value), 'all');
         break;
     }
   }
@@ -155,26 +159,27 @@ export class ResponseReader implements ReplyReader {
     this.onDelta({ text });
   }
 
-  private think(item: Item, piece: string, part: string): void {
-    if (!piece) return;
-    const thinking = this.thinking && part !== this.thought ? `\n\n${piece}` : piece;
-    this.thought = part;
+  /** Thoughts come in parts, each a paragraph; some services send them whole beside that. */
+  private think(place: unknown, piece: string, part: unknown): void {
+    const item = this.at(place, 'reasoning');
+    const { thought } = this;
+    const isOtherKind = thought?.item === item && (thought.part === 'all') !== (part === 'all');
+    if (!piece || isOtherKind) return;
+    const isNew = thought?.item !== item || thought.part !== part;
+    const thinking = isNew && this.thinking ? `\n\n${piece}` : piece;
+    this.thought = { item, part };
     item.streamed += piece;
     this.thinking += thinking;
     this.onDelta({ thinking });
   }
 
   private end(response: JsonRecord): void {
-    // A service that told of no items tells of them now.
-    if (this.items.size === 0) {
-      for (const [place, item] of recordsOf(response.output).entries())
-        this.take(place, item, true);
+    // Some services tell only now what has become of an item.
+    for (const [index, value] of recordsOf(response.output).entries()) {
+      const place = this.items.has(value.id) ? value.id : index;
+      if (!this.items.get(place)?.isDone) this.take(place, value, true);
     }
     this.response = response;
-  }
-
-  private inOrder(): Item[] {
-    return [...this.items].sort(([left], [right]) => left - right).map(([, item]) => item);
   }
 
   /** Notes the pages that a message names; true when there are any. */
@@ -189,7 +194,7 @@ export class ResponseReader implements ReplyReader {
 
   /** The steps of the search. Only the text that cites a page knows its title. */
   private searches(): HostedSearchRound[] {
-    const items = this.inOrder().map(({ value }) => value);
+    const items = [...this.items.values()].map(({ value }) => value);
     const rounds = items.filter(({ type }) => type === 'web_search_call').map(roundOf);
     const cited = [...this.cited].map(([url, title]) => ({ url, title }));
     const areKnown = rounds.some(({ sources }) => sources);
@@ -206,7 +211,7 @@ export class ResponseReader implements ReplyReader {
   finish(): ModelReply {
     const { response } = this;
     if (!response) throw brokeOff();
-    const items = this.inOrder();
+    const items = [...this.items.values()];
     const toolCalls = items.flatMap(({ call, streamed, value }) => {
       const name = trimmed(value.name);
       if (!call || !name) return [];
