@@ -19,6 +19,12 @@ const server = createServer(async (request, response) => {
     return;
   }
   response.setHeader('content-type', 'text/html');
+  const next = searchParams.get('next');
+  if (next) {
+    response.end(`<script>location.replace('${next}')</script><img src="/api/slow">`);
+    return;
+  }
+  if (pathname === '/api/slow') return;
   response.setHeader('set-cookie', 'visited=yes; Max-Age=1000');
   response.end(`<!doctype html><title>${pathname}</title>
     <p id="cookie">${headers.cookie ?? ''}</p><p id="body">${await text(request)}</p>`);
@@ -116,6 +122,11 @@ it('ends when the payment leads back to the site of the service', async () => {
   await page.evaluate(`void open('/orders')`);
   await eventually(() => expect(windows()).toEqual([]));
   expect(seen).not.toContain('GET /orders');
+});
+
+it('follows a payment page that leads on before it has loaded', async () => {
+  const page = await openOrder({ url: `${origin}/api/pay?next=/api/next` });
+  expect(page.title).toBe('/api/next');
 });
 
 it('goes to no unsafe address, and opens new windows in its own', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { TESSARY_ORIGIN } from '#shared/models';
+import { TESSARY_NAME, TESSARY_ORIGIN } from '#shared/models';
 import type { CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
 import { isSafePaymentAddress } from './addresses.ts';
@@ -36,6 +36,8 @@ export function paymentForm({ url, form }: Pick<CheckoutOrder, 'url' | 'form'>):
 <html>
 <head>
 <meta charset="utf-8">
+<title>${TESSARY_NAME}</title>
+<meta name="color-scheme" content="light dark">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
 </head>
 <body>

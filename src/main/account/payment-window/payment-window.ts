@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserSessions, Page, ShellWindow, Windows } from '#platform';
-import { CodedError } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import { TESSARY_NAME } from '#shared/models';
 import type { CheckoutOrder, PaymentWindow } from '../contract.ts';
 import { AccountError } from '../error.ts';
@@ -20,6 +20,16 @@ const LOAD_LIMIT_MS = 60_000;
 
 const unavailable = (message: string) => new AccountError('checkout_unavailable', message);
 
+/** Loads an address. That its page leads on before it has loaded is no failure. */
+async function visit(page: Page, address: string): Promise<void> {
+  try {
+    await page.load(address);
+  } catch (error) {
+    const isElsewhere = URL.canParse(page.url) && isHarmlessRequest(page.url);
+    if (!messageOf(error).includes('ERR_ABORTED') || !isElsewhere) throw error;
+  }
+}
+
 /** Settles when the first page is there. A form leads on by itself and isn't waited for. */
 async function showFirstPage(page: Page, order: CheckoutOrder): Promise<void> {
   const hasForm = Object.keys(order.form).length > 0;
@@ -29,7 +39,7 @@ async function showFirstPage(page: Page, order: CheckoutOrder): Promise<void> {
   });
   try {
     if (!hasForm) {
-      await Promise.race([page.load(order.url), tooLate]);
+      await Promise.race([visit(page, order.url), tooLate]);
       return;
     }
     const arrived = new Promise<void>((resolve, reject) => {
@@ -83,7 +93,7 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
     return window;
   }
 
-  /** Answers whether the payment has led back to the service. */
+  /** Keeps the page to where it may go. `back`: it has led back to the service. */
   function guard({ page }: ShellWindow, back: () => void): void {
     const check = (event: { url: string; isMainFrame: boolean; refuse(): void }) => {
       if (isServicePage(event.url)) {
@@ -95,7 +105,7 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
     page.onRedirected(check);
     page.setWindowOpenHandler((address) => {
       if (isServicePage(address)) back();
-      else if (isSafePaymentAddress(address)) page.load(address).catch(() => page.close());
+      else if (isSafePaymentAddress(address)) visit(page, address).catch(() => page.close());
       return 'deny';
     });
   }
@@ -112,17 +122,18 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
       if (!parent || parent.isDestroyed) throw unavailable('Client window is unavailable');
       const window = create(parent);
       current = window;
-      let isBack = false;
       guard(window, () => {
         if (window.isDestroyed) return;
-        isBack = true;
         window.close();
         if (!parent.isDestroyed) parent.focus();
       });
       try {
         await showFirstPage(window.page, order);
+        // A form leaves nothing to see until the payment page answers, which may take long.
+        window.show();
       } catch {
-        if (isBack) return;
+        // The user is back already, or has closed it, or another order has taken its place.
+        if (window.isDestroyed) return;
         window.close();
         throw unavailable('account.paymentPageUnavailable');
       }
