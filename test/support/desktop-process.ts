@@ -16,6 +16,8 @@ export interface DesktopProcess {
   ready: Promise<void>;
   /** What the page asks. Fails when the application dies over it. */
   request: InvokeInternal;
+  /** The same for what nobody but the page may ask. */
+  requestFromPage: InvokeInternal;
   host: Call<HostMethods>;
   /** Ends one of its programs without a warning. False when that does not run just now. */
   kill(program: ProgramName): boolean;
@@ -109,6 +111,8 @@ export async function createDesktopProgram(): Promise<DesktopProgram> {
       ready,
       request: ((request: string, ...args: unknown[]) =>
         send({ request, args } as Omit<Order, 'id'>)) as InvokeInternal,
+      requestFromPage: ((request: string, ...args: unknown[]) =>
+        send({ request, args, fromPage: true } as Omit<Order, 'id'>)) as InvokeInternal,
       host: ((host: string, params: unknown) =>
         send({ host, params } as Omit<Order, 'id'>)) as Call<HostMethods>,
       kill(name) {

@@ -6,13 +6,16 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { createMemoryShell } from '#platform/memory';
 import type { AgentEventEnvelope } from '#shared/chat';
-import { type RpcErrorObject, rpcErrorToWire } from '#shared/errors';
-import type { RequestKey } from '#shared/ipc';
+import { CodedError, type RpcErrorObject, rpcErrorToWire } from '#shared/errors';
+import { IPC, type IpcResult, type RequestKey } from '#shared/ipc';
 import { createApplication } from '../../src/main/composition/application.ts';
 
-/** A request of the page, or one to host-core. */
+/**
+ * What the page asks for, or host-core is asked. With `fromPage` the page really asks: some
+ * requests are for nobody else.
+ */
 export type Order = { id: number } & (
-  | { request: RequestKey; args: unknown[] }
+  | { request: RequestKey; args: unknown[]; fromPage?: true }
   | { host: string; params: unknown }
   | { quit: true }
 );
@@ -40,8 +43,19 @@ application.events.agent.event(({ envelope }) => tell({ event: envelope }));
 
 const invoke = application.invokeInternal as (key: string, ...args: unknown[]) => Promise<unknown>;
 
+async function askFromPage(request: RequestKey, args: unknown[]): Promise<unknown> {
+  const call = [IPC.invoke[request], ...args].map((value) => JSON.stringify(value)).join(', ');
+  const { mainWindow } = application.state;
+  const answer = (await mainWindow?.page.evaluate(`wexaDesktop.invoke(${call})`)) as IpcResult;
+  if (!answer.ok) throw new CodedError(answer.error.code, answer.error.message);
+  return answer.data;
+}
+
 async function carryOut(order: Order): Promise<unknown> {
-  if ('request' in order) return invoke(order.request, ...order.args);
+  if ('request' in order) {
+    const { request, args, fromPage } = order;
+    return fromPage ? askFromPage(request, args) : invoke(request, ...args);
+  }
   if ('quit' in order) return shell.application.quit();
   const host = application.children.host;
   if (!host) throw new Error('host-core is away');

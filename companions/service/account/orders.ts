@@ -65,8 +65,9 @@ export function orderRoutes({ store, userOf }: OrderRoutesOptions): Route[] {
     return order;
   }
 
-  const pageOf = (order: Order, { socket }: IncomingMessage) =>
-    `http://127.0.0.1:${socket.localPort}/api/payment/${order.ticket}`;
+  /** At the address by which the caller knows the service. */
+  const pageOf = (order: Order, { headers }: IncomingMessage) =>
+    `http://${headers.host}/api/payment/${order.ticket}`;
 
   return [
     accountRoute('GET', /^\/api\/user\/topup\/info$/, ({ request }) => {
