@@ -6,9 +6,11 @@ let watcher: MutationObserver | undefined;
 function subscribe(listener: () => void) {
   listeners.add(listener);
   if (!watcher) {
-    watcher = new MutationObserver(() => {
+    const tell = () => {
       for (const changed of [...listeners]) changed();
-    });
+    };
+    // The page is painted in its new colours first: what is drawn anew for them may take longer.
+    watcher = new MutationObserver(() => requestAnimationFrame(() => setTimeout(tell)));
     watcher.observe(document.documentElement, { attributeFilter: ['data-theme'] });
   }
   return () => listeners.delete(listener);

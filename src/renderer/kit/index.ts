@@ -96,6 +96,7 @@ export {
   recordToPairs,
 } from './key-value-rows.tsx';
 export { Badge, type BadgeProps, Chip, type ChipProps, KeyCaps } from './labels.tsx';
+export { type LazyPart, lazyPart } from './lazy-part.ts';
 export { moveFocusByKey } from './list-keys.ts';
 export { ListPage, type ListPageProps } from './list-page.tsx';
 export { ProgressBar, RoutePending, Skeleton, Spinner } from './loading.tsx';

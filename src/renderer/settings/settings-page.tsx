@@ -4,7 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Badge, Button, CrashBoundary, RoutePending, Spinner } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { SettingsNavigation } from './navigation.tsx';
-import { PANES, visibleSettingsSections } from './panes.tsx';
+import { PANES, preloadPanes, visibleSettingsSections } from './panes.tsx';
 import type { SettingsSection } from './sections.ts';
 import { useAnchor } from './use-anchor.ts';
 import { useSettingsLoad } from './use-settings-load.ts';
@@ -48,6 +48,10 @@ export function SettingsPage() {
   const shown = sections.find(({ id }) => id === tab) ?? sections[0];
   const content = useRef<HTMLDivElement>(null);
   useAnchor(content);
+  useEffect(() => {
+    const idle = requestIdleCallback(preloadPanes);
+    return () => cancelIdleCallback(idle);
+  }, []);
   useEffect(() => {
     const leaveByKey = ({ key, isComposing, defaultPrevented }: KeyboardEvent) => {
       if (key === 'Escape' && !isComposing && !defaultPrevented) leave();

@@ -19,12 +19,12 @@ import {
 } from '#renderer/kit';
 import { PlatformChromeActions } from '#renderer/notice';
 import { isWorkPanelShown, useAppStore } from '#renderer/store';
-import { ConversationTopBar, preloadSessionPane } from '#renderer/transcript';
+import { ConversationTopBar, SessionPane } from '#renderer/transcript';
 import { hasStarted } from './back-ends.ts';
 import { Banners } from './banners.tsx';
 import { ChatSurface } from './chat-surface.tsx';
 import { followMainProcess } from './events.ts';
-import { MainPage, WholePage } from './pages.tsx';
+import { MainPage, SettingsPage, WholePage } from './pages.tsx';
 import { usePresence } from './presence.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
 import { StartUp } from './start-up/start-up.tsx';
@@ -223,7 +223,13 @@ export function startMainWindow(): void {
   void useAppStore
     .getState()
     .bootstrap()
-    .finally(() => requestIdleCallback(() => preloadSessionPane()));
+    .finally(() => {
+      // One after the other, while nobody waits for anything.
+      requestIdleCallback(async () => {
+        await SessionPane.preload();
+        requestIdleCallback(() => SettingsPage.preload());
+      });
+    });
 }
 
 export function MainWindow() {

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy, Suspense } from 'react';
-import { CrashBoundary, RoutePending } from '#renderer/kit';
+import { CrashBoundary, lazyPart, RoutePending } from '#renderer/kit';
 import { type Page, useAppStore } from '#renderer/store';
 
 /** What can lie over the chat, each fetched the first time that it is shown. */
@@ -12,9 +12,7 @@ const PAGES: Partial<Record<Page, ComponentType>> = {
 
 export const hasPage = (page: Page): boolean => PAGES[page] !== undefined;
 
-const SettingsPage = lazy(async () => ({
-  default: (await import('#renderer/settings')).SettingsPage,
-}));
+export const SettingsPage = lazyPart(async () => (await import('#renderer/settings')).SettingsPage);
 
 function Route({ component: Component }: { component: ComponentType }) {
   return (

@@ -1,5 +1,5 @@
 export { ChatWidthHandles } from './chat-width-handles.tsx';
-export { preloadSessionPane, SessionPane } from './lazy-session-pane.ts';
+export { SessionPane } from './lazy-session-pane.ts';
 export { DiskVideo, isVideoReference, Markdown, type MarkdownProps } from './markdown/index.ts';
 export { type AssistantTurn, buildTranscriptEntries } from './projection/entries.ts';
 export { toolUsageByName } from './projection/tool-usage.ts';

@@ -2,9 +2,9 @@ import type { AppSettings } from '#shared/settings';
 
 export interface SettingsActions {
   /**
-   * Changes some of the settings, one change after another. Where a new value depends on the old
-   * one, give a function: it is asked with the settings as they are stored then. Fails only when
-   * the settings could not be written.
+   * Changes some of the settings, one change after another. They are in force at once, and as before
+   * when they could not be written: only then does it fail. Where a new value depends on the old
+   * one, give a function: it is asked with the settings as they are stored then.
    */
   saveSettings(
     change: Partial<AppSettings> | ((stored: AppSettings) => Partial<AppSettings>),

@@ -14,23 +14,43 @@ const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
 
 export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
+  /** Being written, in their order. They are in force already: nobody waits for a disk. */
+  let pending: Partial<AppSettings>[] = [];
 
-  const save: SettingsActions['saveSettings'] = async (change) => {
-    const patch = typeof change === 'function' ? change((await api.getSettings()) ?? {}) : change;
-    // The members that are not named stay as they are stored, whoever wrote them.
-    const written = await api.setSettings(patch);
-    store.set(({ settings }) => ({ settings: written ?? { ...settings, ...patch } }));
-    if (OFFER_MEMBERS.some((name) => name in patch)) {
-      store
-        .get()
-        .refreshProviders()
-        .catch(() => {});
-    }
+  const show = (stored: AppSettings | null) => {
+    if (stored) store.set({ settings: Object.assign({ ...stored }, ...pending) });
   };
 
   return {
     saveSettings(change) {
-      const saved = latest.then(() => save(change));
+      const { settings: before } = store.get();
+      const chosen = typeof change === 'function' ? undefined : change;
+      if (chosen) {
+        pending = [...pending, chosen];
+        show(before);
+      }
+      const settle = (stored: AppSettings | null) => {
+        pending = pending.filter((other) => other !== chosen);
+        show(stored);
+      };
+
+      const save = async () => {
+        const patch =
+          typeof change === 'function' ? change((await api.getSettings()) ?? {}) : change;
+        // The members that are not named stay as they are stored, whoever wrote them.
+        const written = await api.setSettings(patch);
+        settle(written ?? { ...store.get().settings, ...patch });
+        if (OFFER_MEMBERS.some((name) => name in patch)) {
+          store
+            .get()
+            .refreshProviders()
+            .catch(() => {});
+        }
+      };
+      const saved = latest.then(save).catch(async (error: unknown) => {
+        settle((await api.getSettings().catch(() => null)) ?? before);
+        throw error;
+      });
       latest = saved.catch(() => {});
       return saved;
     },

@@ -35,3 +35,27 @@ it('keeps what was not written, and goes on with the next change', async () => {
   await written;
   expect(page.state().settings).toMatchObject({ language: 'de', fontScale: 1 });
 });
+
+it('has a change in force before it is written, and the latest of several', async () => {
+  const page = openPage({ theme: 'light' });
+  await page.state().bootstrap();
+  const shown: unknown[] = [];
+  page.store.subscribe(({ settings }) => shown.push(settings?.theme));
+  const writes = ['dark', 'system'].map((theme) => page.state().saveSettings({ theme }));
+  expect(page.state().settings?.theme).toBe('system');
+  await Promise.all(writes);
+  expect(shown.slice(1)).not.toContain('dark');
+  expect(page.state().settings?.theme).toBe('system');
+});
+
+it('goes back to what is stored when a change could not be written', async () => {
+  const page = openPage({ theme: 'light' });
+  await page.state().bootstrap();
+  page.script.settingsSet = () => {
+    throw new Error('The disk is full');
+  };
+  const refused = page.state().saveSettings({ theme: 'dark' });
+  expect(page.state().settings?.theme).toBe('dark');
+  await expect(refused).rejects.toThrow('The disk is full');
+  expect(page.state().settings?.theme).toBe('light');
+});
