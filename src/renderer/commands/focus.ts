@@ -1,13 +1,12 @@
-const field = (selector: string) => document.querySelector<HTMLElement>(selector);
-const COMPOSER = '.composer-input';
-
-/** Puts the keyboard into a field once it is on screen. */
-export function focusSoon(selector: string): void {
-  requestAnimationFrame(() => field(selector)?.focus());
-}
-
-/** Prompts can be written from the next frame on, or at once for a key that is just pressed. */
+/**
+ * Prompts can be written from the next frame on, or at once for a key that is just pressed. An open
+ * dialog keeps the keyboard.
+ */
 export function focusComposer({ atOnce = false } = {}): void {
-  if (atOnce) field(COMPOSER)?.focus();
-  else focusSoon(COMPOSER);
+  const focus = () => {
+    if (document.querySelector('[aria-modal="true"]')) return;
+    document.querySelector<HTMLElement>('.composer-input')?.focus();
+  };
+  if (atOnce) focus();
+  else requestAnimationFrame(focus);
 }

@@ -2,6 +2,7 @@ import './dialog.css';
 import {
   type CSSProperties,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   useEffect,
   useId,
@@ -77,12 +78,26 @@ function OpenDialog(props: DialogProps) {
     };
   }, [initialFocus]);
 
+  // What rests while something is saved loses the keyboard, which must not get behind the dialog.
+  useEffect(() => {
+    const { activeElement: rested } = document;
+    if (!busy || !(rested === document.body || rested?.matches(':disabled'))) return;
+    const element = dialog.current;
+    element?.focus();
+    return () => {
+      if (document.activeElement === element) (rested as HTMLElement).focus();
+    };
+  }, [busy]);
+
+  const pressBeside = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return;
+    // The press would take the keyboard out of the dialog.
+    event.preventDefault();
+    closeUnlessBusy();
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves a dialog with Escape
-    <div
-      className="dialog-backdrop no-drag"
-      onMouseDown={(event) => event.target === event.currentTarget && closeUnlessBusy()}
-    >
+    <div className="dialog-backdrop no-drag" onMouseDown={pressBeside}>
       {/* Not modal by the browser's means: toasts have to stay in reach, and above it. */}
       <dialog
         open
@@ -179,7 +194,7 @@ function keepFocusInside(event: KeyboardEvent<HTMLDialogElement>) {
   const leaves = event.shiftKey
     ? activeElement === first || activeElement === event.currentTarget
     : activeElement === last;
-  if (!leaves) return;
+  if (!leaves && last) return;
   event.preventDefault();
   (event.shiftKey ? last : first)?.focus();
 }

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { ContextMenu, joinClassNames, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -60,7 +61,7 @@ export function ComposerInput(props: ComposerInputProps) {
     return () => editor.dispose();
   }, [draftKey]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each draft begins with the keyboard
-  useEffect(() => field.current?.focus(), [draftKey]);
+  useEffect(() => focusComposer({ atOnce: true }), [draftKey]);
 
   const handleKey = (event: KeyboardEvent) => {
     // A window that has just come up may have told of no focus.
