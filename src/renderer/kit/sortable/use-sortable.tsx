@@ -36,7 +36,8 @@ interface Drag {
   drop?: ListMove | undefined;
   start: { x: number; y: number };
   at: { x: number; y: number };
-  scroller: Element | undefined;
+  /** Of the item that the pointer was over last: items may stand in several lists. */
+  scroller?: Element | undefined;
   frame: number;
   release(): void;
 }
@@ -80,10 +81,12 @@ export function useSortable(options: SortableOptions) {
     window.addEventListener('pointerup', swallowClick, { capture: true, once: true });
   });
 
-  const findDrop = ({ at, moved: taken = [] }: Drag): ListMove | undefined => {
-    const element = document
-      .elementFromPoint(at.x, at.y)
-      ?.closest<HTMLElement>(`[data-sortable-list="${list}"]`);
+  const itemAt = ({ x, y }: Drag['at']) =>
+    document.elementFromPoint(x, y)?.closest<HTMLElement>(`[data-sortable-list="${list}"]`);
+  const findDrop = (
+    { at, moved: taken = [] }: Drag,
+    element: HTMLElement | null | undefined,
+  ): ListMove | undefined => {
     const target = element?.dataset.sortableItem;
     if (!element || !target || taken.includes(target) || !canDrop(taken, target)) return undefined;
     const { top, left, width, height } = element.getBoundingClientRect();
@@ -96,7 +99,9 @@ export function useSortable(options: SortableOptions) {
     if (chip.current) {
       chip.current.style.transform = `translate(${running.at.x}px, ${running.at.y}px)`;
     }
-    const next = findDrop(running);
+    const item = itemAt(running.at);
+    if (item && !running.scroller?.contains(item)) running.scroller = scrollerOf(item, isRow);
+    const next = findDrop(running, item);
     const last = running.drop;
     if (last?.target === next?.target && last?.placement === next?.placement) return;
     running.drop = next;
@@ -105,14 +110,10 @@ export function useSortable(options: SortableOptions) {
 
   const scrollAtEnds = () => {
     const running = drag.current;
-    if (!running?.scroller) return;
-    const bounds = running.scroller.getBoundingClientRect();
-    const [start, end] = isRow ? [bounds.left, bounds.right] : [bounds.top, bounds.bottom];
-    const at = isRow ? running.at.x : running.at.y;
-    const depth = Math.max(0, start + SCROLL_ZONE - at) - Math.max(0, at - end + SCROLL_ZONE);
-    const step = Math.max(-1, Math.min(depth / SCROLL_ZONE, 1)) * SCROLL_STEP;
-    if (step !== 0) {
-      running.scroller[isRow ? 'scrollLeft' : 'scrollTop'] -= step;
+    if (!running) return;
+    const step = running.scroller ? scrollStep(running.scroller, running.at, isRow) : 0;
+    if (running.scroller && step !== 0) {
+      running.scroller[isRow ? 'scrollLeft' : 'scrollTop'] += step;
       look();
     }
     running.frame = requestAnimationFrame(scrollAtEnds);
@@ -172,7 +173,6 @@ export function useSortable(options: SortableOptions) {
       id,
       start: at,
       at,
-      scroller: scrollerOf(event.currentTarget, isRow),
       frame: 0,
       release() {
         listeners.abort();
@@ -229,6 +229,14 @@ function swallowClick() {
   };
   window.addEventListener('click', swallow, { capture: true, once: true });
   setTimeout(() => window.removeEventListener('click', swallow, { capture: true }));
+}
+
+/** The nearer to an end the pointer is, or the further beyond it, the larger. */
+function scrollStep(scroller: Element, { x, y }: Drag['at'], isRow: boolean): number {
+  const { left, right, top, bottom } = scroller.getBoundingClientRect();
+  const [start, end, at] = isRow ? [left, right, x] : [top, bottom, y];
+  const depth = Math.max(0, at - end + SCROLL_ZONE) - Math.max(0, start + SCROLL_ZONE - at);
+  return Math.max(-1, Math.min(depth / SCROLL_ZONE, 1)) * SCROLL_STEP;
 }
 
 function scrollerOf(element: Element, isRow: boolean): Element | undefined {
