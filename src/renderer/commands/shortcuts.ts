@@ -1,5 +1,5 @@
 import { api, windowBridge } from '#renderer/foundation';
-import { useAppStore } from '#renderer/store';
+import { hasWorkPanel, useAppStore } from '#renderer/store';
 import type { NativeMenuAction } from '#shared/app';
 import {
   KEYBOARD_SHORTCUTS,
@@ -25,8 +25,7 @@ const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
   openPluginLauncher: () => api.togglePluginLauncher(),
   toggleSidebar: () => runMenuCommand('toggleSidebar'),
   openWorkPanel() {
-    const { page, toggleWorkPanel } = store();
-    if (page === 'chat') toggleWorkPanel();
+    if (store().page !== 'settings' && hasWorkPanel(store())) store().toggleWorkPanel();
   },
   abort: () => store().abort(),
   toggleWindow: native('toggleMainWindow'),
@@ -75,6 +74,8 @@ export function installShortcuts(): () => void {
     if (!shortcut) writeIntoComposer(event);
     if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
     event.preventDefault();
+    // Only larger and smaller can be meant again and again.
+    if (event.repeat && !shortcut.id.startsWith('zoom')) return;
     void (async () => act())().catch(showError);
   };
   window.addEventListener('keydown', handle);

@@ -10,7 +10,7 @@ const CloseIcon = scaledIcon(PanelRightClose);
 /** Shows and hides the work panel, once there is something in it. */
 export function WorkPanelToggle() {
   const { t } = useTranslator();
-  const isOffered = useAppStore((state) => state.page === 'chat' && hasWorkPanel(state));
+  const isOffered = useAppStore((state) => state.page !== 'settings' && hasWorkPanel(state));
   const isOpen = useAppStore(isWorkPanelShown);
   const { toggleWorkPanel } = useAppStore.getState();
   if (!isOffered) return null;

@@ -119,6 +119,12 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const activeId = useAppStore((state) => state.activeWorkPanelTabId);
   const active = tabs.find((tab) => tab.id === activeId) ?? tabs.at(-1);
 
+  // Over another page than the chat, it would hide what was just opened.
+  const isBesideChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
+  useEffect(() => {
+    if (!isBesideChat) useWindowState.setState({ isWorkPanelMaximized: false });
+  }, [isBesideChat]);
+
   // The room goes back to the sidebar, and the next panel begins beside the chat.
   useEffect(
     () => () => {
@@ -161,14 +167,16 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
         >
           <AddIcon size={15} />
         </TooltipButton>
-        <TooltipButton
-          className="icon-btn no-drag"
-          tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
-          aria-pressed={isMaximized}
-          onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
-        >
-          {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
-        </TooltipButton>
+        {isBesideChat && (
+          <TooltipButton
+            className="icon-btn no-drag"
+            tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
+            aria-pressed={isMaximized}
+            onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
+          >
+            {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
+          </TooltipButton>
+        )}
       </header>
       {!active && <Launcher replaced={undefined} />}
       {active && (
