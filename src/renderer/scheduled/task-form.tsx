@@ -106,12 +106,16 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
   const { t } = useTranslator();
   const titleId = useId();
   const [changed, setChanged] = useState<ReadonlySet<keyof TaskDraft>>(new Set());
-  const [draft, setDraft] = useState(() => {
+  const [written, setDraft] = useState(() => {
     const { settings, workspace } = useAppStore.getState();
     const { defaultProviderId: providerId, defaultModelId: modelId } = settings ?? {};
     const workspacePath = workspace?.path ?? projects[0]?.path ?? '';
     return draftOf(task, { workspacePath, model: { providerId, modelId } });
   });
+  // The form may stand there before any project is known.
+  const current = useAppStore((state) => state.workspace?.path);
+  const known = current ?? projects[0]?.path ?? '';
+  const draft = { ...written, workspacePath: written.workspacePath || known };
   const change = (part: Partial<TaskDraft>) => {
     setDraft((last) => ({ ...last, ...part }));
     setChanged((last) => new Set([...last, ...(Object.keys(part) as (keyof TaskDraft)[])]));
