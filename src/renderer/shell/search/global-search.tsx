@@ -29,7 +29,7 @@ import { displayTitle } from '../sidebar/session-actions.ts';
 import { SessionStateMark } from '../sidebar/session-row.tsx';
 import { SearchHighlight } from './search-highlight.tsx';
 import { readableSnippet, type SearchItem, searchItems } from './search-items.ts';
-import { useGlobalSearchQuery } from './search-rules.ts';
+import { COMMAND_TEXTS, useGlobalSearchQuery } from './search-rules.ts';
 import { useCommandSearch, useSessionSearch } from './use-session-search.ts';
 
 const MAX_QUERY_LENGTH = 500;
@@ -322,17 +322,20 @@ const SearchRow = memo(function SearchRow({ item, query, onRetry }: SearchRowPro
           {item.row && <span className="search-aside">{t(item.section.labelKey)}</span>}
         </>
       );
-    case 'command':
+    case 'command': {
+      const { id, title } = item.command;
+      const ownText = COMMAND_TEXTS[id];
       return (
         <>
           <RunIcon />
           <span className="truncate">
-            <SearchHighlight text={item.command.title} query={query} />
+            <SearchHighlight text={ownText ? t(ownText) : title} query={query} />
           </span>
           {item.command.source === 'plugin' && (
             <span className="search-facts">{t('plugins.title')}</span>
           )}
         </>
       );
+    }
   }
 });
