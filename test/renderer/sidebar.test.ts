@@ -31,6 +31,7 @@ beforeEach(async () => {
         new Promise((resolve) => {
           endClone = resolve;
         }),
+      [channels.sessionRename]: () => new Promise(() => {}),
       [channels.projectCloneCancel]: () => {
         endClone(failure('TOOL_ABORTED'));
         return { ok: true, data: { ok: true } };
@@ -93,6 +94,23 @@ it('moves what is selected into the project that it is dragged to', async () => 
   );
 });
 
+it('scrolls the list that something is dragged over', async () => {
+  const { page } = gallery;
+  await page.setViewport({ width: 1200, height: 500 });
+  const scrolled = (list: string) => page.$eval(list, ({ scrollTop }) => scrollTop);
+  const start = await (await page.$(row('tide')))?.boundingBox();
+  const list = await (await page.$('.sidebar-session-groups'))?.boundingBox();
+  if (!start || !list) throw new Error('nothing to drag');
+  await page.mouse.move(start.x + 60, start.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(list.x + 60, list.y + list.height - 4, { steps: 5 });
+  await vi.waitFor(async () =>
+    expect(await scrolled('.sidebar-session-groups')).toBeGreaterThan(50),
+  );
+  await page.mouse.up();
+  await page.setViewport({ width: 1200, height: 900 });
+});
+
 it('moves a project among its like, by the pointer and by keys', async () => {
   expect(await projects()).toEqual(['quay-signs', 'harbor-times', 'field-notes', 'ferry-board']);
   await drag(`${project(NOTES)} .project-toggle`, `${project(HARBOR)} .project-toggle`, 0.1);
@@ -110,6 +128,44 @@ it('deletes after a second press, and not after a double click', async () => {
   expect(await askedFor(IPC.invoke.sessionDelete)).toEqual([]);
   await gallery.page.locator('[data-action="delete-session"][data-armed]').click();
   await vi.waitFor(async () => expect(await askedFor(IPC.invoke.sessionDelete)).toEqual(['cache']));
+});
+
+it('selects by keyboard, and leaves the keyboard in the list when rows go', async () => {
+  const { keyboard } = gallery.page;
+  const focusedRow = () =>
+    gallery.page.evaluate(
+      `document.activeElement.closest('[data-sidebar-session-row]')?.dataset.sidebarSessionRow`,
+    );
+  await gallery.page.focus(row('cache'));
+  await keyboard.down('Control');
+  await keyboard.press('Enter');
+  await keyboard.up('Control');
+  expect(await selected()).toEqual(['cache']);
+  await keyboard.press('Escape');
+  const choose = async (action: string) => {
+    await gallery.page.focus(`[data-sidebar-session-row="cache"] .thread-item-more`);
+    await keyboard.press('Enter');
+    await gallery.page.locator(`[data-action="${action}"]`).click();
+    await gallery.page.waitForSelector('[role="menu"]', { hidden: true });
+  };
+  await choose('toggle-session-pin');
+  await vi.waitFor(async () => expect(await focusedRow()).toBe('cache'));
+  await choose('toggle-session-archive');
+  await vi.waitFor(async () => expect(await focusedRow()).toMatch(/./));
+  expect(await gallery.page.$(row('cache'))).toBeNull();
+});
+
+it('keeps what is typed while a dialog saves out of the conversation behind it', async () => {
+  const { page } = gallery;
+  await page.click(row('cache'), { button: 'right' });
+  await page.locator('[data-action="rename-session"]').click();
+  await page.locator('#session-rename-input').fill('Tide cache');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('dialog[aria-busy]');
+  await page.mouse.click(1100, 850);
+  await page.keyboard.type('yes');
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate('document.activeElement.id')).toBe('session-rename-dialog');
 });
 
 it('goes back to the form of a new project when its clone is cancelled', async () => {

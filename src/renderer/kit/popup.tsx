@@ -39,7 +39,7 @@ export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' |
 const INITIAL_FOCUS = {
   input: ['input:not(:disabled)'],
   selected: [
-    '[aria-selected="true"]:not(:disabled), [aria-checked="true"]:not(:disabled)',
+    ':is([aria-selected="true"], [aria-checked="true"], [aria-pressed="true"]):not(:disabled)',
     'button:not(:disabled)',
   ],
   none: [],

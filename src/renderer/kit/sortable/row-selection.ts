@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 
 const NONE: ReadonlySet<string> = new Set();
 
@@ -11,7 +11,7 @@ export function useRowSelection(order: readonly string[]) {
   const [anchor, setAnchor] = useState<string>();
 
   /** True when the press was about the selection; else the row is to do what it does. */
-  const handleClick = (event: MouseEvent, id: string): boolean => {
+  const handleClick = (event: MouseEvent | KeyboardEvent, id: string): boolean => {
     if (!event.ctrlKey && !event.metaKey && !event.shiftKey) {
       setSelected(NONE);
       setAnchor(id);

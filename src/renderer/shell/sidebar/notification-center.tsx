@@ -57,7 +57,7 @@ export function NotificationCenter() {
         label={t('notifications.title')}
         className="notification-center"
         menuClassName="notification-popover notification-popover-portaled"
-        initialFocus="none"
+        onMenuKeyDown={moveAmongItems}
         trigger={(ref) => (
           <TooltipButton
             ref={ref}
@@ -125,8 +125,6 @@ function Notifications({ isBusy, run, filter, onFilter, onClose }: Notifications
             type="button"
             className={joinClassNames('notification-filter', one === filter && 'active')}
             aria-pressed={one === filter}
-            // biome-ignore lint/a11y/noAutofocus: the keyboard goes on in the popover that it has opened
-            autoFocus={one === filter}
             onClick={() => onFilter(one)}
           >
             {t(`notifications.${one}`)}
@@ -150,8 +148,7 @@ function Notifications({ isBusy, run, filter, onFilter, onClose }: Notifications
         </TooltipButton>
       </header>
       {shown.length > 0 ? (
-        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys
-        <div className="notification-list" onKeyDown={moveAmongItems}>
+        <div className="notification-list">
           {shown.map((notification) => (
             <NotificationItem
               key={notification.id}
@@ -176,9 +173,11 @@ function Notifications({ isBusy, run, filter, onFilter, onClose }: Notifications
   );
 }
 
-/** Up and down, and no further than the ends. */
+/** Up and down, from the header into the list, and no further than its ends. */
 function moveAmongItems(event: KeyboardEvent<HTMLElement>): void {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled)')];
+  const items = [
+    ...event.currentTarget.querySelectorAll<HTMLElement>('.notification-item:not(:disabled)'),
+  ];
   const at = items.indexOf(event.target as HTMLElement);
   const targets: Record<string, number> = {
     ArrowDown: at + 1,
@@ -187,7 +186,7 @@ function moveAmongItems(event: KeyboardEvent<HTMLElement>): void {
     End: items.length - 1,
   };
   const to = targets[event.key];
-  if (to === undefined) return;
+  if (to === undefined || items.length === 0) return;
   event.preventDefault();
   items[Math.max(0, Math.min(to, items.length - 1))]?.focus();
 }

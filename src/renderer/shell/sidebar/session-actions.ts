@@ -1,6 +1,11 @@
 import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
-import { normalizeWorkspacePath, type SessionRow, useAppStore } from '#renderer/store';
+import {
+  isDefaultSessionTitle,
+  normalizeWorkspacePath,
+  type SessionRow,
+  useAppStore,
+} from '#renderer/store';
 import { buildSessionTree, type ProjectGroup, replacementFor } from './session-tree.ts';
 
 const store = useAppStore.getState;
@@ -8,8 +13,9 @@ const store = useAppStore.getState;
 /** Sessions of the agent's own history are read only. */
 export const isReadOnly = ({ source }: SessionRow) => source === 'wexa-native';
 
-export const displayTitle = (title: string | undefined) =>
-  title?.trim() || translator.t('chat.untitledTask');
+/** What nobody has named yet is called so in the language of today. */
+export const displayTitle = (title = '') =>
+  isDefaultSessionTitle(title) ? translator.t('chat.untitledTask') : title.trim();
 
 /** Shows a session, and puts the keyboard where one goes on writing. */
 export async function openSession(sessionId: string): Promise<void> {
@@ -38,6 +44,13 @@ export async function ensureProjectActive(path: string): Promise<boolean> {
   const { activeProjectPath, workspace, activateProject } = store();
   if (key === normalizeWorkspacePath(activeProjectPath ?? workspace?.path)) return true;
   return (await activateProject(path)) !== null;
+}
+
+/** Whether the user has opened another session than those that go: then they stay with it. */
+function isElsewhere(gone: ReadonlySet<string>): boolean {
+  const { selectingSessionId, activeSessionId } = store();
+  const shown = selectingSessionId ?? activeSessionId;
+  return shown !== undefined && !gone.has(shown);
 }
 
 const newSessionIn = ({ projectPath }: SessionRow) =>
@@ -77,13 +90,14 @@ export async function deleteSession(session: SessionRow): Promise<void> {
   const next =
     isActive && replacementFor(buildSessionTree(store()), session, { fromAnyProject: true });
   await store().deleteSession(session.id);
+  if (isElsewhere(new Set([session.id]))) return;
   if (next) await openSession(next.id);
   else if (isActive) await newSessionIn(session);
 }
 
 /** Leaves the session on screen when it is one of those that have gone. */
 async function leaveGone(gone: ReadonlySet<string>, wasActive: string | undefined): Promise<void> {
-  if (!wasActive || !gone.has(wasActive)) return;
+  if (!wasActive || !gone.has(wasActive) || isElsewhere(gone)) return;
   const next = store().sessions.find(({ id, archived }) => !gone.has(id) && !archived);
   await (next ? store().selectSession(next.id) : store().newSession({ projectPath: null }));
 }
@@ -130,12 +144,13 @@ export async function toggleProjectArchived({ path, mark, key, isActive }: Proje
 export async function moveSessions(ids: readonly string[], target: ProjectGroup): Promise<void> {
   const { t } = translator;
   let moved = 0;
-  for (const id of ids) {
-    const warn = (text: string) => store().showToast(text, { variant: 'warning' });
+  const warn = (text: string) => store().showToast(text, { variant: 'warning' });
+  const move = async (id: string) => {
     if (store().runningSessions[id]) warn(t('nav.moveRunningSessionBlocked'));
     else if (await store().moveSessionProject(id, target.path)) moved += 1;
     else warn(t('nav.moveSessionUnavailable'));
-  }
+  };
+  for (const id of ids) await move(id).catch(showError);
   if (moved === 0) return;
   store().showToast(t('nav.sessionMoved', { name: target.name }), { variant: 'success' });
 }

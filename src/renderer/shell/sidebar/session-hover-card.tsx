@@ -145,7 +145,11 @@ interface SessionHoverCardProps {
 /** More about the session whose row one rests on. */
 export function SessionHoverCard(props: SessionHoverCardProps) {
   const { request, hide } = props;
-  const { session } = request;
+  // It may be renamed while its card is open.
+  const listed = useAppStore(({ sessions }) =>
+    sessions.find(({ id }) => id === request.session.id),
+  );
+  const session = listed ?? request.session;
   const { space, branch } = usePlace(request);
   const { t, language } = useTranslator();
   const { summary, status } = useCollaboration(request);

@@ -102,7 +102,8 @@ export function SessionLists() {
     },
     toggleMenu(event, target) {
       hover.hide();
-      if (target.kind === 'session' && selected.size > 0) selection.add(target.session.id);
+      const isInPlace = event.type === 'contextmenu' && selected.size > 0;
+      if (target.kind === 'session' && isInPlace) selection.add(target.session.id);
       toggle(event, target);
     },
     showCard(request) {

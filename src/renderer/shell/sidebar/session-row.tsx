@@ -1,5 +1,5 @@
 import './session-row.css';
-import { type FocusEvent, memo, type PointerEvent } from 'react';
+import { type FocusEvent, type KeyboardEvent, memo, type PointerEvent } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, PinIcon, type Status, StatusMark, TooltipButton } from '#renderer/kit';
 import { type AppState, type SessionRow, sessionRowState, useAppStore } from '#renderer/store';
@@ -70,6 +70,13 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     const target = currentTarget.querySelector('.thread-item-title') ?? currentTarget;
     controls.showCard({ target, session, space, branch });
   };
+  /** With Ctrl, the browser makes no press of a key. */
+  const selectByKey = (event: KeyboardEvent) => {
+    const isPress = event.key === 'Enter' || event.key === ' ';
+    if (isPress && !event.repeat && (event.ctrlKey || event.metaKey)) {
+      controls.press(event, session);
+    }
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: its buttons do the same for the keyboard
     <div
@@ -89,6 +96,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         aria-current={current ? 'page' : undefined}
         aria-describedby={controls.cardOf === id ? `session-hover-${id}` : undefined}
         onClick={(event) => controls.press(event, session)}
+        onKeyDown={selectByKey}
         onPointerDown={(event) => controls.startDrag(event, id)}
         onDragStart={(event) => event.preventDefault()}
         onPointerEnter={showCard}

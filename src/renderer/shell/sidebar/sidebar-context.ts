@@ -1,4 +1,10 @@
-import { createContext, type MouseEvent, type PointerEvent, useContext } from 'react';
+import {
+  createContext,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  useContext,
+} from 'react';
 import type { HoverRequest } from '#renderer/kit';
 import type { SessionRow } from '#renderer/store';
 import type { ProjectGroup } from './session-tree.ts';
@@ -26,7 +32,7 @@ export interface SidebarControls {
   /** The session whose card is open. */
   cardOf: string | undefined;
 
-  press(event: MouseEvent, session: SessionRow): void;
+  press(event: MouseEvent | KeyboardEvent, session: SessionRow): void;
   /** At the button that was pressed, or under the pointer. */
   toggleMenu(event: MouseEvent<HTMLElement>, target: MenuTarget): void;
   showCard(request: SessionCardRequest): void;

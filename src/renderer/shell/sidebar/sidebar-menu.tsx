@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
-import { deleteProject, runMenuCommand, showError } from '#renderer/commands';
+import { deleteProject, focusComposer, runMenuCommand, showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -20,6 +20,7 @@ import {
   UnpinIcon,
 } from '#renderer/kit';
 import { isSessionRunning, type SessionRow, useAppStore } from '#renderer/store';
+import { keepingFocus } from './keep-focus.ts';
 import {
   archiveSession,
   archiveSessions,
@@ -99,7 +100,7 @@ export function SidebarMenu(props: SidebarMenuProps) {
   const { t } = useTranslator();
   const act: Act = (run) => () => {
     onClose();
-    void (async () => run())().catch(showError);
+    keepingFocus(keyOf(target), run).catch(showError);
   };
   let label = t('nav.sessionActions');
   let items: ReactNode;
@@ -151,6 +152,10 @@ function SessionItems({ session, act, onDialog }: SessionItemsProps) {
     if (archived) return store().restoreSession(id);
     return isRunning ? onDialog({ kind: 'archive', sessions: [session] }) : archiveSession(session);
   };
+  const fork = async () => {
+    await store().forkSession(id);
+    focusComposer();
+  };
   const copyId = async () => {
     await navigator.clipboard.writeText(id);
     store().showToast(t('chat.copied'));
@@ -185,7 +190,7 @@ function SessionItems({ session, act, onDialog }: SessionItemsProps) {
           icon={BranchIcon}
           data-action="fork-session"
           disabled={isRunning}
-          onClick={act(() => store().forkSession(id))}
+          onClick={act(fork)}
         >
           {t('nav.createBranch')}
         </MenuItem>
