@@ -1,6 +1,7 @@
 import { constants, publicEncrypt } from 'node:crypto';
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { temporaryFolder } from '#test/host-core';
 import { type RunningService, startService } from '#test/service';
@@ -145,4 +146,27 @@ it('renews sessions, also when an answer was lost, and ends one whose cookie was
   expect((await ask(REFRESH)).code).toBe('AUTH_REVOKED');
   headers.cookie = current;
   expect((await ask(REFRESH)).status).toBe(401);
+});
+
+it('keeps somebody signed in by one cookie where an account is of that kind', async () => {
+  const service = await start(folderOfService());
+  const { ask, signIn, headers } = visitor(service);
+  headers['new-api-user'] = String((await signIn('oldtimer')).data.id);
+  expect(headers.cookie).toMatch(/^session=/);
+  expect((await ask(USER)).data.username).toBe('oldtimer');
+  await ask('GET /api/user/logout');
+  expect((await ask(USER)).status).toBe(401);
+});
+
+it('has legal texts, an announcement where somebody has written one, and room for traces', async () => {
+  const folder = folderOfService();
+  const { ask, headers } = visitor(await start(folder));
+  expect((await ask('GET /api/user-agreement')).data).toContain('# User agreement');
+  expect((await ask('GET /api/notice')).data).toBe('');
+  await writeFile(join(folder, 'notice.md'), 'Closed on Sunday');
+  expect((await ask('GET /api/notice')).data).toBe('Closed on Sunday');
+  headers.authorization = 'Bearer public-key';
+  const traces = 'POST /api/public/otel/v1/traces';
+  expect(await ask(traces, { resourceSpans: [] })).toMatchObject({ partialSuccess: {} });
+  expect(await readFile(join(folder, 'traces.jsonl'), 'utf8')).toBe('{"resourceSpans":[]}\n');
 });

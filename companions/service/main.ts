@@ -49,14 +49,15 @@ const server = createHttpServer([
 const { accountFile } = accounts;
 // Addresses of payment pages outlive the service, so it comes back to the same port if it can.
 const portFile = join(folder, 'port');
-const lastPort = await readFile(portFile, 'utf8').catch(() => '0');
+let lastPort = Number(await readFile(portFile, 'utf8').catch(() => 0)) || 0;
 server.on('listening', () => {
   const { port } = server.address() as AddressInfo;
   writeFileSync(portFile, String(port));
   console.log(JSON.stringify({ url: `http://127.0.0.1:${port}`, keyFile, accountFile }));
 });
-server.on('error', (error: NodeJS.ErrnoException) => {
-  if (error.code === 'EADDRINUSE' && values.port === undefined) {
+server.on('error', (error) => {
+  if (values.port === undefined && lastPort > 0) {
+    lastPort = 0;
     server.listen(0, '127.0.0.1');
     return;
   }

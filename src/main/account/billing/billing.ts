@@ -162,7 +162,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     http.assertEpoch(epoch);
     if (!isPaid(data, order.tradeNo, order.userId)) return;
 
-    const paid: CheckoutOrder = { ...order, state: 'paid' };
+    // One that is known to be paid keeps saying what it waits for.
+    const paid: CheckoutOrder = order.state === 'pending' ? { ...order, state: 'paid' } : order;
     ledger.write(paid);
     const present = () => ledger.list(order.userId).find(({ id }) => id === order.id) ?? paid;
     try {
