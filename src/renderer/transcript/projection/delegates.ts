@@ -25,12 +25,18 @@ export function isSubagentCall({ role, toolName }: TranscriptMessage): boolean {
   return role === 'tool' && isSubagentToolName(toolName);
 }
 
+/** The id of the delegation that a call began, as its result tells it. */
+function startedDelegation({ toolResult }: TranscriptMessage): string | undefined {
+  const result = record(toolResult);
+  return trimmed((record(result?.details) ?? result)?.delegationId);
+}
+
 export function delegationIndex(messages: readonly TranscriptMessage[]): DelegationIndex {
   const callByDelegationId = new Map<string, string>();
   const childOf = new Map<string, string>();
   for (const message of messages) {
     if (!isSubagentCall(message)) continue;
-    const { toolCallId, toolArgs, toolResult } = message;
+    const { toolCallId, toolArgs } = message;
     if (!toolCallId) continue;
     const resumedId = trimmed(record(toolArgs)?.resume) ?? '';
     const earlierCall = callByDelegationId.get(resumedId);
@@ -38,8 +44,8 @@ export function delegationIndex(messages: readonly TranscriptMessage[]): Delegat
       childOf.set(earlierCall, toolCallId);
       callByDelegationId.set(resumedId, toolCallId);
     }
-    const startedId = record(record(toolResult)?.details)?.delegationId;
-    if (typeof startedId === 'string' && startedId) callByDelegationId.set(startedId, toolCallId);
+    const startedId = startedDelegation(message);
+    if (startedId) callByDelegationId.set(startedId, toolCallId);
   }
   return { callByDelegationId, childOf };
 }
@@ -105,11 +111,12 @@ export function subagentTasks(
   const tasks = new Map<string, SubagentTask>();
   for (const message of messages) {
     tasks.get(message.parentToolCallId ?? '')?.steps.push(...stepsOf(message));
-    const { toolCallId: callId, toolArgs, toolResult } = message;
+    const { toolCallId: callId, toolArgs } = message;
     if (!isSubagentCall(message) || !callId) continue;
     const args = record(toolArgs);
-    const startedId = record(record(toolResult)?.details)?.delegationId;
-    const ids = [args?.resume, startedId, callId].flatMap((id) => trimmed(id) ?? []);
+    const ids = [trimmed(args?.resume), startedDelegation(message), callId].filter(
+      (id) => id !== undefined,
+    );
     const own = ids.map((id) => subagents.get(id)).find(Boolean) ?? [];
     for (const id of ids) subagents.set(id, own);
     const task = { callId, task: trimmed(args?.task) ?? '', steps: [] };

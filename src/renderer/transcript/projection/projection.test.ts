@@ -144,7 +144,7 @@ it('knows all tasks of a subagent by any of its calls', () => {
     ['a', { parentToolCallId: 'first', content: 'Seen.' }],
     ['other', { toolName: 'Task' }],
     ['x', { parentToolCallId: 'other', content: 'Not mine.' }],
-    task('again', { toolArgs: { resume: 'd' }, toolResult: { details: { delegationId: 'e' } } }),
+    task('again', { toolArgs: { resume: 'd' }, toolResult: { delegationId: 'e' } }),
     ['b', { parentToolCallId: 'again', toolName: 'Read' }],
     ['c', { parentToolCallId: 'again', thinking: 'Hm.', content: 'Done.' }],
     task('running', { toolArgs: { resume: 'e' }, toolResult: undefined }),
