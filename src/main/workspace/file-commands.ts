@@ -24,7 +24,7 @@ import {
 } from './files/openable-files.ts';
 import { PickedFiles } from './files/picked-files.ts';
 import { listPullRequests } from './git/pull-requests.ts';
-import { collectWorkspaceDiff } from './git/workspace-diff.ts';
+import { collectWorkspaceDiff, withFirstLines } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
 import { registerVideoCommands, type VideoCommandOptions } from './video-commands.ts';
 
@@ -99,9 +99,10 @@ export function registerFileCommands(options: FileCommandOptions): void {
     if (!root) throw invalid('workspace required');
     return { entries: await listFolder(root, String(path ?? '')) };
   });
-  registrar.handle('workspaceDiff', async () => {
+  registrar.handle('workspaceDiff', async ({ paths, mostLines } = {}) => {
     const root = await workspaceRoot();
-    return root ? collectWorkspaceDiff(root) : { repo: false, clean: true, files: [] };
+    if (!root) return { repo: false, clean: true, files: [] };
+    return withFirstLines(await collectWorkspaceDiff(root, paths), mostLines);
   });
   registrar.handle('pullsList', async () => {
     const { workspace } = await backends.host().call('workspace.get');

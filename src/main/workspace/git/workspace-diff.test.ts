@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { collectWorkspaceDiff } from './workspace-diff.ts';
+import { collectWorkspaceDiff, withFirstLines } from './workspace-diff.ts';
 
 let folder: string;
 const at = (path: string) => join(folder, path);
@@ -111,4 +111,25 @@ it('knows no changes where there is no repository', async () => {
   const answer = { repo: false, clean: true, files: [] };
   expect(await collectWorkspaceDiff(tmpdir())).toEqual(answer);
   expect(await collectWorkspaceDiff(at('nowhere'))).toEqual(answer);
+});
+
+it('leaves the lines of later files out, and reads them by the names of a file', async () => {
+  for (const name of ['a', 'b', 'c*']) write(name, `${name}\n1\n2\n3\n`);
+  commit();
+  for (const name of ['a', 'b']) write(name, 'x\n1\n2\n3\n');
+  git('mv', 'c*', 'd');
+  write('d', 'c*\n1\n2\n3\n4\n');
+  write('cd', 'new\n');
+
+  const whole = await collectWorkspaceDiff(folder);
+  const { files } = withFirstLines(whole, 6);
+  expect(files.map(({ path, lacksLines }) => [path, lacksLines])).toEqual([
+    ['a', undefined],
+    ['b', true],
+    ['cd', true],
+    ['d', true],
+  ]);
+  expect(files[1]).toMatchObject({ additions: 1, deletions: 1, hunks: [] });
+  const read = await collectWorkspaceDiff(folder, ['d', 'c*']);
+  expect(read.files).toEqual([whole.files[3]]);
 });

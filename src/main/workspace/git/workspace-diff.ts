@@ -33,9 +33,9 @@ const DIFF_ARGS = [
  * A repository can name programs through which git reads its files. Those of the user's own settings
  * stay.
  */
-async function withoutOwnFilters(top: string): Promise<NonNullable<GitRunOptions['config']>> {
+async function withoutOwnFilters(folder: string): Promise<NonNullable<GitRunOptions['config']>> {
   const args = ['config', '-z', '--includes', '--show-scope', '--name-only', '--get-regexp'];
-  const { stdout } = await runGit(top, [...args, '^filter\\.'], { maxBytes: MAX_STATUS_BYTES });
+  const { stdout } = await runGit(folder, [...args, '^filter\\.'], { maxBytes: MAX_STATUS_BYTES });
   const pieces = stdout.split('\0');
   return pieces.flatMap((scope, index) => {
     const name = /^(filter\..*)\.[^.]+$/s.exec(pieces[index + 1] ?? '')?.[1];
@@ -69,40 +69,69 @@ async function untrackedFile(top: string, path: string): Promise<FileDiff> {
 }
 
 /** The last commit, or nothing at all where there is none yet. */
-async function baseOf(top: string): Promise<string> {
-  const { code } = await runGit(top, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+async function baseOf(folder: string): Promise<string> {
+  const { code } = await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (code === 0) return 'HEAD';
-  const { stdout } = await runGit(top, ['hash-object', '-t', 'tree', '--stdin']);
+  const { stdout } = await runGit(folder, ['hash-object', '-t', 'tree', '--stdin']);
   return stdout.trim();
 }
 
-/** What differs between the repository of a folder and its last commit. Never fails. */
-export async function collectWorkspaceDiff(folder: string): Promise<WorkspaceDiff> {
-  const found = await runGit(folder, ['rev-parse', '--show-toplevel']);
+/**
+ * What differs between the repository of a folder and its last commit; with `paths`, from the top of
+ * the repository, only in these files. Never fails.
+ */
+export async function collectWorkspaceDiff(
+  folder: string,
+  paths: readonly string[] = [],
+): Promise<WorkspaceDiff> {
+  const [found, config, base] = await Promise.all([
+    runGit(folder, ['rev-parse', '--show-toplevel']),
+    withoutOwnFilters(folder),
+    baseOf(folder),
+  ]);
   const top = found.stdout.replace(/\r?\n$/, '');
   if (found.code !== 0 || !top) return NO_REPOSITORY;
 
-  const [config, base] = await Promise.all([withoutOwnFilters(top), baseOf(top)]);
+  const files = ['--', ...paths.map((path) => `:(literal)${path}`)];
   const statusArgs = ['status', '--porcelain=v1', '-z', '--untracked-files=all', SUBMODULES];
-  const diffArgs = ['diff', ...DIFF_ARGS, base, '--'];
+  const diffArgs = ['diff', ...DIFF_ARGS, base];
   const [status, diff] = await Promise.all([
-    runGit(top, statusArgs, { maxBytes: MAX_STATUS_BYTES, config }),
-    runGit(top, diffArgs, { maxBytes: MAX_DIFF_BYTES, config }),
+    runGit(top, [...statusArgs, ...files], { maxBytes: MAX_STATUS_BYTES, config }),
+    runGit(top, [...diffArgs, ...files], { maxBytes: MAX_DIFF_BYTES, config }),
   ]);
   if (status.code !== 0 && !status.isCut) return NO_REPOSITORY;
   const entries = parseStatusZ(status.stdout.slice(0, status.stdout.lastIndexOf('\0') + 1));
   if (entries.length === 0) return { repo: true, clean: !status.isCut, files: [] };
 
   const untracked = entries.slice(0, MAX_DIFF_FILES).filter((entry) => entry.untracked);
-  const paths = new Set(untracked.map(({ path }) => path));
+  const unknown = new Set(untracked.map(({ path }) => path));
   const tracked = parseDiff(diff.stdout);
   // The last file may have lost its end.
   if (diff.isCut) tracked.pop();
 
-  const files = tracked.filter(({ path }) => !paths.has(path));
-  for (const { path } of untracked) files.push(await untrackedFile(top, path));
+  const changed = tracked.filter(({ path }) => !unknown.has(path));
+  for (const { path } of untracked) changed.push(await untrackedFile(top, path));
   const { compare } = new Intl.Collator();
-  files.sort((left, right) => compare(left.path, right.path));
+  changed.sort((left, right) => compare(left.path, right.path));
   const truncated = entries.length > MAX_DIFF_FILES || status.isCut || diff.isCut;
-  return { repo: true, clean: files.length === 0, files, ...(truncated && { truncated }) };
+  return {
+    repo: true,
+    clean: changed.length === 0,
+    files: changed,
+    ...(truncated && { truncated }),
+  };
+}
+
+/** Without the lines of most files: all lines of thousands would be long on their way to a page. */
+export function withFirstLines(
+  diff: WorkspaceDiff,
+  mostLines = Number.POSITIVE_INFINITY,
+): WorkspaceDiff {
+  let count = 0;
+  const files = diff.files.map((file) => {
+    count += file.hunks.reduce((sum, { lines }) => sum + lines.length, 0);
+    const isCut = count > mostLines && file.hunks.length > 0;
+    return isCut ? { ...file, hunks: [], lacksLines: true } : file;
+  });
+  return { ...diff, files };
 }

@@ -66,7 +66,6 @@ const BARE = {
 
   openLogs: 'logOpenFolder',
   renewStore: 'appRenewStore',
-  workspaceDiff: 'workspaceDiff',
   browserGetState: 'browserGetState',
   fsIndex: 'fsIndex',
   getCloseBehavior: 'closeBehaviorGet',
@@ -109,6 +108,7 @@ const PASSED_ON = {
   deleteOauthAccount: 'providersOauthDelete',
   platformTokenUsage: 'platformTokenUsage',
 
+  workspaceDiff: 'workspaceDiff',
   openProjectFolder: 'projectOpenFolder',
   setProject: 'projectSet',
   createScheduled: 'scheduledCreate',

@@ -1,6 +1,6 @@
 import './review-change.css';
-import { type ReactNode, useId, useState } from 'react';
-import { useTranslator } from '#renderer/foundation';
+import { type ReactNode, useEffect, useId, useState } from 'react';
+import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
   CheckIcon,
@@ -193,9 +193,33 @@ export function ReviewChangeCard({ message, onRolledBack }: Omit<ReviewChangePro
   );
 }
 
-/** How a file differs from the last commit, whoever changed it. */
-export function FileDiffCard({ file }: { file: FileDiff }) {
-  const { path, status, additions, deletions, binary, tooLarge, hunks } = file;
+/** The file with its lines, which are read now where they did not come along. */
+function useLines(file: FileDiff): FileDiff | undefined {
+  const [read, setRead] = useState<FileDiff>();
+  useEffect(() => {
+    if (!file.lacksLines) return;
+    let isCurrent = true;
+    const { path, oldPath } = file;
+    const paths = oldPath === undefined ? [path] : [path, oldPath];
+    // What has gone back to how it was has no lines any more.
+    const show = (files: FileDiff[] = []) => {
+      if (isCurrent) setRead(files.find((one) => one.path === path) ?? { ...file, hunks: [] });
+    };
+    api.workspaceDiff({ paths }).then(
+      ({ files }) => show(files),
+      () => show(),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [file]);
+  return file.lacksLines ? read : file;
+}
+
+function FileDiffBody({ file }: { file: FileDiff }) {
+  const known = useLines(file);
+  if (!known) return null;
+  const { path, binary, tooLarge, hunks } = known;
   const change = {
     path,
     hunks,
@@ -203,10 +227,18 @@ export function FileDiffCard({ file }: { file: FileDiff }) {
     ...(tooLarge && { truncated: tooLarge }),
   };
   return (
+    <div className="review-change-body">
+      <ChangedLines change={change} compact />
+    </div>
+  );
+}
+
+/** How a file differs from the last commit, whoever changed it. */
+export function FileDiffCard({ file }: { file: FileDiff }) {
+  const { path, status, additions, deletions } = file;
+  return (
     <ChangeCard {...{ path, status, additions, deletions }}>
-      <div className="review-change-body">
-        <ChangedLines change={change} compact />
-      </div>
+      <FileDiffBody file={file} />
     </ChangeCard>
   );
 }

@@ -63,7 +63,7 @@ export interface WorkspaceRequests {
   projectGroupInstructionsSave(request: { groupId: string; content: string }): { content: string };
 
   /** How the open project differs from the last commit of its repository. */
-  workspaceDiff(): WorkspaceDiff;
+  workspaceDiff(request?: WorkspaceDiffRequest): WorkspaceDiff;
   /** What waits to be merged into the open project. Never fails on account of that: `error` says why. */
   pullsList(): PullRequestList;
   /** Takes back what the agent did to a file, unless it has changed since. */
@@ -149,6 +149,15 @@ export interface FileDiff {
   /** There is too much to show. */
   tooLarge?: boolean;
   hunks: DiffHunk[];
+  /** It has lines to show, which have to be asked for by its paths. */
+  lacksLines?: boolean;
+}
+
+export interface WorkspaceDiffRequest {
+  /** Only what has become of these files. */
+  paths?: string[];
+  /** The files behind these first lines come without theirs. */
+  mostLines?: number;
 }
 
 export interface WorkspaceDiff {
