@@ -285,3 +285,33 @@ describe.each(['responses', 'anthropic_messages'] as const)('a broken answer of 
     expect([sealed(-2), sealed(-1)]).toEqual([1, 0]);
   });
 });
+
+it('lets a reply go on that the service has paused', async () => {
+  const block = {
+    type: 'server_tool_use',
+    id: 'search',
+    name: 'web_search',
+    input: { query: 'x' },
+  };
+  sidecar.model.script(
+    (response) => {
+      event(response, { type: 'content_block_start', index: 0, content_block: block } as never);
+      event(response, { type: 'message_delta', delta: { stop_reason: 'pause_turn' } } as never);
+      event(response, { type: 'message_stop' });
+      response.end();
+    },
+    (response) => {
+      const text = { type: 'text', text: 'Found.' };
+      event(response, { type: 'content_block_start', index: 0, content_block: text } as never);
+      event(response, { type: 'message_delta', delta: { stop_reason: 'end_turn' } } as never);
+      response.end();
+    },
+  );
+  await sidecar.prompt('search', asking('anthropic_messages'));
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.model.calls[1]?.body.messages).toMatchObject([
+    { role: 'user' },
+    { role: 'assistant', content: [block] },
+  ]);
+  expect(sidecar.all('message_end').at(-1)?.message.content).toBe('Found.');
+});

@@ -39,6 +39,12 @@ export function entryTokens(entry: ContextEntry): number {
   if (entry.role === 'user') tokens += (entry.images?.length ?? 0) * IMAGE_TOKENS;
   if (entry.role === 'assistant') {
     for (const call of entry.toolCalls) tokens += textTokens(call.name + call.argumentsText);
+    // Thoughts are mostly dropped by the service, but it reads the pages again that it has found.
+    for (const piece of entry.replay?.pieces ?? []) {
+      if (typeof piece === 'object' && /search/.test(String(piece.type))) {
+        tokens += textTokens(JSON.stringify(piece));
+      }
+    }
   }
   return tokens;
 }
