@@ -49,6 +49,10 @@ export interface ReplyReader {
   finish(): ModelReply;
 }
 
+/** What comes between two texts of one reply, so that each is a paragraph. */
+export const gapBetween = (before: string, after: string) =>
+  !before || before.endsWith('\n') || after.startsWith('\n') ? '' : '\n\n';
+
 export const newCallId = () => `call_${randomUUID().replaceAll('-', '')}`;
 
 export const brokeOff = () =>

@@ -4,6 +4,7 @@ import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
+  gapBetween,
   type ModelReply,
   newCallId,
   type ReplyCall,
@@ -13,6 +14,8 @@ import {
 
 interface Block {
   value: JsonRecord;
+  /** The type of the block before it. */
+  follows: unknown;
   /** What has come of its text, its thoughts or its input. */
   streamed: string;
   call?: ReplyCall;
@@ -82,7 +85,8 @@ export class MessageReader implements ReplyReader {
   }
 
   private begin(place: number, value: JsonRecord): void {
-    const block: Block = { value: { ...value }, streamed: '' };
+    const follows = [...this.blocks.values()].at(-1)?.value.type;
+    const block: Block = { value: { ...value }, follows, streamed: '' };
     this.blocks.set(place, block);
     switch (value.type) {
       case 'text':
@@ -126,16 +130,19 @@ export class MessageReader implements ReplyReader {
     }
   }
 
-  private write(block: Block, text: string): void {
-    if (!text) return;
-    block.streamed += text;
+  private write(block: Block, piece: string): void {
+    if (!piece) return;
+    // Citations cut a text into blocks; anything else stands between two texts.
+    const goesOn = block.streamed || block.follows === 'text';
+    const text = goesOn ? piece : gapBetween(this.text, piece) + piece;
+    block.streamed += piece;
     this.text += text;
     this.onDelta({ text });
   }
 
   private think(block: Block, piece: string): void {
     if (!piece) return;
-    const thinking = !block.streamed && this.thinking ? `\n\n${piece}` : piece;
+    const thinking = block.streamed ? piece : gapBetween(this.thinking, piece) + piece;
     block.streamed += piece;
     this.thinking += thinking;
     this.onDelta({ thinking });

@@ -4,6 +4,7 @@ import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
+  gapBetween,
   type ModelReply,
   newCallId,
   type ReplyCall,
@@ -152,8 +153,7 @@ export class ResponseReader implements ReplyReader {
 
   private write(item: Item, piece: string): void {
     if (!piece) return;
-    // A second message is a paragraph of its own.
-    const text = !item.streamed && this.text ? `\n\n${piece}` : piece;
+    const text = item.streamed ? piece : gapBetween(this.text, piece) + piece;
     item.streamed += piece;
     this.text += text;
     this.onDelta({ text });
@@ -166,7 +166,7 @@ export class ResponseReader implements ReplyReader {
     const isOtherKind = thought?.item === item && (thought.part === 'all') !== (part === 'all');
     if (!piece || isOtherKind) return;
     const isNew = thought?.item !== item || thought.part !== part;
-    const thinking = isNew && this.thinking ? `\n\n${piece}` : piece;
+    const thinking = isNew ? gapBetween(this.thinking, piece) + piece : piece;
     this.thought = { item, part };
     item.streamed += piece;
     this.thinking += thinking;
