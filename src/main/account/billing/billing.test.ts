@@ -144,6 +144,13 @@ it('stores an order before the service hears of it, and makes one key once it is
   await expect(billing.reopen()).rejects.toThrow('account.paymentNotPending');
 });
 
+it('sets a plan up though another one was bought since', async () => {
+  const { billing } = setUp();
+  service.answer({ 'GET /api/user/self': { data: { ...profile, group: 'fleet' } } });
+  await billing.checkout(order);
+  expect(await billing.check()).toMatchObject({ state: 'configured', group: 'studio' });
+});
+
 it.each([
   ['creem', { checkout_url: 'https://pay.example/a', order_id: 'T2' }, 'https://pay.example/a'],
   ['creem', { pay_link: 'http://pay.example/a' }, 'requires a secure HTTPS destination'],

@@ -130,7 +130,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     const { user, groups } = await summary();
     http.assertEpoch(epoch);
     const { expectedGroup: group, userId, planId } = order;
-    const isMember = user.group === group && groups.includes(group) && !isCommonGroup(group);
+    // The user's own group may be that of another plan, bought since.
+    const isMember = groups.includes(group) && !isCommonGroup(group);
     if (user.id !== userId || !isMember) {
       throw new AccountError(
         'non_default_group_required',
