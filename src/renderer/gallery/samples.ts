@@ -14,7 +14,9 @@ import type { ProviderRow } from '#shared/models';
 
 /** A day at work on a timetable of ferries, as the store would hold it. */
 
-const at = (minute: number) => new Date(Date.UTC(2026, 2, 30, 14, minute)).toISOString();
+/** What runs in the samples has done so for a while. */
+const BEGAN = Date.now() - 10 * 60_000;
+const at = (minute: number) => new Date(BEGAN + minute * 60_000).toISOString();
 
 const PROJECT = '/home/ada/harbor-times';
 const NOTES = '/home/ada/field-notes';
@@ -29,8 +31,8 @@ const session = (id: string, title: string, projectPath: string, minute: number)
   modelId: 'sample-large',
   thinkingLevel: 'medium',
   projectPath,
-  createdAt: at(minute),
-  updatedAt: at(minute),
+  createdAt: at(minute - 60),
+  updatedAt: at(minute - 60),
   source: 'desktop',
   pinned: false,
   archived: false,

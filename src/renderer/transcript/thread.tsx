@@ -44,20 +44,35 @@ interface TranscriptEntryRowProps {
   isRunning: boolean;
   /** The agent writes in this row. */
   isActive: boolean;
+  /** Nothing follows it: the end of the conversation says how its turn has failed. */
+  isLatest?: boolean;
   runtimeActivity?: RunActivity | undefined;
 }
 
 /** Entries that say the same are the same objects, so a word more draws the last row only. */
 const TranscriptEntryRow = memo(function TranscriptEntryRow(props: TranscriptEntryRowProps) {
-  const { entry, isRunning, isActive, runtimeActivity } = props;
+  const { entry, isRunning, isActive, isLatest = false, runtimeActivity } = props;
   switch (entry.kind) {
-    case 'message':
-      return <MessageRow message={entry.message} isRunning={isRunning} />;
+    case 'message': {
+      // A prompt that nothing has come of says itself why.
+      const end = isLatest && isRunning ? undefined : entry.message.turnEnd;
+      return (
+        <>
+          <MessageRow message={entry.message} isRunning={isRunning} />
+          {end && <TurnEndLine end={end} />}
+        </>
+      );
+    }
     case 'compaction':
       return <CompactionRow mark={entry.mark} />;
     default:
       return (
-        <AssistantTurnRow entry={entry} isActive={isActive} runtimeActivity={runtimeActivity} />
+        <AssistantTurnRow
+          entry={entry}
+          isActive={isActive}
+          isLatest={isLatest}
+          runtimeActivity={runtimeActivity}
+        />
       );
   }
 });
@@ -189,8 +204,6 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
   const { historyEntries, tailEntry, loadingOlder, isHydrating, veilPhase } = scroller;
   const isCovered = veilPhase === 'covering';
   const isTailActive = isRunning && tailEntry?.kind === 'assistant-turn';
-  // A prompt that nothing has come of says itself why.
-  const tailEnd = tailEntry?.kind === 'message' ? tailEntry.message.turnEnd : undefined;
   const isAsked = Boolean(pendingPermission) || askPending || approvalPending;
 
   const showLatest = () => {
@@ -253,6 +266,7 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
                         entry: tailEntry,
                         isRunning: props.isRunning,
                         isActive: isTailActive,
+                        isLatest: !readingWindow,
                         runtimeActivity: isTailActive ? runtimeActivity : undefined,
                       }
                     }
@@ -269,7 +283,6 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
                     {t('chat.loadLaterMessages')}
                   </Button>
                 )}
-                {!isRunning && tailEnd && <TurnEndLine end={tailEnd} />}
                 {!readingWindow && (
                   <TurnOutcomeCard
                     messages={messages}

@@ -1,7 +1,6 @@
 import './highlighted-code.css';
 import {
   type CSSProperties,
-  Fragment,
   memo,
   useEffect,
   useReducer,
@@ -106,22 +105,17 @@ export const HighlightedLine = memo(function HighlightedLine(props: {
   });
 });
 
-const drawLine = (line: CodeToken[], index: number) => (
-  <Fragment key={index}>
-    {index > 0 && '\n'}
-    <HighlightedLine tokens={line} />
-  </Fragment>
+/** A line is a block of its own: while code streams in, the browser lays out the last one alone. */
+const drawLine = (line: readonly CodeToken[] | string, index: number) => (
+  <span key={index} className="highlighted-line">
+    {line.length === 0 && <br />}
+    {typeof line === 'string' ? line : <HighlightedLine tokens={line} />}
+  </span>
 );
 
 /** Code within any element that keeps its line breaks. */
 export function HighlightedCode({ code, lang }: { code: string; lang: string }) {
-  const tokens = useHighlightedTokens(code, lang);
-  if (!tokens) return code;
-  const plain = code.split('\n').slice(tokens.length);
-  return (
-    <>
-      <GrowingList items={tokens} draw={drawLine} />
-      {plain.length > 0 && `\n${plain.join('\n')}`}
-    </>
-  );
+  const tokens = useHighlightedTokens(code, lang) ?? [];
+  const lines = code.split('\n');
+  return <GrowingList items={[...tokens, ...lines.slice(tokens.length)]} draw={drawLine} />;
 }

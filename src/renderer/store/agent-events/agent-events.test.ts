@@ -174,7 +174,7 @@ describe('a turn', () => {
     expect(rows).toMatchObject([
       { id: 'u' },
       { id: 'm', status, content: 'half a' },
-      { id: 'call', toolStatus: 'error' },
+      { id: 'call', toolStatus: 'error', ...(!result && { turnEnd: { status: 'aborted' } }) },
       ...(result ? [{ role: 'assistant', error: { code } }] : []),
     ]);
   });

@@ -8,6 +8,14 @@ const isFailedReply = (message: TranscriptMessage | undefined) =>
 const isBlankReply = (message: TranscriptMessage) =>
   message.role === 'assistant' && saysNothing(message) && !message.error;
 
+/** Its last message says that a turn was stopped, as it does when it is read from the store. */
+function withStop(messages: TranscriptMessage[]): TranscriptMessage[] {
+  const at = messages.findLastIndex(({ parentToolCallId }) => !parentToolCallId);
+  const last = messages[at];
+  if (!last || last.status === 'aborted' || last.turnEnd) return messages;
+  return messages.with(at, { ...last, turnEnd: { status: 'aborted' } });
+}
+
 /**
  * The transcript of a turn that has failed or was stopped: nothing in it goes on, and unless it was
  * stopped, its last reply says why.
@@ -24,8 +32,8 @@ export function endTranscript(messages: TranscriptMessage[], error: AppError): T
     if ((isCut || message.status === 'aborted') && isBlankReply(message)) return [];
     return [isCut ? { ...message, status } : message];
   });
-  const isTold = isAborted || isFailedReply(messages.at(-1));
-  if (!isTold) return [...ended, assistantErrorMessage(error)];
+  if (isAborted) return withStop(ended);
+  if (!isFailedReply(messages.at(-1))) return [...ended, assistantErrorMessage(error)];
   const isSame =
     ended.length === messages.length && ended.every((message, at) => message === messages[at]);
   return isSame ? messages : ended;

@@ -12,7 +12,7 @@ import {
 import { useTranslator } from '#renderer/foundation';
 import { legibleName } from '#shared/legible';
 import { fileMenuItems, linkMenuItems } from './menus.tsx';
-import { decodeAddress, isVideoReference } from './places.ts';
+import { decodeAddress, isVideoReference, splitBareAddresses } from './places.ts';
 import { MarkdownScopeContext } from './scope.ts';
 import { LocalVideo } from './video.tsx';
 
@@ -170,8 +170,7 @@ function TargetLink({ target, text }: { target: ReferenceTarget; text: string })
   );
 }
 
-/** Words, with the files and addresses among them as links. */
-export function LinkedText({ text }: { text: string }) {
+function References({ text }: { text: string }) {
   const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
   const segments = splitReferences(text, workspaceRoot, baseDir);
   return segments.map((segment, index) =>
@@ -180,6 +179,20 @@ export function LinkedText({ text }: { text: string }) {
     ) : (
       // biome-ignore lint/suspicious/noArrayIndexKey: a segment is its place in the text
       <TargetLink key={index} target={segment.target} text={segment.text} />
+    ),
+  );
+}
+
+/** Words, with the files and addresses among them as links. */
+export function LinkedText({ text }: { text: string }) {
+  const parts = splitBareAddresses(text);
+  return parts.map(({ text: part, url }, index) =>
+    url ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
+      <TargetLink key={index} target={{ kind: 'url', url }} text={part} />
+    ) : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: as above
+      <References key={index} text={part} />
     ),
   );
 }

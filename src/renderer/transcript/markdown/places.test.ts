@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { isVideoReference, localFilePath } from './places.ts';
+import { isVideoReference, localFilePath, splitBareAddresses } from './places.ts';
 
 const ROOT = '/home/ada/atlas';
 
@@ -29,4 +29,18 @@ it.each([
   ['film.md', false],
 ])('whether %s is a video: %s', (address, isVideo) => {
   expect(isVideoReference(address)).toBe(isVideo);
+});
+
+it.each([
+  ['See www.a.example/b?c=1. Or', 'See [www.a.example/b?c=1]. Or'],
+  ['(www.a.example)', '([www.a.example])'],
+  ['ada@mail.example, eve', '[ada@mail.example], eve'],
+  [
+    'https://a.example/?to=ada@b.example www.c.example',
+    'https://a.example/?to=ada@b.example [www.c.example]',
+  ],
+  ['left-pad@1.3.0 and @src/www.md', 'left-pad@1.3.0 and @src/www.md'],
+])('the addresses without a scheme in "%s"', (text, expected) => {
+  const marked = splitBareAddresses(text).map((part) => (part.url ? `[${part.text}]` : part.text));
+  expect(marked.join('')).toBe(expected);
 });

@@ -43,3 +43,25 @@ export function localFilePath(
   const isElsewhere = !path || /^(?:[a-z][\w+.-]*:|[\\/]{2})|[\0\r\n]/i.test(path);
   return isElsewhere ? undefined : resolveWorkspacePath(path, workspaceRoot, baseDir);
 }
+
+/** Whole addresses come first: what they contain is none of its own. */
+const BARE_ADDRESS =
+  /https?:\/\/\S+|(?<![\w@/.:-])(?:www\.(?:[\w-]+\.)*[\w-]+(?:[/?#][^\s<>"'()[\]{}]*)?|[\w.+-]+@(?:[\w-]+\.)+[a-z]{2,}(?![\w-]))/gi;
+
+/** A text, cut where it names a site as "www.…" or somebody's mail address. */
+export function splitBareAddresses(text: string): { text: string; url?: string }[] {
+  const parts: { text: string; url?: string }[] = [];
+  let done = 0;
+  for (const { 0: found, index } of text.matchAll(BARE_ADDRESS)) {
+    if (/^https?:/i.test(found)) continue;
+    const address = found.replace(/[.,!?;:]+$/, '');
+    if (index > done) parts.push({ text: text.slice(done, index) });
+    parts.push({
+      text: address,
+      url: `${address.includes('@') ? 'mailto:' : 'http://'}${address}`,
+    });
+    done = index + address.length;
+  }
+  if (done < text.length) parts.push({ text: text.slice(done) });
+  return parts;
+}

@@ -108,12 +108,14 @@ export interface AssistantTurnRowProps {
   entry: AssistantTurn;
   /** The agent is still at it. */
   isActive: boolean;
+  /** What comes below says how it has failed. */
+  isLatest?: boolean;
   runtimeActivity?: RunActivity | undefined;
 }
 
 /** All that the agent does and says between two messages of the user. */
 export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantTurnRowProps) {
-  const { entry: turn, isActive, runtimeActivity } = props;
+  const { entry: turn, isActive, isLatest = false, runtimeActivity } = props;
   const { t } = useTranslator();
   const openMenu = useTranscriptContextMenu();
   const actions = useCopyActions();
@@ -133,6 +135,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
   const lastActivity = parts.findLast((part) => part.kind === 'activity');
   const isStreaming = isActive && messages.some(({ status }) => status === 'streaming');
   const end = isActive ? undefined : endOf(parts);
+  const isTold = end?.status === 'error' && (isLatest || messages.some(({ error }) => error));
 
   const draw = (part: TurnPart) => {
     if (part.kind === 'message') {
@@ -200,7 +203,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
         ({ message }) =>
           isImageCall(message) && <GeneratedImages key={message.id} message={message} />,
       )}
-      {end && end.status !== 'error' && <TurnEndLine end={end} />}
+      {end && !isTold && <TurnEndLine end={end} />}
       {!isActive && <TurnFooter turn={turn} messages={messages} />}
       {isActive && <LitRule />}
     </article>

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 
 const FRAME_MS = 1000 / 60;
 /** Characters a second, where little is left to show. */
@@ -8,6 +8,9 @@ const LARGE_BACKLOG = 30;
 const DRAIN_PER_SECOND = 2;
 /** A window that was out of sight does not jump ahead. */
 const MAX_ELAPSED_MS = 100;
+
+/** The page has most of its time for others, also where a text takes long to draw. */
+const REST_PER_WORK = 4;
 
 /** How far a text that streams in has been shown. */
 export interface Reveal {
@@ -20,15 +23,23 @@ export interface Reveal {
 
 export const revealed = (length: number): Reveal => ({ length, steppedAt: 0, carry: 0 });
 
-/** One frame of a text that is shown as it is read, however unevenly it arrives. */
-export function revealStep(reveal: Reveal, textLength: number, now: number): Reveal {
+/**
+ * One frame of a text that is shown as it is read, however unevenly it arrives. Steps are at least
+ * `pause` apart.
+ */
+export function revealStep(
+  reveal: Reveal,
+  textLength: number,
+  now: number,
+  pause = FRAME_MS - 1,
+): Reveal {
   const backlog = textLength - reveal.length;
   if (backlog <= 0) return revealed(textLength);
   if (reveal.steppedAt === 0) return { ...reveal, steppedAt: now };
   const elapsed = now - reveal.steppedAt;
-  if (elapsed < FRAME_MS - 1) return reveal;
+  if (elapsed < pause) return reveal;
   const rate = backlog > LARGE_BACKLOG ? DRAIN_PER_SECOND * backlog : READING_RATE;
-  const due = reveal.carry + (rate * Math.min(elapsed, MAX_ELAPSED_MS)) / 1000;
+  const due = reveal.carry + (rate * Math.min(elapsed, Math.max(pause, MAX_ELAPSED_MS))) / 1000;
   const added = Math.min(backlog, Math.floor(due));
   return { length: reveal.length + added, steppedAt: now, carry: due - Math.floor(due) };
 }
@@ -62,10 +73,16 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
   const hasBacklog = isRevealing && reveal.length < text.length;
   const { length } = text;
   if (!isRevealing && reveal.length !== length) setReveal(revealed(length));
+  const pause = useRef(0);
+  const began = performance.now();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what counts is how long more text takes
+  useLayoutEffect(() => {
+    pause.current = Math.max(FRAME_MS - 1, REST_PER_WORK * (performance.now() - began));
+  }, [reveal.length]);
   useEffect(() => {
     if (!hasBacklog) return;
     let frame = requestAnimationFrame(function step(now) {
-      setReveal((current) => revealStep(current, length, now));
+      setReveal((current) => revealStep(current, length, now, pause.current));
       frame = requestAnimationFrame(step);
     });
     return () => cancelAnimationFrame(frame);

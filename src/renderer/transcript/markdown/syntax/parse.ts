@@ -8,7 +8,6 @@ import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 const MOST_NESTING = 50;
 /** So does a paragraph, a piece of HTML, or code in one line, with more characters than this. */
 const LONGEST_PARAGRAPH = 20_000;
-const ENDLESS_LINE = new RegExp(`[^\\n]{${LONGEST_PARAGRAPH}}`);
 /** And so does all that comes after so many characters of a text. */
 const LONGEST_TEXT = 500_000;
 
@@ -26,6 +25,16 @@ markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
     md.inline.parse(token.content, md, env, token.children);
   }
 });
+
+/** Looks at each line once: code that streams in is read again with each piece. */
+function hasEndlessLine(text: string): boolean {
+  for (let start = 0; text.length - start > LONGEST_PARAGRAPH; ) {
+    const end = text.indexOf('\n', start);
+    if (end < 0 || end - start > LONGEST_PARAGRAPH) return true;
+    start = end + 1;
+  }
+  return false;
+}
 
 const decode = (text: string) => markdown.utils.unescapeAll(text.replaceAll('\\', '\\\\'));
 
@@ -115,7 +124,7 @@ function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Line
   const { type, map, content, nesting } = token;
   const place = map ? { start: offsetOf(map[0]), end: offsetOf(map[1]) } : {};
   const isEndless = type === 'html_block' && content.length > LONGEST_PARAGRAPH;
-  if (isEndless || (type === 'fence' && ENDLESS_LINE.test(content))) {
+  if (isEndless || (type === 'fence' && hasEndlessLine(content))) {
     builder.add({ tag: 'plain', attributes: {}, children: [content], ...place });
   } else if (type === 'inline') addParagraph(builder, token);
   else if (type === 'html_block') {
