@@ -299,7 +299,9 @@ function* plan(stage: Stage, topic: string): Act {
     if (toolFor('enterPlan', stage.tools) && !stage.askedToPlan) {
       yield* use(stage, 'That deserves a plan.', ['enterPlan', { title: 'Start to plan' }]);
     }
-    yield say(`${proposal}\n\nIn plan mode I would submit this for your approval.`);
+    yield say(
+      `${proposal}\n\nIn plan mode, with a project open, I would submit this for your approval.`,
+    );
     return;
   }
   const look: Call = ['list', { path: '.', pattern: '*', title: 'List the files' }];

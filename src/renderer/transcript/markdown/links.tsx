@@ -10,7 +10,7 @@ import {
   splitReferences,
 } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { legibleName } from '#shared/legible';
+import { legible, legibleName } from '#shared/legible';
 import { fileMenuItems, linkMenuItems } from './menus.tsx';
 import { decodeAddress, isVideoReference, splitBareAddresses } from './places.ts';
 import { MarkdownScopeContext } from './scope.ts';
@@ -202,7 +202,7 @@ export function MarkdownCode({ text }: { text: string }) {
   const { t } = useTranslator();
   const { workspaceRoot, baseDir, openMenu } = useContext(MarkdownScopeContext);
   const target = parseReference(text, workspaceRoot, baseDir);
-  if (!target) return <code>{text}</code>;
+  if (!target) return <code>{legible(text)}</code>;
   const isFile = target.kind === 'file';
   return (
     <button

@@ -108,6 +108,12 @@ describe('is quick with', () => {
     30_000,
   );
 
+  it('puts only so many elements of HTML into one another', () => {
+    const deepest = read(`${many('<div>', 3000)}x`);
+    expect(deepest.match(/<div>/g)?.length).toBeLessThan(200);
+    expect(deepest).toContain('x');
+  });
+
   it('shows what lies too deep as it is written', () => {
     expect(read(`${many('>', 60)} secret`)).toBe(`<plain>${many('>', 60)} secret</plain>`);
   });

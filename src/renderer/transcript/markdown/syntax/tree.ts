@@ -47,6 +47,9 @@ interface OpenNode {
   isHtml: boolean;
 }
 
+/** Elements of HTML that would lie deeper go: the browser takes minutes to lay out thousands. */
+const MOST_OPEN = 100;
+
 /** Puts elements into one another as they begin and end. */
 export class TreeBuilder {
   readonly children: MarkdownChild[] = [];
@@ -61,6 +64,7 @@ export class TreeBuilder {
   }
 
   open(node: Omit<MarkdownNode, 'children'>, isHtml = false): void {
+    if (isHtml && this.#open.length >= MOST_OPEN) return;
     const children: MarkdownChild[] = [];
     this.add({ ...node, children });
     this.#open.push({ tag: node.tag, children, isHtml });
