@@ -66,7 +66,11 @@ export interface Replay {
 /** The replay that is stored with a reply. */
 export function readReplay(value: unknown): Replay | undefined {
   const stored = record(value);
-  return Array.isArray(stored?.pieces) ? (stored as unknown as Replay) : undefined;
+  const { pieces } = stored ?? {};
+  const isWhole =
+    Array.isArray(pieces) &&
+    pieces.every((piece) => typeof piece === 'string' || record(piece) !== undefined);
+  return isWhole ? (stored as unknown as Replay) : undefined;
 }
 
 /** The pieces of a reply, with its calls put in; nothing when they come from another model. */
