@@ -108,6 +108,22 @@ describe('the file picker', () => {
     expect(paths).toEqual([join(folder, 'music/album')]);
   });
 
+  it('takes the path of a file where one types it', async () => {
+    const { paths } = await answer(
+      () => dialogs.open({ choose: 'file', defaultPath: folder }),
+      async (page) => {
+        await page.waitForSelector('[role=option]');
+        await page.click('input', { count: 3 });
+        await page.keyboard.type('music\n');
+        await page.waitForSelector('text/album');
+        await page.click('input', { count: 3 });
+        await page.keyboard.type(join(folder, 'notes.txt'));
+        await page.click('text/Open');
+      },
+    );
+    expect(paths).toEqual([join(folder, 'notes.txt')]);
+  });
+
   it('asks before a file is replaced, and says why a folder cannot be shown', async () => {
     let warning: unknown;
     const save = (name: string, act: (page: Page) => Promise<unknown>) =>

@@ -17,6 +17,7 @@ import { type Appearance, createAppearance, type ThemedPlugins } from './appeara
 import { createTaskbarUnreadBadge } from './badge/unread-badge.ts';
 import { createCloseBehaviorRuntime } from './close-behavior.ts';
 import { Delay } from './delay.ts';
+import { fileDialogTexts } from './file-dialog-texts.ts';
 import { createLauncher } from './launcher/launcher.ts';
 import { createShellShortcuts } from './launcher/shortcuts.ts';
 import { type ApplicationMenuOptions, installApplicationMenu } from './menu/application-menu.ts';
@@ -268,13 +269,15 @@ export function createApplicationLifecycle({
   });
 
   // What follows the settings.
-  const installMenu = (menu: Partial<ApplicationMenuOptions>) =>
+  const installMenu = (menu: Partial<ApplicationMenuOptions>) => {
+    dialogs.setTexts(fileDialogTexts(menu.locale));
     installApplicationMenu(menus, {
       ...menu,
       platform,
       dispatch: menuCommands.dispatchApplicationMenuCommand,
       dispatchNative: actions.dispatchNativeMenuAction,
     });
+  };
   const appearance = createAppearance({
     state,
     events,

@@ -1,4 +1,5 @@
 import type { Event } from './events.ts';
+import type { FileDialogTexts } from './file-dialog-texts.ts';
 import type { ShellWindow } from './windows.ts';
 
 export interface MessageBoxOptions {
@@ -28,6 +29,8 @@ export interface OpenDialogOptions {
 
 /** Questions to the user that a window can own. None of them blocks the process. */
 export interface Dialogs {
+  /** For the dialogs from then on. They speak English before. */
+  setTexts(texts: FileDialogTexts): void;
   /** Answers the index of the chosen button. */
   messageBox(options: MessageBoxOptions, owner?: ShellWindow): Promise<number>;
   /** Answers no paths when the user cancelled. */

@@ -20,6 +20,7 @@ export { Emitter } from '../support/emitter.ts';
 export type * from './application.ts';
 export type * from './desktop.ts';
 export type * from './events.ts';
+export type * from './file-dialog-texts.ts';
 export type * from './geometry.ts';
 export type * from './images.ts';
 export type * from './menus.ts';

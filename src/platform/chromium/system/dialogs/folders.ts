@@ -1,7 +1,6 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { messageOf } from '#shared/errors';
 import type { Listing, PanelServices } from '../panels/content.ts';
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
@@ -21,11 +20,11 @@ function absolute(text: string, from = homedir()): string {
   );
 }
 
-const REASONS: Record<string, string> = {
-  ENOENT: 'There is no such folder.',
-  ENOTDIR: 'This is no folder.',
-  EACCES: 'You may not look into this folder.',
-  EPERM: 'You may not look into this folder.',
+const REASONS: Record<string, Listing['error']> = {
+  ENOENT: 'isMissing',
+  ENOTDIR: 'isNoFolder',
+  EACCES: 'isForbidden',
+  EPERM: 'isForbidden',
 };
 
 /** What the layer's own file picker sees of the disk. */
@@ -53,7 +52,7 @@ export const folderServices: PanelServices = {
       );
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException;
-      listing.error = REASONS[code] ?? `This folder cannot be shown: ${messageOf(error)}`;
+      listing.error = REASONS[code] ?? 'isUnreadable';
     }
     return listing;
   },

@@ -1,5 +1,11 @@
 import { dirname } from 'node:path';
-import type { Dialogs, MessageBoxOptions, OpenDialogOptions, ShellWindow } from '#platform';
+import type {
+  Dialogs,
+  FileDialogTexts,
+  MessageBoxOptions,
+  OpenDialogOptions,
+  ShellWindow,
+} from '#platform';
 import type { ShowPanel } from '../panels/index.ts';
 import { folderServices } from './folders.ts';
 import { linuxDialogs } from './linux.ts';
@@ -7,6 +13,27 @@ import { macDialogs } from './mac.ts';
 import type { NativeDialogs, SaveOptions } from './native.ts';
 import { splitStart } from './start.ts';
 import { windowsDialogs } from './windows.ts';
+
+const ENGLISH: FileDialogTexts = {
+  folder: 'Folder',
+  parentFolder: 'Parent folder',
+  newFolder: 'New folder',
+  fileName: 'File name',
+  files: 'Files',
+  filter: 'Files to show',
+  allFiles: 'All files',
+  cancel: 'Cancel',
+  open: 'Open',
+  chooseFolder: 'Choose folder',
+  save: 'Save',
+  replace: 'Replace',
+  exists: 'A file of that name is there already.',
+  empty: 'Nothing to choose in this folder.',
+  isMissing: 'There is no such folder.',
+  isNoFolder: 'This is no folder.',
+  isForbidden: 'You may not look into this folder.',
+  isUnreadable: 'This folder cannot be shown.',
+};
 
 const QUESTION_SIZE = { width: 460, height: 180 };
 const MAX_RECENT = 8;
@@ -52,6 +79,7 @@ export function createDialogs(ports: {
     return typeof chosen === 'number' && buttons[chosen] !== undefined ? chosen : cancelId;
   };
 
+  let texts = ENGLISH;
   let recent: string[] = [];
 
   const pick = async (
@@ -67,6 +95,7 @@ export function createDialogs(ports: {
       services: folderServices,
       content: {
         kind: 'files',
+        texts,
         purpose,
         canChooseFiles: choose !== 'folder',
         canChooseFolders: choose !== 'file',
@@ -84,6 +113,9 @@ export function createDialogs(ports: {
   };
 
   return {
+    setTexts(given) {
+      texts = given;
+    },
     async messageBox(options, owner) {
       return (await fromSystem(native()?.ask?.(options))) ?? ask(options, owner);
     },

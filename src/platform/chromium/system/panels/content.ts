@@ -1,3 +1,4 @@
+import type { FileDialogTexts } from '../../../contract/file-dialog-texts.ts';
 import type { MenuNode } from '../menu-node.ts';
 
 /** What a panel shows. Its page draws it and answers what the user chose. */
@@ -15,6 +16,7 @@ export interface Question {
 
 export interface FilePicker {
   kind: 'files';
+  texts: FileDialogTexts;
   /** "save" names a file that need not exist. */
   purpose: 'open' | 'save';
   canChooseFiles: boolean;
@@ -42,7 +44,7 @@ export interface Listing {
   parent: string | undefined;
   entries: { name: string; path: string; isFolder: boolean }[];
   /** Why there is nothing to show. */
-  error?: string;
+  error?: 'isMissing' | 'isNoFolder' | 'isForbidden' | 'isUnreadable';
 }
 
 /** What the page asks the layer for. */

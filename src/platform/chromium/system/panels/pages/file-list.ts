@@ -13,12 +13,13 @@ const TYPING_PAUSE_MS = 800;
 
 /** The content of a folder, to walk through by arrow keys, by letters and by pointer. */
 export function createFileList(options: {
+  label: string;
   isMultiple: boolean;
   opened(entry: Entry): void;
   selectionChanged(): void;
 }): FileList {
   const list = element('div', { role: 'listbox', tabIndex: 0 });
-  list.setAttribute('aria-label', 'Files');
+  list.setAttribute('aria-label', options.label);
   list.setAttribute('aria-multiselectable', String(options.isMultiple));
   let entries: Entry[] = [];
   let rows: HTMLElement[] = [];

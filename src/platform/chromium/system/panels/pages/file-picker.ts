@@ -8,28 +8,30 @@ export function showFilePicker(
   services: PanelServices,
   choose: (paths: string[] | undefined) => void,
 ): HTMLElement {
+  const { texts } = picker;
   const isSaving = picker.purpose === 'save';
   let listing: Listing = { folder: picker.folder, parent: undefined, entries: [] };
   /** The file that the user was warned about: saving again replaces it. */
   let warnedOf: string | undefined;
 
   const path = element('input', { className: 'wide', type: 'text' });
-  path.setAttribute('aria-label', 'Folder');
+  path.setAttribute('aria-label', texts.folder);
   const proposals = element('datalist', { id: 'proposals' });
   path.setAttribute('list', proposals.id);
-  const up = element('button', { className: 'square', title: 'Parent folder' }, icon('up'));
+  const up = element('button', { className: 'square', title: texts.parentFolder }, icon('up'));
   const name = element('input', { className: 'wide', type: 'text', value: picker.name });
-  name.setAttribute('aria-label', 'File name');
+  name.setAttribute('aria-label', texts.fileName);
   const notice = element('div', { className: 'notice', role: 'alert' });
   const accept = element('button', { className: 'main' });
-  const cancel = element('button', { textContent: 'Cancel' });
-  const newFolder = element('button', { textContent: 'New folder' });
-  const filter = element('select', { title: 'Files to show' });
+  const cancel = element('button', { textContent: texts.cancel });
+  const newFolder = element('button', { textContent: texts.newFolder });
+  const filter = element('select', { title: texts.filter });
   for (const { name: label } of picker.filters)
     filter.append(element('option', { textContent: label }));
-  filter.append(element('option', { textContent: 'All files' }));
+  filter.append(element('option', { textContent: texts.allFiles }));
 
   const list = createFileList({
+    label: texts.files,
     isMultiple: picker.isMultiple,
     opened: (entry) => (entry.isFolder ? open(entry.path) : finish()),
     selectionChanged() {
@@ -51,11 +53,12 @@ export function showFilePicker(
   const update = () => {
     const opensFolder = list.selected.length === 1 && list.selected[0]?.isFolder;
     if (isSaving) {
-      accept.textContent = warnedOf === undefined ? 'Save' : 'Replace';
+      accept.textContent = warnedOf === undefined ? texts.save : texts.replace;
       accept.disabled = name.value.trim() === '' || listing.error !== undefined;
     } else {
-      accept.textContent = picker.canChooseFiles ? 'Open' : 'Choose folder';
-      accept.disabled = chosen().length === 0 && !opensFolder;
+      accept.textContent = picker.canChooseFiles ? texts.open : texts.chooseFolder;
+      const isTyped = path.value !== listing.folder;
+      accept.disabled = chosen().length === 0 && !opensFolder && !isTyped;
     }
   };
   const say = (text: string) => {
@@ -71,10 +74,7 @@ export function showFilePicker(
     return !extensions || extensions.includes('*') || extensions.includes(own);
   };
   const draw = () => {
-    list.show(
-      listing.entries.filter(isShown),
-      listing.error ?? 'Nothing to choose in this folder.',
-    );
+    list.show(listing.entries.filter(isShown), texts[listing.error ?? 'empty']);
   };
   const show = (next: Listing) => {
     listing = next;
@@ -87,11 +87,19 @@ export function showFilePicker(
     if (!isSaving) list.element.focus();
   };
   const open = async (folder: string) => show(await services.list(folder));
-  /** A slip can be mended where it was typed, and the folder on show stays: then the answer is false. */
+  /**
+   * Opens the folder that was typed, or takes the file. A slip can be mended where it was made, and
+   * the folder on show stays. True when there is still something to choose.
+   */
   const openTyped = async (): Promise<boolean> => {
-    const typed = await services.list(path.value);
+    const found = await services.locate(listing.folder, path.value);
+    if (found.is === 'file' && !isSaving && picker.canChooseFiles) {
+      choose([found.path]);
+      return false;
+    }
+    const typed = await services.list(found.path);
     if (typed.error === undefined) show(typed);
-    else say(typed.error);
+    else say(texts[typed.error]);
     return typed.error === undefined;
   };
 
@@ -102,6 +110,7 @@ export function showFilePicker(
   const complete = async () => {
     const [parent = ''] = /^.*[\\/]/.exec(path.value) ?? [];
     say('');
+    update();
     if (parent === proposedOf) return;
     proposedOf = parent;
     const { entries } = await services.list(parent || listing.folder);
@@ -116,7 +125,7 @@ export function showFilePicker(
     if (found.is === 'folder') return open(found.path);
     if (found.is === 'nothing' || warnedOf === found.path) return choose([found.path]);
     warnedOf = found.path;
-    say('A file of that name is there already.');
+    say(texts.exists);
     update();
   };
   const finish = async () => {
@@ -130,7 +139,7 @@ export function showFilePicker(
   };
 
   const makeFolder = () => {
-    const field = element('input', { className: 'wide', type: 'text', value: 'New folder' });
+    const field = element('input', { className: 'wide', type: 'text', value: texts.newFolder });
     const row = element('div', { className: 'row' }, icon('folder'), field);
     list.element.prepend(row);
     field.select();
