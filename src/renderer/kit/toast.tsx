@@ -4,6 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { CloseIcon } from './icons.tsx';
+import { useAnyModalOpen } from './overlays.tsx';
 import { NOTICE_ICONS, type NoticeTone } from './panels.tsx';
 
 export interface Toast {
@@ -91,8 +92,12 @@ export interface ToastListProps {
 }
 
 export function ToastList(props: ToastListProps) {
+  const isOverDialog = useAnyModalOpen();
   return (
-    <section className="toast-viewport" aria-live="polite">
+    <section
+      className={joinClassNames('toast-viewport', isOverDialog && 'is-over-dialog')}
+      aria-live="polite"
+    >
       {props.toasts.map((toast) => (
         <ToastItem key={toast.id} item={toast} onDismiss={props.onDismiss} />
       ))}
