@@ -198,6 +198,25 @@ describe('completion', () => {
     expect(await names()).toEqual(['/draw']);
   });
 
+  it('keeps its list while an input method puts a word together', async () => {
+    const session = await gallery.page.createCDPSession();
+    const names = () =>
+      gallery.page.$$eval('.composer-ac-name', (found) => found.map((one) => one.textContent));
+    await type('@');
+    await gallery.page.waitForSelector('.composer-ac-item');
+    const all = await names();
+    for (const text of ['b', 'bo']) {
+      const composed = { text, selectionStart: text.length, selectionEnd: text.length };
+      await session.send('Input.imeSetComposition', composed);
+      await gallery.page.waitForFunction(
+        `document.querySelector('.composer-input').innerText === '@${text}'`,
+      );
+    }
+    expect(await names()).toEqual(all);
+    await session.send('Input.insertText', { text: 'bo' });
+    await vi.waitFor(async () => expect(await names()).toEqual(['board.ts']));
+  });
+
   it('takes what answers to the last letter, however fast one types', async () => {
     await type('@');
     await gallery.page.waitForSelector('.composer-ac-item');

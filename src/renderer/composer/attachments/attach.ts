@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   addFileToken,
@@ -200,6 +200,7 @@ export async function pickAndAttach(key: string): Promise<void> {
     if (inLine.length > 0) insertIntoDraft(sessionId, together(inLine.map(addFileToken)));
     const { fileReferences } = getDraft(sessionId);
     changeDraft(sessionId, { fileReferences: [...fileReferences, ...images] });
+    focusComposer();
     if (saved.length > 0) say('chat.filesAttached', { count: saved.length });
   } catch (error) {
     showError(error);
@@ -214,6 +215,7 @@ export async function attachDroppedItems(
   items: readonly DroppedItem[],
 ): Promise<void> {
   const files = items.filter(({ isDirectory }) => !isDirectory).map(({ file }) => file);
+  focusComposer();
   const saved = await attach(key, files.map(arrivalOf), (tokens) => {
     const left = [...tokens];
     return items

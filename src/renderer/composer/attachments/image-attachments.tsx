@@ -1,6 +1,7 @@
 import './image-attachments.css';
 import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { focusComposer } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   ActionButton,
@@ -103,7 +104,10 @@ export function ImageAttachments({ draftKey, disabled }: { draftKey: string; dis
               selectedId: image.path,
             });
           }}
-          onRemove={() => removeAttachment(draftKey, image)}
+          onRemove={() => {
+            removeAttachment(draftKey, image);
+            focusComposer();
+          }}
         />
       ))}
     </div>

@@ -73,9 +73,14 @@ export function isOwnText(plain: string): boolean {
   return withPlainBreaks(plain) === copied.mentions;
 }
 
-/** A text of the clipboard, as it goes into a draft. */
+/** A text from elsewhere, as it goes into a draft. */
+export function foreignText(text: string): string {
+  return withoutFileTokens(withPlainBreaks(text));
+}
+
+/** The same for a text of the clipboard, which may come from here. */
 export function pastedText(plain: string): string {
-  return isOwnText(plain) ? copied.text : withoutFileTokens(withPlainBreaks(plain));
+  return isOwnText(plain) ? copied.text : foreignText(plain);
 }
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
@@ -100,6 +105,8 @@ export class DraftEditor {
   #selection: TextSpan;
   /** Nothing had been written before what is being typed. */
   #wasEmpty: boolean;
+  /** An input method is at work: for all others the caret stands where it began. */
+  #isComposing = false;
 
   constructor(element: HTMLElement, key: string, chips: ChipActions) {
     this.#element = element;
@@ -120,8 +127,14 @@ export class DraftEditor {
       listener: (event: HTMLElementEventMap[Type]) => void,
     ) => element.addEventListener(type, listener, { signal });
     listen('beforeinput', (event) => this.#beforeInput(event as InputEvent));
-    listen('input', (event) => this.#read((event as InputEvent).isComposing));
-    listen('compositionend', () => this.#read(false));
+    listen('input', () => this.#read());
+    listen('compositionstart', () => {
+      this.#isComposing = true;
+    });
+    listen('compositionend', () => {
+      this.#isComposing = false;
+      this.#read();
+    });
     listen('copy', (event) => this.#copy(event));
     listen('cut', (event) => {
       if (this.#copy(event) && element.isContentEditable) this.replace(this.#selection, '');
@@ -153,7 +166,7 @@ export class DraftEditor {
       document.execCommand('insertHTML', false, markupOf(text + filler));
     } else if (end > start) document.execCommand('delete');
     element.contentEditable = mode;
-    this.#read(false);
+    this.#read();
     const caret = start + text.length;
     selectInEditor(element, { start: caret, end: caret });
     this.#followSelection();
@@ -204,14 +217,13 @@ export class DraftEditor {
     }
   }
 
-  #read(isComposing: boolean): void {
+  #read(): void {
     if (this.#element.querySelector('div, p')) this.#flatten();
     const text = readEditorText(this.#element);
     this.#element.toggleAttribute('data-empty', text === '');
     this.#fit();
-    // While an input method is at work, the word at the caret stays what it was.
-    withText(this.#key, text, isComposing ? undefined : this.#readSelection(text));
-    if (isComposing) return;
+    withText(this.#key, text, this.#isComposing ? undefined : this.#readSelection(text));
+    if (this.#isComposing) return;
     const isMeantAsSlash = this.#wasEmpty && normalizeSlashPrefix(text) !== text;
     this.#wasEmpty = text === '';
     if (isMeantAsSlash) this.replace({ start: 0, end: 1 }, '/');
@@ -225,6 +237,7 @@ export class DraftEditor {
   }
 
   #followSelection(): void {
+    if (this.#isComposing) return;
     const { text, caret } = getDraft(this.#key);
     const end = this.#readSelection(text);
     if (end !== caret) changeDraft(this.#key, { caret: end });

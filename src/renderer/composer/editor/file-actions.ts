@@ -9,7 +9,7 @@ import {
 } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { isAbsolutePath } from '../references.ts';
-import { replaceInDraft } from './draft-editor.ts';
+import { foreignText, replaceInDraft } from './draft-editor.ts';
 
 /** Puts a text in the place of a file's chip; does nothing when that is gone. */
 function replaceFile(key: string, token: string, text: string): void {
@@ -50,7 +50,7 @@ export async function expandFile(key: string, token: string): Promise<void> {
   if (!file) return;
   try {
     const { kind, content } = await api.fsRead(file.path, file.mimeType);
-    if (kind === 'text' && content !== undefined) replaceFile(key, token, content);
+    if (kind === 'text' && content !== undefined) replaceFile(key, token, foreignText(content));
     else {
       const text = translator.t(UNREADABLE[kind] ?? 'panel.files.error');
       useAppStore.getState().showToast(text, { variant: 'error' });
