@@ -29,7 +29,7 @@ import { displayTitle } from '../sidebar/session-actions.ts';
 import { SessionStateMark } from '../sidebar/session-row.tsx';
 import { SearchHighlight } from './search-highlight.tsx';
 import { readableSnippet, type SearchItem, searchItems } from './search-items.ts';
-import { COMMAND_TEXTS, useGlobalSearchQuery } from './search-rules.ts';
+import { useGlobalSearchQuery } from './search-rules.ts';
 import { useCommandSearch, useSessionSearch } from './use-session-search.ts';
 
 const MAX_QUERY_LENGTH = 500;
@@ -146,7 +146,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
         store().setSettingsTab(item.section.id);
         return true;
       case 'command':
-        await runBuiltinCommand(item.command.id);
+        await runBuiltinCommand(item.id);
         return true;
       case 'more':
         loadMore();
@@ -322,20 +322,15 @@ const SearchRow = memo(function SearchRow({ item, query, onRetry }: SearchRowPro
           {item.row && <span className="search-aside">{t(item.section.labelKey)}</span>}
         </>
       );
-    case 'command': {
-      const { id, title } = item.command;
-      const ownText = COMMAND_TEXTS[id];
+    case 'command':
       return (
         <>
           <RunIcon />
           <span className="truncate">
-            <SearchHighlight text={ownText ? t(ownText) : title} query={query} />
+            <SearchHighlight text={item.title} query={query} />
           </span>
-          {item.command.source === 'plugin' && (
-            <span className="search-facts">{t('plugins.title')}</span>
-          )}
+          {item.isFromPlugin && <span className="search-facts">{t('plugins.title')}</span>}
         </>
       );
-    }
   }
 });

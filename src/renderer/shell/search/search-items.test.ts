@@ -56,6 +56,12 @@ it('lists the messages that were found below their session, and what else has th
   ]);
 });
 
+it('finds its own commands by the names that it shows, and those of others by what they say', () => {
+  const source = 'plugin' as const;
+  const commands = [{ id: 'planner', title: 'Plan a week', keywords: [], category: '', source }];
+  expect(search({ query: 'plan', commands })).toEqual(['new', 'builtin.mode.plan', 'planner']);
+});
+
 it.each([
   [{ loading: true }, 'loading'],
   [{ error: 'no' }, 'failed'],

@@ -11,7 +11,7 @@ import type { PaletteCommand } from '#shared/ipc';
 import { type SessionMeta, sessionIsArchived } from '#shared/sessions';
 import type { TextKey } from '#shared/texts';
 import { hasPage } from '../pages.tsx';
-import { recencyBucket, SEARCH_PAGES } from './search-rules.ts';
+import { OWN_COMMANDS, recencyBucket, SEARCH_PAGES } from './search-rules.ts';
 
 /** One row of the search. */
 export type SearchItem = PickItem &
@@ -32,7 +32,7 @@ export type SearchItem = PickItem &
     | { kind: 'project'; project: SidebarProject }
     | { kind: 'page'; page: (typeof SEARCH_PAGES)[number] }
     | { kind: 'setting'; section: SettingsSection; row?: TextKey }
-    | { kind: 'command'; command: PaletteCommand }
+    | { kind: 'command'; id: string; title: string; isFromPlugin: boolean }
   );
 
 export interface SearchSources {
@@ -103,9 +103,28 @@ function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
   return items.slice(0, MOST_SETTINGS);
 }
 
+/** The application's own commands are found by their names in the user's language, too. */
+function commandItems(
+  { commands, t }: SearchSources,
+  holds: (text: string) => boolean,
+): SearchItem[] {
+  const own = Object.entries(OWN_COMMANDS)
+    .map(([id, key]) => ({ id, title: t(key), source: 'builtin' }))
+    .filter(({ id, title }) => holds(title) || commands.some((command) => command.id === id));
+  const others = commands.filter(({ id }) => !Object.hasOwn(OWN_COMMANDS, id));
+  return [...own, ...others].map(({ id, title, source }) => ({
+    kind: 'command',
+    key: id,
+    group: t('search.commands'),
+    id,
+    title,
+    isFromPlugin: source === 'plugin',
+  }));
+}
+
 /** Everything that was found, in the order of the list. */
 export function searchItems(sources: SearchSources): SearchItem[] {
-  const { query, found, projects, commands, t } = sources;
+  const { query, found, projects, t } = sources;
   const wanted = query.toLowerCase();
   const holds = (text: string) => wanted !== '' && text.toLowerCase().includes(wanted);
   const sessions = sessionItems(sources);
@@ -126,9 +145,7 @@ export function searchItems(sources: SearchSources): SearchItem[] {
       },
     ),
     ...settingItems(sources),
-    ...commands.map((command): SearchItem => {
-      return { kind: 'command', key: command.id, group: t('search.commands'), command };
-    }),
+    ...commandItems(sources, holds),
   ];
   const state: SearchItem[] = [];
   if (query && found.loading) state.push({ kind: 'note', key: 'loading', isNote: true });

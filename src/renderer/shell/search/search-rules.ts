@@ -12,7 +12,7 @@ export const SEARCH_PAGES: readonly { page: Page; labelKey: TextKey; icon: Icon 
 ];
 
 /** The application's own commands. Others bring their titles. */
-export const COMMAND_TEXTS: Partial<Record<string, TextKey>> = {
+export const OWN_COMMANDS: Record<string, TextKey> = {
   'builtin.session.new': 'nav.newTask',
   'builtin.agent.compact': 'search.compactContext',
   'builtin.mode.agent': 'search.agentMode',
