@@ -111,6 +111,26 @@ it('scrolls the list that something is dragged over', async () => {
   await page.setViewport({ width: 1200, height: 900 });
 });
 
+it('comes back as wide as it was when it has been dragged away', async () => {
+  const { page } = gallery;
+  const width = () => page.$eval('.sidebar', ({ offsetWidth }) => offsetWidth);
+  const dragEdge = async (to: number) => {
+    await page.mouse.move((await width()) - 1, 500);
+    await page.mouse.down();
+    await page.mouse.move(to, 500, { steps: 8 });
+    await page.mouse.up();
+  };
+  await dragEdge(330);
+  const wide = await width();
+  expect(wide).toBeGreaterThan(300);
+  await dragEdge(100);
+  await page.waitForSelector('.sidebar', { hidden: true });
+  await page.locator('.ct-lead button').click();
+  await vi.waitFor(async () => expect(await width()).toBe(wide));
+  await page.mouse.click(wide - 1, 500, { count: 2 });
+  await vi.waitFor(async () => expect(await width()).toBe(275));
+});
+
 it('moves a project among its like, by the pointer and by keys', async () => {
   expect(await projects()).toEqual(['quay-signs', 'harbor-times', 'field-notes', 'ferry-board']);
   await drag(`${project(NOTES)} .project-toggle`, `${project(HARBOR)} .project-toggle`, 0.1);

@@ -46,9 +46,10 @@ export const useWindowState = create<WindowState>()(() => ({
 
 /** Brings the sidebar back. Where the chat would get too narrow, the work panel gives way. */
 export function showSidebar(): void {
-  const { sidebarCollapsed, sidebarWidth, windowWidth, isWorkPanelMaximized } =
-    useWindowState.getState();
+  const { sidebarCollapsed, windowWidth, isWorkPanelMaximized } = useWindowState.getState();
   if (!sidebarCollapsed) return;
+  // It may have been dragged away, narrower and narrower.
+  const sidebarWidth = loadSidebarWidth();
   const state = useAppStore.getState();
   const { workPanelWidth: currentPanelWidth, setWorkPanelWidth } = state;
   if (isWorkPanelShown(state) && !isWorkPanelMaximized && windowWidth > 0) {
@@ -59,7 +60,7 @@ export function showSidebar(): void {
     });
     if (width !== currentPanelWidth) setWorkPanelWidth(width);
   }
-  useWindowState.setState({ sidebarCollapsed: false, isMakingRoom: false });
+  useWindowState.setState({ sidebarCollapsed: false, sidebarWidth, isMakingRoom: false });
 }
 
 export function toggleSidebar(): void {

@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { focusComposer, showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -91,6 +91,7 @@ export function CreateProjectDialog() {
     setSaving(true);
     try {
       await create();
+      focusComposer();
     } catch (error) {
       if (record(error)?.code !== ErrorCodes.TOOL_ABORTED) showError(mapProjectGroupError(error));
     }

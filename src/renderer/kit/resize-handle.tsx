@@ -140,6 +140,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
     <div
       role="separator"
       tabIndex={0}
+      onDoubleClick={() => usual !== undefined && onCommit(clamp(usual))}
       {...others}
       aria-orientation={isColumn ? 'vertical' : 'horizontal'}
       aria-label={label}
@@ -159,7 +160,6 @@ export function ResizeHandle(props: ResizeHandleProps) {
       onPointerCancel={cancel}
       onLostPointerCapture={cancel}
       onKeyDown={moveByKey}
-      onDoubleClick={() => usual !== undefined && onCommit(clamp(usual))}
     />
   );
 }

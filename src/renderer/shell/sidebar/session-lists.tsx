@@ -198,14 +198,15 @@ function TemporarySessions({ sessions, pinnedCount }: TemporarySessionsProps) {
   const list = useRef<HTMLDivElement>(null);
   const split = useSessionSplit(list, pinnedCount);
   const { shownHeight } = split;
+  const hasHeight = shownHeight !== undefined;
   const style = { '--ds-sidebar-sessions-height': `${shownHeight}px` } as CSSProperties;
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its button does the same */}
       <section
-        className="sidebar-standalone-sessions"
+        className={joinClassNames('sidebar-standalone-sessions', hasHeight && 'has-height')}
         data-sidebar-session-section="temporary"
-        style={shownHeight === undefined ? undefined : style}
+        style={hasHeight ? style : undefined}
         onContextMenu={(event) => toggleMenu(event, { kind: 'sessions' })}
       >
         <div className="sidebar-section-toolbar" data-sidebar-section="sessions">

@@ -232,10 +232,10 @@ function BatchItems({ selected, act, onDialog, onClearSelection }: SessionItemsP
   const chosen = () => store().sessions.filter(({ id }) => selected.has(id));
   const archive = async () => {
     const sessions = chosen();
-    onClearSelection();
     const isAnyRunning = sessions.some(({ id }) => isSessionRunning(store(), id));
-    if (isAnyRunning) onDialog({ kind: 'archive', sessions });
-    else await archiveSessions(sessions);
+    if (isAnyRunning) return onDialog({ kind: 'archive', sessions });
+    onClearSelection();
+    await archiveSessions(sessions);
   };
   const remove = async () => {
     const sessions = chosen();
