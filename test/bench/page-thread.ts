@@ -1,6 +1,6 @@
-// What the conversation costs in a real browser: a long reply that streams in, opening a long
-// session, scrolling through code, and several conversations at once. Each figure stands against
-// another of the same run.
+// What the conversation costs in a real browser: opening a long session, scrolling through code, and
+// several conversations at once. Each figure stands against another of the same run. See replies.ts
+// for a long reply that streams in.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
@@ -12,7 +12,6 @@ declare const thread: ThreadPage;
 
 type Messages = Partial<TranscriptMessage>[];
 
-const PIECES_PER_SECOND = 200;
 const ROUNDS = 5;
 
 const SECTION = `## How the times are read
@@ -38,9 +37,6 @@ export function parseDeparture(text: string, harbour: Harbour): Instant {
 
 `;
 
-const textOf = (length: number) =>
-  SECTION.repeat(Math.ceil(length / SECTION.length)).slice(0, length);
-
 const exchanges = (count: number): Messages =>
   Array.from({ length: count / 2 }, (_, index) => [
     { role: 'user', content: `Question ${index}` } as const,
@@ -64,93 +60,7 @@ const at = (values: number[], share: number) =>
     Math.min(values.length - 1, Math.floor(values.length * share))
   ] ?? Number.NaN;
 
-interface TraceEvent {
-  name: string;
-  ph: string;
-  ts: number;
-  dur?: number;
-  /** The time that the thread had of the processor. */
-  tdur?: number;
-  tid: number;
-  pid: number;
-}
-
-/** Milliseconds of script in each frame while `work` runs. Script within script counts once. */
-async function scriptPerFrame(work: () => Promise<unknown>): Promise<number[]> {
-  await page.tracing.start({
-    categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline.frame', 'v8.execute'],
-  });
-  await work();
-  const trace = await page.tracing.stop();
-  const { traceEvents } = JSON.parse(new TextDecoder().decode(trace)) as {
-    traceEvents: TraceEvent[];
-  };
-  const scripts = traceEvents.filter(
-    ({ name, ph }) =>
-      ph === 'X' && ['FunctionCall', 'EvaluateScript', 'RunMicrotasks'].includes(name),
-  );
-  const frames = traceEvents.filter(({ name }) => name === 'BeginMainThreadFrame');
-  const { pid } = frames.at(-1) ?? { pid: 0 };
-  const starts = frames.filter((frame) => frame.pid === pid).map(({ ts }) => ts);
-  const spent = starts.map(() => 0);
-  let end = 0;
-  let frame = 0;
-  for (const { ts, dur = 0, tdur = dur } of scripts
-    .filter((one) => one.pid === pid)
-    .sort((a, b) => a.ts - b.ts)) {
-    if (ts < end) continue;
-    end = ts + dur;
-    while (frame + 1 < starts.length && (starts[frame + 1] ?? 0) <= ts) frame += 1;
-    spent[frame] = (spent[frame] ?? 0) + tdur / 1000;
-  }
-  return spent;
-}
-
-async function stream(length: number): Promise<number[]> {
-  await browser.reload();
-  await page.evaluate((messages) => thread.show('s', messages), exchanges(10));
-  await settled();
-  // The grammar of the code comes once, with the first of it.
-  await page.waitForSelector('.message-row pre span[class]');
-  await new Promise((later) => setTimeout(later, 2000));
-  return scriptPerFrame(() =>
-    page.evaluate(
-      async (text, piecesPerSecond, pieces) => {
-        const message = { id: 'reply', role: 'assistant', createdAt: '' } as const;
-        const size = Math.ceil(text.length / pieces);
-        thread.tell('s', { type: 'agent_start' });
-        const began = performance.now();
-        for (let sent = 0; sent < pieces; ) {
-          const due = Math.min(pieces, ((performance.now() - began) * piecesPerSecond) / 1000);
-          for (; sent < due; sent += 1) {
-            thread.tell('s', {
-              type: 'message_update',
-              stream: 'delta',
-              message: { ...message, content: '', status: 'streaming' },
-              deltaText: text.slice(sent * size, (sent + 1) * size),
-            });
-          }
-          await new Promise((later) => setTimeout(later, 1));
-        }
-        await new Promise((later) => setTimeout(later, 1000));
-      },
-      textOf(length),
-      PIECES_PER_SECOND,
-      length / 200,
-    ),
-  );
-}
-
 const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
-const half = await stream(100_000);
-const whole = await stream(200_000);
-console.log('A reply of 200 KB at 200 pieces a second:');
-console.log(
-  `  script in a frame: 99 % within ${at(whole, 0.99).toFixed(1)} ms, longest ${at(whole, 1).toFixed(1)} ms`,
-);
-console.log(
-  `  ${sum(whole).toFixed(0)} ms in all, ${(sum(whole) / sum(half)).toFixed(2)} times that of half the text`,
-);
 
 /** Milliseconds until the newest messages of a session can be read. */
 async function open(count: number): Promise<number> {

@@ -12,7 +12,7 @@ import {
 import { useTranslator } from '#renderer/foundation';
 import { legible, legibleName } from '#shared/legible';
 import { fileMenuItems, linkMenuItems } from './menus.tsx';
-import { decodeAddress, isVideoReference, splitBareAddresses } from './places.ts';
+import { decodeAddress, innerAddress, isVideoReference, splitBareAddresses } from './places.ts';
 import { MarkdownScopeContext } from './scope.ts';
 import { LocalVideo } from './video.tsx';
 
@@ -131,7 +131,7 @@ export function FootnoteMark({ number }: { number: string }) {
 /** A link that a text contains. One that leads nowhere known is only text. */
 export function MarkdownLink(props: { href: string; text: string; children: ReactNode }) {
   const { text, children } = props;
-  const href = props.href.trim();
+  const href = innerAddress(props.href.trim());
   const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
   if (isVideoReference(href)) return <LocalVideo source={href} label={text} />;
   if ((isWebAddress(href) && URL.canParse(href)) || /^mailto:\S+$/i.test(href)) {

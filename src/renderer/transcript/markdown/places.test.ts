@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { isVideoReference, localFilePath, splitBareAddresses } from './places.ts';
+import { innerAddress, isVideoReference, localFilePath, splitBareAddresses } from './places.ts';
 
 const ROOT = '/home/ada/atlas';
 
@@ -43,4 +43,9 @@ it.each([
 ])('the addresses without a scheme in "%s"', (text, expected) => {
   const marked = splitBareAddresses(text).map((part) => (part.url ? `[${part.text}]` : part.text));
   expect(marked.join('')).toBe(expected);
+});
+
+it('finds the address of a link that was put into another', () => {
+  expect(innerAddress('([docs](https://a.example/b))')).toBe('https://a.example/b');
+  expect(innerAddress('docs/(a).md')).toBe('docs/(a).md');
 });

@@ -44,6 +44,11 @@ export function localFilePath(
   return isElsewhere ? undefined : resolveWorkspacePath(path, workspaceRoot, baseDir);
 }
 
+/** Models put links into links: "[text](([text](https://…)))" leads to the inner address. */
+export function innerAddress(address: string): string {
+  return /^\(\[[^\]\n]*\]\((https?:\/\/\S+)\)\)$/i.exec(address)?.[1] ?? address;
+}
+
 /** Whole addresses come first: what they contain is none of its own. */
 const BARE_ADDRESS =
   /https?:\/\/\S+|(?<![\w@/.:-])(?:www\.(?:[\w-]+\.)*[\w-]+(?:[/?#][^\s<>"'()[\]{}]*)?|[\w.+-]+@(?:[\w-]+\.)+[a-z]{2,}(?![\w-]))/gi;

@@ -37,8 +37,8 @@ function sourcesOf({ url, sources }: HostedSearchRound): Source[] {
     const address = textOf(source?.url);
     return address ? [{ url: address, title: textOf(source?.title) }] : [];
   });
-  const others = found.filter((source) => source.url !== url);
-  return textOf(url) ? [{ url: String(url) }, ...others] : others;
+  const all: Source[] = textOf(url) ? [{ url: String(url) }, ...found] : found;
+  return all.filter((source, index) => all.findIndex((one) => one.url === source.url) === index);
 }
 
 export interface HostedSearchRowProps {
