@@ -14,22 +14,22 @@ import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
 export interface SettingsPane {
   icon: Icon;
   content: ComponentType & Partial<Pick<LazyPart<object>, 'preload'>>;
-  /** What it does while the settings can't be read: it waits for them, or stands without them. */
-  withoutSettings?: 'waits' | 'stands';
+  /** It waits until they could be read. */
+  needsSettings?: boolean;
 }
 
 /** The panes by their section. A section is listed, here and in the search, once it has one. */
 export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
-  general: { icon: scaledIcon(Settings2), content: GeneralPane, withoutSettings: 'waits' },
+  general: { icon: scaledIcon(Settings2), content: GeneralPane, needsSettings: true },
   ai: {
     icon: scaledIcon(MessagesSquare),
     content: lazyPart(async () => (await import('./ai/ai-pane.tsx')).AiPane),
-    withoutSettings: 'waits',
+    needsSettings: true,
   },
   shortcuts: {
     icon: scaledIcon(Keyboard),
     content: lazyPart(async () => (await import('./shortcuts/shortcuts-pane.tsx')).ShortcutsPane),
-    withoutSettings: 'waits',
+    needsSettings: true,
   },
   instructions: {
     icon: scaledIcon(ScrollText),
@@ -44,7 +44,7 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   agent: {
     icon: scaledIcon(Bot),
     content: lazyPart(async () => (await import('./models/models-pane.tsx')).ModelConfigPane),
-    withoutSettings: 'waits',
+    needsSettings: true,
   },
   about: {
     icon: InfoIcon,

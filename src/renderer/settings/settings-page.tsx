@@ -15,21 +15,21 @@ function Pane({ section }: { section: SettingsSection }) {
   const { t } = useTranslator();
   const { isMissing, hasFailed, retry } = useSettingsLoad();
   const { titleKey, experimentalBadgeKey } = section;
-  const { content: Content, withoutSettings } = PANES[section.id] ?? {};
+  const { content: Content, needsSettings } = PANES[section.id] ?? {};
   return (
     <div className="settings-pane">
       <h1 className="settings-section-title">
         {t(titleKey)}
         {experimentalBadgeKey && <Badge tone="warning">{t(experimentalBadgeKey)}</Badge>}
       </h1>
-      {isMissing && withoutSettings && (
+      {isMissing && needsSettings && (
         <div className="settings-recovery" role="status">
           {!hasFailed && <Spinner />}
           {t(hasFailed ? 'errors.HOST_UNAVAILABLE' : 'common.loading')}
           {hasFailed && <Button onClick={retry}>{t('errors.action.retry')}</Button>}
         </div>
       )}
-      {Content && !(isMissing && withoutSettings === 'waits') && (
+      {Content && !(isMissing && needsSettings) && (
         <CrashBoundary>
           <Suspense fallback={<RoutePending />}>
             <Content />

@@ -17,7 +17,12 @@ export function ReleaseNotesDialog(props: ReleaseNotesDialogProps) {
   const available = normalizeChangelogVersion(props.availableVersion);
   const entries = changelogIn(language);
   // The day of the release is the same everywhere.
-  const day = new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeZone: 'UTC' });
+  const day = new Intl.DateTimeFormat(language, {
+    year: 'numeric',
+    month: 'short',
+    day: 'numeric',
+    timeZone: 'UTC',
+  });
   return (
     <Dialog
       size="large"
