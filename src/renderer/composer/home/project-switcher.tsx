@@ -63,20 +63,22 @@ function ProjectList({ currentKey, isBusy, onChoose, onClone, onOpen }: ProjectL
         onKeyDown={handleKey}
       />
       {projects.length === 0 && <p className="menu-note">{t('project.noSearchResults')}</p>}
-      {projects.map(({ key, path, name }, index) => (
-        <MenuItem
-          key={key}
-          {...rowProps(index)}
-          data-switcher-index={index}
-          icon={FolderIcon}
-          checked={key === currentKey}
-          title={path}
-          disabled={isBusy}
-          onClick={() => onChoose(path)}
-        >
-          {name}
-        </MenuItem>
-      ))}
+      <div className="project-switcher-list" role="presentation">
+        {projects.map(({ key, path, name }, index) => (
+          <MenuItem
+            key={key}
+            {...rowProps(index)}
+            data-switcher-index={index}
+            icon={FolderIcon}
+            checked={key === currentKey}
+            title={path}
+            disabled={isBusy}
+            onClick={() => onChoose(path)}
+          >
+            {name}
+          </MenuItem>
+        ))}
+      </div>
       <MenuSeparator />
       <MenuItem icon={BranchIcon} disabled={isBusy} onClick={onClone}>
         {t('project.clone')}
