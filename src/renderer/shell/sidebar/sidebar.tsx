@@ -23,16 +23,35 @@ import { AccountIcon, ScheduledIcon, SettingsIcon } from '../icons.ts';
 import { NotificationCenter } from './notification-center.tsx';
 import { SessionLists } from './session-lists.tsx';
 
+const ROW = '[data-sidebar-session-row]';
 const SESSION = '.thread-item-main';
 
 /** Up and down lead from session to session; on a project, they move the project. */
 function moveAmongSessions(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-  const target = event.target as HTMLElement;
-  if (!step || event.defaultPrevented || !target.matches(SESSION)) return;
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(SESSION)];
+  const row = (event.target as HTMLElement).closest(ROW);
+  if (!step || event.defaultPrevented || !row) return;
+  const rows = [...event.currentTarget.querySelectorAll(ROW)];
   event.preventDefault();
-  rows[rows.indexOf(target) + step]?.focus();
+  rows[rows.indexOf(row) + step]?.querySelector<HTMLElement>(SESSION)?.focus();
+}
+
+/** Tab leads past the rest of a list, which may be long: within it, up and down do. */
+function leaveSessions(event: KeyboardEvent<HTMLElement>): void {
+  const { key, shiftKey, currentTarget } = event;
+  const target = event.target as HTMLElement;
+  const row = target.closest(ROW);
+  if (key !== 'Tab' || !row || target.matches(SESSION) !== shiftKey) return;
+  const rows = row.closest('.sidebar-session-group-body')?.querySelectorAll(ROW) ?? [];
+  const end = rows[shiftKey ? 0 : rows.length - 1] ?? row;
+  const side = shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  const stops = [...currentTarget.querySelectorAll<HTMLElement>('button, [tabindex="0"]')].filter(
+    (stop) => !stop.closest(ROW) && end.compareDocumentPosition(stop) & side,
+  );
+  const next = stops.at(shiftKey ? -1 : 0);
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
 }
 
 /** False while another window has the keyboard: then nothing lights up under the pointer. */
@@ -103,6 +122,7 @@ export function Sidebar() {
       style={{ width }}
       aria-label={t('nav.sessions')}
       data-window-blur={!hasFocus || undefined}
+      onKeyDown={leaveSessions}
     >
       <header className="sidebar-header">
         <TooltipButton
