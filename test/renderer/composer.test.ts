@@ -35,6 +35,7 @@ const bridge = `{
     on: () => () => {},
     getDroppedFilePath: () => null,
     async invoke(channel, ...args) {
+      if (channel.endsWith('account/snapshot')) await window.asking;
       const answer = answers[channel.replace('wexa-desktop/', '')];
       if (!answer) return { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
       return { ok: true, data: await answer(...args) };
@@ -163,6 +164,16 @@ describe('the field', () => {
     await gallery.page.evaluate('window.saved()');
     await gallery.page.locator('.composer-chip[role="button"]').click();
     await vi.waitFor(async () => expect(await written()).toBe('see its text now'));
+  });
+
+  it('keeps a new task until the service has said whether its user may chat', async () => {
+    await gallery.page.evaluate('window.asking = new Promise((end) => { window.tell = end; }); 0');
+    await type('build it');
+    await press('Enter');
+    await gallery.page.waitForSelector('[data-send-pending]');
+    expect(await written()).toBe('build it');
+    await gallery.page.evaluate('window.tell()');
+    await gallery.page.waitForFunction(`!document.querySelector('[data-send-pending]')`);
   });
 
   it('is one text for screen readers', async () => {

@@ -10,7 +10,7 @@ import { ComposerInput } from './editor/composer-input.tsx';
 import { leaveProject } from './editor/file-actions.ts';
 import { projectOfPrompt } from './references.ts';
 import { useReleasedPrompt } from './sending/held-prompt.ts';
-import { giveBack, submitDraft, useIsRunningCommand } from './sending/submit.ts';
+import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 
 /** What the empty field says. Each conversation shows the next of them. */
@@ -49,7 +49,7 @@ export function Composer() {
   const key = useAppStore((state) => draftKey(state.activeSessionId));
   const { variant, runActive, inputBlocked, controlsBlocked, sendBlocked, modelReady } =
     useComposer();
-  const isRunningCommand = useIsRunningCommand(key);
+  const isWaiting = useIsWaitingDraft(key);
   const { isTarget, handlers } = useFileDrop(key, controlsBlocked);
   const placeholder = usePlaceholder(variant);
   usePrefill(key);
@@ -76,7 +76,7 @@ export function Composer() {
         onSubmit={submit}
         shellRef={shell}
       />
-      <ComposerToolbar draftKey={key} busy={isRunningCommand} onSubmit={submit} />
+      <ComposerToolbar draftKey={key} busy={isWaiting} onSubmit={submit} />
     </div>
   );
 }

@@ -9,7 +9,7 @@ import {
   useDroppedFolders,
 } from '../attachments/use-file-drop.ts';
 import { dismissEnhancementError, useEnhancement } from '../sending/enhancement.ts';
-import { useIsRunningCommand } from '../sending/submit.ts';
+import { useIsWaitingDraft } from '../sending/submit.ts';
 import { useBlockedReason } from './blocked-reason.ts';
 import { useComposer } from './composer-context.ts';
 
@@ -51,7 +51,7 @@ export function ComposerNotes() {
   const { session, block } = useComposer();
   const key = draftKey(session?.id);
   const reason = useBlockedReason();
-  const isRunningCommand = useIsRunningCommand(key);
+  const isWaiting = useIsWaitingDraft(key);
   const { error } = useEnhancement(key);
   return (
     <>
@@ -60,7 +60,7 @@ export function ComposerNotes() {
           {reason}
         </p>
       )}
-      {isRunningCommand && (
+      {isWaiting && (
         <p className="composer-note" role="status" data-send-pending>
           {t('chat.sendPending')}
         </p>

@@ -4,6 +4,7 @@ import { translator } from '#renderer/foundation';
 import {
   changeDraft,
   type DraftText,
+  draftKey,
   draftSessionId,
   ensureChatAccess,
   filesIn,
@@ -29,11 +30,16 @@ import {
   slashCommandAction,
 } from './slash-commands.ts';
 
-/** The drafts of which it is being found out, or done, what their command means. */
-const useCommandsUnderWay = create<Record<string, boolean>>()(() => ({}));
+/** The drafts that wait where they were written, for what their command does or for the account. */
+const useWaitingDrafts = create<Record<string, boolean>>()(() => ({}));
 
-export const useIsRunningCommand = (key: string) =>
-  useCommandsUnderWay((state) => state[key] === true);
+export const useIsWaitingDraft = (key: string) => useWaitingDrafts((state) => state[key] === true);
+
+const setWaiting = (key: string, isWaiting: boolean) =>
+  useWaitingDrafts.setState({ [key]: isWaiting });
+
+/** The service has usually answered by then, and nobody need be told of the wait. */
+const SHORT_WAIT_MS = 400;
 
 const say = (text: TextKey, variant: 'info' | 'error') =>
   useAppStore.getState().showToast(translator.t(text), { variant });
@@ -76,6 +82,22 @@ function createReturn(key: string): () => string {
     const isNew = activeSessionId && !sessions.some(({ id }) => id === activeSessionId);
     return key === HOME_DRAFT_KEY && isNew ? activeSessionId : key;
   };
+}
+
+/**
+ * A new task has no conversation yet that could show its prompt while the service is asked about the
+ * account. So the prompt stays in its field, and goes nowhere when it was changed or left there.
+ */
+async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> {
+  const slow = setTimeout(setWaiting, SHORT_WAIT_MS, key, true);
+  try {
+    if (!(await ensureChatAccess())) return false;
+  } finally {
+    clearTimeout(slow);
+    setWaiting(key, false);
+  }
+  const { activeSessionId } = useAppStore.getState();
+  return draftKey(activeSessionId) === key && getDraft(key).text.startsWith(text);
 }
 
 async function send(key: string, draft: DraftText, steer: boolean): Promise<void> {
@@ -137,7 +159,7 @@ export function submitDraft(key: string, options: SubmitOptions): Promise<void> 
 async function submit(key: string, options: SubmitOptions): Promise<void> {
   const { steer = false, modelReady, sendBlocked } = options;
   const draft = getDraft(key);
-  if (isEmptyDraft(promptOf(draft.text, draft)) || useCommandsUnderWay.getState()[key]) return;
+  if (isEmptyDraft(promptOf(draft.text, draft)) || useWaitingDrafts.getState()[key]) return;
   if (draft.fileReferences.some(({ isSaving }) => isSaving)) {
     say('chat.pasteInProgress', 'info');
     return;
@@ -145,14 +167,14 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   if (sendBlocked) return;
   if (!steer) {
     if (draft.text.trimStart().startsWith('/')) {
-      useCommandsUnderWay.setState({ [key]: true });
+      setWaiting(key, true);
       try {
         if (await runCommand(key, draft)) return;
       } catch (error) {
         showError(error);
         return;
       } finally {
-        useCommandsUnderWay.setState({ [key]: false });
+        setWaiting(key, false);
       }
     }
     if (!modelReady) {
@@ -163,5 +185,6 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
     }
   }
   focusComposer();
+  if (key === HOME_DRAFT_KEY && !(await awaitAccount(key, draft))) return;
   await send(key, draft, steer);
 }
