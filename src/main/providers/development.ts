@@ -4,7 +4,6 @@ import type { HostClient } from '#shared/host';
 import { ModelFailure } from '#shared/model-requests';
 import {
   bindingForCatalogModel,
-  findProviderModel,
   type ModelInfo,
   platformMediaModelBindings,
   TESSARY_BASE_URL,
@@ -22,8 +21,8 @@ const bindingOf = (model: ModelInfo) => ({
 
 /**
  * Sets up the service that runs on a developer's machine, so that a new user can talk to the agent
- * at once. It takes another port with every start, and may have got another key or more models.
- * Does nothing in an installed build.
+ * at once. It may take another port with every start, and have got another key. Does nothing in an
+ * installed build.
  */
 export async function provideDevelopmentService(
   host: HostClient,
@@ -38,23 +37,23 @@ export async function provideDevelopmentService(
   const { has: hasAccount } = await host.call('secrets.has', { secretRef: ACCOUNT_SECRET_REF });
   const { providers } = await host.call('providers.list', { includeDisabled: true });
   const known = providers.filter(({ vendorKey }) => vendorKey === TESSARY_VENDOR_KEY);
-  for (const row of known) {
-    const { id, models: configured } = row;
-    const { value: storedKey } = await host.call('providers.getSecret', { id });
-    const isRefused = (error: unknown) =>
-      error instanceof ModelFailure && error.errorCode === 'PROVIDER_UNAUTHORIZED';
-    const found = await discover(storedKey ?? '').catch((error) => {
-      if (isRefused(error)) return undefined;
+  const isKnownKey = async (id: string) => {
+    const { value } = await host.call('providers.getSecret', { id });
+    try {
+      await discover(value ?? '');
+      return true;
+    } catch (error) {
+      if (error instanceof ModelFailure && error.errorCode === 'PROVIDER_UNAUTHORIZED')
+        return false;
       throw error;
-    });
-    const needsKey = !found && !hasAccount;
-    const models = (found ?? (needsKey ? await discover(fileKey) : []))
-      .filter(({ modelId }) => !findProviderModel(row, modelId))
-      .map(bindingOf);
+    }
+  };
+  for (const { id } of known) {
+    const needsKey = !hasAccount && !(await isKnownKey(id));
+    // Which models it has is the user's choice.
     await host.call('providers.update', {
       id,
       baseUrl: TESSARY_BASE_URL,
-      ...(models.length > 0 && { models: platformMediaModelBindings([...configured, ...models]) }),
       ...(needsKey && { secretValue: fileKey }),
     });
   }

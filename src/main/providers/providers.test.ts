@@ -202,10 +202,9 @@ it('sets the service of a development machine up, and keeps it true', async () =
   expect(created).toMatchObject({ secretValue: 'sk-file', defaultModelId: 'gpt-6-luna' });
   expect(first.sent('settings.set')?.[1]).toMatchObject({ defaultModelId: 'gpt-6-luna' });
 
+  // Neither the key nor the models that the user has left there change.
   const moved = setUp([row({ baseUrl: 'http://127.0.0.1:1/v1' })]);
   await provideDevelopmentService(moved.host, env);
-  const update = moved.sent('providers.update')?.[1] as ProviderInput;
-  expect(update).toMatchObject({ baseUrl: `${origin}/v1` });
-  expect(update.secretValue).toBeUndefined();
-  expect(update.models.map(({ id }) => id).slice(0, 2)).toEqual(['gpt-6-luna', 'relay']);
+  const update = moved.sent('providers.update')?.[1];
+  expect(update).toEqual({ id: expect.any(String), baseUrl: `${origin}/v1` });
 });
