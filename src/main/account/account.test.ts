@@ -1,4 +1,7 @@
-import { expect, it, vi } from 'vitest';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { Page, ShellWindow } from '#platform';
 import { ACCOUNT_SECRET_REF } from '#shared/account';
 import type { HostClient } from '#shared/host';
@@ -65,7 +68,7 @@ function createHost(rows: Partial<ProviderRow>[]) {
   return { host, secrets, settings, providers };
 }
 
-function setUp(rows: Partial<ProviderRow>[] = []) {
+function setUp(rows: Partial<ProviderRow>[] = [], env: NodeJS.ProcessEnv = {}) {
   service.answer({
     'GET /api/status': { data: { password_login_enabled: true } },
     'POST /api/user/login': grant('token'),
@@ -103,7 +106,7 @@ function setUp(rows: Partial<ProviderRow>[] = []) {
   const account = createAccount({
     backends: fakeBackends(() => host),
     logger,
-    env: {},
+    env,
     clipboard,
     reporting: {
       bindReportingIdentity() {},
@@ -166,6 +169,17 @@ it('has the agent work with a key, and knows when it does so no more', async () 
   expect(await isSelected()).toBe(true);
   secrets['new-0'] = 'sk-typed-by-hand';
   expect(await isSelected()).toBe(false);
+});
+
+it('gives a new developer a key also when an earlier start ended before that', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'account-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const accountFile = join(folder, 'account.json');
+  await writeFile(accountFile, JSON.stringify({ username: 'ada', password: 'p' }));
+  const { account, settings } = setUp([], { TESSARY_SERVICE_ACCOUNT_FILE: accountFile });
+  await account.runtime();
+  expect(settings).toMatchObject({ defaultProviderId: 'new-0' });
+  expect(service.count('POST /api/user/login')).toBe(0);
 });
 
 it('lets prompts pass while a payment page loads, and orders once at a double click', async () => {

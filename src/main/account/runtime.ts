@@ -35,6 +35,8 @@ export interface AccountRuntime {
   run: RunAction;
   /** Whether nobody has ever signed in here. */
   isNew: boolean;
+  /** Whether the agent was ever given a key of the signed-in user. */
+  hasChosenKey(): boolean;
   /** Settles once every change is stored. */
   flush(): Promise<void>;
   /** Looks which key the agent works with, for those who list the keys next. */
@@ -163,6 +165,7 @@ export async function createAccountRuntime(
     service: createAccountService({ http, auth, billing, run, persistent: vault.persistent }),
     run,
     isNew: vault.isNew,
+    hasChosenKey: () => http.identity !== null && vault.selection(http.identity) !== undefined,
     flush: vault.flush,
 
     async refreshSelection() {
