@@ -16,7 +16,8 @@ export function KeyPager({ data, disabled, onLoad, isCounted = false }: KeyPager
   const { t } = useTranslator();
   const { page } = data;
   const total = pageCount(data);
-  if (total === 1) return null;
+  // Keys that were deleted elsewhere may have left nothing on this page.
+  if (total === 1 && page === 1) return null;
   return (
     <nav className="key-pager" aria-label={t('accountKeys.pages')}>
       <Button size="sm" disabled={disabled || page === 1} onClick={() => onLoad(page - 1)}>
