@@ -60,6 +60,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       generation += 1;
       refreshed.clear();
       const counts = startReading();
+      const settingsBefore = store.get().settings;
       const [{ providers }, { sessions }, settings, onboarding] = await Promise.all([
         api.listProviders(),
         api.listSessions(),
@@ -71,7 +72,8 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         ...withSessions(state, sessions),
         providers,
         providerModels: {},
-        settings,
+        // What was changed meanwhile is newer than the answer.
+        settings: state.settings === settingsBefore ? settings : state.settings,
         onboarding,
       }));
     },

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { AppSettings } from '#shared/settings';
-import { createPage } from '#test/page-store';
+import { createPage, signal } from '#test/page-store';
 
 /** A page whose main process keeps settings. */
 function openPage(stored: AppSettings) {
@@ -58,4 +58,20 @@ it('goes back to what is stored when a change could not be written', async () =>
   expect(page.state().settings?.theme).toBe('dark');
   await expect(refused).rejects.toThrow('The disk is full');
   expect(page.state().settings?.theme).toBe('light');
+});
+
+it('keeps a change that was made while the settings were read with the providers', async () => {
+  const page = openPage({ theme: 'light' });
+  await page.state().bootstrap();
+  const { told, tell } = signal();
+  page.script.settingsGet = () => ({ theme: 'light' });
+  page.script.sessionList = async () => {
+    await told;
+    return { sessions: [] };
+  };
+  const refreshed = page.state().refreshProviders();
+  await page.state().saveSettings({ theme: 'dark' });
+  tell();
+  await refreshed;
+  expect(page.state().settings?.theme).toBe('dark');
 });
