@@ -126,6 +126,18 @@ describe('the field', () => {
     expect(await written()).toBe('a\nb[board.ts][reminders.ts]');
   });
 
+  it('takes back what could not be sent, before what one has gone on to write', async () => {
+    await type('first');
+    await gallery.page.evaluate(`{
+      const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+      document.querySelector('.composer-input').dispatchEvent(enter);
+      document.execCommand('insertText', false, 'sec');
+    }`);
+    await vi.waitFor(async () => expect(await written()).toBe('first\nsec'));
+    await type('ond');
+    expect(await written()).toBe('first\nsecond');
+  });
+
   it('is reworded as a whole at the press of a button, and back', async () => {
     await type('fix ');
     await choose('@board');

@@ -27,6 +27,20 @@ function withText(key: string, text: string, caret = getDraft(key).caret): void 
   changeDraft(key, { text, fileReferences, caret });
 }
 
+/** What is selected once a text stands in the place of `span`. Whoever writes elsewhere goes on there. */
+function selectionAfter(selected: TextSpan, span: TextSpan, text: string): TextSpan {
+  const { start, end } = span;
+  const placeOf = (at: number) => {
+    if (at >= end) return at + text.length - (end - start);
+    return at > start ? start + text.length : at;
+  };
+  const isReplaced =
+    (selected.start < end && selected.end > start) ||
+    (selected.start === start && selected.end === end);
+  const last = placeOf(selected.end);
+  return { start: isReplaced ? last : placeOf(selected.start), end: last };
+}
+
 /**
  * Puts a text in the place of a part of a draft, as typing does: where the draft is on screen, that
  * can be undone. A character that stands for a file becomes its chip.
@@ -38,7 +52,7 @@ export function replaceInDraft(key: string, span: TextSpan, text: string): void 
     return;
   }
   const { text: before } = getDraft(key);
-  const caret = span.start + text.length;
+  const caret = selectionAfter(selectionOfDraft(key), span, text).end;
   withText(key, before.slice(0, span.start) + text + before.slice(span.end), caret);
 }
 
@@ -151,14 +165,17 @@ export class DraftEditor {
   }
 
   /** See `replaceInDraft`. */
-  replace({ start, end }: TextSpan, text: string): void {
+  replace(span: TextSpan, text: string): void {
     const element = this.#element;
+    const { start, end } = span;
+    this.#followSelection();
+    const selected = selectionAfter(this.#selection, span, text);
     const focused = document.activeElement;
     const isAtEnd = end >= getDraft(this.#key).text.length && !hasRoomAtEnd(element);
     const mode = element.contentEditable;
     // If this brings the keyboard here, the field selects what it knows to be selected.
-    this.#selection = { start, end };
-    selectInEditor(element, this.#selection);
+    this.#selection = span;
+    selectInEditor(element, span);
     // As plain text, a field takes no chips.
     element.contentEditable = 'true';
     if (text) {
@@ -167,8 +184,7 @@ export class DraftEditor {
     } else if (end > start) document.execCommand('delete');
     element.contentEditable = mode;
     this.#read();
-    const caret = start + text.length;
-    selectInEditor(element, { start: caret, end: caret });
+    selectInEditor(element, selected);
     this.#followSelection();
     if (focused !== element && focused instanceof HTMLElement) focused.focus();
   }
