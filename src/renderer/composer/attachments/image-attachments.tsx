@@ -12,6 +12,7 @@ import {
   Spinner,
 } from '#renderer/kit';
 import { type DraftFileReference, isImageReference, useDrafts } from '#renderer/store';
+import { legibleName } from '#shared/legible';
 import { removeAttachment } from '../editor/file-actions.ts';
 
 async function readImage({ path, mimeType }: DraftFileReference): Promise<string | undefined> {
@@ -21,7 +22,7 @@ async function readImage({ path, mimeType }: DraftFileReference): Promise<string
 
 const previewOf = (file: DraftFileReference): PreviewImage => ({
   id: file.path,
-  name: file.name,
+  name: legibleName(file.name),
   fileName: file.name,
   read: () => readImage(file),
 });
@@ -35,7 +36,8 @@ interface ImageAttachmentProps {
 
 function ImageAttachment({ image, disabled, onOpen, onRemove }: ImageAttachmentProps) {
   const { t } = useTranslator();
-  const { name, path, isSaving } = image;
+  const { isSaving } = image;
+  const [name, path] = [legibleName(image.name), legibleName(image.path)];
   const [address, setAddress] = useState<string>();
   useEffect(() => {
     if (isSaving) return;

@@ -10,7 +10,7 @@ import {
   MenuItem,
 } from '#renderer/kit';
 import type { Match } from '#shared/composer';
-import { legible } from '#shared/legible';
+import { legible, legibleName } from '#shared/legible';
 import { CommandKindIcon } from '../icons.tsx';
 import { COMMAND_GROUP_LABELS, COMMAND_KIND_ORDER, type Suggestion } from './suggestions.ts';
 import type { Autocomplete } from './use-autocomplete.ts';
@@ -56,11 +56,11 @@ function PathText({ item }: { item: Extract<Suggestion, { kind: 'path' }> }) {
   return (
     <>
       <span className="composer-ac-name">
-        {legible(path.slice(nameStart))}
+        {legibleName(path.slice(nameStart))}
         {kind === 'dir' && '/'}
       </span>
       {nameStart > 0 && (
-        <span className="composer-ac-desc">{legible(path.slice(0, nameStart - 1))}</span>
+        <span className="composer-ac-desc">{legibleName(path.slice(0, nameStart - 1))}</span>
       )}
     </>
   );
@@ -139,7 +139,7 @@ export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteLi
                 aria-selected={isMarked}
                 className={joinClassNames('composer-ac-item', isMarked && 'kb-active')}
                 data-ac-index={index}
-                {...(item.kind === 'path' && { title: item.entry.path })}
+                {...(item.kind === 'path' && { title: legibleName(item.entry.path) })}
                 onMouseDown={(event) => {
                   // The keyboard stays where it is.
                   event.preventDefault();

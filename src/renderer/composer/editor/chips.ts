@@ -1,6 +1,7 @@
 import './chips.css';
 import { translator } from '#renderer/foundation';
 import { type DraftFileReference, fileOfToken, isImageReference } from '#renderer/store';
+import { legibleName } from '#shared/legible';
 import { isTextReference } from '../references.ts';
 
 const CODE_FILE_PATTERN =
@@ -27,8 +28,8 @@ export function fileReferenceKind(reference: DraftFileReference): FileReferenceK
 /** Says of a chip which file it is. */
 function describe(chip: HTMLImageElement, file: DraftFileReference): void {
   const canExpand = isTextReference(file) && !file.isSaving;
-  chip.alt = file.name;
-  chip.title = file.path;
+  chip.alt = legibleName(file.name);
+  chip.title = legibleName(file.path);
   chip.dataset.kind = fileReferenceKind(file);
   chip.toggleAttribute('data-saving', file.isSaving === true);
   if (!canExpand) return;
@@ -101,8 +102,8 @@ export function listenToChips(field: HTMLElement, actions: ChipActions, signal: 
     const isRemoval = isOnIcon(event, chip);
     chip.toggleAttribute('data-removal', isRemoval);
     chip.title = isRemoval
-      ? translator.t('chat.removeFileReference', { name: file.name })
-      : file.path;
+      ? translator.t('chat.removeFileReference', { name: legibleName(file.name) })
+      : legibleName(file.path);
   });
   listen('mousedown', (event, chip) => {
     // The caret stays where it is.
