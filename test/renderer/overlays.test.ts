@@ -99,6 +99,23 @@ describe('a menu', () => {
     await gone('.context-menu');
   });
 
+  it('stays while something scrolls by itself, and goes when the user scrolls', async () => {
+    await gallery.page.locator('#context-target').click({ button: 'right' });
+    await shown('.context-menu.is-open');
+    await gallery.page.evaluate(`new Promise((scrolled) => {
+      const reply = document.createElement('div');
+      reply.style = 'height: 50px; overflow: auto';
+      reply.innerHTML = '<div style="height: 500px"></div>';
+      document.body.append(reply);
+      reply.onscroll = () => requestAnimationFrame(scrolled);
+      reply.scrollTop = 100;
+    })`);
+    expect(await has('.context-menu.is-open')).toBe(true);
+    await gallery.page.mouse.move(5, 5);
+    await gallery.page.mouse.wheel({ deltaY: 50 });
+    await gone('.context-menu');
+  });
+
   it('acts on the text that was selected when it opened', async () => {
     await gallery.page.locator('#context-target').click({ count: 3 });
     await gallery.page.locator('#context-target').click({ button: 'right' });

@@ -54,19 +54,23 @@ export function useHoverCard<Request extends HoverRequest>() {
   const hideNow = useEffectEvent(hide);
   useEffect(() => {
     const leave = () => hideNow();
+    // Elsewhere a reply may scroll while it is being written.
+    const leaveWithRow = ({ target }: Event) => {
+      if (wanted.current && (target as Node).contains(wanted.current.target)) hideNow();
+    };
     // Rows may move under a pointer that rests while its owner types.
     const leaveByKey = ({ key, target }: KeyboardEvent) => {
       const isTyping = target instanceof HTMLElement && target.isContentEditable;
       if (key === 'Escape' || isTyping) hideNow();
     };
-    window.addEventListener('scroll', leave, { capture: true, passive: true });
+    window.addEventListener('scroll', leaveWithRow, { capture: true, passive: true });
     window.addEventListener('resize', leave);
     window.addEventListener('pointerdown', leave);
     window.addEventListener('keydown', leaveByKey);
     document.addEventListener('visibilitychange', leave);
     return () => {
       hideNow();
-      window.removeEventListener('scroll', leave, { capture: true });
+      window.removeEventListener('scroll', leaveWithRow, { capture: true });
       window.removeEventListener('resize', leave);
       window.removeEventListener('pointerdown', leave);
       window.removeEventListener('keydown', leaveByKey);

@@ -65,12 +65,14 @@ function OpenPointMenu({ point, label, onClose, children, className }: PointMenu
       if (!menu.current?.contains(target as Node)) close();
     };
     const closeAlways = () => close();
-    const outside = ['pointerdown', 'contextmenu', 'scroll'];
+    // Not with what scrolls by itself, such as a reply that is being written.
+    const outside = ['pointerdown', 'contextmenu', 'wheel'];
     const always = ['resize', 'blur'];
-    for (const type of outside) document.addEventListener(type, closeOutside, true);
+    const options = { capture: true, passive: true };
+    for (const type of outside) document.addEventListener(type, closeOutside, options);
     for (const type of always) window.addEventListener(type, closeAlways);
     return () => {
-      for (const type of outside) document.removeEventListener(type, closeOutside, true);
+      for (const type of outside) document.removeEventListener(type, closeOutside, options);
       for (const type of always) window.removeEventListener(type, closeAlways);
     };
   }, []);
