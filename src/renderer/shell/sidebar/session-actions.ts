@@ -129,8 +129,8 @@ export async function deleteSessions(sessions: readonly SessionRow[]): Promise<v
   await leaveGone(gone, activeSessionId);
 }
 
-export async function toggleProjectArchived({ path, mark, key, isActive }: ProjectGroup) {
-  if (mark.archived) return store().restoreProject(path);
+/** Archives a project in which nothing runs. The next one takes its place. */
+export async function archiveProject({ path, name, key, isActive }: ProjectGroup): Promise<void> {
   if (isActive) {
     const { groups } = buildSessionTree(store());
     const next = groups.find((group) => group.key !== key && !group.mark.archived);
@@ -138,6 +138,9 @@ export async function toggleProjectArchived({ path, mark, key, isActive }: Proje
     else if (!(await ensureProjectActive(next.path))) return;
   }
   store().archiveProject(path);
+  offerToRestore(translator.t('nav.sessionArchived', { title: name }), () =>
+    store().restoreProject(path),
+  );
 }
 
 /** Moves sessions to an open project, and says how that went. */

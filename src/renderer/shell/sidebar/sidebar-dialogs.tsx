@@ -7,7 +7,12 @@ import {
 } from '#renderer/dialogs';
 import { useTranslator } from '#renderer/foundation';
 import { isSessionRunning, useAppStore } from '#renderer/store';
-import { archiveSession, archiveSessions, displayTitle } from './session-actions.ts';
+import {
+  archiveProject,
+  archiveSession,
+  archiveSessions,
+  displayTitle,
+} from './session-actions.ts';
 import type { SidebarDialog } from './sidebar-menu.tsx';
 
 const runningOf = (sessions: readonly { id: string }[]) =>
@@ -46,6 +51,16 @@ export default function SidebarDialogs(props: { dialog: SidebarDialog; onClose()
         project={{ name, path }}
         onClose={onClose}
         onSaved={(saved) => useAppStore.getState().renameProject(path, saved.name)}
+      />
+    );
+  }
+  if (dialog.kind === 'archive-project') {
+    return (
+      <ArchiveDialog
+        title={name}
+        runningSessionIds={runningOf(sessions)}
+        onArchive={() => archiveProject(group)}
+        onClose={onClose}
       />
     );
   }

@@ -22,13 +22,13 @@ import {
 import { isSessionRunning, type SessionRow, useAppStore } from '#renderer/store';
 import { keepingFocus } from './keep-focus.ts';
 import {
+  archiveProject,
   archiveSession,
   archiveSessions,
   deleteSession,
   deleteSessions,
   isReadOnly,
   startSession,
-  toggleProjectArchived,
 } from './session-actions.ts';
 import type { ProjectGroup } from './session-tree.ts';
 import type { MenuTarget } from './sidebar-context.ts';
@@ -81,7 +81,7 @@ export function useSidebarMenu() {
 export type SidebarDialog =
   | { kind: 'rename'; session: SessionRow }
   | { kind: 'archive'; sessions: readonly SessionRow[] }
-  | { kind: 'edit-project' | 'delete-project'; group: ProjectGroup };
+  | { kind: 'edit-project' | 'archive-project' | 'delete-project'; group: ProjectGroup };
 
 export interface SidebarMenuProps {
   menu: OpenMenu;
@@ -263,10 +263,13 @@ function ProjectItems(props: SidebarMenuProps & { group: ProjectGroup; act: Act 
   const { group, act, onDialog } = props;
   const { t } = useTranslator();
   const { path, mark, sessions } = group;
-  const remove = () => {
-    const isAnyRunning = sessions.some(({ id }) => isSessionRunning(store(), id));
-    return isAnyRunning ? onDialog({ kind: 'delete-project', group }) : deleteProject(group);
+  const isAnyRunning = () => sessions.some(({ id }) => isSessionRunning(store(), id));
+  const archive = () => {
+    if (mark.archived) return store().restoreProject(path);
+    return isAnyRunning() ? onDialog({ kind: 'archive-project', group }) : archiveProject(group);
   };
+  const remove = () =>
+    isAnyRunning() ? onDialog({ kind: 'delete-project', group }) : deleteProject(group);
   return (
     <>
       <MenuItem
@@ -294,7 +297,7 @@ function ProjectItems(props: SidebarMenuProps & { group: ProjectGroup; act: Act 
       <MenuItem
         icon={mark.archived ? RestoreIcon : ArchiveIcon}
         data-action="toggle-project-archive"
-        onClick={act(() => toggleProjectArchived(group))}
+        onClick={act(archive)}
       >
         {t(mark.archived ? 'project.restore' : 'project.archive')}
       </MenuItem>
