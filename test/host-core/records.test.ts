@@ -325,6 +325,15 @@ it('lets a folder belong to one group, and removes a project only while it rests
   expect(await host.call('project.groups.list')).toEqual({ groups: [] });
 });
 
+it('goes on remembering what it knows of a folder that becomes a group', async () => {
+  const path = '/work/tides';
+  await host.call('project.memory.set', { path, content: 'High at noon' });
+  const folders = [`${path}/`, '/work/charts'];
+  const { group } = await host.call('project.group.create', { name: 'Tides', folders });
+  const { memory } = await host.call('project.group.memory.get', { groupId: group.id });
+  expect(memory.content).toBe('High at noon');
+});
+
 it('lists sessions by their ids, those that there are', async () => {
   const [first, second] = [await newSession(), await newSession()];
   const { sessions } = await host.call('session.list', { ids: [first.id, 'gone', second.id] });

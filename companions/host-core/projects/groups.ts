@@ -50,8 +50,10 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
   const owner = database.prepare<[string], { groupId: string; position: number }>(
     'SELECT group_id AS groupId, position FROM project_group_roots WHERE key = ?',
   );
-  const insert = database.prepare<[string, string, number]>(
-    'INSERT INTO project_groups (id, name, opened_at) VALUES (?, ?, ?)',
+  // What is remembered about its primary folder goes on to count for the group.
+  const insert = database.prepare<[string, string, number, string]>(
+    `INSERT INTO project_groups (id, name, opened_at, memory)
+     VALUES (?, ?, ?, (SELECT memory FROM projects WHERE key = ?))`,
   );
   const rename = database.prepare<[string, string]>(
     'UPDATE project_groups SET name = ? WHERE id = ?',
@@ -126,7 +128,7 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
         z.object({ name: filledText, folders }),
         ({ name, folders }) => {
           const id = randomUUID();
-          insert.run(id, name, now().getTime());
+          insert.run(id, name, now().getTime(), folderKey(folders[0] ?? ''));
           setRoots(id, folders);
           return { group: record(get(id)) };
         },

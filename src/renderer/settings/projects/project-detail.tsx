@@ -22,6 +22,7 @@ import {
   UnpinIcon,
 } from '#renderer/kit';
 import {
+  isDefaultSessionTitle,
   isSessionRunning,
   normalizeWorkspacePath,
   type SessionRow,
@@ -46,6 +47,23 @@ interface ProjectDetailProps {
 
 const run = (action: () => unknown) => void (async () => action())().catch(showError);
 
+const rows = () => [...document.querySelectorAll<HTMLElement>('.projects-row')];
+
+/**
+ * Does something by which a project's row moves or goes. The keyboard goes along, or on with the row
+ * that has its place now.
+ */
+async function keepingRow(path: string, change: () => unknown): Promise<void> {
+  const isItsRow = (row: HTMLElement) => row.dataset.project === path;
+  const at = rows().findIndex(isItsRow);
+  await change();
+  requestAnimationFrame(() => {
+    if (document.activeElement !== document.body) return;
+    const left = rows();
+    (left.find(isItsRow) ?? left[at] ?? left.at(-1))?.focus();
+  });
+}
+
 function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   const { t } = useTranslator();
   const { name, path, pinned, archived, sessions } = entry;
@@ -57,7 +75,7 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   const remove = () => {
     const state = useAppStore.getState();
     if (sessions.some(({ id }) => isSessionRunning(state, id))) onDialog({ kind: 'delete', entry });
-    else run(() => deleteProject(entry));
+    else run(() => keepingRow(path, () => deleteProject(entry)));
   };
   return (
     <Menu
@@ -98,13 +116,15 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
             <MenuSeparator />
             <MenuItem
               icon={pinned ? UnpinIcon : PinIcon}
-              onClick={act(() => useAppStore.getState().toggleProjectPinned(path, !pinned))}
+              onClick={act(() =>
+                keepingRow(path, () => useAppStore.getState().toggleProjectPinned(path, !pinned)),
+              )}
             >
               {t(pinned ? 'project.unpin' : 'project.pin')}
             </MenuItem>
             <MenuItem
               icon={archived ? RestoreIcon : ArchiveIcon}
-              onClick={act(() => toggleArchived(entry))}
+              onClick={act(() => keepingRow(path, () => toggleArchived(entry)))}
             >
               {t(archived ? 'project.restore' : 'project.archive')}
             </MenuItem>
@@ -130,7 +150,7 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
 
 function Sessions({ entry, onDialog }: ProjectDetailProps) {
   const { t, language } = useTranslator();
-  const { sessions } = entry;
+  const { found: sessions = entry.sessions } = entry;
   const [limit, setLimit] = useState(SESSIONS_STEP);
   if (sessions.length === 0) return <p className="is-aside">{t('project.noSessions')}</p>;
   const hidden = sessions.length - limit;
@@ -139,15 +159,18 @@ function Sessions({ entry, onDialog }: ProjectDetailProps) {
       <h4>{t('project.sessionsCount', { count: sessions.length })}</h4>
       <ul className="projects-sessions">
         {sessions.slice(0, limit).map((session) => {
-          const { id, updatedAt } = session;
-          const title = session.title.trim() || id;
+          const { id, updatedAt, source } = session;
+          const own = session.title.trim();
+          const title = own && isDefaultSessionTitle(own) ? t('chat.untitledTask') : own || id;
           const rename = t('session.renameAction', { title });
+          // What the agent keeps itself is read only.
+          const canRename = source !== 'wexa-native';
           return (
             <li
               key={id}
               onContextMenu={(event) => {
                 event.preventDefault();
-                onDialog({ kind: 'rename', session });
+                if (canRename) onDialog({ kind: 'rename', session });
               }}
             >
               <button
@@ -158,13 +181,15 @@ function Sessions({ entry, onDialog }: ProjectDetailProps) {
               >
                 {title}
               </button>
-              <TooltipButton
-                className="icon-btn"
-                tooltip={rename}
-                onClick={() => onDialog({ kind: 'rename', session })}
-              >
-                <EditIcon size={14} />
-              </TooltipButton>
+              {canRename && (
+                <TooltipButton
+                  className="icon-btn"
+                  tooltip={rename}
+                  onClick={() => onDialog({ kind: 'rename', session })}
+                >
+                  <EditIcon size={14} />
+                </TooltipButton>
+              )}
               <span className="projects-time">
                 {formatRelativeTime(updatedAt, language, t('notifications.justNow'))}
               </span>

@@ -58,12 +58,14 @@ it('knows each project once, wherever it is known from', () => {
 });
 
 it('finds projects by their sessions, and shows those alone', () => {
-  const found = (query: string) =>
-    filterProjectIndex(index, query).map(({ name, sessions }) => [name, sessions.length]);
-  expect(found('TASK A')).toEqual([['Field notes', 1]]);
-  expect(found(' field ')).toEqual([['Field notes', 2]]);
-  expect(found('main')).toEqual([['active', 0]]);
-  expect(found('')).toHaveLength(4);
+  const search = (query: string) =>
+    filterProjectIndex(index, query).map(({ name, found }) => [name, found?.length]);
+  expect(search('TASK A')).toEqual([['Field notes', 1]]);
+  expect(search(' field ')).toEqual([['Field notes', undefined]]);
+  expect(search('main')).toEqual([['active', undefined]]);
+  expect(search('')).toHaveLength(4);
+  // Whoever deletes a project that was found so deletes all of its sessions.
+  expect(filterProjectIndex(index, 'task a')[0]?.sessions).toHaveLength(2);
 });
 
 it('puts archived projects last, also when they are pinned', () => {

@@ -22,6 +22,8 @@ export interface ProjectEntry {
   roots: readonly string[];
   /** Archived ones too, the latest first. */
   sessions: readonly SessionRow[];
+  /** Those that a search has found, when it was they and not the project. */
+  found?: readonly SessionRow[];
 }
 
 export interface ProjectSources {
@@ -47,7 +49,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
   }
   const entries = new Map<string, ProjectEntry>();
   /** The project of a folder, which may be one of several folders. */
-  const note = (seen: { path: string; name: string; branch?: string }, at: number) => {
+  const note = (seen: Pick<RecentProject, 'path' | 'name' | 'branch' | 'pinned'>, at: number) => {
     const group = groupsByRoot.get(keyOf(seen.path) ?? '');
     const path = group?.primaryPath ?? seen.path;
     const key = keyOf(path);
@@ -57,7 +59,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
       path,
       name: group?.name ?? seen.name,
       openedAt: 0,
-      pinned: group?.pinned ?? false,
+      pinned: group?.pinned ?? seen.pinned ?? false,
       archived: false,
       ...(group && { groupId: group.id }),
       roots: group ? group.roots.map((root) => root.path) : [path],
@@ -65,7 +67,8 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
     };
     entries.set(key, {
       ...entry,
-      branch: entry.branch ?? seen.branch,
+      // That of another of its folders says nothing of this one.
+      branch: entry.branch ?? (keyOf(seen.path) === key ? seen.branch : undefined),
       openedAt: Math.max(entry.openedAt, at),
     });
   };
@@ -110,16 +113,13 @@ const finderOf = (query: string) => {
     texts.some((text) => text?.toLocaleLowerCase().includes(wanted));
 };
 
-/**
- * The projects that hold the words, or a session that does: of those only the sessions that were
- * found.
- */
+/** The projects that hold the words, and those with sessions that do. */
 export function filterProjectIndex(entries: readonly ProjectEntry[], query: string) {
   const holds = finderOf(query);
   return entries.flatMap((entry) => {
     if (holds(entry.name, entry.path, entry.branch)) return [entry];
-    const sessions = entry.sessions.filter(({ title, id }) => holds(title, id));
-    return sessions.length > 0 ? [{ ...entry, sessions }] : [];
+    const found = entry.sessions.filter(({ title, id }) => holds(title, id));
+    return found.length > 0 ? [{ ...entry, found }] : [];
   });
 }
 

@@ -1,5 +1,14 @@
 import './projects-pane.css';
-import { type KeyboardEvent, lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  lazy,
+  memo,
+  Suspense,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { runMenuCommand, showError } from '#renderer/commands';
 import { api, formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
@@ -98,11 +107,12 @@ function useTag({ path, archived }: ProjectEntry) {
 interface ProjectRowProps {
   entry: ProjectEntry;
   isSelected: boolean;
-  onToggle(): void;
+  onSelect(path: string | undefined): void;
   onDialog(dialog: ProjectDialog): void;
 }
 
-function ProjectRow({ entry, isSelected, onToggle, onDialog }: ProjectRowProps) {
+/** Drawn alone when it opens or closes: there may be hundreds. */
+const ProjectRow = memo(({ entry, isSelected, onSelect, onDialog }: ProjectRowProps) => {
   const { name, path, pinned, archived, sessions, openedAt } = entry;
   const { t, language } = useTranslator();
   const tag = useTag(entry);
@@ -118,7 +128,7 @@ function ProjectRow({ entry, isSelected, onToggle, onDialog }: ProjectRowProps) 
         aria-label={t('project.selectProject', { name })}
         aria-expanded={isSelected}
         aria-current={isSelected || undefined}
-        onClick={onToggle}
+        onClick={() => onSelect(isSelected ? undefined : path)}
         onDoubleClick={() => void openProject(entry)}
       >
         <Mark className="projects-mark" />
@@ -141,7 +151,7 @@ function ProjectRow({ entry, isSelected, onToggle, onDialog }: ProjectRowProps) 
       )}
     </li>
   );
-}
+});
 
 const add = () => void runMenuCommand('openProject');
 
@@ -155,16 +165,25 @@ export function ProjectsPane() {
   const { groups, isLoading, keep } = useProjectGroups();
   const index = useProjectIndex(groups);
   const found = useMemo(() => filterProjectIndex(index, query), [index, query]);
-  const sections = groupProjects(found, sort, language);
+  const sections = useMemo(() => groupProjects(found, sort, language), [found, sort, language]);
   const list = useRef<HTMLDivElement>(null);
 
-  const step = (event: KeyboardEvent) => {
+  /** The arrows go from project to project, and Enter opens the one that is shown. */
+  const answerKey = (event: KeyboardEvent) => {
     const rows = [...(list.current?.querySelectorAll<HTMLElement>('.projects-row') ?? [])];
     const at = rows.findIndex((row) => row === event.target);
+    if (at < 0) return;
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (at < 0 || !by) return;
-    event.preventDefault();
-    rows[Math.min(Math.max(at + by, 0), rows.length - 1)]?.focus();
+    const current = found.find(({ path }) => path === selected);
+    if (by) {
+      event.preventDefault();
+      const next = rows[at + by];
+      next?.focus();
+      if (next) setSelected(next.dataset.project);
+    } else if (event.key === 'Enter' && current && rows[at]?.dataset.project === selected) {
+      event.preventDefault();
+      if (!event.repeat) void openProject(current);
+    }
   };
 
   const addButton = (
@@ -211,8 +230,8 @@ export function ProjectsPane() {
           )}
         </div>
       )}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row */}
-      <div ref={list} onKeyDown={step}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys of the rows in it */}
+      <div ref={list} onKeyDown={answerKey}>
         {sections.map(({ id, rows }) => (
           <SettingsCard key={id} title={t(SECTIONS[id])} count={rows.length}>
             <ul className="projects-list">
@@ -221,7 +240,7 @@ export function ProjectsPane() {
                   key={entry.path}
                   entry={entry}
                   isSelected={entry.path === selected}
-                  onToggle={() => setSelected(entry.path === selected ? undefined : entry.path)}
+                  onSelect={setSelected}
                   onDialog={setDialog}
                 />
               ))}

@@ -1,6 +1,7 @@
 import './shortcuts-pane.css';
 import { Ban } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
+import { showError } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
@@ -36,34 +37,46 @@ const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
 
+/** In the place of a shortcut's id, when the defaults of all are restored. */
+const ALL = 'all';
+
+/** A button that has done its work rests, and would lose the keyboard: the keys beside it take it. */
+const stayInRow = (button: HTMLElement) =>
+  button.closest('.settings-row')?.querySelector<HTMLElement>('.shortcut-recorder')?.focus();
+
 /** Every shortcut of the application, to be changed by pressing other keys. */
 export function ShortcutsPane() {
   const { t } = useTranslator();
   const overrides = useAppStore((state) => state.settings?.keybindings) ?? NO_OVERRIDES;
   const [recording, setRecording] = useState<string>();
-  const [isSaving, setSaving] = useState(false);
+  const [saving, setSaving] = useState<string>();
   const [problem, setProblem] = useState<{ id: string; text: string }>();
+  const isSaving = saving !== undefined;
 
   const save = async (keybindings: KeybindingOverrides, id: string) => {
-    setSaving(true);
+    setSaving(id);
     setProblem(undefined);
     try {
       await useAppStore.getState().saveSettings({ keybindings });
       setRecording(undefined);
     } catch (error) {
+      // All of them have no row of their own.
+      if (id === ALL) showError(error);
       setProblem({ id, text: messageOf(error) || t('settings.shortcutSaveFailed') });
     } finally {
-      setSaving(false);
+      setSaving(undefined);
     }
   };
 
-  /** Undefined restores the default, null switches the shortcut off. */
+  /** Undefined restores the default, null switches the shortcut off. Answers whether it can be. */
   const assign = (shortcut: KeyboardShortcut, binding: string | null | undefined) => {
     const next = withBinding(overrides, shortcut, binding, platform);
     const taken = findConflict(shortcut, next, overrides, platform);
-    if (!taken) return void save(next, shortcut.id);
-    const action = t(`settings.shortcutAction.${taken.id}`);
-    setProblem({ id: shortcut.id, text: t('settings.shortcutConflict', { action }) });
+    if (taken) {
+      const action = t(`settings.shortcutAction.${taken.id}`);
+      setProblem({ id: shortcut.id, text: t('settings.shortcutConflict', { action }) });
+    } else void save(next, shortcut.id);
+    return !taken;
   };
 
   const press = (shortcut: KeyboardShortcut, event: KeyboardEvent) => {
@@ -82,7 +95,7 @@ export function ShortcutsPane() {
       disabled={isSaving || Object.keys(overrides).length === 0}
       onClick={() => {
         setRecording(undefined);
-        void save({}, '');
+        void save({}, ALL);
       }}
     >
       <UndoIcon size={14} />
@@ -116,7 +129,9 @@ export function ShortcutsPane() {
                     className="icon-btn"
                     tooltip={t('settings.shortcutReset', { action })}
                     disabled={isSaving || !isChanged}
-                    onClick={() => assign(shortcut, undefined)}
+                    onClick={({ currentTarget }) => {
+                      if (assign(shortcut, undefined)) stayInRow(currentTarget);
+                    }}
                   >
                     <UndoIcon size={14} />
                   </TooltipButton>
@@ -124,7 +139,9 @@ export function ShortcutsPane() {
                     className="icon-btn"
                     tooltip={t('settings.shortcutDisable', { action })}
                     disabled={isSaving || binding === null}
-                    onClick={() => assign(shortcut, null)}
+                    onClick={({ currentTarget }) => {
+                      if (assign(shortcut, null)) stayInRow(currentTarget);
+                    }}
                   >
                     <DisableIcon size={14} />
                   </TooltipButton>
@@ -134,7 +151,7 @@ export function ShortcutsPane() {
                   platform={platform}
                   binding={binding}
                   isRecording={isRecording}
-                  disabled={isSaving && !isRecording}
+                  disabled={isSaving && saving !== id}
                   onRecord={(wanted) => {
                     setRecording(wanted ? id : undefined);
                     setProblem(undefined);
