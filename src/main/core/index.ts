@@ -11,3 +11,4 @@ export * from './registrar.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';
 export * from './state.ts';
+export * from './time-limit.ts';

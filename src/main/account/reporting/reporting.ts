@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { AgentNews, IpcRegistrar, MainEvents } from '#main/core';
+import { type AgentNews, type IpcRegistrar, type MainEvents, withTimeLimit } from '#main/core';
 import type { ReportingStatus } from '#shared/ipc';
 import type { TraceSpan } from './span.ts';
 import {
@@ -141,7 +141,7 @@ export function createReporting(options: ReportingOptions): Reporting {
       bytes += one.bytes;
       return bytes <= BATCH.bytes;
     });
-    const signal = AbortSignal.any([abort.signal, AbortSignal.timeout(SEND_TIMEOUT_MS)]);
+    const signal = withTimeLimit(abort.signal, SEND_TIMEOUT_MS);
     const failed = await send(
       batch.map(({ span }) => span),
       signal,

@@ -1,4 +1,4 @@
-import { readText } from '#main/core';
+import { readText, withTimeLimit } from '#main/core';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { type JsonRecord, record } from '#shared/values';
 import { invalidResponse, user } from '../checks.ts';
@@ -239,7 +239,7 @@ export class AccountHttp implements AccountSessionClient {
         },
         ...(body !== undefined && { body: JSON.stringify(body) }),
         redirect: 'error',
-        signal: AbortSignal.any([this.#requests.signal, AbortSignal.timeout(TIMEOUT_MS)]),
+        signal: withTimeLimit(this.#requests.signal, TIMEOUT_MS),
       });
       this.assertEpoch(epoch);
       answer = JSON.parse(await readText(response, MAX_ANSWER_BYTES));
