@@ -77,7 +77,9 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
   const began = performance.now();
   // biome-ignore lint/correctness/useExhaustiveDependencies: what counts is how long more text takes
   useLayoutEffect(() => {
-    pause.current = Math.max(FRAME_MS - 1, REST_PER_WORK * (performance.now() - began));
+    const work = performance.now() - began;
+    // What fits into a frame goes on in the next: more text at a time would take longer.
+    pause.current = work > FRAME_MS ? REST_PER_WORK * work : FRAME_MS - 1;
   }, [reveal.length]);
   useEffect(() => {
     if (!hasBacklog) return;
