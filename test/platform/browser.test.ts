@@ -264,6 +264,25 @@ it('tells the path of a dropped file', async () => {
   await eventually(async () => expect(await page.evaluate(dropped)).toEqual([path, '']));
 });
 
+it('takes texts that are dropped into a field, and no other page in its own place', async () => {
+  const { page } = await open();
+  const address = page.url;
+  await page.evaluate(
+    `document.body.innerHTML = '<textarea style="position:fixed;inset:0 0 auto;height:200px">'; 0`,
+  );
+  const drop = async (y: number, mimeType: string, data: string) => {
+    const dragged = { items: [{ mimeType, data }], files: [], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await page.debugger.send('Input.dispatchDragEvent', { type, x: 100, y, data: dragged });
+    }
+  };
+  await drop(300, 'text/uri-list', 'https://elsewhere.invalid/');
+  await drop(100, 'text/plain', 'words');
+  const written = `document.querySelector('textarea')?.value`;
+  await eventually(async () => expect(await page.evaluate(written)).toBe('words'));
+  expect(page.url).toBe(address);
+});
+
 it('follows the theme that the application sets', async () => {
   const { page } = await open();
   const isDark = () => page.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`);

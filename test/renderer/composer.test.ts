@@ -126,6 +126,21 @@ describe('the field', () => {
     expect(await written()).toBe('a\nb[board.ts][reminders.ts]');
   });
 
+  it('takes a text that is dropped on it, also on a file', async () => {
+    await choose('@board');
+    await type(' now');
+    const chip = await gallery.page.$('.composer-chip');
+    const { x = 0, y = 0, width = 0 } = (await chip?.boundingBox()) ?? {};
+    const session = await gallery.page.createCDPSession();
+    const data = { items: [{ mimeType: 'text/plain', data: '<b>' }], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await session.send('Input.dispatchDragEvent', { type, x: x + width - 4, y: y + 8, data });
+    }
+    await vi.waitFor(async () => expect(await written()).toBe('[board.ts]<b> now'));
+    await type('!');
+    expect(await written()).toBe('[board.ts]<b>! now');
+  });
+
   it('takes back what could not be sent, before what one has gone on to write', async () => {
     await type('first');
     await gallery.page.evaluate(`{

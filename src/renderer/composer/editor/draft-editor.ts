@@ -8,8 +8,14 @@ import {
 } from '#renderer/store';
 import { normalizeSlashPrefix } from '#shared/composer';
 import { type ChipActions, createFileChip, listenToChips, refreshChip } from './chips.ts';
-import { hasRoomAtEnd, readAll, readEditorText } from './editor-text.ts';
-import { readEditorSelection, selectInEditor, type TextSpan } from './selection.ts';
+import {
+  editorOffsetAt,
+  hasRoomAtEnd,
+  isComposerChip,
+  readAll,
+  readEditorText,
+} from './editor-text.ts';
+import { readEditorSelection, selectInEditor, selectionAfter, type TextSpan } from './selection.ts';
 
 /** The fields on screen, by the draft that each shows. */
 const editors = new Map<string, DraftEditor>();
@@ -25,20 +31,6 @@ function withText(key: string, text: string, caret = getDraft(key).caret): void 
   if (isSame && text === draft.text && caret === draft.caret) return;
   const fileReferences = isSame ? before : [...files, ...before.filter(({ token }) => !token)];
   changeDraft(key, { text, fileReferences, caret });
-}
-
-/** What is selected once a text stands in the place of `span`. Whoever writes elsewhere goes on there. */
-function selectionAfter(selected: TextSpan, span: TextSpan, text: string): TextSpan {
-  const { start, end } = span;
-  const placeOf = (at: number) => {
-    if (at >= end) return at + text.length - (end - start);
-    return at > start ? start + text.length : at;
-  };
-  const isReplaced =
-    (selected.start < end && selected.end > start) ||
-    (selected.start === start && selected.end === end);
-  const last = placeOf(selected.end);
-  return { start: isReplaced ? last : placeOf(selected.start), end: last };
 }
 
 /**
@@ -121,6 +113,8 @@ export class DraftEditor {
   #wasEmpty: boolean;
   /** An input method is at work: for all others the caret stands where it began. */
   #isComposing = false;
+  /** What the pointer carries away. */
+  #dragged: TextSpan | undefined;
 
   constructor(element: HTMLElement, key: string, chips: ChipActions) {
     this.#element = element;
@@ -153,7 +147,13 @@ export class DraftEditor {
     listen('cut', (event) => {
       if (this.#copy(event) && element.isContentEditable) this.replace(this.#selection, '');
     });
-    listen('dragstart', ({ dataTransfer }) => this.#carry(dataTransfer));
+    listen('dragstart', ({ dataTransfer }) => {
+      if (this.#carry(dataTransfer)) this.#dragged = this.#selection;
+    });
+    listen('drop', (event) => this.#drop(event));
+    listen('dragend', () => {
+      this.#dragged = undefined;
+    });
     // The browser begins at the start whenever a field gets the keyboard; a press comes after it.
     listen('focus', () => selectInEditor(element, this.#selection));
     listenToChips(element, chips, signal);
@@ -221,16 +221,43 @@ export class DraftEditor {
   }
 
   #beforeInput(event: InputEvent): void {
-    const { inputType, dataTransfer } = event;
-    if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
-      event.preventDefault();
-      this.#followSelection();
-      this.replace(this.#selection, '\n');
-    } else if (inputType === 'insertFromDrop' && dataTransfer) {
-      event.preventDefault();
-      this.#followSelection();
-      this.replace(this.#selection, pastedText(dataTransfer.getData('text/plain')));
+    const { inputType } = event;
+    if (inputType !== 'insertParagraph' && inputType !== 'insertLineBreak') return;
+    event.preventDefault();
+    this.#followSelection();
+    this.replace(this.#selection, '\n');
+  }
+
+  #offsetUnder({ target, clientX, clientY }: MouseEvent): number {
+    if (target instanceof HTMLElement && isComposerChip(target)) {
+      const { left, width } = target.getBoundingClientRect();
+      return editorOffsetAt(this.#element, target, 0) + (clientX > left + width / 2 ? 1 : 0);
     }
+    const place = document.caretPositionFromPoint(clientX, clientY);
+    return place ? editorOffsetAt(this.#element, place.offsetNode, place.offset) : 0;
+  }
+
+  /** The browser itself would lose what is dropped on a file, and make text of files. */
+  #drop(event: DragEvent): void {
+    const { dataTransfer, ctrlKey, altKey } = event;
+    const element = this.#element;
+    const dropped = dataTransfer?.types.includes('Files')
+      ? ''
+      : dataTransfer?.getData('text/plain');
+    if (!dropped || !element.isContentEditable) return;
+    event.preventDefault();
+    const text = pastedText(dropped);
+    let at = this.#offsetUnder(event);
+    const moved = ctrlKey || altKey ? undefined : this.#dragged;
+    if (moved) {
+      if (at >= moved.start && at <= moved.end) return;
+      this.replace(moved, '');
+      if (at > moved.end) at -= moved.end - moved.start;
+    }
+    element.focus();
+    selectInEditor(element, { start: at, end: at });
+    this.#followSelection();
+    this.replace({ start: at, end: at }, text);
   }
 
   #read(): void {

@@ -28,3 +28,17 @@ export function selectInEditor(editor: Element, { start, end }: TextSpan): void 
   selection?.removeAllRanges();
   selection?.addRange(range);
 }
+
+/** What is selected once a text stands in the place of `span`. Whoever writes elsewhere goes on there. */
+export function selectionAfter(selected: TextSpan, span: TextSpan, text: string): TextSpan {
+  const { start, end } = span;
+  const placeOf = (at: number) => {
+    if (at >= end) return at + text.length - (end - start);
+    return at > start ? start + text.length : at;
+  };
+  const isReplaced =
+    (selected.start < end && selected.end > start) ||
+    (selected.start === start && selected.end === end);
+  const last = placeOf(selected.end);
+  return { start: isReplaced ? last : placeOf(selected.start), end: last };
+}

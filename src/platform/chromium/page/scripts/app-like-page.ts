@@ -1,6 +1,13 @@
 import type { KeyPress } from '../../../contract/pages.ts';
 import type { createBrowserKeys } from './browser-keys.ts';
-import type { PageElement, PageEvent, PageKeyEvent, PagePointerEvent, PageWindow } from './dom.ts';
+import type {
+  PageDragEvent,
+  PageElement,
+  PageEvent,
+  PageKeyEvent,
+  PagePointerEvent,
+  PageWindow,
+} from './dom.ts';
 import type { PageMessage } from './messages.ts';
 
 /**
@@ -20,9 +27,13 @@ export function makeAppLike(
     window.addEventListener(type, listener);
 
   last('contextmenu', refuse);
-  // Dropped files would take the place of the page.
-  last('dragover', refuse);
-  last('drop', refuse);
+  // Dropped files and links would take the place of the page. A field takes texts.
+  const refuseDrop = (event: PageDragEvent) => {
+    const isField = event.composedPath()[0]?.matches?.(':read-write');
+    if (!isField || event.dataTransfer?.types.includes('Files')) event.preventDefault();
+  };
+  last('dragover', refuseDrop);
+  last('drop', refuseDrop);
   if (canBeClosed) last('beforeunload', refuse);
 
   // Typed text is none of anybody's business; what may be a command is asked about.

@@ -25,6 +25,10 @@ export interface PageKeyEvent extends PageEvent {
   readonly shiftKey: boolean;
 }
 
+export interface PageDragEvent extends PageEvent {
+  readonly dataTransfer: { readonly types: readonly string[] } | null;
+}
+
 export interface PageNavigateEvent extends PageEvent {
   readonly destination: { readonly url: string };
   /** The name for the file when it is a download. */
@@ -53,6 +57,8 @@ interface PageEvents {
   mouseup: PagePointerEvent;
   pointerdown: PagePointerEvent;
   pointermove: PagePointerEvent;
+  dragover: PageDragEvent;
+  drop: PageDragEvent;
 }
 
 interface ListenerOptions {
@@ -74,6 +80,7 @@ export interface PageNode {
 
 export interface PageElement extends PageNode {
   readonly localName?: string;
+  matches?(selector: string): boolean;
   readonly href?: unknown;
   readonly target?: string;
   readonly dataset?: Readonly<Record<string, string | undefined>>;
