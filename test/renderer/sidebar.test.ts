@@ -165,8 +165,10 @@ it('selects by keyboard, and leaves the keyboard in the list when rows go', asyn
   const choose = async (action: string) => {
     await gallery.page.focus(`[data-sidebar-session-row="cache"] .thread-item-more`);
     await keyboard.press('Enter');
-    await gallery.page.locator(`[data-action="${action}"]`).click();
-    await gallery.page.waitForSelector('[role="menu"]', { hidden: true });
+    await gallery.page.waitForSelector('.context-menu.is-open :focus');
+    await gallery.page.focus(`[data-action="${action}"]`);
+    await keyboard.press('Enter');
+    await gallery.page.waitForSelector('.context-menu.is-open', { hidden: true });
   };
   await choose('toggle-session-pin');
   await vi.waitFor(async () => expect(await focusedRow()).toBe('cache'));
