@@ -88,6 +88,7 @@ it.each([
   const row = provider([binding as unknown as ProviderRow['models'][number]]);
   const { modelConfig, capabilities } = runtime.effectiveModel(row, binding.id);
   expect(modelConfig.contextWindow).toBe(contextWindow);
+  expect(runtime.enrichProvider(row).models[0]?.contextWindow).toBe(contextWindow);
   expect(capabilities.supportedThinkingLevels).toEqual(levels);
   expect(modelConfig.input.includes('image')).toBe(vision);
 });

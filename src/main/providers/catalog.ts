@@ -46,12 +46,15 @@ function readModel(id: string, value: unknown): ModelInfo | undefined {
   if (!model) return undefined;
   const [limit, modalities, cost] = [model.limit, model.modalities, model.cost].map(record);
   const levels = texts(model.thinking_levels);
+  const context = positiveTokenCount(limit?.context);
+  const output = positiveTokenCount(limit?.output);
   const info: ModelInfo = {
     modelId: id,
     displayName: trimmed(model.name),
     family: trimmed(model.family),
-    contextWindow: positiveTokenCount(limit?.context),
-    maxTokens: positiveTokenCount(limit?.output),
+    contextWindow: context,
+    maxTokens: output,
+    limit: withoutUndefined({ context, output }),
     modalities: modalities && { input: texts(modalities.input), output: texts(modalities.output) },
     reasoning: model.reasoning === true,
     supportedThinkingLevels: levels && THINKING_LEVELS.filter((level) => levels.includes(level)),

@@ -36,8 +36,7 @@ function describe(failure: unknown): string {
   return status && !message.includes(String(status)) ? `${message} (${status})` : message;
 }
 
-const fromBinding = ({ id, contextWindow, maxTokens }: ModelBinding): ModelInfo =>
-  withoutUndefined({ modelId: id, contextWindow, maxTokens, source: 'user' });
+const fromBinding = ({ id }: ModelBinding): ModelInfo => ({ modelId: id, source: 'user' });
 
 /** Lists the models of a provider, from the best source that answers. */
 export function createModelList({ catalog, discover = discoverModels }: ModelListOptions) {

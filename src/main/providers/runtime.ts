@@ -43,7 +43,7 @@ export interface ProviderCatalogRuntime {
   effectiveModel(provider: ModelSource, modelId: string): EffectiveModel;
   /** The service's own providers; others stay stored, but nothing uses them. */
   listRuntimeProviders(includeDisabled?: boolean): Promise<ProviderRow[]>;
-  /** With what the first of its models can do. */
+  /** With what the first of its models can do, and the window that counts for each of them. */
   enrichProvider(provider: ProviderRow): ProviderRow;
   /** The same for each of them. */
   enrichProviderList(providers: ProviderRow[]): ProviderRow[];
@@ -85,7 +85,11 @@ export function createProviderCatalogRuntime(
 
   function enrichProvider(provider: ProviderRow): ProviderRow {
     const modelId = selectPlatformChatModel(provider, undefined, undefined, {});
-    return { ...provider, ...capabilitiesOf(provider, modelId) };
+    const models = provider.models.map((binding) => {
+      const { contextWindow } = effectiveModel(provider, binding.id).modelConfig;
+      return { ...binding, contextWindow };
+    });
+    return { ...provider, models, ...capabilitiesOf(provider, modelId) };
   }
 
   return {

@@ -10,6 +10,7 @@ export interface ModelInfo {
   family?: string;
   contextWindow?: number;
   maxTokens?: number;
+  /** As the public catalogue has them, whatever a service or the user says. */
   limit?: { context?: number; output?: number };
   modalities?: { input?: string[]; output?: string[] };
   reasoning?: boolean;

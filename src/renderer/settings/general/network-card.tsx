@@ -122,7 +122,7 @@ function CustomProxyRows(props: {
           onKeyDown={leaveOnEnter}
         />
       </SettingsRow>
-      <ProxyTestRow proxy={typed} />
+      <ProxyTestRow proxy={{ ...typed, url: url.trim() || (proxy.url ?? '') }} />
     </>
   );
 }
@@ -164,7 +164,8 @@ export function NetworkCard() {
   const isCustom = proxy.mode === 'custom';
   const choose = (mode: NetworkProxySettings['mode']) => {
     if (mode === proxy.mode) return;
-    void change(mode === 'custom' ? { mode, url: LOCAL_PROXY } : { mode });
+    const custom = { url: LOCAL_PROXY, bypass: DEFAULT_NETWORK_PROXY_BYPASS };
+    void change(mode === 'custom' ? { mode, ...custom } : { mode });
   };
   return (
     <SettingsCard title={t('settings.network')}>

@@ -12,7 +12,7 @@ import {
   useSortable,
 } from '#renderer/kit';
 import { type ModelBinding, modelIdsEqual, platformMediaKind } from '#shared/models';
-import type { ModelRow } from '../rules/selection.ts';
+import { countedLimits, type ModelRow } from '../rules/selection.ts';
 import { ModelLimits } from './found-models.tsx';
 import { LazyRows } from './lazy-rows.tsx';
 import { ModelSettings } from './model-settings.tsx';
@@ -78,6 +78,7 @@ export function ChosenModels(props: ChosenModelsProps) {
             const { id } = binding;
             const isMedia = platformMediaKind(id) !== undefined;
             const isOpen = !isMedia && openId === id;
+            const info = rows.find((row) => modelIdsEqual(row.id, id))?.info;
             return (
               <div
                 key={id}
@@ -107,7 +108,7 @@ export function ChosenModels(props: ChosenModelsProps) {
                   {binding.alias?.trim() && (
                     <span className="truncate">{binding.alias.trim()}</span>
                   )}
-                  <ModelLimits {...binding} />
+                  <ModelLimits id={id} {...countedLimits(binding, info)} />
                   {!isMedia && (
                     <>
                       <button
@@ -135,7 +136,7 @@ export function ChosenModels(props: ChosenModelsProps) {
                   <ModelSettings
                     id={`model-advanced-${id}`}
                     binding={binding}
-                    info={rows.find((row) => modelIdsEqual(row.id, id))?.info}
+                    info={info}
                     onChange={replace}
                     apiStyle={props.apiStyle}
                     isImageModel={props.imageModelIds.some((other) => modelIdsEqual(other, id))}

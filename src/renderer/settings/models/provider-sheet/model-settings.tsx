@@ -14,7 +14,7 @@ import {
   thinkingLevelChoices,
 } from '#shared/models';
 import type { TextKey } from '#shared/texts';
-import { withLimit, withThinkingLevel } from '../rules/selection.ts';
+import { countedLimits, withLimit, withThinkingLevel } from '../rules/selection.ts';
 
 const MODEL_ALIAS_MAX = 60;
 
@@ -53,6 +53,7 @@ export function ModelSettings(props: ModelSettingsProps) {
   const { t } = useTranslator();
   const { thinkingLevels = [], contextWindowSource } = binding;
   const isPublished = contextWindowSource !== 'user' && Boolean(info?.contextWindow);
+  const limits = countedLimits(binding, info);
   const levels = sortThinkingLevels(thinkingLevels);
   const choices = thinkingLevelChoices(levels);
   return (
@@ -75,7 +76,7 @@ export function ModelSettings(props: ModelSettingsProps) {
         <Limit
           label={t('settings.contextWindow')}
           presets={CONTEXT_WINDOW_PRESETS}
-          value={binding.contextWindow}
+          value={limits.contextWindow}
           onChange={(count) => onChange(withLimit(binding, 'contextWindow', count, info))}
         />
       </Setting>
@@ -83,7 +84,7 @@ export function ModelSettings(props: ModelSettingsProps) {
         <Limit
           label={t('settings.maxOutput')}
           presets={MAX_OUTPUT_PRESETS}
-          value={binding.maxTokens}
+          value={limits.maxTokens}
           onChange={(count) => onChange(withLimit(binding, 'maxTokens', count, info))}
         />
       </Setting>

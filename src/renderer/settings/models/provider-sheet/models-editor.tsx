@@ -1,18 +1,20 @@
 import './models-editor.css';
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Input } from '#renderer/kit';
 import {
   bindingForCatalogModelId,
   findProviderModel,
   type ModelBinding,
+  type ModelInfo,
   modelIdsEqual,
   platformLanguageBinding,
+  platformMediaKind,
   TESSARY_BASE_URL,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
 import type { TextKey } from '#shared/texts';
-import { bindingForRow, modelKey, modelRows } from '../rules/selection.ts';
+import { bindingForRow, modelKey, modelRows, type PublishedModels } from '../rules/selection.ts';
 import type { ModelDiscovery } from '../use-model-discovery.ts';
 import { ChosenModels } from './chosen-models.tsx';
 import { FoundModels } from './found-models.tsx';
@@ -33,7 +35,8 @@ export interface ProviderModelsEditorProps {
 /** At the left what the service has, at the right what the provider offers, and how. */
 export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
   const { discovery, chosen, onChange, busy } = props;
-  const rows = modelRows(discovery.models, chosen);
+  const { published, lookUp } = usePublishedModels(props);
+  const rows = modelRows(discovery.models, chosen, published);
   const [query, setQuery] = useState('');
   /** The one whose settings are open. */
   const [openId, setOpenId] = useState<string>();
@@ -58,17 +61,12 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
     add([...chosen, binding]);
     setOpenId(binding.id);
     if (info) return;
-    const { providerId } = props;
-    const vendor = { vendorKey: TESSARY_VENDOR_KEY, baseUrl: TESSARY_BASE_URL };
-    const known = await api
-      .lookupProviderModel({ modelId: id, ...(providerId && { providerId }), ...vendor })
-      .catch(() => undefined);
+    const known = await lookUp(id);
     const isUntouched = (other: ModelBinding) => JSON.stringify(other) === JSON.stringify(binding);
-    const published = known?.info;
-    if (!published || !latest.current.some(isUntouched)) return;
+    if (!known || !latest.current.some(isUntouched)) return;
     onChange(
       latest.current.map((other) =>
-        isUntouched(other) ? bindingForCatalogModelId(id, published) : other,
+        isUntouched(other) ? bindingForCatalogModelId(id, known) : other,
       ),
     );
   };
@@ -97,6 +95,37 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
       </section>
     </div>
   );
+}
+
+/** What the public catalogue knows of those chosen models that the service doesn't list. */
+function usePublishedModels({ chosen, discovery, providerId }: ProviderModelsEditorProps) {
+  const [published, setPublished] = useState<PublishedModels>(new Map());
+  const asked = useRef(new Map<string, Promise<ModelInfo | undefined>>());
+  const ask = async (modelId: string) => {
+    const vendor = { vendorKey: TESSARY_VENDOR_KEY, baseUrl: TESSARY_BASE_URL };
+    const answer = await api
+      .lookupProviderModel({ modelId, ...(providerId && { providerId }), ...vendor })
+      .catch(() => undefined);
+    const info = answer?.info ?? undefined;
+    if (info) setPublished((known) => new Map(known).set(modelKey(modelId), info));
+    return info;
+  };
+  const lookUp = (modelId: string) => {
+    const key = modelKey(modelId);
+    const answer = asked.current.get(key) ?? ask(modelId);
+    asked.current.set(key, answer);
+    return answer;
+  };
+  const { status, models } = discovery;
+  const lookUpOthers = useEffectEvent(() => {
+    if (status === 'idle' || status === 'loading') return;
+    const listed = new Set(models.map(({ modelId }) => modelKey(modelId)));
+    const others = chosen.filter(({ id }) => !platformMediaKind(id) && !listed.has(modelKey(id)));
+    for (const { id } of others) void lookUp(id);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list may have come, or a model been added
+  useEffect(() => lookUpOthers(), [chosen, discovery]);
+  return { published, lookUp };
 }
 
 const useChosenTitle = () => useTranslator().t('settings.modelConfigurations');

@@ -1,5 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import {
+  bindingForCatalogModel,
+  type ModelBinding,
   type ModelInfo,
   type ProviderRow,
   platformMediaModelBindings,
@@ -11,7 +13,7 @@ import { imageSettingsAfterSave } from './image-settings.ts';
 import { orphanModelPin, resolvePinToChoice, subagentModelChoices } from './pins.ts';
 import { recommendModels } from './recommendations.ts';
 import { settingsAfterSave } from './saving.ts';
-import { modelRows, withLimit, withRows, withThinkingLevel } from './selection.ts';
+import { countedLimits, modelRows, withLimit, withRows, withThinkingLevel } from './selection.ts';
 
 const row = (id: string, fields: Partial<ProviderRow> = {}): ProviderRow => ({
   id,
@@ -112,6 +114,16 @@ it('takes back what is known of a model when a limit is emptied', () => {
     contextWindow: 400_000,
     contextWindowSource: 'catalog',
   });
+});
+
+it('shows the limits that requests keep to', () => {
+  const published = model('sol', { limit: { context: 200_000, output: 9000 } });
+  const [binding] = platformMediaModelBindings([bindingForCatalogModel(published)]);
+  const { context: contextWindow, output: maxTokens } = published.limit ?? {};
+  const [row] = modelRows([], [binding as ModelBinding], new Map([['sol', published]]));
+  expect(row).toMatchObject({ contextWindow, maxTokens });
+  const own = withLimit(binding as ModelBinding, 'contextWindow', 9, published);
+  expect(countedLimits(own, published)).toEqual({ contextWindow: 9, maxTokens });
 });
 
 it('keeps the default level among the levels', () => {

@@ -2,6 +2,7 @@ import type { SessionThinkingLevel, ThinkingLevel } from '#shared/chat';
 import {
   bindingForCatalogModelId,
   bindingForCustomModel,
+  effectiveContextWindow,
   type ModelBinding,
   type ModelInfo,
   pickThinkingLevel,
@@ -23,10 +24,16 @@ export interface ModelRow {
 /** Ids are the same in any case. */
 export const modelKey = (id: string) => id.trim().toLowerCase();
 
-/** All models to choose from, each once: those that were found, then the chosen ones besides. */
+export type PublishedModels = ReadonlyMap<string, ModelInfo>;
+
+/**
+ * All models to choose from, each once: those that were found, then the chosen ones besides, with
+ * what is published of them.
+ */
 export function modelRows(
   found: readonly ModelInfo[],
   chosen: readonly ModelBinding[],
+  published: PublishedModels = new Map(),
 ): ModelRow[] {
   const rows = new Map<string, ModelRow>();
   const bindings = new Map(chosen.map((binding) => [modelKey(binding.id), binding]));
@@ -44,10 +51,24 @@ export function modelRows(
     });
   }
   for (const [key, binding] of bindings) {
-    const { id, contextWindow, maxTokens } = binding;
-    if (!rows.has(key)) rows.set(key, { id, displayName: id, contextWindow, maxTokens, binding });
+    const { id } = binding;
+    const info = published.get(key);
+    const limits = countedLimits(binding, info);
+    if (!rows.has(key)) {
+      rows.set(key, { id, displayName: id, ...limits, ...(info && { info }), binding });
+    }
   }
   return [...rows.values()];
+}
+
+/** The limits as requests keep to them: what is published counts until the user sets another. */
+export function countedLimits(binding: ModelBinding, info: ModelInfo | undefined) {
+  const { contextWindow, contextWindowSource, maxTokens, maxTokensSource } = binding;
+  const { context, output } = info?.limit ?? {};
+  return {
+    contextWindow: effectiveContextWindow(context, contextWindow, contextWindowSource),
+    maxTokens: effectiveContextWindow(output, maxTokens, maxTokensSource),
+  };
 }
 
 export function bindingForRow({ id, info }: Pick<ModelRow, 'id' | 'info'>): ModelBinding {
@@ -102,6 +123,8 @@ export function withLimit(
   count: number | undefined,
   info: ModelInfo | undefined,
 ): ModelBinding {
-  const value = count ?? bindingForRow({ id: binding.id, ...(info && { info }) })[limit];
+  const published = info?.limit?.[limit === 'contextWindow' ? 'context' : 'output'];
+  const value =
+    count ?? published ?? bindingForRow({ id: binding.id, ...(info && { info }) })[limit];
   return { ...binding, [limit]: value, [`${limit}Source`]: count ? 'user' : 'catalog' };
 }
