@@ -208,6 +208,7 @@ it('takes everything of the account along when it signs out', async () => {
   const assertCurrentAccount = await account.assertChatAccount();
   await ask('accountCopyKey', 3);
   expect(await clipboard.readText()).toBe('sk-desk');
+  service.answer({ 'POST /api/user/auth/logout': () => new Promise(() => {}) });
   expect(await ask('accountLogout')).toMatchObject({ ok: true });
   expect(assertCurrentAccount).toThrow('Account session changed');
   expect(await clipboard.readText()).toBe('');

@@ -15,6 +15,7 @@ import { createBilling } from './billing/billing.ts';
 import { invalidResponse } from './checks.ts';
 import type { AccountBilling, SaveKey } from './contract.ts';
 import { AccountError } from './error.ts';
+import { inTime } from './in-time.ts';
 import { type AccountKeys, canonicalPlatformKey, createAccountKeys, isKeyValue } from './keys.ts';
 import { type AccountService, createAccountService } from './service.ts';
 import { AccountHttp } from './session/http.ts';
@@ -22,6 +23,8 @@ import { type AccountAuth, createAccountAuth } from './sign-in.ts';
 import { openVault } from './vault/vault.ts';
 
 const DEFAULT_MODEL = 'gpt-6-luna';
+/** Nobody waits longer for a service that is told of a sign-out. It hears of it all the same. */
+const FAREWELL_MS = 1000;
 
 export const fingerprint = (key: string) => createHash('sha256').update(key).digest('hex');
 
@@ -188,7 +191,7 @@ export async function createAccountRuntime(
         logger.app('runtime', 'warn', message, { data: { code: error.code } });
       });
       await run(clearSettings);
-      const problem = await farewell;
+      const problem = await inTime(farewell, FAREWELL_MS);
       if (problem) throw problem;
     },
   };

@@ -3,6 +3,7 @@ import type { RunAction } from './actions.ts';
 import { invalidInput } from './checks.ts';
 import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';
+import { inTime } from './in-time.ts';
 import type { AccountHttp } from './session/http.ts';
 import type { AccountAuth } from './sign-in.ts';
 
@@ -26,15 +27,6 @@ export interface AccountService {
   access(): Promise<AccountSnapshot>;
   /** Fails with what is missing. */
   assertChatAllowed(): Promise<void>;
-}
-
-/** Nothing when it takes longer. */
-async function inTime<Result>(result: Promise<Result>, ms: number): Promise<Result | undefined> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<undefined>((resolve) => {
-    timer = setTimeout(resolve, ms, undefined);
-  });
-  return Promise.race([result, late]).finally(() => clearTimeout(timer));
 }
 
 export interface AccountServiceOptions {
