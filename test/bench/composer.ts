@@ -72,7 +72,8 @@ async function letters(): Promise<number> {
 
 async function fill(): Promise<void> {
   await open('home');
-  await page.click('.composer-input');
+  // A press could miss it as long as fonts are still coming.
+  await page.focus('.composer-input');
   await page.keyboard.type('@board');
   await page.waitForSelector('.composer-ac-item');
   await page.keyboard.press('Enter');
