@@ -11,6 +11,7 @@ import {
   getDraft,
   HOME_DRAFT_KEY,
   isEmptyDraft,
+  keepWhileSending,
   useAppStore,
 } from '#renderer/store';
 import {
@@ -105,11 +106,16 @@ async function send(key: string, draft: DraftText, steer: boolean): Promise<void
   const content = expandFileTokens(draft.text, draft.fileReferences);
   const prompt = promptOf(draft.text, draft);
   const returnKey = createReturn(key);
+  const letGo = keepWhileSending(key, draft);
   takeOut(key, draft);
-  const isSent = await (steer
-    ? steerPrompt(content, prompt)
-    : sendPrompt(content, prompt, draftSessionId(key)));
-  if (!isSent) giveBack(returnKey(), draft);
+  try {
+    const isSent = await (steer
+      ? steerPrompt(content, prompt)
+      : sendPrompt(content, prompt, draftSessionId(key)));
+    if (!isSent) giveBack(returnKey(), draft);
+  } finally {
+    letGo();
+  }
 }
 
 /** Without the command's own word. */

@@ -6,7 +6,9 @@ import {
   getDraft,
   HOME_DRAFT_KEY,
   isEmptyDraft,
+  keepWhileSending,
   releaseHomeDraftClaim,
+  takeBackUnsent,
 } from './drafts.ts';
 
 it('hands the home screen’s draft to the session that is made of it, with what is typed late', () => {
@@ -36,4 +38,19 @@ it('leaves a draft the same object until it is changed', () => {
   deleteDraft('t');
   expect(isEmptyDraft(getDraft('t'))).toBe(true);
   expect(getDraft('s')).toBe(before);
+});
+
+it('takes back what was being sent when the page ended', () => {
+  const file = { path: '/p/a.png', name: 'a.png' };
+  const arrived = keepWhileSending('u', { text: 'arrived', fileReferences: [] });
+  keepWhileSending('u', { text: 'sent', fileReferences: [file] });
+  keepWhileSending('u', { text: 'next', fileReferences: [] });
+  arrived();
+  changeDraft('u', { text: 'written since' });
+  takeBackUnsent();
+  takeBackUnsent();
+  expect(getDraft('u')).toMatchObject({
+    text: 'sent\nnext\nwritten since',
+    fileReferences: [file],
+  });
 });

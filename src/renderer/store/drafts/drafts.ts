@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { ComposerDraft } from './records.ts';
+import type { ComposerDraft, DraftText } from './records.ts';
 
 /** The draft of the home screen, which has no session yet. */
 export const HOME_DRAFT_KEY = '__home__';
@@ -59,4 +59,31 @@ export function releaseHomeDraftClaim(sessionId: string): void {
   if (claimingSessionId !== sessionId) return;
   claimingSessionId = undefined;
   moveHomeDraft(sessionId);
+}
+
+const SENDING = /^sending:\d+:/;
+let lastSending = 0;
+
+/**
+ * Keeps what was taken out of a draft to be sent: the page may end before it has arrived. Answers
+ * how to let go of it.
+ */
+export function keepWhileSending(key: string, { text, fileReferences }: DraftText): () => void {
+  lastSending = Math.max(lastSending + 1, Date.now());
+  const place = `sending:${lastSending}:${key}`;
+  changeDraft(place, { text, fileReferences });
+  return () => deleteDraft(place);
+}
+
+/** Puts what an earlier page was sending when it ended back before what was written since. */
+export function takeBackUnsent(): void {
+  const places = Object.keys(useDrafts.getState()).filter((key) => SENDING.test(key));
+  for (const place of places.sort().reverse()) {
+    const key = place.replace(SENDING, '');
+    const [unsent, draft] = [getDraft(place), getDraft(key)];
+    const text = [unsent.text, draft.text].filter(Boolean).join('\n');
+    const fileReferences = [...unsent.fileReferences, ...draft.fileReferences];
+    changeDraft(key, { text, fileReferences, caret: text.length });
+    deleteDraft(place);
+  }
 }

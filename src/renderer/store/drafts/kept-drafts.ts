@@ -1,4 +1,4 @@
-import { getDraft, isEmptyDraft, useDrafts } from './drafts.ts';
+import { getDraft, isEmptyDraft, takeBackUnsent, useDrafts } from './drafts.ts';
 import { adoptDraft } from './file-tokens.ts';
 import type { ComposerDraft } from './records.ts';
 
@@ -72,6 +72,7 @@ async function restore(): Promise<void> {
       }
     }
     keepWriting(database);
+    takeBackUnsent();
   } catch (error) {
     console.warn('Drafts are not kept', error);
   }
