@@ -206,7 +206,8 @@ export class PageNavigation {
   /** The main frame shows another document. */
   #arrive(url: string, loaderId: string): void {
     this.url = url;
-    this.#isOwn = false;
+    // On a busy machine the empty page of a new window arrives after the first one was asked for.
+    this.#isOwn = url === BLANK_PAGE && this.#loading !== undefined;
     this.#document.abort();
     this.#document = new AbortController();
     if (!this.#loading) return;
