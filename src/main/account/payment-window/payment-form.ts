@@ -15,7 +15,10 @@ const ESCAPES: Record<string, string> = {
 const escapeHtml = (text: string) =>
   text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? '');
 
-/** A page that posts the order's fields to its payment page at once, and can do nothing else. */
+/**
+ * A page that posts the order's fields to its payment page at once, and can do nothing else. It is on
+ * screen until that page answers.
+ */
 export function paymentForm({ url, form }: Pick<CheckoutOrder, 'url' | 'form'>): string {
   if (!isSafePaymentAddress(url)) {
     throw new AccountError('unsafe_checkout', 'Unsafe payment destination');
@@ -27,6 +30,7 @@ export function paymentForm({ url, form }: Pick<CheckoutOrder, 'url' | 'form'>):
     "base-uri 'none'",
     `form-action https: ${origin}`,
     `script-src 'nonce-${nonce}'`,
+    `style-src 'nonce-${nonce}'`,
   ].join('; ');
   const fields = Object.entries(form).map(
     ([name, value]) =>
@@ -39,8 +43,13 @@ export function paymentForm({ url, form }: Pick<CheckoutOrder, 'url' | 'form'>):
 <title>${TESSARY_NAME}</title>
 <meta name="color-scheme" content="light dark">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
+<style nonce="${nonce}">
+body { display: grid; place-content: center; height: 100vh; margin: 0 }
+progress { accent-color: gray }
+</style>
 </head>
 <body>
+<progress></progress>
 <form method="POST" action="${escapeHtml(url)}">${fields.join('')}</form>
 <script nonce="${nonce}">document.forms[0].submit()</script>
 </body>
