@@ -8,6 +8,7 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import { projectDisplayName, useAppStore } from '#renderer/store';
+import { legibleName } from '#shared/legible';
 
 /** What sessions have been called before anybody named them, whatever the language was then. */
 const UNTITLED = ['', 'new task', 'new chat', '新建任务', '新对话'];
@@ -33,7 +34,7 @@ export function ConversationTopBar(props: ConversationTopBarProps) {
   const project = useAppStore(
     ({ workspace }) => workspace && projectDisplayName(workspace.path, workspace.name),
   );
-  const title = isUntitledTitle(given) ? t('chat.untitledTask') : given;
+  const title = isUntitledTitle(given) ? t('chat.untitledTask') : legibleName(given);
   return (
     <div
       role="toolbar"

@@ -6,6 +6,7 @@ import {
   type SessionRow,
   useAppStore,
 } from '#renderer/store';
+import { legibleName } from '#shared/legible';
 import { buildSessionTree, type ProjectGroup, replacementFor } from './session-tree.ts';
 
 const store = useAppStore.getState;
@@ -15,7 +16,7 @@ export const isReadOnly = ({ source }: SessionRow) => source === 'wexa-native';
 
 /** What nobody has named yet is called so in the language of today. */
 export const displayTitle = (title = '') =>
-  isDefaultSessionTitle(title) ? translator.t('chat.untitledTask') : title.trim();
+  isDefaultSessionTitle(title) ? translator.t('chat.untitledTask') : legibleName(title.trim());
 
 /** Shows a session, and puts the keyboard where one goes on writing. */
 export async function openSession(sessionId: string): Promise<void> {
