@@ -1,10 +1,11 @@
 import './code-block.css';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, type CSSProperties, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from '../button.tsx';
 import { useCopyFeedback } from '../copy-feedback.ts';
 import { joinClassNames } from '../elements.ts';
 import { CheckIcon, CopyIcon } from '../named-icons.ts';
+import { CodeLines, columnsOf } from './code-sheet.tsx';
 import { HighlightedCode } from './highlighted-code.tsx';
 
 export interface CodeBlockProps extends Omit<ComponentProps<'div'>, 'children' | 'lang'> {
@@ -13,10 +14,23 @@ export interface CodeBlockProps extends Omit<ComponentProps<'div'>, 'children' |
   lang: string;
 }
 
+/** Of more lines than this, only those near the window are laid out. */
+const MOST_LINES = 500;
+
+function LongCode({ lines, lang }: { lines: readonly string[]; lang: string }) {
+  const columns = useMemo(() => columnsOf(lines), [lines]);
+  return (
+    <code className="code-block-long" style={{ '--columns': columns } as CSSProperties}>
+      <CodeLines lines={lines} language={lang} />
+    </code>
+  );
+}
+
 /** A code fence of a text. */
 export function CodeBlock({ code, lang, className, ...props }: CodeBlockProps) {
   const { t } = useTranslator();
   const { copied, copy } = useCopyFeedback();
+  const lines = useMemo(() => code.split('\n'), [code]);
   return (
     <div {...props} className={joinClassNames('code-block', className)}>
       <div className="code-block-head">
@@ -31,9 +45,13 @@ export function CodeBlock({ code, lang, className, ...props }: CodeBlockProps) {
         </TooltipButton>
       </div>
       <pre>
-        <code>
-          <HighlightedCode code={code} lang={lang} />
-        </code>
+        {lines.length > MOST_LINES ? (
+          <LongCode lines={lines} lang={lang} />
+        ) : (
+          <code>
+            <HighlightedCode code={code} lang={lang} />
+          </code>
+        )}
       </pre>
     </div>
   );

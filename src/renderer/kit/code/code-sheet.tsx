@@ -21,11 +21,10 @@ export interface CodeSheetProps {
   className?: string;
 }
 
-/** Code to read. However long it is, only what is near the window costs anything. */
-export function CodeSheet({ code, language = '', firstLine, className }: CodeSheetProps) {
-  const lines = useMemo(() => code.split('\n').map(cutLine), [code]);
-  const drawn = useMemo(() => lines.join('\n'), [lines]);
-  const tokens = useHighlightedTokens(drawn, language);
+/** Lines of code with their colours. Only those near the window cost anything. */
+export function CodeLines({ lines, language }: { lines: readonly string[]; language: string }) {
+  const code = useMemo(() => lines.join('\n'), [lines]);
+  const tokens = useHighlightedTokens(code, language);
   const drawLine = useCallback(
     (index: number) => {
       const line = tokens?.[index];
@@ -37,16 +36,26 @@ export function CodeSheet({ code, language = '', firstLine, className }: CodeShe
     },
     [lines, tokens],
   );
+  return <LineChunks lines={lines} drawLine={drawLine} />;
+}
+
+/** Code to read. However long it is, only what is near the window costs anything. */
+export function CodeSheet({ code, language = '', firstLine, className }: CodeSheetProps) {
+  const lines = useMemo(() => code.split('\n').map(cutLine), [code]);
   const numbers = useMemo(
     () => (firstLine === undefined ? undefined : lines.map((_, line) => String(firstLine + line))),
     [lines, firstLine],
   );
   return (
     <LineSheet lines={lines} numbers={numbers} className={className}>
-      <LineChunks lines={lines} drawLine={drawLine} />
+      <CodeLines lines={lines} language={language} />
     </LineSheet>
   );
 }
+
+/** How wide the lines are together, whichever of them are drawn. */
+export const columnsOf = (lines: readonly string[]): number =>
+  lines.reduce((most, { length }) => Math.max(most, length), 0);
 
 interface LineSheetProps {
   lines: readonly string[];
@@ -59,10 +68,7 @@ interface LineSheetProps {
 export function LineSheet({ lines, numbers, className, children }: LineSheetProps) {
   const area = useRef<HTMLDivElement>(null);
   const isCut = useIsCut(area);
-  const columns = useMemo(
-    () => lines.reduce((most, { length }) => Math.max(most, length), 0),
-    [lines],
-  );
+  const columns = useMemo(() => columnsOf(lines), [lines]);
   const drawNumber = useCallback(
     (index: number) => (
       <div key={index} className="code-line">

@@ -1,4 +1,4 @@
-import { createElement, memo, type ReactNode, useContext, useState } from 'react';
+import { createElement, memo, type ReactNode, useContext, useMemo, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { CodeBlock } from '#renderer/kit';
 import { MermaidBlock } from './diagram.tsx';
@@ -7,13 +7,14 @@ import { MarkdownMath } from './math.tsx';
 import { MarkdownImage } from './picture.tsx';
 import { PlainText } from './plain-text.tsx';
 import { MarkdownScopeContext } from './scope.ts';
+import { ROWS_AT_ONCE } from './syntax/long-tables.ts';
+import { countLaterRows, readLaterRows } from './syntax/parse.ts';
 import type { MarkdownChild, MarkdownNode } from './syntax/tree.ts';
 import { MarkdownTable } from './table.tsx';
 import { LocalVideo } from './video.tsx';
 import { WebAudio } from './web-media.tsx';
 
-/** So many rows or items are drawn at once. The others come when somebody asks for them. */
-const MOST_CHILDREN = 500;
+/** They may have thousands of rows or items, of which some are drawn at once, too. */
 const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
 
 /** Without one of these signs within it, a text mentions no file and no address. */
@@ -90,10 +91,11 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
       return (
         <MarkdownTable key={key} node={node}>
           {drawChildren(children, isInLink)}
+          {countLaterRows(node) > 0 && <LaterRows table={node} />}
         </MarkdownTable>
       );
   }
-  if (LONG_ELEMENTS.has(tag) && children.length > MOST_CHILDREN) {
+  if (LONG_ELEMENTS.has(tag) && children.length > ROWS_AT_ONCE) {
     return <LongElement key={key} node={node} />;
   }
   const properties = { key, ...attributes, ...placeOf(node) };
@@ -120,27 +122,52 @@ function Fence({ node }: { node: MarkdownNode }) {
   );
 }
 
-function LongElement({ node }: { node: MarkdownNode }) {
+function MoreButton({ count, onShow }: { count: number; onShow(): void }) {
   const { t } = useTranslator();
-  const [shown, setShown] = useState(MOST_CHILDREN);
-  const { tag, attributes, children } = node;
-  const count = children.length - shown;
-  const more = count > 0 && (
-    <button type="button" className="markdown-more" onClick={() => setShown(shown + MOST_CHILDREN)}>
+  return (
+    <button type="button" className="markdown-more" onClick={onShow}>
       {t('chat.showMoreRows', { count })}
     </button>
   );
+}
+
+const MoreRows = (props: { count: number; onShow(): void }) => (
+  <tr>
+    <td colSpan={100}>
+      <MoreButton {...props} />
+    </td>
+  </tr>
+);
+
+/** The rows of a long table that are read when somebody asks for them. */
+function LaterRows({ table }: { table: MarkdownNode }) {
+  const [shown, setShown] = useState(0);
+  const rows = useMemo(() => readLaterRows(table, shown), [table, shown]);
+  const count = countLaterRows(table) - rows.length;
+  return (
+    <tbody>
+      {drawChildren(rows, false)}
+      {count > 0 && <MoreRows count={count} onShow={() => setShown(shown + ROWS_AT_ONCE)} />}
+    </tbody>
+  );
+}
+
+function LongElement({ node }: { node: MarkdownNode }) {
+  const [shown, setShown] = useState(ROWS_AT_ONCE);
+  const { tag, attributes, children } = node;
+  const count = children.length - shown;
+  const more = { count, onShow: () => setShown(shown + ROWS_AT_ONCE) };
   return createElement(
     tag,
     { ...attributes, ...placeOf(node) },
     drawChildren(children.slice(0, shown), false),
-    more &&
+    count > 0 &&
       (tag === 'tbody' ? (
-        <tr>
-          <td colSpan={100}>{more}</td>
-        </tr>
+        <MoreRows {...more} />
       ) : (
-        <li>{more}</li>
+        <li>
+          <MoreButton {...more} />
+        </li>
       )),
   );
 }

@@ -1,5 +1,5 @@
 import { Component, memo, useCallback, useMemo, useRef, useState } from 'react';
-import { ContextMenu, GrowingList, useContextMenu } from '#renderer/kit';
+import { ContextMenu, GrowingList, joinClassNames, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { MarkdownElement } from './elements.tsx';
 import { LinkTooltip } from './link-tooltip.tsx';
@@ -8,6 +8,9 @@ import { PlainText } from './plain-text.tsx';
 import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
 import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
+
+/** Of a text with more blocks, only those near the window are laid out. */
+const MOST_BLOCKS = 1000;
 
 interface BlockProps {
   node: MarkdownNode;
@@ -65,10 +68,14 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
     }),
     [workspaceRoot, baseDir, renderDiagrams, readSource, openMenu],
   );
+  const { blocks } = text.current;
   return (
     <MarkdownScopeContext value={scope}>
-      <div className="prose-chat" ref={element}>
-        <GrowingList items={text.current.blocks} draw={drawBlock} />
+      <div
+        className={joinClassNames('prose-chat', blocks.length > MOST_BLOCKS && 'is-long')}
+        ref={element}
+      >
+        <GrowingList items={blocks} draw={drawBlock} />
       </div>
       <LinkTooltip text={element} />
       <ContextMenu state={contextMenu} onClose={closeContextMenu} />

@@ -6,12 +6,12 @@ const CHUNK_CHARACTERS = 4000;
 function chunksOf(text: string): string[] {
   const chunks: string[] = [];
   for (let start = 0; start < text.length; ) {
-    const most = start + CHUNK_CHARACTERS;
-    const lineEnd = text.lastIndexOf('\n', most);
-    const wordEnd = lineEnd > start ? lineEnd : text.lastIndexOf(' ', most);
-    const end = most < text.length && wordEnd > start ? wordEnd + 1 : most;
-    chunks.push(text.slice(start, end));
-    start = end;
+    const chunk = text.slice(start, start + CHUNK_CHARACTERS);
+    const isLast = start + chunk.length === text.length;
+    // Looked for in the chunk alone: a line of megabytes has none, far and wide.
+    const end = isLast ? 0 : chunk.lastIndexOf('\n') + 1 || chunk.lastIndexOf(' ') + 1;
+    chunks.push(end > 0 ? chunk.slice(0, end) : chunk);
+    start += end || chunk.length;
   }
   return chunks;
 }

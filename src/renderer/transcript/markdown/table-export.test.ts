@@ -17,6 +17,17 @@ it('copies rows as they were written, and saves what they say', () => {
   });
 });
 
+it('takes all rows of a long table along, also of one in a quotation', () => {
+  const rows = Array.from({ length: 1000 }, (_, row) => `| ${row} | *x* |`);
+  const table = ['| a | b |', '| --- | --- |', ...rows];
+  const { markdown, csv } = exported(`${table.join('\n')}\n\nThat was it.`);
+  expect(markdown).toBe(table.join('\n'));
+  expect(csv.split('\r\n').slice(-2)).toEqual(['"999","x"', '']);
+  const [quotation] = parseMarkdown(`> ${table.join('\n> ')}`).blocks;
+  const quoted = quotation?.children[0];
+  expect(typeof quoted === 'object' && tableExport(quoted, () => '').csv).toBe(csv);
+});
+
 it('writes a table of HTML anew', () => {
   const source = '<table><tr><th>a|b</th></tr><tr><td>c<br>d</td></tr></table>';
   expect(exported(source).markdown).toBe('| a\\|b |\n| --- |\n| c<br>d |');

@@ -1,3 +1,4 @@
+import { countLaterRows, readLaterRows } from './syntax/parse.ts';
 import type { MarkdownChild, MarkdownNode } from './syntax/tree.ts';
 
 export interface TableExport {
@@ -17,9 +18,10 @@ const elementsIn = ({ children }: MarkdownNode, tags: RegExp) =>
   children.filter((child) => typeof child === 'object' && tags.test(child.tag)) as MarkdownNode[];
 
 function rowsOf(table: MarkdownNode): MarkdownNode[] {
-  return elementsIn(table, /^(?:tr|thead|tbody|tfoot)$/).flatMap((part) =>
+  const rows = elementsIn(table, /^(?:tr|thead|tbody|tfoot)$/).flatMap((part) =>
     part.tag === 'tr' ? [part] : elementsIn(part, /^tr$/),
   );
+  return [...rows, ...readLaterRows(table, countLaterRows(table))];
 }
 
 const cellsOf = (row: MarkdownNode) => elementsIn(row, /^t[hd]$/);
@@ -51,7 +53,8 @@ export function tableExport(
   table: MarkdownNode,
   readSource: (start: number, end: number) => string,
 ): TableExport {
-  const rows = rowsOf(table).map((row) => {
+  const all = rowsOf(table);
+  const rows = all.map((row) => {
     const cells = cellsOf(row).map((cell) => cell.children.map(textOf).join(''));
     const { start, end } = row;
     const written = start !== undefined && end !== undefined ? readSource(start, end).trim() : '';
@@ -61,7 +64,7 @@ export function tableExport(
     };
   });
   const [head, ...body] = rows.map((row) => row.markdown);
-  const [first] = rowsOf(table);
+  const [first] = all;
   const markers = first
     ? cellsOf(first).map((cell) => MARKERS.get(cell.attributes['align']) ?? '---')
     : [];

@@ -1,6 +1,7 @@
 import MarkdownIt, { type Env, type Token } from 'markdown-it';
 import footnotes from 'markdown-it-footnote';
 import { readHtml } from './html.ts';
+import { type LaterRows, longTables, ROWS_AT_ONCE } from './long-tables.ts';
 import { mathSyntax } from './math-syntax.ts';
 import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 
@@ -12,6 +13,7 @@ const LONGEST_PARAGRAPH = 20_000;
 const LONGEST_TEXT = 500_000;
 
 const markdown = new MarkdownIt({ html: true, maxNesting: MOST_NESTING })
+  .use(longTables)
   .use(footnotes)
   .use(mathSyntax);
 // Where links and pictures may lead is decided where they are drawn.
@@ -112,6 +114,26 @@ function readBlocks(text: string, offset: number) {
   return { blocks, hasDefinitions: Boolean(env.references ?? env['footnotes']) };
 }
 
+/** How many rows of a table were left for later; see `readLaterRows`. */
+export const countLaterRows = ({ attributes: { laterRows } }: MarkdownNode): number =>
+  laterRows ? String(laterRows).trimEnd().split('\n').length : 0;
+
+/** The next rows of a long table, behind those that it has. */
+export function readLaterRows(table: MarkdownNode, count: number): MarkdownNode[] {
+  const { head, laterRows, laterStart } = table.attributes;
+  const lines = String(laterRows).trimEnd().split('\n');
+  const found: MarkdownNode[] = [];
+  let start = Number(laterStart);
+  for (let line = 0; line < Math.min(count, lines.length); line += ROWS_AT_ONCE) {
+    const rows = lines.slice(line, line + ROWS_AT_ONCE).join('\n');
+    const [part] = readBlocks(`${head}${rows}`, start - String(head).length).blocks;
+    const body = part?.children.at(-1);
+    if (typeof body === 'object') found.push(...(body.children as MarkdownNode[]));
+    start += rows.length + 1;
+  }
+  return found;
+}
+
 /** Elements of HTML that may hold blocks of Markdown between their two ends. */
 const AROUND_BLOCKS = new Set(['blockquote', 'details', 'div']);
 
@@ -142,6 +164,10 @@ function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Line
     builder.open({ tag: 'ol', attributes: { className: 'footnotes' } });
   } else if (type === 'footnote_open') {
     builder.open({ tag: 'li', attributes: { 'data-footnote': numberOf(token) } });
+  } else if (type === 'table_open' && token.meta) {
+    const { head, rows, line } = token.meta as unknown as LaterRows;
+    const attributes = { head, laterRows: rows, laterStart: offsetOf(line) };
+    builder.open({ tag: 'table', attributes, ...place });
   } else if (nesting > 0)
     builder.open({ tag: token.tag, attributes: attributesOf(token), ...place });
   else if (nesting < 0) builder.close();
