@@ -23,6 +23,25 @@ export interface SettingsSection {
   experimentalBadgeKey?: TextKey;
 }
 
+/** The row or card behind which a text is found that stands in a choice, a dialog or a help. */
+export const ROWS_BY_CONTENT: Partial<Record<TextKey, TextKey>> = {
+  'settings.languageAuto': 'settings.language',
+  'settings.proxyUrl': 'settings.proxy',
+  'settings.networkRelaxedModeDesc': 'settings.networkRelaxedMode',
+  'settings.networkRelaxedModeStrictDesc': 'settings.networkRelaxedMode',
+  'settings.permissionModeAsk': 'settings.permissionMode',
+  'settings.permissionModeAcceptEdits': 'settings.permissionMode',
+  'settings.permissionModeAuto': 'settings.permissionMode',
+  'settings.promptEnhancementDesc': 'settings.promptEnhancementTitle',
+  'settings.promptEnhancementUserTemplate': 'settings.promptEnhancementCustomTemplate',
+  'settings.promptEnhancementModelTitle': 'settings.promptEnhancementTitle',
+  'settings.promptEnhancementModelFollow': 'settings.promptEnhancementModel',
+  'settings.models': 'settings.providers',
+  'settings.apiKey': 'settings.providers',
+  'settings.baseUrl': 'settings.providers',
+  'settings.apiStyle': 'settings.providers',
+};
+
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   {
     id: 'general',
@@ -69,7 +88,6 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
       'settings.permissionModeAcceptEdits',
       'settings.permissionModeAuto',
       'settings.defaultsTitle',
-      'settings.imageModel',
       'settings.mode',
       'settings.commandShell',
       'settings.linkOpenTarget',
@@ -132,11 +150,10 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
       'settings.providers',
       'settings.models',
       'settings.defaultModel',
+      'settings.imageModel',
       'settings.apiKey',
       'settings.baseUrl',
       'settings.apiStyle',
-      'settings.vendorAccounts',
-      'settings.vendorSubscription',
     ],
   },
   {

@@ -3,6 +3,7 @@ import { Suspense, useEffect, useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Badge, Button, CrashBoundary, RoutePending, Spinner } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import { useKeptFocus } from './keep-focus.ts';
 import { SettingsNavigation } from './navigation.tsx';
 import { PANES, preloadPanes, visibleSettingsSections } from './panes.tsx';
 import type { SettingsSection } from './sections.ts';
@@ -48,6 +49,8 @@ export function SettingsPage() {
   const shown = sections.find(({ id }) => id === tab) ?? sections[0];
   const content = useRef<HTMLDivElement>(null);
   useAnchor(content);
+  const page = useRef<HTMLDivElement>(null);
+  useKeptFocus(page);
   useEffect(() => {
     const idle = requestIdleCallback(preloadPanes);
     return () => cancelIdleCallback(idle);
@@ -60,7 +63,7 @@ export function SettingsPage() {
     return () => window.removeEventListener('keydown', leaveByKey);
   }, []);
   return (
-    <div className="settings-page">
+    <div ref={page} className="settings-page">
       <SettingsNavigation sections={sections} current={shown?.id} onLeave={leave} />
       <main className="settings-main">
         <div className="settings-drag" />

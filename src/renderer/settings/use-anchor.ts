@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
+import { ROWS_BY_CONTENT } from './sections.ts';
 
 /** A pane may have to be fetched, and to ask for what it shows. */
 const ATTEMPTS = 25;
@@ -27,7 +28,7 @@ export function useAnchor(content: RefObject<HTMLElement | null>): void {
   const { t } = useTranslator();
   useEffect(() => {
     if (anchor === null) return;
-    const words = t(anchor).trim();
+    const words = t(ROWS_BY_CONTENT[anchor] ?? anchor).trim();
     let attempts = 0;
     const attempt = () => {
       attempts += 1;

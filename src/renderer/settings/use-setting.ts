@@ -1,12 +1,13 @@
 import { translator } from '#renderer/foundation';
 import { useKeptValue } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf, stableCode } from '#shared/errors';
+import { messageOf } from '#shared/errors';
 import type { AppSettings } from '#shared/settings';
+import { record } from '#shared/values';
 
 /** Why something was not kept, in the user's language where there is a text for it. */
 const describeFailure = (error: unknown) =>
-  translator.find(`errors.${stableCode(error)}`) ?? messageOf(error);
+  translator.find(`errors.${record(error)?.code}`) ?? messageOf(error);
 
 /**
  * One setting, for the row that changes it: `change` saves it alone, after the changes before it.

@@ -16,22 +16,25 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
   /** Being written, in their order. They are in force already: nobody waits for a disk. */
   let pending: Partial<AppSettings>[] = [];
+  /** As they were without those, for when nobody can say what is stored. */
+  let stored: AppSettings | null = null;
 
-  const show = (stored: AppSettings | null) => {
+  const show = () => {
     if (stored) store.set({ settings: Object.assign({ ...stored }, ...pending) });
   };
 
   return {
     saveSettings(change) {
-      const { settings: before } = store.get();
+      if (pending.length === 0) stored = store.get().settings;
       const chosen = typeof change === 'function' ? undefined : change;
       if (chosen) {
         pending = [...pending, chosen];
-        show(before);
+        show();
       }
-      const settle = (stored: AppSettings | null) => {
+      const settle = (known: AppSettings | null) => {
         pending = pending.filter((other) => other !== chosen);
-        show(stored);
+        stored = known ?? stored;
+        show();
       };
 
       const save = async () => {
@@ -39,7 +42,7 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
           typeof change === 'function' ? change((await api.getSettings()) ?? {}) : change;
         // The members that are not named stay as they are stored, whoever wrote them.
         const written = await api.setSettings(patch);
-        settle(written ?? { ...store.get().settings, ...patch });
+        settle(written ?? { ...stored, ...patch });
         if (OFFER_MEMBERS.some((name) => name in patch)) {
           store
             .get()
@@ -48,7 +51,7 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
         }
       };
       const saved = latest.then(save).catch(async (error: unknown) => {
-        settle((await api.getSettings().catch(() => null)) ?? before);
+        settle(await api.getSettings().catch(() => null));
         throw error;
       });
       latest = saved.catch(() => {});

@@ -60,6 +60,18 @@ it('goes back to what is stored when a change could not be written', async () =>
   expect(page.state().settings?.theme).toBe('light');
 });
 
+it('goes back to what was stored last when nobody can say', async () => {
+  const page = openPage({ theme: 'light' });
+  await page.state().bootstrap();
+  const fail = () => {
+    throw new Error('host unavailable');
+  };
+  Object.assign(page.script, { settingsSet: fail, settingsGet: fail });
+  const writes = ['dark', 'system', 'dark'].map((theme) => page.state().saveSettings({ theme }));
+  await Promise.allSettled(writes);
+  expect(page.state().settings?.theme).toBe('light');
+});
+
 it('keeps a change that was made while the settings were read with the providers', async () => {
   const page = openPage({ theme: 'light' });
   await page.state().bootstrap();
