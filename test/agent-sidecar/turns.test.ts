@@ -78,6 +78,35 @@ it('goes on without a picture that the service refuses', async () => {
   expect(sent).toEqual([false, true, false]);
 });
 
+it('leaves a picture of the user out for good when the service refuses it, and says so', async () => {
+  const picture = {
+    kind: 'image' as const,
+    mimeType: 'image/png',
+    data: 'YnJva2Vu',
+    path: 'a',
+    name: 'a',
+    size: 6,
+  };
+  const refused = refuses(400, { message: 'Invalid image' });
+  const sees = () => JSON.stringify(sidecar.model.calls.at(-1)?.body).includes('YnJva2Vu');
+  const look = async (turnId: string) => {
+    const asked = { content: 'Look', attachments: [picture], turnId, userMessageId: turnId };
+    await sidecar.call('agent.prompt', { ...sidecar.launch(), ...asked });
+    return await sidecar.ended(turnId);
+  };
+  // What else is wrong with a request says nothing about its pictures.
+  sidecar.model.script(refused, refuses(400, { message: 'Invalid temperature' }));
+  expect(await look('wrong')).toMatchObject({ type: 'error', error: { code: 'PROVIDER_ERROR' } });
+  sidecar.model.script(refused, says('I cannot see it.'), says('Yes.'));
+  expect(await look('refused')).toEqual({ type: 'agent_end' });
+  const [, notice, reply] = sidecar.all('message_end').map(({ message }) => message);
+  expect(notice?.error).toEqual({ code: 'PICTURES_REFUSED', message: 'Invalid image' });
+  expect(reply?.content).toBe('I cannot see it.');
+  await sidecar.prompt('And now?');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sees()).toBe(false);
+});
+
 it('runs harmless calls together, and the others one after the other', async () => {
   const log: string[] = [];
   let readers = 0;

@@ -1,5 +1,6 @@
 import { ErrorCodes } from '#shared/errors';
 import { ModelFailure } from '#shared/model-requests';
+import type { UserEntry } from '../context/conversation.ts';
 import type { ModelReply } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
 import { ReplyMessage } from './events.ts';
@@ -24,6 +25,9 @@ export class ReplyRequest {
   private calling = false;
   private retries = 0;
   private overflows = 0;
+  /** Whose pictures are left out, to see whether it is them that the service refuses. */
+  private readonly suspects: UserEntry[] = [];
+  private refusal = '';
 
   constructor(
     private readonly work: AgentWork,
@@ -57,6 +61,7 @@ export class ReplyRequest {
         }
       }
     } finally {
+      this.bringPicturesBack();
       arrived?.removeEventListener('abort', steer);
     }
   }
@@ -75,7 +80,10 @@ export class ReplyRequest {
       tokens: work.conversation.tokens(setupTokens(setup)),
       signal: AbortSignal.any([work.signal, this.steered.signal]),
       onDelta: ({ text, thinking, toolCall, searches }) => {
-        if (silent) work.activity();
+        if (silent) {
+          work.activity();
+          this.tellRefusedPictures();
+        }
         silent = false;
         this.calling ||= toolCall ?? false;
         if (text || thinking) this.message.add({ text, thinking });
@@ -98,12 +106,33 @@ export class ReplyRequest {
       await this.wait(failure, delay);
       return;
     }
-    if (REFUSALS.has(failure.errorCode) && work.conversation.dropNewPictures()) return;
     if (ABOUT_THOUGHTS.test(failure.message) && work.conversation.dropReplays()) return;
+    if (REFUSALS.has(failure.errorCode) && this.leaveOutPictures(failure)) return;
+    this.bringPicturesBack();
     if (!work.nextModel?.()) throw failure;
     this.retries = 0;
     this.message.end('aborted');
     this.message = new ReplyMessage(work.events, work.setup().target.provider);
+  }
+
+  private leaveOutPictures({ message }: ModelFailure): boolean {
+    const entries = this.work.conversation.leaveOutPictures();
+    if (this.suspects.length === 0) this.refusal = message;
+    this.suspects.push(...entries);
+    return entries.length > 0;
+  }
+
+  private bringPicturesBack(): void {
+    for (const entry of this.suspects.splice(0)) entry.refused = false;
+  }
+
+  /** The service answers without the pictures: the user must know that the agent has not seen them. */
+  private tellRefusedPictures(): void {
+    const isUsers = this.suspects.splice(0).some(({ id }) => id);
+    if (!isUsers) return;
+    const { provider } = this.work.setup().target;
+    const error = { code: ErrorCodes.PICTURES_REFUSED, message: this.refusal };
+    new ReplyMessage(this.work.events, provider).end('error', { error });
   }
 
   private async wait(

@@ -7,9 +7,19 @@ export interface ToolRequest extends ModelCall {
   fault?: string;
 }
 
+/** What the model is told; without an id it comes from the agent and not from the user. */
+export interface UserEntry {
+  role: 'user';
+  id?: string;
+  text: string;
+  images?: ModelImage[];
+  /** The service has refused the images, so they are not sent again. */
+  refused?: boolean;
+}
+
 /** One message as the model reads it. `id` is that of its row in the transcript. */
 export type ContextEntry =
-  | { role: 'user'; id?: string; text: string; images?: ModelImage[] }
+  | UserEntry
   | {
       role: 'assistant';
       id: string;
@@ -36,7 +46,9 @@ export function textTokens(text: string): number {
 
 export function entryTokens(entry: ContextEntry): number {
   let tokens = ENTRY_TOKENS + textTokens(entry.text);
-  if (entry.role === 'user') tokens += (entry.images?.length ?? 0) * IMAGE_TOKENS;
+  if (entry.role === 'user' && !entry.refused) {
+    tokens += (entry.images?.length ?? 0) * IMAGE_TOKENS;
+  }
   if (entry.role === 'assistant') {
     for (const call of entry.toolCalls) tokens += textTokens(call.name + call.argumentsText);
     // Thoughts are mostly dropped by the service, but it reads the pages again that it has found.
@@ -98,18 +110,20 @@ export class Conversation {
   }
 
   /**
-   * Takes away the pictures that calls have read since the last reply: one that the service refuses
-   * would fail every request from now on. False when there are none.
+   * Leaves out the pictures since the last reply, or else all that are older: one that the service
+   * refuses would fail every request from now on. Answers whose pictures they are.
    */
-  dropNewPictures(): boolean {
+  leaveOutPictures(): UserEntry[] {
     const last = this.entries.findLastIndex(({ role }) => role === 'assistant');
-    const found = this.entries
-      .slice(last + 1)
-      .find((entry) => entry.role === 'user' && !entry.id && entry.images);
-    if (found?.role !== 'user') return false;
-    found.images = undefined;
-    found.text = 'The service did not take the pictures that your calls read.';
-    return true;
+    const shown = (entries: ContextEntry[]) =>
+      entries.filter(
+        (entry): entry is UserEntry =>
+          entry.role === 'user' && !entry.refused && Boolean(entry.images?.length),
+      );
+    const newest = shown(this.entries.slice(last + 1));
+    const suspects = newest.length > 0 ? newest : shown(this.entries);
+    for (const entry of suspects) entry.refused = true;
+    return suspects;
   }
 
   /**
@@ -159,7 +173,8 @@ export class Conversation {
     const seen = new Set<ModelImage>();
     let room = MAX_IMAGE_CHARS;
     for (const entry of this.entries.toReversed()) {
-      for (const image of (entry.role === 'user' && entry.images) || []) {
+      if (entry.role !== 'user' || entry.refused) continue;
+      for (const image of entry.images ?? []) {
         room -= image.data.length;
         if (room >= 0) seen.add(image);
       }
@@ -169,7 +184,7 @@ export class Conversation {
 }
 
 function userMessage(
-  { text, images = [] }: Extract<ContextEntry, { role: 'user' }>,
+  { text, images = [] }: UserEntry,
   seen: ReadonlySet<ModelImage>,
 ): ModelMessage {
   const shown = images.filter((image) => seen.has(image));

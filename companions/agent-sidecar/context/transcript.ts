@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
+import { ErrorCodes } from '#shared/errors';
 import { MAX_INLINE_IMAGE_BYTES } from '#shared/media';
 import { type ModelImage, readReplay } from '#shared/model-requests';
 import { record } from '#shared/values';
@@ -74,6 +75,9 @@ export async function contextFromTranscript(
       caller = undefined;
       entries.push(userEntry(row, attachmentsDir, images.get(row.id)));
     } else if (row.role === 'assistant') {
+      if (row.error?.code === ErrorCodes.PICTURES_REFUSED) {
+        for (const entry of entries) if (entry.role === 'user') entry.refused = true;
+      }
       if (row.status === 'error') continue;
       const replay = readReplay(row.replay);
       caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay };

@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react';
+import { closeAccountDialog, openAccountDialog, useAccountDialog } from '#renderer/commands';
 import { ACCOUNT_CHAT_REQUIRED_EVENT } from '#renderer/store';
-import { closeAccountDialog, openAccountDialog, useAccountDialog } from './dialog-state.ts';
 
 const AccountPanelDialog = lazy(() => import('./account-panel.tsx'));
 const OnboardingDialog = lazy(() => import('./onboarding.tsx'));

@@ -1,5 +1,5 @@
+import { openAccountDialog, useAccountDialog } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { openAccountDialog, useAccountDialog } from './dialog-state.ts';
 
 export interface AccountEntryButtonProps {
   label?: string;

@@ -1,9 +1,9 @@
 import './home-guidance.css';
 import { useEffect } from 'react';
+import { openAccountDialog } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, useAnyModalOpen } from '#renderer/kit';
 import { accountAccessStatus } from '#renderer/store';
-import { openAccountDialog } from './dialog-state.ts';
 import { useKeyReadiness } from './state/use-key-readiness.ts';
 import { usePlatformAccount } from './state/use-platform-account.ts';
 import { useTime } from './state/use-time.ts';

@@ -1,3 +1,4 @@
+export { closeAccountDialog, openAccountDialog, useAccountDialog } from './account-dialog.ts';
 export { runMenuCommand, showError } from './commands.ts';
 export { deleteProject } from './delete-project.ts';
 export { focusComposer } from './focus.ts';

@@ -1,4 +1,4 @@
-import { openAccountDialog } from '#renderer/account';
+import { openAccountDialog } from '#renderer/commands';
 import type {
   AccountKey,
   AccountKeyPage,

@@ -32,6 +32,8 @@ it.each([
     'PROVIDER_RATE_LIMITED',
     { retriable: false },
   ],
+  [refused(402, { message: 'Please pay' }), 'PROVIDER_RATE_LIMITED', { retriable: false }],
+  [refused(403, { code: 'insufficient_user_quota' }), 'PROVIDER_RATE_LIMITED', {}],
   [refused(undefined, { code: 'server_error' }), 'PROVIDER_ERROR', { retriable: true }],
   [refused(undefined, { code: 'invalid_prompt' }), 'PROVIDER_ERROR', { retriable: false }],
   [broken('ECONNRESET'), 'NETWORK_ERROR', { retriable: true, networkCode: 'ECONNRESET' }],

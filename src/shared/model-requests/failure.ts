@@ -25,7 +25,8 @@ export class ModelFailure extends CodedError {
 
 const OVERFLOW =
   /context[_ ]length|context window|maximum context|prompt is too long|input is too long|too many (?:input )?tokens|exceeds? (?:the )?(?:model's )?(?:context|maximum)/i;
-const SPENT = /insufficient[_ ](?:quota|balance|credits?)|exceeded your current quota|billing/i;
+const SPENT =
+  /insufficient[_ ](?:\w+[_ ])?(?:quota|balance|credits?)|exceeded your current quota|billing/i;
 const MAX_MESSAGE_CHARS = 2_000;
 
 /** The first code in the chain of causes: the outer ones only say that the request failed. */
@@ -63,10 +64,11 @@ function codeOfStatus(status: number | undefined, text: string): [string, boolea
   if (OVERFLOW.test(text) && (status === undefined || (status >= 400 && status < 500))) {
     return [ErrorCodes.CONTEXT_TOO_LARGE, false];
   }
-  const isSpent = SPENT.test(text);
-  if (status === 429 || /rate.?limit/i.test(text) || (status === undefined && isSpent)) {
-    return [ErrorCodes.PROVIDER_RATE_LIMITED, !isSpent];
+  // A limit that waiting does not lift: the user has to pay first.
+  if (status === 402 || ((status === undefined || status < 500) && SPENT.test(text))) {
+    return [ErrorCodes.PROVIDER_RATE_LIMITED, false];
   }
+  if (status === 429 || /rate.?limit/i.test(text)) return [ErrorCodes.PROVIDER_RATE_LIMITED, true];
   if (status === 401 || status === 403) return [ErrorCodes.PROVIDER_UNAUTHORIZED, false];
   if (status === 404) return [ErrorCodes.MODEL_NOT_CONFIGURED, false];
   if (status === 408 || status === 504) return [ErrorCodes.TIMEOUT, true];

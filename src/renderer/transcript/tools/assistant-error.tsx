@@ -1,5 +1,6 @@
 import './assistant-error.css';
 import { useRef, useState } from 'react';
+import { openAccountDialog } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
 import { isSendFailure, providerDisplayLabel, useAppStore } from '#renderer/store';
@@ -18,10 +19,15 @@ type MessageError = NonNullable<TranscriptMessage['error']>;
 
 const networkCodeOf = ({ details }: MessageError) => textOf(record(details)?.networkCode);
 
+/** Other limits pass by themselves; this one has to be paid for. */
+const isSpent = ({ code, retriable }: MessageError) =>
+  code === 'PROVIDER_RATE_LIMITED' && retriable === false;
+
 function textKeyOf(error: MessageError): string {
   const isUntrusted =
     error.code === 'NETWORK_ERROR' && isCertificateVerificationError(networkCodeOf(error));
-  return isUntrusted ? 'errors.providerCertificate' : `errors.${error.code}`;
+  if (isUntrusted) return 'errors.providerCertificate';
+  return isSpent(error) ? 'errors.providerSpent' : `errors.${error.code}`;
 }
 
 /** Why a reply could not be finished, and how to go on. */
@@ -70,8 +76,8 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
           {t(showsDetails ? 'chat.hideErrorDetails' : 'chat.showErrorDetails')}
           <ChevronIcon size={13} />
         </Button>
-        {/* A prompt that was not sent is in the composer again: there is nothing to continue. */}
-        {!isSendFailure(message) && (
+        {/* A prompt that was not sent is in the composer again, and without pictures it went on. */}
+        {!isSendFailure(message) && error.code !== 'PICTURES_REFUSED' && (
           <Button
             size="sm"
             disabled={isRunning}
@@ -80,13 +86,13 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
             {t('errors.action.continue')}
           </Button>
         )}
+        {isSpent(error) && (
+          <Button size="sm" onClick={() => openAccountDialog()}>
+            {t('account.renewal.action')}
+          </Button>
+        )}
         {SETUP_CODES.includes(error.code) && (
-          <Button
-            size="sm"
-            onClick={() => {
-              setSettingsTab('agent');
-            }}
-          >
+          <Button size="sm" onClick={() => setSettingsTab('agent')}>
             {t('errors.action.openSettings')}
           </Button>
         )}
