@@ -155,6 +155,9 @@ it('lists all that was changed in a long session for review', async () => {
   const messages = Array.from({ length: 350 }, edit);
   await application.invokeInternal('sessionReplaceMessages', { sessionId: session.id, messages });
   application.events.sessions.emit({ reason: 'test', selectSessionId: session.id });
+  // Each session has a work panel of its own.
+  const pane = `!!document.querySelector('[data-session-pane="${session.id}"]')`;
+  await vi.waitFor(async () => expect(await page.evaluate(pane)).toBe(true), 20_000);
   await vi.waitFor(
     () => page.evaluate(`document.querySelector('.work-panel-toggle').click()`),
     20_000,
