@@ -8,8 +8,6 @@ export {
   openFileReference,
   openLink,
   openReference,
-  type ResolvedFile,
-  resolveFileReference,
   revealFileReference,
 } from './open-reference.ts';
 export {
@@ -18,7 +16,6 @@ export {
   parseReference,
   type ReferenceSegment,
   type ReferenceTarget,
-  referenceFromToolArgs,
   resolveWorkspacePath,
   splitReferences,
 } from './references.ts';

@@ -4,8 +4,6 @@ import '@fontsource-variable/hanken-grotesk/wght-italic.css';
 import './theme.css';
 
 export {
-  type AppearanceSettings,
-  type PageTheme,
   rememberAppearance,
   rememberedAppearance,
   showFonts,

@@ -20,10 +20,6 @@ export function isProjectArchived(path: string, projectMeta: ProjectMeta): boole
   return projectMarkOf(path, projectMeta)?.archived === true;
 }
 
-export function isProjectCollapsed(path: string, projectMeta: ProjectMeta): boolean {
-  return projectMarkOf(path, projectMeta)?.collapsed === true;
-}
-
 /** A project named after its folder. */
 export function projectFromPath(path: string): Workspace {
   const segments = (normalizeWorkspacePath(path) ?? path).split('/');

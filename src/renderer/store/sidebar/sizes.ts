@@ -8,8 +8,6 @@ export const MAX_SIDEBAR_WIDTH = 520;
 export const MIN_SIDEBAR_SESSIONS_HEIGHT = 58;
 export const DEFAULT_SIDEBAR_SESSIONS_HEIGHT = 146;
 export const MAX_SIDEBAR_SESSIONS_HEIGHT = 720;
-/** One press of an arrow key. */
-export const SIDEBAR_SESSIONS_HEIGHT_STEP = 16;
 /** What the list of projects keeps above the list of sessions. */
 const MIN_PROJECTS_HEIGHT = 120;
 

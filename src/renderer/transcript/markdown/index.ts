@@ -3,4 +3,4 @@ export { Markdown, type MarkdownProps } from './markdown.tsx';
 export { fileMenuItems } from './menus.tsx';
 export { isVideoReference } from './places.ts';
 export { useVerifiedReferences } from './verified-references.ts';
-export { DiskVideo, LocalVideo } from './video.tsx';
+export { DiskVideo } from './video.tsx';
