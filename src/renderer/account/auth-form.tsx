@@ -65,7 +65,8 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const [email, setEmail] = useState('');
   const [code, setCode] = useState('');
   const [acceptedTerms, setAcceptedTerms] = useState(false);
-  const [legalText, setLegalText] = useState('');
+  const [legal, setLegal] = useState<{ text: string }>();
+  const legalText = useRef<HTMLPreElement>(null);
   const [status, setStatus] = useState<'' | 'account.registered' | 'account.codeSent'>('');
   const [isCodeSent, setCodeSent] = useState(false);
   const [resendAfter, setResendAfter] = useCountdown();
@@ -103,6 +104,11 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
     if (isLost) form.current?.querySelector<HTMLElement>('input:invalid')?.focus();
   }, [busy]);
 
+  // It stands below the form, where a small window doesn't reach.
+  useEffect(() => {
+    if (legal) legalText.current?.focus();
+  }, [legal]);
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (busy || features.challengeRequired) return;
@@ -136,9 +142,13 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const showLegal = (policy: AccountPolicy) => () =>
     run(async (api) => {
       const result = await api.legal(policy);
-      if (result.ok) setLegalText(result.value);
+      if (result.ok) setLegal({ text: result.value });
       return result;
     });
+  const closeLegal = () => {
+    setLegal(undefined);
+    form.current?.querySelector<HTMLElement>('.account-auth-legal > button')?.focus();
+  };
 
   const isClosed =
     features.challengeRequired ||
@@ -271,13 +281,15 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
           {t(busy ? 'account.working' : texts.action)}
         </Button>
       </DialogActions>
-      {legalText && (
+      {legal && (
         <section className="account-auth-document">
-          <Button size="sm" onClick={() => setLegalText('')}>
+          <Button size="sm" onClick={closeLegal}>
             {t('account.close')}
           </Button>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
-          <pre tabIndex={0}>{legalText}</pre>
+          <pre ref={legalText} tabIndex={0}>
+            {legal.text}
+          </pre>
         </section>
       )}
     </form>
