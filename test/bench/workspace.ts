@@ -51,7 +51,7 @@ await compare(
       changed.git(['status', '--porcelain', '-z', '--untracked-files=all']);
       changed.git(['diff', 'HEAD', '-M']);
     },
-    collectWorkspaceDiff: () => collectWorkspaceDiff(changed.path),
+    'the list for review': () => collectWorkspaceDiff(changed.path, { withoutLines: true }),
   },
   ROUNDS,
 );

@@ -24,7 +24,7 @@ import {
 } from './files/openable-files.ts';
 import { PickedFiles } from './files/picked-files.ts';
 import { listPullRequests } from './git/pull-requests.ts';
-import { collectWorkspaceDiff, withFirstLines } from './git/workspace-diff.ts';
+import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
 import { registerVideoCommands, type VideoCommandOptions } from './video-commands.ts';
 
@@ -99,10 +99,9 @@ export function registerFileCommands(options: FileCommandOptions): void {
     if (!root) throw invalid('workspace required');
     return { entries: await listFolder(root, String(path ?? '')) };
   });
-  registrar.handle('workspaceDiff', async ({ paths, mostLines } = {}) => {
+  registrar.handle('workspaceDiff', async (request) => {
     const root = await workspaceRoot();
-    if (!root) return { repo: false, clean: true, files: [] };
-    return withFirstLines(await collectWorkspaceDiff(root, paths), mostLines);
+    return root ? collectWorkspaceDiff(root, request) : { repo: false, clean: true, files: [] };
   });
   registrar.handle('pullsList', async () => {
     const { workspace } = await backends.host().call('workspace.get');

@@ -114,3 +114,31 @@ export function parseDiff(output: string): FileDiff[] {
   }
   return files.map(parseFilePatch);
 }
+
+const STATUSES: Record<string, FileDiff['status']> = { A: 'added', D: 'deleted', R: 'renamed' };
+
+/** Reads what `git diff --raw --numstat -z` prints: first what became of each file, then how much. */
+export function parseDiffSummary(output: string): FileDiff[] {
+  const files = new Map<string, FileDiff>();
+  const pieces = output.split('\0').values();
+  const next = () => pieces.next().value ?? '';
+  for (const piece of pieces) {
+    if (piece.startsWith(':')) {
+      const status = STATUSES[piece.split(' ')[4]?.charAt(0) ?? ''] ?? 'modified';
+      const renamed = status === 'renamed' && { oldPath: next() };
+      const path = next();
+      files.set(path, { path, ...renamed, status, additions: 0, deletions: 0, hunks: [] });
+      continue;
+    }
+    const [added = '', deleted = '', ...name] = piece.split('\t');
+    // Of a file that was renamed, both names follow by themselves.
+    const path = name.join('\t') || (next() && next());
+    const file = files.get(path);
+    if (!file) continue;
+    file.additions = Number(added) || 0;
+    file.deletions = Number(deleted) || 0;
+    if (added === '-') file.binary = true;
+    else if (file.additions + file.deletions > 0) file.lacksLines = true;
+  }
+  return [...files.values()];
+}

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { collectWorkspaceDiff, withFirstLines } from './workspace-diff.ts';
+import { collectWorkspaceDiff } from './workspace-diff.ts';
 
 let folder: string;
 const at = (path: string) => join(folder, path);
@@ -113,23 +113,27 @@ it('knows no changes where there is no repository', async () => {
   expect(await collectWorkspaceDiff(at('nowhere'))).toEqual(answer);
 });
 
-it('leaves the lines of later files out, and reads them by the names of a file', async () => {
-  for (const name of ['a', 'b', 'c*']) write(name, `${name}\n1\n2\n3\n`);
+it('tells without their lines what became of files, and reads these for one of them', async () => {
+  for (const name of ['changed', 'gone', 'c*']) write(name, `${name}\n1\n2\n3\n`);
+  write('image', 'a\0b');
   commit();
-  for (const name of ['a', 'b']) write(name, 'x\n1\n2\n3\n');
-  git('mv', 'c*', 'd');
-  write('d', 'c*\n1\n2\n3\n4\n');
+  write('changed', 'x\n1\n2\n3\n');
+  rmSync(at('gone'));
+  git('mv', 'c*', 'new\t"name"');
+  write('new\t"name"', 'c*\n1\n2\n3\n4\n');
   write('cd', 'new\n');
+  write('image', 'b\0a');
 
   const whole = await collectWorkspaceDiff(folder);
-  const { files } = withFirstLines(whole, 6);
-  expect(files.map(({ path, lacksLines }) => [path, lacksLines])).toEqual([
-    ['a', undefined],
-    ['b', true],
-    ['cd', true],
-    ['d', true],
-  ]);
-  expect(files[1]).toMatchObject({ additions: 1, deletions: 1, hunks: [] });
-  const read = await collectWorkspaceDiff(folder, ['d', 'c*']);
-  expect(read.files).toEqual([whole.files[3]]);
+  const { files } = await collectWorkspaceDiff(folder, { withoutLines: true });
+  const bare = whole.files.map(({ hunks, ...file }) => ({
+    ...file,
+    hunks: [],
+    ...(hunks.length > 0 && { lacksLines: true }),
+  }));
+  expect(bare).toHaveLength(5);
+  expect(files).toEqual(bare);
+  const renamed = whole.files.find(({ status }) => status === 'renamed');
+  const read = await collectWorkspaceDiff(folder, { paths: ['new\t"name"', 'c*'] });
+  expect(read.files).toEqual([renamed]);
 });

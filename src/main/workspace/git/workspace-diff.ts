@@ -1,8 +1,14 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readProjectFile } from '#main/core';
-import type { FileDiff, WorkspaceDiff } from '#shared/ipc';
-import { linesOf, MAX_PATCH_LENGTH, parseDiff, parseStatusZ } from './file-patches.ts';
+import type { FileDiff, WorkspaceDiff, WorkspaceDiffRequest } from '#shared/ipc';
+import {
+  linesOf,
+  MAX_PATCH_LENGTH,
+  parseDiff,
+  parseDiffSummary,
+  parseStatusZ,
+} from './file-patches.ts';
 import { type GitRunOptions, runGit } from './run-git.ts';
 
 const MAX_DIFF_FILES = 100;
@@ -25,9 +31,11 @@ const DIFF_ARGS = [
   '--src-prefix=a/',
   '--dst-prefix=b/',
   '-M',
-  '--unified=3',
   SUBMODULES,
 ];
+const LINES = ['--unified=3'];
+/** Much sooner read than thousands of patches. */
+const SUMMARY = ['--raw', '--numstat', '-z'];
 
 /**
  * A repository can name programs through which git reads its files. Those of the user's own settings
@@ -76,13 +84,10 @@ async function baseOf(folder: string): Promise<string> {
   return stdout.trim();
 }
 
-/**
- * What differs between the repository of a folder and its last commit; with `paths`, from the top of
- * the repository, only in these files. Never fails.
- */
+/** What differs between the repository of a folder and its last commit. Never fails. */
 export async function collectWorkspaceDiff(
   folder: string,
-  paths: readonly string[] = [],
+  { paths = [], withoutLines = false }: WorkspaceDiffRequest = {},
 ): Promise<WorkspaceDiff> {
   const [found, config, base] = await Promise.all([
     runGit(folder, ['rev-parse', '--show-toplevel']),
@@ -94,7 +99,7 @@ export async function collectWorkspaceDiff(
 
   const files = ['--', ...paths.map((path) => `:(literal)${path}`)];
   const statusArgs = ['status', '--porcelain=v1', '-z', '--untracked-files=all', SUBMODULES];
-  const diffArgs = ['diff', ...DIFF_ARGS, base];
+  const diffArgs = ['diff', ...DIFF_ARGS, ...(withoutLines ? SUMMARY : LINES), base];
   const [status, diff] = await Promise.all([
     runGit(top, [...statusArgs, ...files], { maxBytes: MAX_STATUS_BYTES, config }),
     runGit(top, [...diffArgs, ...files], { maxBytes: MAX_DIFF_BYTES, config }),
@@ -105,12 +110,16 @@ export async function collectWorkspaceDiff(
 
   const untracked = entries.slice(0, MAX_DIFF_FILES).filter((entry) => entry.untracked);
   const unknown = new Set(untracked.map(({ path }) => path));
-  const tracked = parseDiff(diff.stdout);
+  const tracked = (withoutLines ? parseDiffSummary : parseDiff)(diff.stdout);
   // The last file may have lost its end.
   if (diff.isCut) tracked.pop();
 
   const changed = tracked.filter(({ path }) => !unknown.has(path));
-  for (const { path } of untracked) changed.push(await untrackedFile(top, path));
+  for (const { path } of untracked) {
+    const file = await untrackedFile(top, path);
+    const isShort = !withoutLines || file.hunks.length === 0;
+    changed.push(isShort ? file : { ...file, hunks: [], lacksLines: true });
+  }
   const { compare } = new Intl.Collator();
   changed.sort((left, right) => compare(left.path, right.path));
   const truncated = entries.length > MAX_DIFF_FILES || status.isCut || diff.isCut;
@@ -120,18 +129,4 @@ export async function collectWorkspaceDiff(
     files: changed,
     ...(truncated && { truncated }),
   };
-}
-
-/** Without the lines of most files: all lines of thousands would be long on their way to a page. */
-export function withFirstLines(
-  diff: WorkspaceDiff,
-  mostLines = Number.POSITIVE_INFINITY,
-): WorkspaceDiff {
-  let count = 0;
-  const files = diff.files.map((file) => {
-    count += file.hunks.reduce((sum, { lines }) => sum + lines.length, 0);
-    const isCut = count > mostLines && file.hunks.length > 0;
-    return isCut ? { ...file, hunks: [], lacksLines: true } : file;
-  });
-  return { ...diff, files };
 }

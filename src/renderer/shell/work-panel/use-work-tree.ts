@@ -3,9 +3,6 @@ import { api } from '#renderer/foundation';
 import { isSessionRunning, useAppStore } from '#renderer/store';
 import type { WorkspaceDiff } from '#shared/ipc';
 
-/** More would keep the list of files waiting. The others come when their file is opened. */
-const MOST_LINES = 2000;
-
 /**
  * How the project differs from its last commit. Read anew when a turn has ended, when `changes` is
  * another number, and when the user comes back from another program.
@@ -26,7 +23,7 @@ export function useWorkTree(changes: number): WorkspaceDiff | undefined {
     const read = async () => {
       if (isReading) return;
       isReading = true;
-      const diff = await api.workspaceDiff({ mostLines: MOST_LINES }).catch(() => undefined);
+      const diff = await api.workspaceDiff({ withoutLines: true }).catch(() => undefined);
       isReading = false;
       if (diff && !isOver) setKnown({ project, diff });
     };

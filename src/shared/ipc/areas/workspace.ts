@@ -156,8 +156,8 @@ export interface FileDiff {
 export interface WorkspaceDiffRequest {
   /** Only what has become of these files. */
   paths?: string[];
-  /** The files behind these first lines come without theirs. */
-  mostLines?: number;
+  /** Only which files there are, and how much has changed in them. */
+  withoutLines?: boolean;
 }
 
 export interface WorkspaceDiff {
