@@ -121,10 +121,6 @@ it('keeps a prompt until its writer has an account, and sends it then', async ()
   expect(await sentPrompts()).toEqual([]);
   expect(await textsOf('.composer-input')).toEqual(['When is high tide?']);
   await press('Start using Tessary →');
-  console.log(
-    await page.evaluate('JSON.stringify(asked.slice(-12))'),
-    await page.evaluate('document.body.innerText.slice(-300)'),
-  );
   await expect.poll(sentPrompts).toEqual(['When is high tide?']);
   await page.waitForSelector('dialog', { hidden: true });
 });
