@@ -28,11 +28,13 @@ export function useAnchor(content: RefObject<HTMLElement | null>): void {
   const { t } = useTranslator();
   useEffect(() => {
     if (anchor === null) return;
-    const words = t(ROWS_BY_CONTENT[anchor] ?? anchor).trim();
+    const wanted = [anchor, ROWS_BY_CONTENT[anchor] ?? anchor].map((key) => t(key).trim());
     let attempts = 0;
     const attempt = () => {
       attempts += 1;
-      const place = content.current && findPlace(content.current, words);
+      const [own = '', around = ''] = wanted;
+      const { current: page } = content;
+      const place = page && (findPlace(page, own) ?? findPlace(page, around));
       if (!place && attempts < ATTEMPTS) return;
       useAppStore.getState().setSettingsAnchor(null);
       if (!place) return;

@@ -6,6 +6,9 @@ import { Button, SettingsCard, Textarea } from '#renderer/kit';
 import { messageOf } from '#shared/errors';
 import type { InstructionFile } from '#shared/ipc';
 
+/** What was typed and not saved: it waits for whoever looks at something else meanwhile. */
+let draft: string | undefined;
+
 /** What the agent is told before every session, whatever the project. */
 export function InstructionsPane() {
   const { t } = useTranslator();
@@ -18,7 +21,7 @@ export function InstructionsPane() {
     try {
       const { global } = await api.getAgentInstructions();
       setFile(global);
-      setText(global.content);
+      setText(draft ?? global.content);
     } catch (error) {
       setProblem(messageOf(error));
     }
@@ -28,6 +31,7 @@ export function InstructionsPane() {
     setSaving(true);
     try {
       setFile((await api.saveAgentInstructions('global', text)).file);
+      if (draft === text) draft = undefined;
     } catch (error) {
       showError(error);
     }
@@ -56,7 +60,10 @@ export function InstructionsPane() {
           autoCapitalize="off"
           disabled={!file}
           value={text}
-          onChange={({ target }) => setText(target.value)}
+          onChange={({ target }) => {
+            draft = target.value;
+            setText(target.value);
+          }}
         />
         <Button
           variant="primary"
