@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { PlanProposal } from '#shared/chat';
 import { createPage, session, signal } from '#test/page-store';
 
@@ -75,6 +75,18 @@ it('shows the first plan that waits for an answer, with its document', async () 
   expect(planningStates).toEqual({ a: 'awaiting_approval', b: 'awaiting_approval' });
   expect(workPanelTabs).toMatchObject([{ kind: 'file', resource: 'b.md' }]);
   expect(workPanelContexts.a?.tabs).toMatchObject([{ resource: 'a.md' }]);
+});
+
+it('leaves who has opened a session at once where they are', async () => {
+  const views = signal();
+  const page = createPage({ pluginViews: () => views.told.then(() => []) });
+  await page.list(session('a'));
+  const started = page.state().bootstrap();
+  await vi.waitFor(() => expect(page.state().ready).toBe(true));
+  await page.state().selectSession('a');
+  views.tell();
+  await started;
+  expect(page.state().activeSessionId).toBe('a');
 });
 
 it('lets the latest start win', async () => {

@@ -139,10 +139,12 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
     }
   };
 
-  const showFirst = async (plans: readonly PlanProposal[]) => {
+  /** Whoever has gone elsewhere already, in a window that stands, stays there. */
+  const showFirst = async (plans: readonly PlanProposal[], isElsewhere: boolean) => {
     const waiting = plans.filter(isPendingProposal);
     for (const plan of waiting) openPlanArtifact(plan, store.get());
     rememberProjects();
+    if (isElsewhere) return;
     const [first] = waiting;
     if (first) {
       await store.get().selectSession(first.sessionId);
@@ -179,8 +181,14 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
         sessionOutcomes: latestSessionOutcomes(inbox.notifications),
       };
     });
+    const begun = store.get();
     await store.get().refreshPluginViews();
-    if (isCurrent()) await showFirst(plans);
+    const now = store.get();
+    const isElsewhere =
+      now.page !== begun.page ||
+      now.activeSessionId !== begun.activeSessionId ||
+      now.selectingSessionId !== begun.selectingSessionId;
+    if (isCurrent()) await showFirst(plans, isElsewhere);
   };
 
   return {
