@@ -1,7 +1,7 @@
 import { constants, publicEncrypt } from 'node:crypto';
 import type { AccountFeatures } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
-import { email, field, invalidInput, invalidResponse, object } from './checks.ts';
+import { email, field, hasBreaks, invalidInput, invalidResponse, object } from './checks.ts';
 import type { AccountReply } from './contract.ts';
 import { AccountError } from './error.ts';
 import type { AccountHttp } from './session/http.ts';
@@ -208,7 +208,7 @@ function readFlow({ data }: AccountReply, epoch: number) {
   if (answer?.require_2fa !== true) return undefined;
   const { flow_token: token, expires_at: expiresAt } = answer;
   const isOpen = typeof expiresAt === 'number' && expiresAt > Date.now() / 1000;
-  if (typeof token === 'string' && isOpen) return { token, expiresAt, epoch };
+  if (typeof token === 'string' && !hasBreaks(token) && isOpen) return { token, expiresAt, epoch };
   throw invalidResponse('Invalid two-factor sign-in flow');
 }
 
