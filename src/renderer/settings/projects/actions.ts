@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { deleteProject, showError } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
 import { normalizeWorkspacePath, useAppStore } from '#renderer/store';
 import type { ProjectEntry } from './project-index.ts';
@@ -55,4 +55,11 @@ export async function toggleArchived(entry: ProjectEntry): Promise<void> {
 export async function closeProject({ path }: ProjectEntry): Promise<void> {
   await store().closeProject(path);
   store().setSettingsTab('projects');
+}
+
+export async function removeProject(entry: ProjectEntry): Promise<void> {
+  const wasActive = isActiveProject(entry);
+  await deleteProject(entry);
+  // Another one was shown in its place.
+  if (wasActive) store().setSettingsTab('projects');
 }

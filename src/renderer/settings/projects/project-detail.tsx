@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { deleteProject, showError } from '#renderer/commands';
+import { showError } from '#renderer/commands';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -28,7 +28,14 @@ import {
   type SessionRow,
   useAppStore,
 } from '#renderer/store';
-import { closeProject, openProject, openSession, startTask, toggleArchived } from './actions.ts';
+import {
+  closeProject,
+  openProject,
+  openSession,
+  removeProject,
+  startTask,
+  toggleArchived,
+} from './actions.ts';
 import { type ProjectEntry, shortenHomePath } from './project-index.ts';
 
 const MoreIcon = scaledIcon(Ellipsis);
@@ -75,7 +82,7 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   const remove = () => {
     const state = useAppStore.getState();
     if (sessions.some(({ id }) => isSessionRunning(state, id))) onDialog({ kind: 'delete', entry });
-    else run(() => keepingRow(path, () => deleteProject(entry)));
+    else run(() => keepingRow(path, () => removeProject(entry)));
   };
   return (
     <Menu

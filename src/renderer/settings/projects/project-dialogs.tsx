@@ -1,7 +1,7 @@
-import { deleteProject } from '#renderer/commands';
 import { ProjectDeleteDialog, ProjectEditDialog, SessionRenameDialog } from '#renderer/dialogs';
 import { isSessionRunning, useAppStore } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
+import { removeProject } from './actions.ts';
 import { InstructionsDialog } from './instructions-dialog.tsx';
 import { MemoryDialog } from './memory-dialog.tsx';
 import type { ProjectDialog } from './project-detail.tsx';
@@ -42,7 +42,7 @@ export function ProjectDialogs({ dialog, onClose, onGroupSaved, onError }: Proje
           runningSessionIds={entry.sessions.flatMap(({ id }) =>
             isSessionRunning(useAppStore.getState(), id) ? id : [],
           )}
-          onDelete={() => deleteProject(entry)}
+          onDelete={() => removeProject(entry)}
           onClose={onClose}
         />
       );

@@ -8,6 +8,7 @@ import { showDraft } from '../sessions/on-screen.ts';
 import { findSession, withSession } from '../sessions/rows.ts';
 import { isSessionInProject } from '../sessions/session-scope.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
+import { isProjectArchived } from '../sidebar/projects.ts';
 import { recordRecentProject, removeRecentProject } from '../sidebar/recent-projects.ts';
 import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
 import { BROWSER_VIEW, hasPluginView } from '../work-panel/tabs.ts';
@@ -107,9 +108,11 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
   async function closeProject(path: string): Promise<void> {
     const navigationIntent = runtime.beginNavigationIntent();
     if (!normalizeWorkspacePath(path)) return;
-    const { activeProjectPath, openProjectPaths } = store.get();
+    const { activeProjectPath, openProjectPaths, projectMeta } = store.get();
     if (isSamePath(activeProjectPath, path)) {
-      const next = removeProjectPath(openProjectPaths, path).at(-1) ?? '';
+      // One that was put away does not come back by itself.
+      const others = removeProjectPath(openProjectPaths, path);
+      const next = others.findLast((other) => !isProjectArchived(other, projectMeta)) ?? '';
       // The folder of the next one may be gone: that is no reason to keep this one open.
       const workspace = await activateProject(next, { navigationIntent }).catch(() => null);
       if (!workspace && isCurrent(navigationIntent)) await clearProject({ navigationIntent });

@@ -44,6 +44,13 @@ describe('projects', () => {
     expect(page.sent('projectClear')).toHaveLength(1);
   });
 
+  it('leave one that was put away where it is when they are closed', async () => {
+    const page = await openProjects();
+    page.state().archiveProject('/a');
+    await page.state().closeProject('/b');
+    expect(page.state().workspace).toBeNull();
+  });
+
   it('can be closed though the one before is gone from the disk', async () => {
     const page = await openProjects();
     page.script.projectSet = () => {
