@@ -79,6 +79,17 @@ it('follows a reply until the reader scrolls away, and again once they are back'
   expect(await browser.page.$('.jump-latest-btn')).toBeNull();
 });
 
+it('stays at the message that the outline has led to while a reply goes on', async () => {
+  await show('s', exchanges(8));
+  await isSettled();
+  await tell({ type: 'agent_start' }, reply('A line.\n\n'.repeat(5)));
+  await browser.page.locator('.minimap-marker.user').click();
+  await vi.waitFor(async () => expect(await topOf('Question 0')).toBeGreaterThan(0));
+  await tell(reply('A line.\n\n'.repeat(40)));
+  await new Promise((over) => setTimeout(over, 400));
+  expect(await topOf('Question 0')).toBeGreaterThan(0);
+});
+
 it('keeps an answer as it is drawn when the conversation goes on', async () => {
   await show('s', exchanges(2));
   await isSettled();

@@ -18,9 +18,9 @@ export function formatConversationText(
 export interface ConversationMenuOptions {
   canCopy: boolean;
   onCopyConversation(): void;
-  scroller: HTMLElement | null;
   content: HTMLElement | null;
   actions: CopyActions;
+  onScrollToTop(): void;
   onReturnToLatest(): void;
 }
 
@@ -29,7 +29,8 @@ export function conversationMenuItems(
   { t }: Pick<Translation, 't'>,
   options: ConversationMenuOptions,
 ): ContextMenuItem[] {
-  const { canCopy, onCopyConversation, scroller, content, actions, onReturnToLatest } = options;
+  const { canCopy, onCopyConversation, content, actions } = options;
+  const { onScrollToTop, onReturnToLatest } = options;
   return [
     {
       id: 'copy-conversation',
@@ -47,7 +48,7 @@ export function conversationMenuItems(
       id: 'scroll-top',
       label: t('chat.scrollToTop'),
       separatorBefore: true,
-      onSelect: () => scroller?.scrollTo({ top: 0 }),
+      onSelect: onScrollToTop,
     },
     { id: 'scroll-bottom', label: t('chat.scrollToBottom'), onSelect: onReturnToLatest },
   ];

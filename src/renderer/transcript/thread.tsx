@@ -163,16 +163,16 @@ function useConversationMenu(props: TranscriptThreadProps) {
   };
   return (
     event: MouseEvent,
-    places: { scroller: HTMLElement | null; content: HTMLElement | null },
-    onReturnToLatest: () => void,
+    content: HTMLElement | null,
+    ways: { onScrollToTop(): void; onReturnToLatest(): void },
   ) =>
     openMenu(event, {
       label: texts.t('chat.conversationMenu'),
       items: conversationMenuItems(texts, {
-        ...places,
+        ...ways,
+        content,
         canCopy,
         actions,
-        onReturnToLatest,
         onCopyConversation: () => void copyConversation(),
       }),
     });
@@ -222,6 +222,7 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
           hasEarlier={scroller.hasEarlierHistory}
           loadingEarlier={loadingOlder}
           onRevealEarlier={scroller.revealEarlierHistory}
+          onJump={scroller.releaseFollow}
         />
       )}
       <div
@@ -234,16 +235,15 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls can be scrolled by keys
         tabIndex={0}
         onContextMenu={(event) =>
-          openMenu(
-            event,
-            { scroller: scroller.scrollRef.current, content: scroller.contentRef.current },
-            showLatest,
-          )
+          openMenu(event, scroller.contentRef.current, {
+            onScrollToTop: scroller.scrollToTop,
+            onReturnToLatest: showLatest,
+          })
         }
       >
         <SearchTargetContext value={searchTarget}>
           <DisclosureAnchorContext value={scroller.disclosureAnchorNotifier}>
-            <FollowContext value={scroller.isFollowing}>
+            <FollowContext value={scroller.following}>
               <div ref={scroller.contentRef} className="thread" data-asked={isAsked}>
                 <div
                   ref={scroller.historyBoundaryRef}

@@ -11,6 +11,7 @@ import {
 } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { legible, legibleName } from '#shared/legible';
+import { FollowContext } from '../scrolling/follow-context.ts';
 import { fileMenuItems, linkMenuItems } from './menus.tsx';
 import { decodeAddress, innerAddress, isVideoReference, splitBareAddresses } from './places.ts';
 import { MarkdownScopeContext } from './scope.ts';
@@ -114,11 +115,14 @@ function showHeading({ currentTarget }: MouseEvent, slug: string) {
 
 /** The number of a footnote, as the way to it. */
 export function FootnoteMark({ number }: { number: string }) {
-  const show = ({ currentTarget }: MouseEvent) =>
+  const { releaseFollow } = useContext(FollowContext);
+  const show = ({ currentTarget }: MouseEvent) => {
+    releaseFollow();
     currentTarget
       .closest('.prose-chat')
       ?.querySelector(`[data-footnote="${number}"]`)
       ?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  };
   return (
     <sup>
       <button type="button" className="chat-text-link" onClick={show}>
@@ -133,6 +137,7 @@ export function MarkdownLink(props: { href: string; text: string; children: Reac
   const { text, children } = props;
   const href = innerAddress(props.href.trim());
   const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
+  const { releaseFollow } = useContext(FollowContext);
   if (isVideoReference(href)) return <LocalVideo source={href} label={text} />;
   if ((isWebAddress(href) && URL.canParse(href)) || /^mailto:\S+$/i.test(href)) {
     return (
@@ -147,7 +152,10 @@ export function MarkdownLink(props: { href: string; text: string; children: Reac
       <button
         type="button"
         className="chat-text-link"
-        onClick={(event) => showHeading(event, address.slice(1).toLowerCase())}
+        onClick={(event) => {
+          releaseFollow();
+          showHeading(event, address.slice(1).toLowerCase());
+        }}
       >
         {children}
       </button>

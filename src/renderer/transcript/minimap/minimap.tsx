@@ -42,6 +42,8 @@ export interface TranscriptMinimapProps {
   hasEarlier?: boolean;
   loadingEarlier?: boolean;
   onRevealEarlier?(): void;
+  /** Before the list is led to a message. */
+  onJump(): void;
 }
 
 /** Where each message begins that has a marker. */
@@ -124,7 +126,7 @@ interface Preview {
 /** The outline beside a long conversation: a marker for each message, to look at and to go to. */
 export const TranscriptMinimap = memo(function TranscriptMinimap(props: TranscriptMinimapProps) {
   const { scrollRef, messages, hasEarlier = false, loadingEarlier = false } = props;
-  const { onRevealEarlier } = props;
+  const { onRevealEarlier, onJump } = props;
   const { t } = useTranslator();
   const markers = useMarkers(messages);
   const ids = useMemo(() => new Set(markers.map(({ id }) => id)), [markers]);
@@ -169,6 +171,7 @@ export const TranscriptMinimap = memo(function TranscriptMinimap(props: Transcri
   const jumpTo = (id: string) => {
     const scroller = scrollRef.current;
     const place = scroller && placesIn(scroller, ids).find((one) => one.id === id);
+    onJump();
     scroller?.scrollTo({
       top: Math.max(0, (place?.offset ?? 0) - JUMP_MARGIN),
       behavior: prefersReducedMotion() ? 'auto' : 'smooth',

@@ -1,4 +1,14 @@
 import { createContext } from 'react';
 
-/** Tells whether the conversation around follows its end, rather than stands where one reads. */
-export const FollowContext = createContext<() => boolean>(() => true);
+export interface Following {
+  /** Whether the conversation follows its end, rather than stands where one reads. */
+  isFollowing(): boolean;
+  /** Has it stay where it is: for who is about to lead the user elsewhere in it. */
+  releaseFollow(): void;
+}
+
+/** The conversation around. */
+export const FollowContext = createContext<Following>({
+  isFollowing: () => true,
+  releaseFollow() {},
+});

@@ -87,6 +87,8 @@ export function isUserScrollIntent(type: string, context: ScrollIntentContext): 
     case 'touchmove':
       return true;
     case 'keydown':
+      // The browser brings into view what gets the focus.
+      if (key === 'Tab') return true;
       // The space bar presses what has the focus.
       return isScrollKey(key) && !editable && !(key === ' ' && interactive);
     case 'pointerdown':

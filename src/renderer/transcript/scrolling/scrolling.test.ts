@@ -33,6 +33,7 @@ it.each([
   ['pointerdown', {}, true],
   ['pointerdown', { interactive: true }, false],
   ['keydown', { key: 'PageUp' }, true],
+  ['keydown', { key: 'Tab', interactive: true }, true],
   ['keydown', { key: 'a' }, false],
   ['keydown', { key: ' ', editable: true, interactive: true }, false],
   ['keydown', { key: ' ', interactive: true }, false],

@@ -107,6 +107,10 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     releaseFollow: () => follow.release(),
     noteScrolled: (scrollTop: number) => follow.noteScrolled(scrollTop),
     keepRowsInPlace: (distance: number) => follow.shiftBy(distance),
+    scrollToTop() {
+      follow.release();
+      scrollRef.current?.scrollTo({ top: 0 });
+    },
   }));
 
   const [project] = useState(createTranscriptProjection);
@@ -191,6 +195,7 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
   );
   return {
     ...actions,
+    following: actions,
     scrollRef,
     wrapRef,
     contentRef,

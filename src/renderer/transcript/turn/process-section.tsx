@@ -38,7 +38,7 @@ function useElapsedSeconds(parts: readonly TurnPart[], isActive: boolean): numbe
  * end of the conversation they stay as they are.
  */
 function useStaysOpen(isActive: boolean): boolean {
-  const isFollowing = useContext(FollowContext);
+  const { isFollowing } = useContext(FollowContext);
   const [wasActive, setWasActive] = useState(isActive);
   const [staysOpen, setStaysOpen] = useState(false);
   if (wasActive === isActive) return staysOpen;
