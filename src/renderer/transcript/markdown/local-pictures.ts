@@ -18,15 +18,21 @@ const reading = new Map<string, number>();
 const listeners = new Set<() => void>();
 
 /*
- * Every step of an agent may have changed any picture. What is shown anew is read anew after that,
- * and what is on screen once a turn has ended.
+ * Every step of an agent may have changed any picture, and so may the user in another window. What
+ * is shown anew is read anew after that, and what is on screen once a turn has ended or the user is
+ * back.
  */
 let steps = 0;
-let turns = 0;
+let looks = 0;
 let isListening = false;
 
 function announce() {
   for (const listener of [...listeners]) listener();
+}
+
+function lookAgain() {
+  looks += 1;
+  announce();
 }
 
 function subscribe(listener: () => void) {
@@ -34,9 +40,11 @@ function subscribe(listener: () => void) {
     isListening = true;
     api.onAgentEvent(({ event }) => {
       if (event.type === 'tool_end') steps += 1;
-      if (event.type !== 'agent_end') return;
-      turns += 1;
-      announce();
+      if (event.type === 'agent_end') lookAgain();
+    });
+    window.addEventListener('focus', () => {
+      steps += 1;
+      lookAgain();
     });
   }
   listeners.add(listener);
@@ -74,10 +82,10 @@ export function useLocalImageDataUrl(reference = '', mimeType?: string): string 
   const workspaceRoot = useAppStore((state) => state.workspace?.path ?? '');
   const path = /^(?:https?|data|blob):/i.test(reference.trim()) ? '' : reference.trim();
   const key = path && [workspaceRoot, path, mimeType].join('\0');
-  const turn = useSyncExternalStore(subscribe, () => turns);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each turn may have changed it
+  const look = useSyncExternalStore(subscribe, () => looks);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it may have changed since the last look
   useEffect(() => {
     if (key) void read(key, path, mimeType);
-  }, [key, path, mimeType, turn]);
+  }, [key, path, mimeType, look]);
   return useSyncExternalStore(subscribe, () => pictures.get(key)?.dataUrl);
 }

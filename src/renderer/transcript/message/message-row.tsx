@@ -1,5 +1,6 @@
 import './message-row.css';
 import { memo, useContext, useRef } from 'react';
+import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -69,7 +70,10 @@ function DeletedMessage({ sessionId }: { sessionId: string }) {
         size="sm"
         variant="ghost"
         autoFocus
-        onClick={() => useAppStore.getState().takeBackDeletion(sessionId)}
+        onClick={() => {
+          useAppStore.getState().takeBackDeletion(sessionId);
+          focusComposer();
+        }}
       >
         {t('chat.undoDelete')}
       </Button>

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { focusComposer } from '#renderer/commands';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 
@@ -63,6 +64,8 @@ export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): 
     if (isSubmitting || (!content && attachments.length === 0)) return;
     setSubmitting(true);
     unsentEdits.set(id, text ?? '');
+    // The editor is no place to write any more.
+    focusComposer();
     const isSent = await useAppStore.getState().editUserMessage(id, content, attachments);
     setSubmitting(false);
     if (isSent) close();
@@ -74,7 +77,10 @@ export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): 
     isSubmitting,
     start: () => void prepare(),
     change: setText,
-    cancel: close,
+    cancel() {
+      close();
+      focusComposer();
+    },
     submit: () => void submit(),
   };
 }
