@@ -27,6 +27,7 @@ export * from './sidebar/sessions.ts';
 export * from './sidebar/sizes.ts';
 export type * from './state.ts';
 export { readStoredText, writeStoredText } from './storage.ts';
+export { isCutMessage } from './transcripts/history-window.ts';
 export { mergeTranscripts } from './transcripts/message-lists.ts';
 export { isShownMessage, messageThinking } from './transcripts/messages.ts';
 export { transcriptViewMessages } from './transcripts/transcript-views.ts';

@@ -1,7 +1,7 @@
 import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
 import type { RequestAnswer } from '#shared/ipc';
 
-/** All of these work on the active session, and do nothing without one. */
+/** Unless they name a session, these work on the active one, and do nothing without one. */
 export interface MessageActions {
   compactContext(): Promise<void>;
   retryAssistantMessage(messageId: string): Promise<void>;
@@ -10,6 +10,11 @@ export interface MessageActions {
     messageId: string,
     signal?: AbortSignal,
   ): Promise<TranscriptMessage | null>;
+  /**
+   * Reads the text of a message of any session whole, where its page has cut it. It is shown if
+   * `isWanted` still says so then. Fails when it cannot be read.
+   */
+  readWholeMessage(sessionId: string, messageId: string, isWanted: () => boolean): Promise<void>;
   /** Asks again with another text; what followed the message becomes an earlier version. */
   editUserMessage(
     messageId: string,

@@ -88,6 +88,17 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
       const found = await findEditableUserMessage(store, messageId, signal);
       return found && isSettledView(found.state, store.get()) ? found.message : null;
     },
+    async readWholeMessage(sessionId, messageId, isWanted) {
+      const options = { messageAround: messageId, messageLimit: 1 };
+      const { session } = await api.getSession(sessionId, options);
+      const whole = session?.messages.find(({ id }) => id === messageId);
+      if (!whole || !isWanted()) return;
+      transcripts.changeMessage(sessionId, messageId, (message) =>
+        whole.content.startsWith(message.content)
+          ? { ...message, content: whole.content }
+          : message,
+      );
+    },
     editUserMessage,
     retryLastPrompt,
     clearError: () => store.set({ ...NO_ERROR, errorRetriable: null }),

@@ -218,6 +218,26 @@ describe('the transcript', () => {
   );
 });
 
+it('reads a long message on, and keeps it so when its session is shown again', async () => {
+  const whole = message('a1', 'assistant', { content: 'long '.repeat(20_000) });
+  const page = await openSession([whole], {
+    sessionGet({ contentLimit }) {
+      const messages = [{ ...whole, content: whole.content.slice(0, contentLimit) }];
+      const window = { messageStart: 0, messageEnd: 1, messageCount: 1 };
+      const more = { hasMoreBefore: false, hasMoreAfter: false };
+      return { session: { ...session('s'), ...window, ...more, messages } };
+    },
+  });
+  const { selectSession, readWholeMessage } = page.state();
+  const shown = () => page.state().messages[0]?.content.length;
+  await readWholeMessage('s', 'a1', () => false);
+  expect(shown()).toBe(64 * 1024);
+  await readWholeMessage('s', 'a1', () => true);
+  expect(shown()).toBe(100_000);
+  for (const _ of [1, 2, 3]) await selectSession('s');
+  expect(shown()).toBe(100_000);
+});
+
 it('shows that a change was rolled back where a search has led to it', async () => {
   const review = { snapshotId: 'snapshot', state: 'active' };
   const toolResult = { details: { root: 'workspace', review } };

@@ -7,6 +7,24 @@ export const EMPTY_HISTORY_WINDOW: SessionHistoryWindow = { messageStart: 0, has
 /** What is read of a session that is about to be shown. */
 export const LATEST_PAGE = { messageLimit: 100, contentLimit: 64 * 1024 } as const;
 
+/** Whether a message was cut when its page was read. One of that very length may be whole. */
+export const isCutMessage = ({ content }: TranscriptMessage): boolean =>
+  content.length === LATEST_PAGE.contentLimit;
+
+/** Messages that were read, with the texts of those that were cut and are known whole. */
+export function withKnownTexts(
+  read: TranscriptMessage[],
+  known: readonly TranscriptMessage[] = [],
+): TranscriptMessage[] {
+  if (!read.some(isCutMessage)) return read;
+  const texts = new Map(known.map(({ id, content }) => [id, content]));
+  return read.map((message) => {
+    const text = texts.get(message.id);
+    const isKnown = isCutMessage(message) && text?.startsWith(message.content);
+    return isKnown ? { ...message, content: text ?? '' } : message;
+  });
+}
+
 /** The window that a page covers. */
 export function windowOf(
   { messageStart, hasMoreBefore }: Partial<SessionWindow>,

@@ -57,12 +57,13 @@ function mergeTranscriptPage(
   };
 }
 
-/** Whether messages were deleted or rewritten, rather than added. */
+/** Whether messages were deleted or rewritten, rather than added or read on. */
 function isRewritten(next: readonly TranscriptMessage[], previous: readonly TranscriptMessage[]) {
   const byId = new Map(next.map((message) => [message.id, message]));
   return previous.some((message) => {
     const now = byId.get(message.id);
-    return now?.content !== message.content || now.activeRevision !== message.activeRevision;
+    const isReadOn = now?.content.startsWith(message.content);
+    return !isReadOn || now?.activeRevision !== message.activeRevision;
   });
 }
 

@@ -7,7 +7,7 @@ import { withoutSession } from '../session-state.ts';
 import { isSessionRunning } from '../sessions/running.ts';
 import type { AppState, SessionHistoryWindow } from '../state.ts';
 import type { AppStore, StateChange } from '../store-access.ts';
-import { EMPTY_HISTORY_WINDOW, joinedWindow } from './history-window.ts';
+import { EMPTY_HISTORY_WINDOW, joinedWindow, withKnownTexts } from './history-window.ts';
 import {
   containsAllMessages,
   dedupeMessages,
@@ -178,7 +178,8 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
   /** Answers the page with the objects of the messages that are known. */
   const learn = (sessionId: string, page: SessionWindow, contentLimited: boolean) => {
     const before = known(sessionId);
-    const loaded = keepKnown(page.messages ?? [], before);
+    const read = page.messages ?? [];
+    const loaded = keepKnown(contentLimited ? withKnownTexts(read, before) : read, before);
     const messages = before && isLive(sessionId) ? mergeTranscripts(loaded, before) : loaded;
     // What is on screen changes when its reader shows the page.
     if (!isShown(sessionId) && (messages.length > 0 || !isHistoryWithheld(page))) {

@@ -7,6 +7,7 @@ import { useAppStore } from '#renderer/store';
 import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
 import { useVerifiedReferences } from '../markdown/index.ts';
 import { AttachmentImage, FileChip } from './file-chip.tsx';
+import { RestOfMessage } from './rest-of-message.tsx';
 import { commandPieces } from './skill-mentions.ts';
 
 const openFile = (path: string, mimeType?: string) => void openFileReference({ path, mimeType });
@@ -129,6 +130,7 @@ export function UserMessageContent({ message }: { message: TranscriptMessage }) 
           ) : (
             <LinkedMessageText text={content} attachments={attachments} />
           )}
+          <RestOfMessage message={message} />
         </div>
       )}
     </>

@@ -3,6 +3,7 @@ import { CrashBoundary, joinClassNames } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { Markdown } from '../markdown/index.ts';
+import { RestOfMessage } from '../message/rest-of-message.tsx';
 import { AssistantErrorBlock } from '../tools/index.ts';
 import { usePrefersReducedMotion, useSmoothReveal } from './smooth-reveal.ts';
 
@@ -30,6 +31,7 @@ export const AssistantTurnFragment = memo(function AssistantTurnFragment(
       data-message-id={message.id}
     >
       <CrashBoundary>{text && <Markdown source={text} />}</CrashBoundary>
+      {!streaming && <RestOfMessage message={message} />}
       {message.error && <AssistantErrorBlock message={message} />}
     </div>
   );
