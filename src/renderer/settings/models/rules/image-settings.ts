@@ -62,6 +62,8 @@ export function imageSettingsAfterSave(options: {
   const isUsable = (binding: ImageGenerationBinding) =>
     canServeModel(rowOf(binding), binding.modelId);
   const isGone = clear || (isOwn && own.length === 0);
-  const next = kept && isUsable(kept) ? kept : bindings.find(isUsable);
+  // One that only rests, as its provider is switched off, gives way to none but a usable one.
+  const resting = kept && rowOf(kept) ? kept : undefined;
+  const next = kept && isUsable(kept) ? kept : (bindings.find(isUsable) ?? resting);
   return { imageGenerationModels: bindings, imageGeneration: (!isGone && next) || null };
 }

@@ -174,6 +174,11 @@ it('keeps the image model in use, as long as it is there', () => {
   expect(save('a', [flare, sunburst])).toEqual(used);
   expect(save('a', [])).toBeNull();
 
+  const off = providers.map((provider) => ({ ...provider, enabled: false }));
+  const settings = { imageGeneration: used };
+  const rested = { settings, providerId: 'a', imageModelIds: [flare, sunburst], providers: off };
+  expect(imageSettingsAfterSave(rested).imageGeneration).toEqual(used);
+
   const many = Array.from({ length: 129 }, (_, index) => ({
     providerId: 'b',
     modelId: `m${index}`,
