@@ -131,7 +131,7 @@ const ProjectRow = memo(({ entry, isSelected, onSelect, onDialog }: ProjectRowPr
         onClick={() => onSelect(isSelected ? undefined : path)}
         onDoubleClick={() => void openProject(entry)}
       >
-        <Mark className="projects-mark" />
+        <Mark className={joinClassNames('projects-mark', pinned && 'is-pinned')} />
         <strong className="truncate">{name}</strong>
         {tag && <span className="projects-tag">{t(tag)}</span>}
         <bdi className="projects-path truncate">{shortenHomePath(path)}</bdi>
