@@ -158,12 +158,13 @@ it('tells on the last message of a turn why there is no more of it', async () =>
   const endings = [
     ['completed', undefined, undefined],
     ['aborted', 'TURN_ABORTED', { status: 'aborted', errorCode: 'TURN_ABORTED' }],
+    ['aborted', 'AGENT_SIDECAR_CRASHED', { status: 'error', errorCode: 'AGENT_SIDECAR_CRASHED' }],
     ['error', 'NETWORK_ERROR', { status: 'error', errorCode: 'NETWORK_ERROR' }],
   ] as const;
   for (const [status, errorCode] of endings) {
     const turnId = await beginTurn(sessionId);
-    await append(sessionId, message(`${status}-1`), turnId);
-    await append(sessionId, message(`${status}-2`), turnId);
+    await append(sessionId, message(`${turnId}-1`), turnId);
+    await append(sessionId, message(`${turnId}-2`), turnId);
     await host.call('session.endTurn', { turnId, status, ...(errorCode && { errorCode }) });
   }
   const { messages } = await read(sessionId);

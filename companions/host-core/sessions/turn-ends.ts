@@ -7,6 +7,10 @@ export interface TurnEnds {
   mark(session: number, messages: TranscriptMessage[]): TranscriptMessage[];
 }
 
+/** True when the user wanted it. Other codes say what has taken the turn down. */
+export const wasStopped = (status: string, errorCode: string | null | undefined) =>
+  status === 'aborted' && (errorCode ?? 'TURN_ABORTED') === 'TURN_ABORTED';
+
 export function createTurnEnds({ database }: Core): TurnEnds {
   const list = database.prepare<
     [number],
@@ -23,7 +27,9 @@ export function createTurnEnds({ database }: Core): TurnEnds {
         );
         const last = marked[at];
         if (!last) continue;
-        marked[at] = { ...last, turnEnd: { status, ...(errorCode && { errorCode }) } };
+        const hasFailed = status === 'aborted' && !wasStopped(status, errorCode);
+        const end = { status: hasFailed ? ('error' as const) : status };
+        marked[at] = { ...last, turnEnd: { ...end, ...(errorCode && { errorCode }) } };
       }
       return marked;
     },

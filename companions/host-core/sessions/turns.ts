@@ -13,6 +13,7 @@ import { type TokenUsageStore, tokenUsage } from '../statistics/token-usage.ts';
 import { transcriptMessage } from './message.ts';
 import type { Sessions } from './sessions.ts';
 import type { Transcript } from './transcript.ts';
+import { wasStopped } from './turn-ends.ts';
 
 export type TurnHandlers = StoreHandlers<
   | 'session.beginTurn'
@@ -133,12 +134,13 @@ export function createTurnHandlers(
         if (used) usage.add(turn, used);
         ended(turnId);
         // Somebody who stopped a turn needs no news of it.
-        const stopped = status === 'aborted' && (errorCode ?? 'TURN_ABORTED') === 'TURN_ABORTED';
         const kind = status === 'completed' ? 'task.completed' : 'task.failed';
         return {
           ...(recovered && { recovered }),
           ...(createNotification &&
-            !stopped && { notification: inbox.add(session, { kind, turnId, errorCode }) }),
+            !wasStopped(status, errorCode) && {
+              notification: inbox.add(session, { kind, turnId, errorCode }),
+            }),
         };
       },
     ),
