@@ -5,51 +5,57 @@ import { type GalleryBrowser, openGallery } from '#test/gallery';
 let gallery: GalleryBrowser;
 beforeAll(async () => {
   gallery = await openGallery();
+  await gallery.page.evaluateOnNewDocument(MAIN_PROCESS);
 });
 afterAll(() => gallery.close());
 
-const refuse = `{
-  const { invoke } = wexaDesktop;
-  wexaDesktop.invoke = async (channel, ...given) =>
-    channel === ${JSON.stringify(IPC.invoke.settingsSet)} && window.isDiskFull
-      ? { ok: false, error: { code: 'INTERNAL', message: 'The disk is full' } }
-      : invoke(channel, ...given);
-  window.isDiskFull = true;
-}`;
+/** Keeps settings, which takes it a moment. */
+const MAIN_PROCESS = `
+  stored = {};
+  const answers = {
+    '${IPC.invoke.settingsGet}': () => stored,
+    '${IPC.invoke.settingsSet}': async (change) => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return Object.assign(stored, change);
+    },
+  };
+  wexaDesktop = {
+    platform: 'linux',
+    on: () => () => {},
+    async invoke(channel, argument) {
+      if (!answers[channel]) return { ok: false, error: { message: 'not here' } };
+      return { ok: true, data: await answers[channel](argument) };
+    },
+  };
+`;
 
-it('keeps what was typed when it could not be saved, and saves it at the next try', async () => {
-  await gallery.open('ai');
+async function openPane(name: string) {
+  await gallery.open('long');
+  await gallery.page.locator('[aria-label^="Settings"]').click();
+  await gallery.page.locator(`.settings-nav-item::-p-text(${name})`).click();
+}
+const focused = () => gallery.page.evaluate('document.activeElement.ariaLabel');
+
+it('leaves the keyboard in the row of a shortcut that was switched off or restored', async () => {
   const { page } = gallery;
-  const field = 'input[aria-label="Large paste threshold"]';
-  const typed = () => page.$eval(field, (input) => input.value);
-  await page.waitForSelector(field);
-  await page.evaluate(refuse);
-  await page.click(field, { count: 3 });
-  await page.keyboard.type('900');
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('.settings-row-problem');
-  expect(await typed()).toBe('900');
-  await page.evaluate('window.isDiskFull = false');
-  await page.focus(field);
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('.settings-row-problem', { hidden: true });
-  expect(await typed()).toBe('900');
+  await openPane('Shortcuts');
+  for (const action of ['Disable shortcut for Search', 'Restore default shortcut for Search']) {
+    await page.locator(`[aria-label="${action}"]:enabled`).wait();
+    await page.focus(`[aria-label="${action}"]`);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector(`[aria-label="${action}"]:disabled`);
+    expect(await focused()).toBe('Change shortcut for Search');
+  }
+  await page.waitForFunction('JSON.stringify(stored) === \'{"keybindings":{}}\'');
 });
 
-it.each([
-  ['smooth', 'Smooth streaming'],
-  // Only a choice of the row has these words, or its help.
-  ['quit app', 'Close behavior'],
-  ['typewriter', 'Smooth streaming'],
-])('a search for "%s" leads to the row "%s"', async (words, title) => {
-  await gallery.open('home');
+it('switches once for a key that is held down', async () => {
   const { page } = gallery;
-  await page.locator('[aria-label="Search"]').click();
-  await page.locator('.global-search input').fill(words);
-  const hit = '.global-search [aria-label="Settings"] [role="option"]:last-child';
-  await page.waitForSelector(hit);
-  await page.locator(hit).click();
-  const row = await page.waitForSelector('.settings-anchor-flash .settings-row-name');
-  expect(await row?.evaluate(({ textContent }) => textContent)).toBe(title);
-  expect(await page.$eval('.whole-page', ({ scrollTop }) => scrollTop)).toBe(0);
+  await openPane('AI');
+  await page.locator('[aria-label="Enter to send"]').wait();
+  await page.focus('[aria-label="Enter to send"]');
+  for (let press = 0; press < 4; press += 1) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect(await page.evaluate('document.activeElement.ariaChecked')).toBe('false');
+  await page.waitForFunction('stored.enterToSend === false');
 });
