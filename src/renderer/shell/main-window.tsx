@@ -13,6 +13,7 @@ import {
   BrandLogo,
   CrashBoundary,
   ImagePreviewHost,
+  lazyPart,
   OverlayVisibilityProvider,
   TitleBarNav,
   ToastList,
@@ -164,10 +165,10 @@ function Workplace() {
   );
 }
 
-const CreateProjectDialog = lazy(async () => ({
-  default: (await import('#renderer/dialogs')).CreateProjectDialog,
-}));
-const GlobalSearch = lazy(() => import('./search/global-search.tsx'));
+const CreateProjectDialog = lazyPart(
+  async () => (await import('#renderer/dialogs')).CreateProjectDialog,
+);
+const GlobalSearch = lazyPart(async () => (await import('./search/global-search.tsx')).default);
 
 /** What opens from everywhere in the window, loaded when it does. */
 function WindowDialogs() {
@@ -182,6 +183,17 @@ function WindowDialogs() {
       <AccountDialog />
     </Suspense>
   );
+}
+
+/**
+ * What shortcuts open is there before the first one is pressed: until it is drawn, the keys that
+ * follow would write into the composer. One after the other, while nobody waits for anything.
+ */
+async function preloadParts(): Promise<void> {
+  for (const part of [GlobalSearch, SessionPane, SettingsPage, CreateProjectDialog]) {
+    await new Promise((resolve) => requestIdleCallback(resolve));
+    await part.preload();
+  }
 }
 
 const NOTICES = { read: api.getPlatformNotice, presented: api.platformNoticePresented };
@@ -220,16 +232,7 @@ export function ChatWindow() {
 export function startMainWindow(): void {
   followMainProcess();
   installShortcuts();
-  void useAppStore
-    .getState()
-    .bootstrap()
-    .finally(() => {
-      // One after the other, while nobody waits for anything.
-      requestIdleCallback(async () => {
-        await SessionPane.preload();
-        requestIdleCallback(() => SettingsPage.preload());
-      });
-    });
+  void useAppStore.getState().bootstrap().finally(preloadParts);
 }
 
 export function MainWindow() {

@@ -33,6 +33,7 @@ import {
 } from './sidebar-context.ts';
 import { type SidebarDialog, SidebarMenu, useSidebarMenu } from './sidebar-menu.tsx';
 import { SortMenu } from './sort-menu.tsx';
+import { useCurrentInView } from './use-current-in-view.ts';
 import { useSessionTree } from './use-session-tree.ts';
 import { useSidebarDrags } from './use-sidebar-drags.tsx';
 
@@ -63,6 +64,7 @@ function usePrefetch() {
 /** The sessions and projects, and all that can be done with them. */
 export function SessionLists() {
   const tree = useSessionTree();
+  useCurrentInView(tree);
   const { pinned, groups } = tree;
   const [whole, setWhole] = useState<ReadonlySet<string>>(new Set());
   const order = useMemo(() => {

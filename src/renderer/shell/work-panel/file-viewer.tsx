@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { parentFolderPath } from '#renderer/commands';
-import { api, useTranslator } from '#renderer/foundation';
+import { api, useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
   ChevronLeftIcon,
@@ -103,6 +103,9 @@ function Content({ file, preview }: { file: ShownFile; preview: FilePreview }) {
   );
 }
 
+const revealKey =
+  windowBridge()?.platform === 'darwin' ? 'panel.files.reveal' : 'chat.revealFileInFolder';
+
 /** One file, to be read. */
 export function FileViewer({ file, onBack }: { file: ShownFile; onBack(): void }) {
   const { t } = useTranslator();
@@ -122,7 +125,7 @@ export function FileViewer({ file, onBack }: { file: ShownFile; onBack(): void }
         )}
         <TooltipButton
           className="icon-btn"
-          tooltip={t('panel.files.reveal')}
+          tooltip={t(revealKey)}
           onClick={() => api.fsReveal(file.path).catch(() => {})}
         >
           <OpenFolderIcon size={14} />

@@ -66,7 +66,7 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the chosen tab is never out of sight
   useEffect(() => {
     strip.current
-      ?.querySelector('[aria-selected="true"]')
+      ?.querySelector('.work-panel-tab.active')
       ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [active?.id, tabs.length]);
 

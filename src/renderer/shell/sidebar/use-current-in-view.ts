@@ -1,0 +1,31 @@
+import { useLayoutEffect, useRef } from 'react';
+import { useAppStore } from '#renderer/store';
+import type { SessionTree } from './session-tree.ts';
+
+/**
+ * Whoever switches sessions by keyboard or search sees in the sidebar where they are, also when
+ * the row moves up because of what happens in it. A row that was scrolled away stays away.
+ */
+export function useCurrentInView(tree: SessionTree): void {
+  const current = useAppStore((state) => state.activeSessionId);
+  const last = useRef({ current, isInView: false });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tree may have moved the row
+  useLayoutEffect(() => {
+    const isOther = last.current.current !== current;
+    const isFollowed = isOther || last.current.isInView;
+    last.current = { current, isInView: isFollowed };
+    const row = document.querySelector('.sidebar-body .thread-item.active');
+    if (!row) {
+      // Far from the window, rows are not drawn: they are once their project is there.
+      const project = isOther && current && document.querySelector('[data-current-workspace]');
+      if (project) project.scrollIntoView({ block: 'nearest' });
+      return undefined;
+    }
+    if (isFollowed) row.scrollIntoView({ block: 'nearest' });
+    const observer = new IntersectionObserver(([entry]) => {
+      last.current.isInView = entry?.isIntersecting ?? false;
+    });
+    observer.observe(row);
+    return () => observer.disconnect();
+  }, [current, tree]);
+}
