@@ -6,8 +6,9 @@ import type { HostClient } from '#shared/host';
 import type { PaymentWindow } from './contract.ts';
 import { signInDeveloper } from './development.ts';
 import { AccountError } from './error.ts';
+import { fingerprint } from './keys/agent-key.ts';
 import type { Reporting } from './reporting/reporting.ts';
-import { type AccountRuntime, createAccountRuntime, fingerprint } from './runtime.ts';
+import { type AccountRuntime, createAccountRuntime } from './runtime.ts';
 
 export interface AccountOptions {
   backends: Backends;

@@ -14,6 +14,15 @@ export const invalidResponse = (message: string) => new AccountError('invalid_re
 export const isId = (value: unknown): value is number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0;
 
+export const isCount = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value >= 0;
+
+/** The last second of the year 9999. */
+const LAST_SECOND = 253_402_300_799;
+
+/** A moment as the service writes it: in seconds, before the year 10000. */
+export const isTime = (value: unknown): value is number => isCount(value) && value <= LAST_SECOND;
+
 /** A form as it came from the page. */
 export function object(input: unknown): JsonRecord {
   const form = record(input);

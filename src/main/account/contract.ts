@@ -27,6 +27,8 @@ export interface AccountSessionClient {
   assertEpoch(epoch: number): void;
   /** A request with the session's credentials. Fails with an `AccountError`. */
   authenticated(path: string, method?: string, body?: unknown): Promise<AccountReply>;
+  /** The data that such a request brings. Fails with "session_changed" unless `epoch` still holds. */
+  ask(epoch: number, path: string, method?: string, body?: unknown): Promise<unknown>;
   /** Takes a fresh profile of the signed-in user in. */
   updateUser(profile: unknown, epoch: number): void;
 }

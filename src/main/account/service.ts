@@ -1,9 +1,9 @@
+import { inTime } from '#main/core';
 import { type AccountSnapshot, type AccountSubscription, accountAccess } from '#shared/account';
 import type { RunAction } from './actions.ts';
 import { invalidInput } from './checks.ts';
 import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';
-import { inTime } from './in-time.ts';
 import type { AccountHttp } from './session/http.ts';
 import type { AccountAuth } from './sign-in.ts';
 

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { inTime } from '#main/core';
 import { rpcErrorFromWire } from '#shared/errors';
 import { type NdjsonFrameError, type RpcRequest, readNdjsonLines } from '#shared/rpc';
 import { type JsonRecord, record } from '#shared/values';
@@ -185,13 +186,7 @@ export class RpcChild {
 
   /** Whether the child is gone by then. */
   async isGoneWithin(milliseconds: number): Promise<boolean> {
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<false>((resolve) => {
-      timer = setTimeout(() => resolve(false), milliseconds).unref();
-    });
-    const gone = await Promise.race([this.#gone, late]);
-    clearTimeout(timer);
-    return gone;
+    return (await inTime(this.#gone, milliseconds)) ?? false;
   }
 
   #subscribe<Handler>(handlers: Set<Handler>, handler: Handler): () => void {

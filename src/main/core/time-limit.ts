@@ -5,3 +5,15 @@ export function withTimeLimit(signal: AbortSignal, ms: number): AbortSignal {
   limit.addEventListener('abort', () => {});
   return AbortSignal.any([signal, limit]);
 }
+
+/** What is promised, or nothing when it takes longer. */
+export async function inTime<Result>(
+  result: Promise<Result>,
+  ms: number,
+): Promise<Result | undefined> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<undefined>((resolve) => {
+    timer = setTimeout(resolve, ms, undefined).unref();
+  });
+  return Promise.race([result, late]).finally(() => clearTimeout(timer));
+}

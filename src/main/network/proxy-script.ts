@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { inTime } from '#main/core';
 
 /** Then the script is asked anew: it may go by the time of day. */
 const ANSWER_HOLDS_MS = 60_000;
@@ -73,11 +74,9 @@ export function createProxyScript(address: string): ProxyScript {
       running = undefined;
     });
     if (!find) return undefined;
-    const tooLate = new Promise<string>((resolve) => {
-      setTimeout(resolve, ANSWER_TIMEOUT_MS, 'DIRECT').unref();
-    });
     // Paths and queries are nobody else's business.
-    return firstWay(await Promise.race([find(`${origin}/`).catch(() => 'DIRECT'), tooLate]));
+    const answer = find(`${origin}/`).catch(() => undefined);
+    return firstWay((await inTime(answer, ANSWER_TIMEOUT_MS)) ?? 'DIRECT');
   }
 
   return ({ origin }) => {

@@ -8,6 +8,7 @@ import {
   platformMediaModelBindings,
   TESSARY_BASE_URL,
   TESSARY_NAME,
+  TESSARY_PROVIDER,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
 import { discoverModels } from './endpoint.ts';
@@ -61,13 +62,8 @@ export async function provideDevelopmentService(
 
   const models = (await discover(fileKey)).map(bindingOf);
   const { provider } = await host.call('providers.create', {
+    ...TESSARY_PROVIDER,
     name: TESSARY_NAME,
-    vendorKey: TESSARY_VENDOR_KEY,
-    type: 'openai_compatible',
-    protocol: 'openai_compatible',
-    baseUrl: TESSARY_BASE_URL,
-    authKind: 'api_key_and_base_url',
-    apiStyle: 'responses',
     models: platformMediaModelBindings(models),
     defaultModelId: models[0]?.id,
     secretValue: fileKey,

@@ -25,6 +25,16 @@ export const TESSARY_NAME = 'Tessary';
 export const TESSARY_KEY_PREFIX = 'sk-';
 export const TESSARY_API_STYLES = ['chat_completions', 'responses', 'anthropic_messages'] as const;
 
+/** What a provider of the service is stored with, beside its name, key and models. */
+export const TESSARY_PROVIDER = {
+  vendorKey: TESSARY_VENDOR_KEY,
+  type: 'openai_compatible',
+  protocol: 'openai_compatible',
+  baseUrl: TESSARY_BASE_URL,
+  authKind: 'api_key_and_base_url',
+  apiStyle: 'responses',
+} as const;
+
 const AUTH_KINDS: readonly unknown[] = ['api_key', 'api_key_and_base_url'];
 
 /** Whether a provider is the service's own and nothing else has a say in its requests. */

@@ -1,17 +1,12 @@
 // What the service answers about plans, subscriptions and orders, checked.
 import type { AccountPlan, AccountSubscription, PaymentMethod } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
-import { invalidResponse, isId } from '../checks.ts';
+import { invalidResponse, isCount, isId, isTime } from '../checks.ts';
 import { AccountError } from '../error.ts';
 
-/** The last second of the year 9999. */
-const LAST_SECOND = 253_402_300_799;
 const KNOWN_STATUS = ['active', 'expired', 'cancelled'] as const;
 
 const textOr = (value: unknown, fallback = '') => (typeof value === 'string' ? value : fallback);
-
-const isCount = (value: unknown): value is number =>
-  typeof value === 'number' && Number.isSafeInteger(value) && value >= 0;
 
 /** The plans on sale. */
 export function parsePlans(value: unknown): AccountPlan[] {
@@ -46,7 +41,7 @@ export function parsePlans(value: unknown): AccountPlan[] {
 
 function timestamp(value: unknown): number | undefined {
   if (value === undefined || value === null || value === 0) return undefined;
-  if (isCount(value) && value <= LAST_SECOND) return value;
+  if (isTime(value)) return value;
   throw invalidResponse('Invalid subscription timestamp');
 }
 

@@ -110,9 +110,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
         '/api/subscription/plans',
         '/api/user/self/groups',
         '/api/user/topup/info',
-      ].map(async (path) => (await http.authenticated(path)).data),
+      ].map((path) => http.ask(epoch, path)),
     );
-    http.assertEpoch(epoch);
     http.updateUser(profile, epoch);
     const user = http.currentUser;
     const names = record(groups);
@@ -138,9 +137,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
         'Payment is confirmed but the expected non-default group is not active yet',
       );
     }
-    const { data } = await http.authenticated('/api/subscription/self');
-    http.assertEpoch(epoch);
-    if (!hasActiveSubscription(data, userId, planId)) {
+    const subscriptions = await http.ask(epoch, '/api/subscription/self');
+    if (!hasActiveSubscription(subscriptions, userId, planId)) {
       throw new AccountError(
         'subscription_pending',
         'Payment is confirmed; waiting for the subscription to activate',
@@ -159,9 +157,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     if (!OPEN.includes(order.state) || !order.tradeNo) return;
     const { epoch } = http;
     const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
-    const { data } = await http.authenticated(`/api/user/topup/self?${query}`);
-    http.assertEpoch(epoch);
-    if (!isPaid(data, order.tradeNo, order.userId)) return;
+    const payments = await http.ask(epoch, `/api/user/topup/self?${query}`);
+    if (!isPaid(payments, order.tradeNo, order.userId)) return;
 
     // One that is known to be paid keeps saying what it waits for.
     const paid: CheckoutOrder = order.state === 'pending' ? { ...order, state: 'paid' } : order;
@@ -281,9 +278,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
       if (identity === null) {
         throw new AccountError('auth_required', 'Sign in to view subscriptions');
       }
-      const { data } = await http.authenticated('/api/subscription/self');
-      http.assertEpoch(epoch);
-      return parseAccountSubscriptions(data, identity);
+      const subscriptions = await http.ask(epoch, '/api/subscription/self');
+      return parseAccountSubscriptions(subscriptions, identity);
     },
 
     payments: () => orders().map(publicPayment),

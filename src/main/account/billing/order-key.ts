@@ -1,7 +1,8 @@
 import { record } from '#shared/values';
-import { hasBreaks, invalidResponse, isId } from '../checks.ts';
+import { isId } from '../checks.ts';
 import type { AccountBillingOptions, CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
+import { createKey, readKeyValue } from '../keys/key-requests.ts';
 import { tokenCatalogue } from './answers.ts';
 
 /** A request for a key that has left none after this long never reached the service. */
@@ -18,15 +19,9 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
   /** When a key that had been asked for was first found missing, by order. */
   const missingSince = new Map<string, number>();
 
-  async function ask(epoch: number, path: string, method?: string, body?: object) {
-    const { data } = await http.authenticated(path, method, body);
-    http.assertEpoch(epoch);
-    return data;
-  }
-
   async function search({ tokenName }: CheckoutOrder, epoch: number) {
     const query = `keyword=${encodeURIComponent(tokenName)}&p=1&page_size=100`;
-    const items = tokenCatalogue(await ask(epoch, `/api/token/search?${query}`));
+    const items = tokenCatalogue(await http.ask(epoch, `/api/token/search?${query}`));
     return items.map(record).filter((item) => item?.name === tokenName);
   }
 
@@ -42,17 +37,8 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
     if (order.creationAttempted) assertCreationIsLost(order);
     missingSince.delete(order.id);
     ledger.write({ ...order, creationAttempted: true });
-    await ask(epoch, '/api/token/', 'POST', {
-      name: order.tokenName,
-      group: order.expectedGroup,
-      expired_time: -1,
-      unlimited_quota: true,
-      remain_quota: 0,
-      model_limits_enabled: false,
-      model_limits: '',
-      allow_ips: '',
-      cross_group_retry: false,
-    });
+    const { tokenName: name, expectedGroup: group } = order;
+    await createKey(http, epoch, { name, group, cross_group_retry: false });
     const found = await search(order, epoch);
     if (found.length === 1) return found;
     throw unresolved('Created key could not be uniquely identified');
@@ -73,10 +59,7 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
         'API key identity or non-default group did not match',
       );
     }
-    const key = record(await ask(epoch, `/api/token/${id}/key`, 'POST'))?.key;
-    if (typeof key !== 'string' || !key || hasBreaks(key)) {
-      throw invalidResponse('API key retrieval failed');
-    }
+    const key = await readKeyValue(http, epoch, id);
     await saveKey(key, { userId: order.userId, tokenId: id });
     http.assertEpoch(epoch);
     return id;

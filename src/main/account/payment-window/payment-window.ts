@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { inTime } from '#main/core';
 import type { BrowserSessions, Page, ShellWindow, Windows } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
 import { TESSARY_NAME } from '#shared/models';
@@ -33,27 +33,15 @@ async function visit(page: Page, address: string): Promise<void> {
 /** Settles when the first page is there. A form leads on by itself and isn't waited for. */
 async function showFirstPage(page: Page, order: CheckoutOrder): Promise<void> {
   const hasForm = Object.keys(order.form).length > 0;
-  const limit = new AbortController();
-  const tooLate = sleep(LOAD_LIMIT_MS, undefined, { signal: limit.signal, ref: false }).then(() => {
-    throw new CodedError('TIMED_OUT', 'the payment page took too long');
+  if (!hasForm) return visit(page, order.url);
+  const address = `data:text/html;charset=utf-8,${encodeURIComponent(paymentForm(order))}`;
+  const arrived = new Promise<void>((resolve, reject) => {
+    page.onNavigated(() => resolve());
+    page.onDestroyed(() => reject(new CodedError('TARGET_GONE', 'the page was closed')));
   });
-  try {
-    if (!hasForm) {
-      await Promise.race([visit(page, order.url), tooLate]);
-      return;
-    }
-    const arrived = new Promise<void>((resolve, reject) => {
-      page.onNavigated(() => resolve());
-      page.onDestroyed(() => reject(new CodedError('TARGET_GONE', 'the page was closed')));
-    });
-    const address = `data:text/html;charset=utf-8,${encodeURIComponent(paymentForm(order))}`;
-    // Leaving the form for the payment page looks like a load that was cut short.
-    page.load(address).catch(() => {});
-    await Promise.race([arrived, tooLate]);
-  } finally {
-    limit.abort();
-    tooLate.catch(() => {});
-  }
+  // Leaving the form for the payment page looks like a load that was cut short.
+  page.load(address).catch(() => {});
+  await arrived;
 }
 
 /**
@@ -128,7 +116,9 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
         if (!parent.isDestroyed) parent.focus();
       });
       try {
-        await showFirstPage(window.page, order);
+        const shown = showFirstPage(window.page, order).then(() => true);
+        if (!(await inTime(shown, LOAD_LIMIT_MS)))
+          throw unavailable('The payment page took too long');
         // A form leaves nothing to see until the payment page answers, which may take long.
         window.show();
       } catch {

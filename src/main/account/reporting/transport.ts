@@ -1,8 +1,9 @@
+import { readText } from '#main/core';
 import { record } from '#shared/values';
 import type { TraceSpan } from './span.ts';
 
 const PATH = '/api/public/otel/v1/traces';
-const MAX_ANSWER_LENGTH = 65_536;
+const MAX_ANSWER_BYTES = 65_536;
 
 /** Where traces are taken, and the key that lets them in. */
 export interface ReportingEndpoint {
@@ -23,16 +24,6 @@ const bodyOf = (spans: readonly TraceSpan[]) => ({
   ],
 });
 
-async function readAnswer(response: Response): Promise<unknown> {
-  const decoder = new TextDecoder();
-  let text = '';
-  for await (const chunk of response.body ?? []) {
-    text += decoder.decode(chunk as Uint8Array, { stream: true });
-    if (text.length > MAX_ANSWER_LENGTH) throw new Error('Oversized reporting response');
-  }
-  return JSON.parse(text + decoder.decode());
-}
-
 export type SendSpans = (spans: readonly TraceSpan[], signal: AbortSignal) => Promise<void>;
 
 /** Fails unless the endpoint has taken all of them. */
@@ -50,7 +41,7 @@ export function createReportingTransport({ origin, publicKey }: ReportingEndpoin
       await response.body?.cancel();
       throw new Error(response.ok ? 'Invalid reporting response' : 'Reporting request rejected');
     }
-    const answer = record(await readAnswer(response));
+    const answer = record(JSON.parse(await readText(response, MAX_ANSWER_BYTES)));
     if (!answer) throw new Error('Invalid reporting response');
     const { rejectedSpans = 0, errorMessage = '' } = record(answer.partialSuccess) ?? {};
     if (Number(rejectedSpans) !== 0 || errorMessage !== '') {

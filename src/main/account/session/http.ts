@@ -120,6 +120,12 @@ export class AccountHttp implements AccountSessionClient {
     return this.#send({ path, method, body, epoch }, true);
   }
 
+  async ask(epoch: number, path: string, method?: string, body?: unknown): Promise<unknown> {
+    const { data } = await this.authenticated(path, method, body);
+    this.assertEpoch(epoch);
+    return data;
+  }
+
   /** Renews the access token, once for everybody who needs it just now. */
   refresh(): Promise<void> {
     if (this.#refresh) return this.#refresh;

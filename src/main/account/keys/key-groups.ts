@@ -1,8 +1,9 @@
 import type { KeyGroup, KeyGroupOptions, KeyRouting } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
-import { invalidResponse, isId } from './checks.ts';
-import type { AccountSessionClient } from './contract.ts';
-import { AccountError } from './error.ts';
+import { invalidResponse, isId } from '../checks.ts';
+import type { AccountSessionClient } from '../contract.ts';
+import { AccountError } from '../error.ts';
+import { type RoutingFields, signedInUser } from './key-requests.ts';
 
 /** The group that tries several others. */
 const AUTO = 'auto';
@@ -17,11 +18,8 @@ const isTexts = (value: unknown): value is string[] =>
 export async function currentKeyGroup(
   http: AccountSessionClient,
 ): Promise<{ userId: number; group: string }> {
-  const { identity: userId, epoch } = http;
-  if (userId === null) throw new AccountError('auth_required', 'Sign in to manage API keys');
-  const { data } = await http.authenticated('/api/user/self');
-  http.assertEpoch(epoch);
-  const profile = record(data);
+  const userId = signedInUser(http);
+  const profile = record(await http.ask(http.epoch, '/api/user/self'));
   const group = profile?.group;
   if (profile?.id !== userId || typeof group !== 'string' || !group.trim()) throw invalid();
   return { userId, group };
@@ -31,17 +29,14 @@ export async function currentKeyGroup(
 export async function loadKeyGroups(http: AccountSessionClient): Promise<KeyGroupOptions> {
   const { epoch } = http;
   const { userId, group: currentGroup } = await currentKeyGroup(http);
-  const { data } = await http.authenticated('/api/user/self/groups');
-  http.assertEpoch(epoch);
-  const found = record(data);
+  const found = record(await http.ask(epoch, '/api/user/self/groups'));
   if (!found) throw invalid();
   const groups = Object.entries(found).map(([name, value]) => readGroup(name, value));
   const options = { userId, currentGroup, groups };
   const names = new Set(groups.map(({ name }) => name));
   if (!names.has(AUTO)) return { ...options, autoGroups: [], maxAutoGroups: 0 };
 
-  const answer = record((await http.authenticated('/api/token/auto-groups')).data);
-  http.assertEpoch(epoch);
+  const answer = record(await http.ask(epoch, '/api/token/auto-groups'));
   if (!isTexts(answer?.groups) || !isId(answer.max_count)) throw invalid();
   const autoGroups = answer.groups.filter((name) => name !== AUTO && names.has(name));
   return { ...options, autoGroups, maxAutoGroups: answer.max_count };
@@ -66,7 +61,7 @@ export function readKeyRouting(details: JsonRecord): KeyRouting {
 }
 
 /** The routing that the page asks for, as the service takes it. */
-export function routingFields(routing: unknown, options: KeyGroupOptions) {
+export function routingFields(routing: unknown, options: KeyGroupOptions): RoutingFields {
   const { group, autoGroups, crossGroupRetry } = record(routing) ?? {};
   const names = options.groups.map(({ name }) => name);
   const isKnown = names.some((name) => name === group);

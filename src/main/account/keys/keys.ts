@@ -1,17 +1,14 @@
 import type { AccountKey, AccountKeyPage, KeyGroupOptions } from '#shared/account';
-import { TESSARY_KEY_PREFIX } from '#shared/models';
 import { type JsonRecord, record } from '#shared/values';
-import { invalidInput, invalidResponse, isId } from './checks.ts';
-import type { AccountSessionClient, SaveKey } from './contract.ts';
-import { AccountError } from './error.ts';
+import { invalidInput, invalidResponse, isCount, isId, isTime } from '../checks.ts';
+import type { AccountSessionClient, SaveKey } from '../contract.ts';
+import { AccountError } from '../error.ts';
 import { currentKeyGroup, loadKeyGroups, readKeyRouting, routingFields } from './key-groups.ts';
+import { createKey, type RoutingFields, readKeyValue, signedInUser } from './key-requests.ts';
 
-export const PAGE_SIZE = 20;
+const PAGE_SIZE = 20;
 const MAX_PAGE = 100_000;
-const MAX_KEY_LENGTH = 4096;
 const MAX_NAME_BYTES = 50;
-/** The last second of the year 9999. */
-const LAST_TIME = 253_402_300_799;
 
 /** Creating, changing and using the user's API keys. Ids, names and routing come from the page. */
 export interface AccountKeys {
@@ -39,18 +36,6 @@ export interface AccountKeysOptions {
   copy(key: string): void | Promise<void>;
 }
 
-/** A key as requests carry it; the service leaves its prefix out at times. */
-export function canonicalPlatformKey(key: string): string {
-  return /^[A-Za-z0-9]{48}$/.test(key) ? `${TESSARY_KEY_PREFIX}${key}` : key;
-}
-
-/** Whether a text can be a key. */
-export const isKeyValue = (value: unknown): value is string =>
-  typeof value === 'string' &&
-  value !== '' &&
-  value.length <= MAX_KEY_LENGTH &&
-  !/[\s\0]/.test(value);
-
 function keyId(id: unknown): number {
   if (isId(id)) return id;
   throw invalidInput('Invalid API key identity');
@@ -73,23 +58,11 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
   const { http, saveKey, selectedId, copy } = options;
   let isSelecting = false;
 
-  function identity(): number {
-    if (http.identity !== null) return http.identity;
-    throw new AccountError('auth_required', 'Sign in to manage API keys');
-  }
-
-  async function request(epoch: number, path: string, method?: string, body?: unknown) {
-    const { data } = await http.authenticated(path, method, body);
-    http.assertEpoch(epoch);
-    return data;
-  }
-
   async function details(given: unknown): Promise<KeyDetails & { key: AccountKey }> {
     const id = keyId(given);
-    const userId = identity();
+    const userId = signedInUser(http);
     const { epoch } = http;
-    const data = await request(epoch, `/api/token/${id}`);
-    const found = record(data);
+    const found = record(await http.ask(epoch, `/api/token/${id}`));
     if (found?.id !== id) throw invalidResponse('API key identity does not match');
     return { id, details: found, key: keyMetadata(found, userId), epoch };
   }
@@ -102,16 +75,15 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
         'Choose an enabled, unexpired API key with available quota',
       );
     }
-    const value = record(await request(epoch, `/api/token/${id}/key`, 'POST'))?.key;
-    if (!isKeyValue(value)) throw invalidResponse('API key retrieval failed');
-    return { id, userId: identity(), epoch, value: canonicalPlatformKey(value) };
+    const value = await readKeyValue(http, epoch, id);
+    return { id, userId: signedInUser(http), epoch, value };
   }
 
   /** Sends all settings of the key back: those left out would be reset. */
   async function writeDetails(
     { id, details: known, epoch }: KeyDetails,
     name: unknown,
-    routing?: object,
+    routing?: RoutingFields,
   ): Promise<void> {
     const { group, expired_time, unlimited_quota, remain_quota } = known;
     const { model_limits_enabled, model_limits, allow_ips, cross_group_retry } = known;
@@ -121,7 +93,7 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
       (allow_ips === null || typeof allow_ips === 'string') &&
       typeof cross_group_retry === 'boolean';
     if (!isWhole) throw invalidResponse('API key settings are unavailable');
-    await request(epoch, '/api/token/', 'PUT', {
+    await http.ask(epoch, '/api/token/', 'PUT', {
       id,
       name,
       group,
@@ -139,21 +111,18 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
   return {
     async list(page = 1) {
       if (!isId(page) || page > MAX_PAGE) throw invalidInput('Invalid API key page');
-      const userId = identity();
+      const userId = signedInUser(http);
       const path = `/api/token/?p=${page}&page_size=${PAGE_SIZE}`;
-      const answer = record(await request(http.epoch, path));
-      const { items: rows, total } = answer ?? {};
-      const isWhole =
-        Array.isArray(rows) &&
-        rows.length <= PAGE_SIZE &&
-        Number.isSafeInteger(total) &&
-        (total as number) >= rows.length;
-      if (!isWhole) throw invalidResponse('API key catalogue is unavailable');
+      const { items: rows, total } = record(await http.ask(http.epoch, path)) ?? {};
+      const isPage = Array.isArray(rows) && rows.length <= PAGE_SIZE;
+      if (!isPage || !isCount(total) || total < rows.length) {
+        throw invalidResponse('API key catalogue is unavailable');
+      }
       const items = rows.map((row) => keyMetadata(row, userId, selectedId(userId)));
       if (new Set(items.map(({ id }) => id)).size < items.length) {
         throw invalidResponse('Duplicate API key identity');
       }
-      return { userId, page, pageSize: PAGE_SIZE, total: total as number, items };
+      return { userId, page, pageSize: PAGE_SIZE, total, items };
     },
 
     async groups(id) {
@@ -168,23 +137,14 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
 
     async create(given, routing) {
       const name = keyName(given);
-      identity();
+      signedInUser(http);
       const { epoch } = http;
       const fields =
         routing === undefined
           ? { group: (await currentKeyGroup(http)).group, cross_group_retry: false }
           : routingFields(routing, await loadKeyGroups(http));
       http.assertEpoch(epoch);
-      await request(epoch, '/api/token/', 'POST', {
-        name,
-        ...fields,
-        expired_time: -1,
-        unlimited_quota: true,
-        remain_quota: 0,
-        model_limits_enabled: false,
-        model_limits: '',
-        allow_ips: '',
-      });
+      await createKey(http, epoch, { name, ...fields });
     },
 
     async setGroup(id, routing) {
@@ -201,7 +161,7 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
 
     async delete(given) {
       const { id, epoch } = await details(given);
-      await request(epoch, `/api/token/${id}`, 'DELETE');
+      await http.ask(epoch, `/api/token/${id}`, 'DELETE');
     },
 
     reveal: async (id) => (await read(id)).value,
@@ -231,7 +191,7 @@ const STATUSES = new Map<unknown, AccountKey['status']>([
 ]);
 
 /** What the page may know of a key that the service describes. */
-export function keyMetadata(value: unknown, userId: number, selectedId?: number): AccountKey {
+function keyMetadata(value: unknown, userId: number, selectedId?: number): AccountKey {
   const { id, user_id, name, group, status, expired_time, unlimited_quota, remain_quota } =
     record(value) ?? {};
   const isWhole =
@@ -240,10 +200,7 @@ export function keyMetadata(value: unknown, userId: number, selectedId?: number)
     typeof name === 'string' &&
     typeof group === 'string' &&
     Number.isSafeInteger(status) &&
-    typeof expired_time === 'number' &&
-    Number.isSafeInteger(expired_time) &&
-    expired_time >= -1 &&
-    expired_time <= LAST_TIME &&
+    (expired_time === -1 || isTime(expired_time)) &&
     typeof unlimited_quota === 'boolean' &&
     typeof remain_quota === 'number' &&
     Number.isSafeInteger(remain_quota);

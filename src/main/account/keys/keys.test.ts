@@ -3,7 +3,7 @@ import type { JsonRecord } from '#shared/values';
 import { createAccountService, profile } from '#test/account-service';
 
 const service = await createAccountService();
-const { AccountHttp } = await import('./session/http.ts');
+const { AccountHttp } = await import('../session/http.ts');
 const { createAccountKeys } = await import('./keys.ts');
 
 const row = (fields: JsonRecord = {}) => ({

@@ -1,0 +1,138 @@
+import { createHash } from 'node:crypto';
+import type { HostClient } from '#shared/host';
+import {
+  bindingForCustomModel,
+  isTessaryProvider,
+  type ProviderRow,
+  platformMediaModelBindings,
+  TESSARY_BASE_URL,
+  TESSARY_NAME,
+  TESSARY_PROVIDER,
+  TESSARY_VENDOR_KEY,
+} from '#shared/models';
+import type { AccountSessionClient, SaveKey } from '../contract.ts';
+import { AccountError } from '../error.ts';
+import type { AccountVault } from '../vault/vault.ts';
+
+const DEFAULT_MODEL = 'gpt-6-luna';
+
+export const fingerprint = (key: string) => createHash('sha256').update(key).digest('hex');
+
+/** The key that the agent works with. It is the secret of a provider, which the user can change. */
+export interface AgentKey {
+  save: SaveKey;
+  /** The id of the key, as far as it is known to be this user's. */
+  selectedId(userId: number): number | undefined;
+  /** Whether the agent was ever given a key of the signed-in user. */
+  hasBeenChosen(): boolean;
+  /** Looks whether the provider still has the key. */
+  refresh(): Promise<void>;
+  /** Deletes the providers of the service, and what refers to them. Goes on after one that stays. */
+  clear(): Promise<void>;
+}
+
+export interface AgentKeyOptions {
+  host: HostClient;
+  http: AccountSessionClient;
+  vault: AccountVault;
+}
+
+const isServiceRow = ({ ownerPluginId, vendorKey, baseUrl }: ProviderRow) =>
+  !ownerPluginId &&
+  (vendorKey === TESSARY_VENDOR_KEY || baseUrl.replace(/\/+$/, '') === TESSARY_BASE_URL);
+
+export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey {
+  /** The key that is known to be the provider's now. */
+  let selectedKeyId: number | undefined;
+
+  async function findRow(id: string): Promise<ProviderRow | undefined> {
+    const { provider } = await host.call('providers.get', { id });
+    return isTessaryProvider(provider) ? provider : undefined;
+  }
+
+  /** A provider that somebody has given this very key before, by hand or before there was a sign-in. */
+  async function findRowWith(key: string): Promise<ProviderRow | undefined> {
+    const { providers } = await host.call('providers.list', { includeDisabled: true });
+    for (const row of providers.filter(isTessaryProvider)) {
+      const { value } = await host.call('providers.getSecret', { id: row.id });
+      if (value === key) return row;
+    }
+    return undefined;
+  }
+
+  async function giveKey(userId: number, secretValue: string): Promise<ProviderRow> {
+    const selection = vault.selection(userId);
+    const known =
+      (selection && (await findRow(selection.providerId))) ?? (await findRowWith(secretValue));
+    if (known) {
+      const change = { id: known.id, secretValue, enabled: true };
+      return (await host.call('providers.update', change)).provider;
+    }
+    const { provider } = await host.call('providers.create', {
+      ...TESSARY_PROVIDER,
+      name: `${TESSARY_NAME} · ${http.currentUser?.username ?? userId}`,
+      models: platformMediaModelBindings([bindingForCustomModel(DEFAULT_MODEL)]),
+      defaultModelId: DEFAULT_MODEL,
+      secretValue,
+      headers: {},
+    });
+    return provider;
+  }
+
+  return {
+    async save(key, { userId, tokenId }) {
+      if (userId !== http.identity) {
+        throw new AccountError('session_changed', 'Account session changed');
+      }
+      await vault.flush();
+      const { id, defaultModelId, models } = await giveKey(userId, key);
+      vault.select(userId, { providerId: id, tokenId, fingerprint: fingerprint(key) });
+      await vault.flush();
+      const { defaultProviderId } = await host.call('settings.get');
+      // Otherwise the user keeps the model that they have chosen there.
+      if (defaultProviderId !== id) {
+        const model = { defaultModelId: defaultModelId || models[0]?.id };
+        await host.call('settings.set', { defaultProviderId: id, ...model });
+      }
+      selectedKeyId = tokenId;
+    },
+
+    selectedId(userId) {
+      return vault.selection(userId)?.tokenId === selectedKeyId ? selectedKeyId : undefined;
+    },
+
+    hasBeenChosen: () => http.identity !== null && vault.selection(http.identity) !== undefined,
+
+    async refresh() {
+      selectedKeyId = undefined;
+      const userId = http.identity;
+      const selection = userId === null ? undefined : vault.selection(userId);
+      const row = selection && (await findRow(selection.providerId));
+      if (!row?.enabled) return;
+      const { defaultProviderId } = await host.call('settings.get');
+      if (defaultProviderId !== row.id) return;
+      const { value } = await host.call('providers.getSecret', { id: row.id });
+      if (value && fingerprint(value) === selection?.fingerprint) selectedKeyId = selection.tokenId;
+    },
+
+    async clear() {
+      selectedKeyId = undefined;
+      const owned = vault.ownedProviderIds();
+      const { providers } = await host.call('providers.list', { includeDisabled: true });
+      let hasFailed = false;
+      for (const row of providers) {
+        if (!owned.includes(row.id) && !isServiceRow(row)) continue;
+        await host.call('providers.delete', { id: row.id }).catch(() => {
+          hasFailed = true;
+        });
+      }
+      await host.call('settings.set', {
+        defaultProviderId: '',
+        defaultModelId: '',
+        promptEnhancementProviderId: '',
+        promptEnhancementModelId: '',
+      });
+      if (hasFailed) throw new AccountError('account_cleanup_failed', 'account.unavailable');
+    },
+  };
+}
