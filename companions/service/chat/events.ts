@@ -1,16 +1,20 @@
 import { once } from 'node:events';
+import type { JsonRecord } from '#shared/values';
 import type { Exchange } from '../http.ts';
 
-/** Opens an answer of server-sent events. The function sends one, with its name where it has one. */
-export function sendEvents({ response, signal }: Exchange) {
+export type SendEvent = (event: JsonRecord | string) => Promise<void>;
+
+/** Opens an answer of server-sent events. Those that have a type are named after it. */
+export function sendEvents({ response, signal }: Exchange): SendEvent {
   response.writeHead(200, {
     'content-type': 'text/event-stream; charset=utf-8',
     'cache-control': 'no-cache',
   });
-  return async (data: unknown, name?: string): Promise<void> => {
-    const line = typeof data === 'string' ? data : JSON.stringify(data);
-    const event = name ? `event: ${name}\n` : '';
-    if (!response.write(`${event}data: ${line}\n\n`)) await once(response, 'drain', { signal });
+  return async (event) => {
+    const isText = typeof event === 'string';
+    const name = !isText && event.type ? `event: ${event.type}\n` : '';
+    const data = isText ? event : JSON.stringify(event);
+    if (!response.write(`${name}data: ${data}\n\n`)) await once(response, 'drain', { signal });
   };
 }
 

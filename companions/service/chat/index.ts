@@ -1,10 +1,12 @@
-import { type Route, readJson, ServiceError } from '../http.ts';
+import { type Route, readJson, ServiceError, sendJson } from '../http.ts';
 import { RELAY_MODEL_ID, SCRIPTED_MODELS, type ServiceModel } from '../models.ts';
 import { createScriptedModel } from '../script/index.ts';
+import { sendEvents } from './events.ts';
 import type { ChatFormat } from './format.ts';
 import { chatCompletions } from './formats/chat-completions.ts';
 import { messages } from './formats/messages.ts';
 import { responses } from './formats/responses.ts';
+import { createMeter } from './meter.ts';
 import { paced } from './pace.ts';
 import { type RelaySettings, relay } from './relay.ts';
 import { type ChatRequest, wrong } from './request.ts';
@@ -49,14 +51,22 @@ export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
       if (!model.images && request.messages.some(({ images }) => images > 0)) {
         throw wrong('messages', `The model '${model.id}' does not take pictures.`);
       }
-      const parts = paced(
-        answer(request, reasons(model, request, format.effort)),
-        speed,
-        exchange.signal,
-      );
-      return request.stream
-        ? format.sendStream(exchange, request, parts)
-        : format.sendWhole(exchange, request, parts);
+      const parts = answer(request, reasons(model, request, format.effort));
+      const { response, signal } = exchange;
+      const meter = createMeter(request);
+      const send = request.stream ? sendEvents(exchange) : async () => {};
+      const writer = await format.begin(request, meter, send);
+      for await (const part of paced(parts, speed, signal)) {
+        if (part.type === 'break') {
+          response.destroy();
+          return;
+        }
+        meter.add(part);
+        await writer.add(part);
+      }
+      const whole = await writer.end();
+      if (request.stream) response.end();
+      else sendJson(response, 200, whole);
     },
   });
   return [routeOf(chatCompletions), routeOf(responses), routeOf(messages)];

@@ -1,9 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
-import { sendJson } from '../../http.ts';
-import { piecesOf, sendEvents } from '../events.ts';
-import type { ChatFormat } from '../format.ts';
-import { createMeter, type Meter } from '../meter.ts';
+import { piecesOf } from '../events.ts';
+import { type ChatFormat, newId } from '../format.ts';
+import type { Meter } from '../meter.ts';
 import {
   type ChatMessage,
   type ChatRequest,
@@ -57,16 +55,6 @@ function usageOf(meter: Meter) {
   };
 }
 
-const finishOf = (called: boolean) => (called ? 'tool_calls' : 'stop');
-const newCallId = () => `call_${randomUUID().replaceAll('-', '')}`;
-
-const headOf = (request: ChatRequest, object: string) => ({
-  id: `chatcmpl-${randomUUID()}`,
-  object,
-  created: Math.floor(Date.now() / 1000),
-  model: request.model,
-});
-
 export const chatCompletions: ChatFormat<Request> = {
   path: /^\/v1\/chat\/completions$/,
   effort: 'reasoning_effort',
@@ -90,75 +78,61 @@ export const chatCompletions: ChatFormat<Request> = {
     };
   },
 
-  async sendStream(exchange, request, parts) {
-    const { response } = exchange;
-    const head = headOf(request, 'chat.completion.chunk');
-    const meter = createMeter(request);
-    const send = sendEvents(exchange);
-    const sendDelta = (delta: unknown, finish: string | null = null) =>
-      send({ ...head, choices: [{ index: 0, delta, finish_reason: finish }] });
-
-    await sendDelta({ role: 'assistant', content: '' });
-    let calls = 0;
-    for await (const part of parts) {
-      meter.add(part);
-      switch (part.type) {
-        case 'text':
-          await sendDelta({ content: part.text });
-          break;
-        case 'reasoning':
-          await sendDelta({ reasoning_content: part.text });
-          break;
-        case 'call': {
-          const index = calls++;
-          const id = newCallId();
-          const { name, arguments: text } = part;
-          const started = { index, id, type: 'function', function: { name, arguments: '' } };
-          await sendDelta({ tool_calls: [started] });
-          for (const piece of piecesOf(text)) {
-            await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] });
-          }
-          break;
-        }
-        case 'break':
-          response.destroy();
-          return;
-      }
-    }
-    await sendDelta({}, finishOf(calls > 0));
-    if (request.includeUsage) await send({ ...head, choices: [], usage: usageOf(meter) });
-    await send('[DONE]');
-    response.end();
-  },
-
-  async sendWhole({ response }, request, parts) {
-    const meter = createMeter(request);
+  async begin(request, meter, send) {
+    const answer = {
+      id: newId('chatcmpl'),
+      created: Math.floor(Date.now() / 1000),
+      model: request.model,
+    };
+    const chunk = { ...answer, object: 'chat.completion.chunk' };
+    const sendDelta = (delta: JsonRecord, finish: string | null = null) =>
+      send({ ...chunk, choices: [{ index: 0, delta, finish_reason: finish }] });
     let content = '';
     let reasoning = '';
-    const calls: unknown[] = [];
-    for await (const part of parts) {
-      meter.add(part);
-      if (part.type === 'text') content += part.text;
-      if (part.type === 'reasoning') reasoning += part.text;
-      if (part.type === 'call') {
-        const { name, arguments: text } = part;
-        calls.push({ id: newCallId(), type: 'function', function: { name, arguments: text } });
-      }
-      if (part.type === 'break') {
-        response.destroy();
-        return;
-      }
-    }
-    const message = {
-      role: 'assistant',
-      content: content.trimEnd() || null,
-      ...(reasoning && { reasoning_content: reasoning }),
-      ...(calls.length > 0 && { tool_calls: calls }),
+    const calls: JsonRecord[] = [];
+
+    await sendDelta({ role: 'assistant', content });
+    return {
+      async add(part) {
+        switch (part.type) {
+          case 'text':
+            content += part.text;
+            await sendDelta({ content: part.text });
+            break;
+          case 'reasoning':
+            reasoning += part.text;
+            await sendDelta({ reasoning_content: part.text });
+            break;
+          case 'call': {
+            const index = calls.length;
+            const call = { id: newId('call'), type: 'function' };
+            const { name, arguments: text } = part;
+            calls.push({ ...call, function: { name, arguments: text } });
+            await sendDelta({
+              tool_calls: [{ index, ...call, function: { name, arguments: '' } }],
+            });
+            for (const piece of piecesOf(text)) {
+              await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] });
+            }
+          }
+        }
+      },
+
+      async end() {
+        const usage = usageOf(meter);
+        const finish_reason = calls.length > 0 ? 'tool_calls' : 'stop';
+        await sendDelta({}, finish_reason);
+        if (request.includeUsage) await send({ ...chunk, choices: [], usage });
+        await send('[DONE]');
+        const message = {
+          role: 'assistant',
+          content: content.trimEnd() || null,
+          ...(reasoning && { reasoning_content: reasoning }),
+          ...(calls.length > 0 && { tool_calls: calls }),
+        };
+        const choices = [{ index: 0, message, finish_reason }];
+        return { ...answer, object: 'chat.completion', choices, usage };
+      },
     };
-    sendJson(response, 200, {
-      ...headOf(request, 'chat.completion'),
-      choices: [{ index: 0, message, finish_reason: finishOf(calls.length > 0) }],
-      usage: usageOf(meter),
-    });
   },
 };

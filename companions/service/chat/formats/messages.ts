@@ -1,10 +1,8 @@
-import { randomUUID } from 'node:crypto';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
-import { sendJson } from '../../http.ts';
-import type { Part } from '../../script/index.ts';
-import { piecesOf, sendEvents } from '../events.ts';
-import type { ChatFormat } from '../format.ts';
-import { createMeter } from '../meter.ts';
+import type { WebSearch } from '../../script/index.ts';
+import { piecesOf, type SendEvent } from '../events.ts';
+import { type AnswerWriter, type ChatFormat, newId } from '../format.ts';
+import type { Meter } from '../meter.ts';
 import {
   type ChatMessage,
   type ChatRequest,
@@ -19,8 +17,6 @@ interface Request extends ChatRequest {
   /** Whether the caller has marked what may be kept for the next request. */
   keeps: boolean;
 }
-
-const newId = (kind: string) => `${kind}_${randomUUID().replaceAll('-', '').slice(0, 24)}`;
 
 /** Roles and blocks of one turn become the messages that they stand for. */
 function readTurn(turn: JsonRecord, place: string, model: string): ChatMessage[] {
@@ -145,31 +141,24 @@ function readEffort(body: JsonRecord): string | undefined {
   }
 }
 
-type Send = (event: JsonRecord & { type: string }) => Promise<void>;
-
-/** Writes the answer, telling of each step. Answers the whole message, or nothing when it breaks off. */
-async function write(
-  request: Request,
-  parts: AsyncIterable<Part>,
-  send: Send,
-): Promise<JsonRecord | undefined> {
-  const { model, showsThoughts } = request;
-  const meter = createMeter(request);
+async function begin(request: Request, meter: Meter, send: SendEvent): Promise<AnswerWriter> {
+  const { model, keeps, showsThoughts } = request;
   const usage = () => {
     const { request: asked, cached, answer, thoughts } = meter.counts();
-    const read = request.keeps ? cached : 0;
+    const read = keeps ? cached : 0;
     return {
-      input_tokens: request.keeps ? 0 : asked,
+      input_tokens: keeps ? 0 : asked,
       cache_read_input_tokens: read,
-      cache_creation_input_tokens: request.keeps ? asked - read : 0,
+      cache_creation_input_tokens: keeps ? asked - read : 0,
       output_tokens: answer,
       output_tokens_details: { thinking_tokens: thoughts },
     };
   };
   const content: JsonRecord[] = [];
   const message = { id: newId('msg'), type: 'message', role: 'assistant', model, content: [] };
-  /** The block that the last part belongs to. */
-  let open: { kind: Part['type']; text: string } | undefined;
+  /** The block that texts or thoughts go on in. */
+  let open: { kind: 'text' | 'reasoning'; text: string } | undefined;
+
   const start = (content_block: JsonRecord) =>
     send({ type: 'content_block_start', index: content.length, content_block });
   const grow = (delta: JsonRecord) =>
@@ -178,7 +167,20 @@ async function write(
     await send({ type: 'content_block_stop', index: content.length });
     content.push(block);
   };
-  const close = async () => {
+
+  async function say(text: string) {
+    if (!open) await start({ type: 'text', text: '' });
+    open = { kind: 'text', text: (open?.text ?? '') + text };
+    await grow({ type: 'text_delta', text });
+  }
+
+  async function think(thinking: string) {
+    if (!open) await start({ type: 'thinking', thinking: '', signature: '' });
+    open = { kind: 'reasoning', text: (open?.text ?? '') + thinking };
+    if (showsThoughts) await grow({ type: 'thinking_delta', thinking });
+  }
+
+  async function close() {
     const { kind, text = '' } = open ?? {};
     open = undefined;
     if (kind === 'text') await stop({ type: 'text', text, citations: null });
@@ -186,65 +188,64 @@ async function write(
     const signature = seal(model, text);
     await grow({ type: 'signature_delta', signature });
     await stop({ type: 'thinking', thinking: showsThoughts ? text : '', signature });
-  };
+  }
+
+  async function call(name: string, input: string) {
+    const block = { type: 'tool_use', id: newId('toolu'), name };
+    await start({ ...block, input: {} });
+    for (const partial_json of piecesOf(input)) {
+      await grow({ type: 'input_json_delta', partial_json });
+    }
+    await stop({ ...block, input: JSON.parse(input) });
+  }
+
+  async function search({ query, pages, wait }: WebSearch) {
+    const use = { type: 'server_tool_use', id: newId('srvtoolu'), name: 'web_search' };
+    await start({ ...use, input: {} });
+    await grow({ type: 'input_json_delta', partial_json: JSON.stringify({ query }) });
+    await stop({ ...use, input: { query } });
+    await wait?.();
+    const result = {
+      type: 'web_search_tool_result',
+      tool_use_id: use.id,
+      content: pages.map(({ url, title }) => ({
+        type: 'web_search_result',
+        url,
+        title,
+        encrypted_content: seal(model, url),
+        page_age: null,
+      })),
+    };
+    await start(result);
+    await stop(result);
+  }
 
   await send({ type: 'message_start', message: { ...message, stop_reason: null, usage: usage() } });
   await send({ type: 'ping' });
-  for await (const part of parts) {
-    meter.add(part);
-    if (open?.kind !== part.type) await close();
-    switch (part.type) {
-      case 'reasoning':
-        if (!open) await start({ type: 'thinking', thinking: '', signature: '' });
-        open = { kind: part.type, text: (open?.text ?? '') + part.text };
-        if (showsThoughts) await grow({ type: 'thinking_delta', thinking: part.text });
-        break;
-      case 'text':
-        if (!open) await start({ type: 'text', text: '' });
-        open = { kind: part.type, text: (open?.text ?? '') + part.text };
-        await grow({ type: 'text_delta', text: part.text });
-        break;
-      case 'call': {
-        const block = { type: 'tool_use', id: newId('toolu'), name: part.name };
-        await start({ ...block, input: {} });
-        for (const partial_json of piecesOf(part.arguments)) {
-          await grow({ type: 'input_json_delta', partial_json });
-        }
-        await stop({ ...block, input: JSON.parse(part.arguments) });
-        break;
+  return {
+    async add(part) {
+      if (open?.kind !== part.type) await close();
+      switch (part.type) {
+        case 'text':
+          return say(part.text);
+        case 'reasoning':
+          return think(part.text);
+        case 'call':
+          return call(part.name, part.arguments);
+        case 'search':
+          return search(part);
       }
-      case 'search': {
-        const { query, pages } = part;
-        const use = { type: 'server_tool_use', id: newId('srvtoolu'), name: 'web_search' };
-        await start({ ...use, input: {} });
-        await grow({ type: 'input_json_delta', partial_json: JSON.stringify({ query }) });
-        await stop({ ...use, input: { query } });
-        await part.wait?.();
-        const result = {
-          type: 'web_search_tool_result',
-          tool_use_id: use.id,
-          content: pages.map(({ url, title }) => ({
-            type: 'web_search_result',
-            url,
-            title,
-            encrypted_content: seal(model, url),
-            page_age: null,
-          })),
-        };
-        await start(result);
-        await stop(result);
-        break;
-      }
-      case 'break':
-        return undefined;
-    }
-  }
-  await close();
-  const calls = content.some(({ type }) => type === 'tool_use');
-  const ending = { stop_reason: calls ? 'tool_use' : 'end_turn', stop_sequence: null };
-  await send({ type: 'message_delta', delta: ending, usage: usage() });
-  await send({ type: 'message_stop' });
-  return { ...message, ...ending, content, usage: usage() };
+    },
+
+    async end() {
+      await close();
+      const calls = content.some(({ type }) => type === 'tool_use');
+      const ending = { stop_reason: calls ? 'tool_use' : 'end_turn', stop_sequence: null };
+      await send({ type: 'message_delta', delta: ending, usage: usage() });
+      await send({ type: 'message_stop' });
+      return { ...message, ...ending, content, usage: usage() };
+    },
+  };
 }
 
 export const messages: ChatFormat<Request> = {
@@ -283,16 +284,5 @@ export const messages: ChatFormat<Request> = {
     };
   },
 
-  async sendStream(exchange, request, parts) {
-    const events = sendEvents(exchange);
-    const whole = await write(request, parts, (event) => events(event, event.type));
-    if (whole) exchange.response.end();
-    else exchange.response.destroy();
-  },
-
-  async sendWhole({ response }, request, parts) {
-    const whole = await write(request, parts, async () => {});
-    if (whole) sendJson(response, 200, whole);
-    else response.destroy();
-  },
+  begin,
 };

@@ -1,10 +1,8 @@
-import { randomUUID } from 'node:crypto';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
-import { type Exchange, sendJson } from '../../http.ts';
-import type { Part, WebSearch } from '../../script/index.ts';
-import { piecesOf, sendEvents } from '../events.ts';
-import type { ChatFormat } from '../format.ts';
-import { createMeter } from '../meter.ts';
+import type { WebSearch } from '../../script/index.ts';
+import { piecesOf, type SendEvent } from '../events.ts';
+import { type AnswerWriter, type ChatFormat, newId } from '../format.ts';
+import type { Meter } from '../meter.ts';
 import {
   type ChatMessage,
   type ChatRequest,
@@ -21,8 +19,6 @@ interface Request extends ChatRequest {
   /** Whether the caller wants to know what a search found. */
   showsSources: boolean;
 }
-
-const newId = (kind: string) => `${kind}_${randomUUID().replaceAll('-', '')}`;
 
 const TEXTS: Record<string, string> = { assistant: 'output_text', user: 'input_text' };
 
@@ -145,15 +141,16 @@ function searchItems({ query, pages, opened }: WebSearch, showsSources: boolean)
   }));
 }
 
-type Send = (event: JsonRecord & { type: string }) => Promise<void>;
+/** The item that texts or thoughts go on in. */
+interface OpenItem {
+  kind: 'text' | 'reasoning';
+  text: string;
+  end(text: string): Promise<void>;
+}
 
-/** Writes the answer, telling of each step. Answers the whole response, or nothing when it breaks off. */
-async function write(
-  request: Request,
-  parts: AsyncIterable<Part>,
-  send: Send,
-): Promise<JsonRecord | undefined> {
-  const meter = createMeter(request);
+async function begin(request: Request, meter: Meter, sendEvent: SendEvent): Promise<AnswerWriter> {
+  let sequence = 0;
+  const send = (event: JsonRecord) => sendEvent({ ...event, sequence_number: sequence++ });
   const output: JsonRecord[] = [];
   const response = {
     id: newId('resp'),
@@ -166,107 +163,111 @@ async function write(
     output: [] as JsonRecord[],
     usage: null,
   };
-  /** The item that the last part belongs to, and what ends it. */
-  let open: { kind: Part['type']; text: string; end(text: string): Promise<void> } | undefined;
-  const close = async () => {
-    const ending = open;
-    open = undefined;
-    await ending?.end(ending.text);
-  };
-  const add = (item: JsonRecord) =>
-    send({ type: 'response.output_item.added', output_index: output.length, item });
-  const done = async (item: JsonRecord) => {
-    await send({ type: 'response.output_item.done', output_index: output.length, item });
+  let open: OpenItem | undefined;
+
+  const sendStep = (type: string, more: JsonRecord) =>
+    send({ type: `response.${type}`, output_index: output.length, ...more });
+  const start = (item: JsonRecord) => sendStep('output_item.added', { item });
+  const stop = async (item: JsonRecord) => {
+    await sendStep('output_item.done', { item });
     output.push(item);
   };
 
-  await send({ type: 'response.created', response });
-  await send({ type: 'response.in_progress', response });
-  for await (const part of parts) {
-    meter.add(part);
-    if (open?.kind !== part.type) await close();
-    const place = { output_index: output.length };
-    switch (part.type) {
-      case 'reasoning': {
-        if (!open) {
-          const item = { type: 'reasoning', id: newId('rs'), summary: [] };
-          await add(item);
-          open = {
-            kind: part.type,
-            text: '',
-            end: (text) =>
-              done({
-                ...item,
-                summary: request.showsThoughts ? [{ type: 'summary_text', text }] : [],
-                ...(request.sealsThoughts && { encrypted_content: seal(request.model, text) }),
-              }),
-          };
-        }
-        open.text += part.text;
-        if (!request.showsThoughts) break;
-        const delta = part.text;
-        const type = 'response.reasoning_summary_text.delta';
-        await send({ type, ...place, summary_index: 0, delta });
-        break;
-      }
-      case 'text': {
-        if (!open) {
-          const item = { type: 'message', id: newId('msg'), role: 'assistant' };
-          await add({ ...item, status: 'in_progress', content: [] });
-          open = {
-            kind: part.type,
-            text: '',
-            async end(text) {
-              const content = [{ type: 'output_text', text, annotations: [] }];
-              await send({ type: 'response.output_text.done', ...place, content_index: 0, text });
-              await done({ ...item, status: 'completed', content });
-            },
-          };
-        }
-        open.text += part.text;
-        const type = 'response.output_text.delta';
-        await send({ type, ...place, content_index: 0, delta: part.text });
-        break;
-      }
-      case 'call': {
-        const { name, arguments: text } = part;
-        const item = { type: 'function_call', id: newId('fc'), call_id: newId('call'), name };
-        await add({ ...item, status: 'in_progress', arguments: '' });
-        for (const delta of piecesOf(text)) {
-          await send({ type: 'response.function_call_arguments.delta', ...place, delta });
-        }
-        await done({ ...item, status: 'completed', arguments: text });
-        break;
-      }
-      case 'search':
-        for (const item of searchItems(part, request.showsSources)) {
-          const { sources: _, ...action } = record(item.action) ?? {};
-          await add({ ...item, status: 'in_progress', action });
-          await send({
-            type: 'response.web_search_call.searching',
-            output_index: output.length,
-            item_id: item.id,
-          });
-          await part.wait?.();
-          await done(item);
-        }
-        break;
-      case 'break':
-        return undefined;
+  async function startMessage(): Promise<OpenItem> {
+    const item = { type: 'message', id: newId('msg'), role: 'assistant' };
+    await start({ ...item, status: 'in_progress', content: [] });
+    return {
+      kind: 'text',
+      text: '',
+      async end(text) {
+        const content = [{ type: 'output_text', text, annotations: [] }];
+        await sendStep('output_text.done', { content_index: 0, text });
+        await stop({ ...item, status: 'completed', content });
+      },
+    };
+  }
+
+  async function startThoughts(): Promise<OpenItem> {
+    const item = { type: 'reasoning', id: newId('rs'), summary: [] };
+    await start(item);
+    return {
+      kind: 'reasoning',
+      text: '',
+      end: (text) =>
+        stop({
+          ...item,
+          summary: request.showsThoughts ? [{ type: 'summary_text', text }] : [],
+          ...(request.sealsThoughts && { encrypted_content: seal(request.model, text) }),
+        }),
+    };
+  }
+
+  async function say(delta: string) {
+    open ??= await startMessage();
+    open.text += delta;
+    await sendStep('output_text.delta', { content_index: 0, delta });
+  }
+
+  async function think(delta: string) {
+    open ??= await startThoughts();
+    open.text += delta;
+    if (!request.showsThoughts) return;
+    await sendStep('reasoning_summary_text.delta', { summary_index: 0, delta });
+  }
+
+  async function close() {
+    const ending = open;
+    open = undefined;
+    await ending?.end(ending.text);
+  }
+
+  async function call(name: string, input: string) {
+    const item = { type: 'function_call', id: newId('fc'), call_id: newId('call'), name };
+    await start({ ...item, status: 'in_progress', arguments: '' });
+    for (const delta of piecesOf(input)) await sendStep('function_call_arguments.delta', { delta });
+    await stop({ ...item, status: 'completed', arguments: input });
+  }
+
+  async function search(part: WebSearch) {
+    for (const item of searchItems(part, request.showsSources)) {
+      const { sources: _, ...action } = record(item.action) ?? {};
+      await start({ ...item, status: 'in_progress', action });
+      await sendStep('web_search_call.searching', { item_id: item.id });
+      await part.wait?.();
+      await stop(item);
     }
   }
-  await close();
-  const { request: asked, cached, answer, thoughts } = meter.counts();
+
+  await send({ type: 'response.created', response });
+  await send({ type: 'response.in_progress', response });
   return {
-    ...response,
-    status: 'completed',
-    output,
-    usage: {
-      input_tokens: asked,
-      input_tokens_details: { cached_tokens: cached, cache_write_tokens: 0 },
-      output_tokens: answer,
-      output_tokens_details: { reasoning_tokens: thoughts },
-      total_tokens: asked + answer,
+    async add(part) {
+      if (open?.kind !== part.type) await close();
+      switch (part.type) {
+        case 'text':
+          return say(part.text);
+        case 'reasoning':
+          return think(part.text);
+        case 'call':
+          return call(part.name, part.arguments);
+        case 'search':
+          return search(part);
+      }
+    },
+
+    async end() {
+      await close();
+      const { request: asked, cached, answer, thoughts } = meter.counts();
+      const usage = {
+        input_tokens: asked,
+        input_tokens_details: { cached_tokens: cached, cache_write_tokens: 0 },
+        output_tokens: answer,
+        output_tokens_details: { reasoning_tokens: thoughts },
+        total_tokens: asked + answer,
+      };
+      const whole = { ...response, status: 'completed', output, usage };
+      await send({ type: 'response.completed', response: whole });
+      return whole;
     },
   };
 }
@@ -302,25 +303,5 @@ export const responses: ChatFormat<Request> = {
     };
   },
 
-  async sendStream(exchange: Exchange, request, parts) {
-    const events = sendEvents(exchange);
-    let sequence = 0;
-    const send: Send = ({ type, ...event }) => {
-      const sequence_number = sequence++;
-      return events({ type, sequence_number, ...event }, type);
-    };
-    const response = await write(request, parts, send);
-    if (!response) {
-      exchange.response.destroy();
-      return;
-    }
-    await send({ type: 'response.completed', response });
-    exchange.response.end();
-  },
-
-  async sendWhole({ response }, request, parts) {
-    const whole = await write(request, parts, async () => {});
-    if (whole) sendJson(response, 200, whole);
-    else response.destroy();
-  },
+  begin,
 };
