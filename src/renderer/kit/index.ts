@@ -78,6 +78,7 @@ export {
 export {
   ImagePreviewHost,
   type ImagePreviewOptions,
+  ImageStrip,
   openImagePreview,
   type PreviewImage,
 } from './image-preview/index.ts';

@@ -16,6 +16,8 @@ export interface ImagePreviewOptions {
   /** The one to begin with. */
   selectedId: string;
   onSelect?(id: string): void;
+  /** Draws an image small. With it, all of them stand in a row above the one in view. */
+  drawSmall?(image: PreviewImage): ReactNode;
   /** More that can be done with the image in view, as buttons. */
   actions?(image: PreviewImage): ReactNode;
   onClose?(): void;

@@ -16,6 +16,7 @@ import { ChevronRightIcon } from '../icons.tsx';
 import { Spinner } from '../loading.tsx';
 import { ChevronLeftIcon, DownloadIcon, ZoomInIcon, ZoomOutIcon } from '../named-icons.ts';
 import type { ImagePreviewOptions, PreviewImage } from './image-preview-host.tsx';
+import { ImageStrip } from './image-strip.tsx';
 import {
   clampOffset,
   clampZoom,
@@ -90,7 +91,22 @@ export default function ImagePreview({ preview, onClose }: ImagePreviewProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of the dialog in it
     <div onKeyDown={handleKey}>
       {image && (
-        <ImageDialog image={image} actions={preview.actions?.(image)} onClose={onClose}>
+        <ImageDialog
+          image={image}
+          actions={preview.actions?.(image)}
+          strip={
+            images.length > 1 &&
+            preview.drawSmall && (
+              <ImageStrip
+                images={images}
+                selectedId={image.id}
+                onSelect={(id) => show(images.findIndex((other) => other.id === id))}
+                draw={preview.drawSmall}
+              />
+            )
+          }
+          onClose={onClose}
+        >
           {images.length > 1 && <Steps index={index} count={images.length} onShow={show} />}
         </ImageDialog>
       )}
@@ -129,11 +145,13 @@ function Steps(props: { index: number; count: number; onShow(index: number): voi
 function ImageDialog(props: {
   image: PreviewImage;
   actions: ReactNode;
+  /** Above the picture. */
+  strip: ReactNode;
   onClose(): void;
   children: ReactNode;
 }) {
   const { t } = useTranslator();
-  const { image, actions, onClose, children } = props;
+  const { image, actions, strip, onClose, children } = props;
   const { source, fail, retry } = useSource(image);
   const address = source?.address;
   return (
@@ -159,6 +177,7 @@ function ImageDialog(props: {
       }
       onClose={onClose}
     >
+      {strip}
       {address ? (
         <Stage key={image.id} name={image.name} address={address} onFail={fail} onClose={onClose}>
           {children}

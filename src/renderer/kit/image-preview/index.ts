@@ -4,3 +4,4 @@ export {
   openImagePreview,
   type PreviewImage,
 } from './image-preview-host.tsx';
+export { ImageStrip } from './image-strip.tsx';

@@ -6,6 +6,7 @@ import {
   Button,
   DownloadIcon,
   FolderIcon,
+  ImageStrip,
   openImagePreview,
   ReadIcon,
   StatusMark,
@@ -68,25 +69,9 @@ function GeneratedImageCard({ image, onOpen }: { image: GeneratedImage; onOpen()
   );
 }
 
-interface GeneratedImageThumbProps {
-  image: GeneratedImage;
-  selected: boolean;
-  onSelect(): void;
-}
-
-function GeneratedImageThumb({ image, selected, onSelect }: GeneratedImageThumbProps) {
-  const { t } = useTranslator();
+function GeneratedImageThumb({ image }: { image: GeneratedImage }) {
   const dataUrl = useLocalImageDataUrl(image.path, image.mimeType);
-  return (
-    <TooltipButton
-      className="generated-image-thumb"
-      tooltip={t('settings.generatedImage', { index: image.index + 1 })}
-      aria-current={selected || undefined}
-      onClick={onSelect}
-    >
-      {dataUrl ? <img src={dataUrl} alt="" /> : image.index + 1}
-    </TooltipButton>
-  );
+  return dataUrl ? <img src={dataUrl} alt="" /> : image.index + 1;
 }
 
 /** What can be done with the picture that is shown large. */
@@ -122,17 +107,23 @@ function Gallery({ images }: { images: readonly GeneratedImage[] }) {
   const [first] = images;
   const selected = images.find(({ path }) => path === selectedPath) ?? first;
   if (!selected) return null;
+  const shown = images.map((image) => ({
+    id: image.path,
+    name: t('settings.generatedImage', { index: image.index + 1 }),
+    fileName: image.path.split(/[\\/]/).at(-1) ?? image.path,
+    read: () => readImage(image),
+  }));
+  const byPath = new Map(images.map((image) => [image.path, image]));
+  const drawSmall = ({ id }: { id: string }) => {
+    const image = byPath.get(id);
+    return image && <GeneratedImageThumb image={image} />;
+  };
   const open = () => {
-    const byPath = new Map(images.map((image) => [image.path, image]));
     const close = openImagePreview({
-      images: images.map((image) => ({
-        id: image.path,
-        name: t('settings.generatedImage', { index: image.index + 1 }),
-        fileName: image.path.split(/[\\/]/).at(-1) ?? image.path,
-        read: () => readImage(image),
-      })),
+      images: shown,
       selectedId: selected.path,
       onSelect: setSelectedPath,
+      drawSmall,
       actions({ id }) {
         const image = byPath.get(id);
         const openFile = () => {
@@ -147,16 +138,12 @@ function Gallery({ images }: { images: readonly GeneratedImage[] }) {
     <div className="generated-image-set">
       <GeneratedImageCard image={selected} onOpen={open} />
       {images.length > 1 && (
-        <nav className="generated-image-thumbs" aria-label={t('chat.imagePreview.title')}>
-          {images.map((image) => (
-            <GeneratedImageThumb
-              key={image.path}
-              image={image}
-              selected={image === selected}
-              onSelect={() => setSelectedPath(image.path)}
-            />
-          ))}
-        </nav>
+        <ImageStrip
+          images={shown}
+          selectedId={selected.path}
+          onSelect={setSelectedPath}
+          draw={drawSmall}
+        />
       )}
     </div>
   );
