@@ -123,8 +123,8 @@ export function registerFileCommands(options: FileCommandOptions): void {
     if (!place) throw invalid('path is not openable');
     return { ok: await openFile(place, mimeType) };
   });
-  registrar.handle('fsReadImageDataUrl', async ({ ref, mimeType }) =>
-    readOpenableImage(ref, await openableRoots(), mimeType),
+  registrar.handle('fsReadImageDataUrl', async ({ ref, mimeType, version }) =>
+    readOpenableImage(ref, await openableRoots(), mimeType, version),
   );
   registrar.handle('fsResolveRef', async ({ ref, sessionId }) => {
     if (!trimmed(ref)) return { match: null };

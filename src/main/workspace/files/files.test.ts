@@ -128,6 +128,11 @@ describe('a file that a page shows', () => {
   it('says what is wrong with a picture', async () => {
     const read = (path: string) => readOpenableImage(path, roots());
     expect(await read('logo.png')).toMatchObject({ dataUrl: 'data:image/png;base64,UE5H' });
+    const { version } = (await read('logo.png')) as { version: string };
+    const readAgain = () => readOpenableImage('logo.png', roots(), undefined, version);
+    expect(await readAgain()).toEqual({ kind: 'unchanged' });
+    write({ 'project/logo.png': 'PNG2' });
+    expect(await readAgain()).toMatchObject({ dataUrl: 'data:image/png;base64,UE5HMg==' });
     expect(await read('src/main.ts')).toMatchObject({ errorCode: 'NOT_AN_IMAGE' });
     expect(await read('link.txt')).toMatchObject({ errorCode: 'PATH_OUTSIDE_ALLOWED_ROOT' });
     expect(await read('docs')).toMatchObject({ errorCode: 'FILE_NOT_FOUND' });

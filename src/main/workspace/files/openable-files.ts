@@ -94,17 +94,21 @@ export async function readOpenableFile(
   return preview(file, path, mimeType);
 }
 
-/** Never fails: the answer says what is wrong with the picture. */
+/** Never fails: the answer says what is wrong with the picture, or that `known` is its version. */
 export async function readOpenableImage(
   path: string,
   roots: OpenableRoots,
   mimeType?: string,
+  known?: string,
 ): Promise<ImageAnswer> {
   const file = await resolveOpenablePath(path, roots);
   if (!file) return { kind: 'missing', errorCode: 'PATH_OUTSIDE_ALLOWED_ROOT' };
   try {
+    const { ino, mtimeMs, size: bytes } = await requireRegularFile(file);
+    const version = [ino, mtimeMs, bytes].join();
+    if (version === known) return { kind: 'unchanged' };
     const { kind, dataUrl, size } = await preview(file, path, mimeType);
-    if (kind === 'image' && dataUrl) return { kind, dataUrl, size };
+    if (kind === 'image' && dataUrl) return { kind, dataUrl, size, version };
     return kind === 'tooLarge'
       ? { kind, size, errorCode: 'IMAGE_TOO_LARGE' }
       : { kind: 'notImage', size, errorCode: 'NOT_AN_IMAGE' };

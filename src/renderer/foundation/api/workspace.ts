@@ -44,8 +44,12 @@ export const workspaceRequests = {
   fsList: (path?: string | null) => invoke('fsList', { path: path ?? '' }),
   fsRead: (path: string, mimeType?: string) =>
     invoke('fsRead', { path, ...(mimeType && { mimeType }) }),
-  fsReadImageDataUrl: (ref: string, mimeType?: string) =>
-    invoke('fsReadImageDataUrl', { ref, ...(mimeType && { mimeType }) }),
+  fsReadImageDataUrl: (ref: string, mimeType?: string, version?: string) =>
+    invoke('fsReadImageDataUrl', {
+      ref,
+      ...(mimeType && { mimeType }),
+      ...(version && { version }),
+    }),
   fsVideoSource: (path: string) => invoke('fsVideoSource', { path }),
   fsVideoRelease: (url: string) => invoke('fsVideoRelease', { url }),
   fsVideoSave: (url: string) => invoke('fsVideoSave', { url }),

@@ -7,6 +7,7 @@ const MOST_CHARACTERS = 40 * 1024 * 1024;
 
 interface Picture {
   dataUrl: string;
+  version: string;
   /** The steps that had ended when it was read. */
   steps: number;
 }
@@ -65,14 +66,17 @@ function keep(key: string, picture: Picture) {
 
 async function read(key: string, path: string, mimeType: string | undefined) {
   const begun = steps;
-  if (pictures.get(key)?.steps === begun || reading.get(key) === begun) return;
+  const known = pictures.get(key);
+  if (known?.steps === begun || reading.get(key) === begun) return;
   reading.set(key, begun);
-  const answer = await api.fsReadImageDataUrl(path, mimeType).catch(() => undefined);
+  const answer = await api
+    .fsReadImageDataUrl(path, mimeType, known?.version)
+    .catch(() => undefined);
   // A later reading knows better.
   if (reading.get(key) !== begun) return;
   reading.delete(key);
-  const dataUrl = answer?.kind === 'image' ? answer.dataUrl : '';
-  if (dataUrl) keep(key, { dataUrl, steps: begun });
+  if (answer?.kind === 'unchanged' && known) keep(key, { ...known, steps: begun });
+  else if (answer?.kind === 'image') keep(key, { ...answer, steps: begun });
   else pictures.delete(key);
   announce();
 }

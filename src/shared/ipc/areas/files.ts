@@ -4,7 +4,8 @@ export interface FileRequests {
   fsResolveRef(request: { ref: string; sessionId?: string }): { match: FileMatch | null };
   /** Shows a file in the system's file manager. */
   fsReveal(request: { path: string }): { ok: boolean };
-  fsReadImageDataUrl(request: { ref: string; mimeType?: string }): ImageAnswer;
+  /** With the `version` that the page has, a picture that is still the same is not sent again. */
+  fsReadImageDataUrl(request: { ref: string; mimeType?: string; version?: string }): ImageAnswer;
   /** Lends an address that plays a file of the disk, until it is released or the page goes. */
   fsVideoSource(request: { path: string }): VideoSource;
   fsVideoRelease(request: { url: string }): unknown;
@@ -21,7 +22,8 @@ export interface FileMatch {
 }
 
 export type ImageAnswer =
-  | { kind: 'image'; dataUrl: string; size: number }
+  | { kind: 'image'; dataUrl: string; size: number; version: string }
+  | { kind: 'unchanged' }
   | { kind: 'missing' | 'tooLarge' | 'notImage'; errorCode: string; size?: number };
 
 export interface VideoSource {
