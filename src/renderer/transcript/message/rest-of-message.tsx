@@ -5,11 +5,13 @@ import { Button, useNearWindow } from '#renderer/kit';
 import { isCutMessage, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { FollowContext } from '../scrolling/follow-context.ts';
+import { useRevealRequest } from '../search/search-target.ts';
 import { TranscriptSession } from '../session.ts';
 
 /**
  * Behind a text of which only the beginning was read with its conversation: the way to the rest. At
- * the end of the conversation it comes by itself, as nothing moves under the reader's eyes there.
+ * the end of the conversation it comes by itself, as nothing moves under the reader's eyes there,
+ * and where a search has led to the message, as the words may be in it.
  */
 export function RestOfMessage({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
@@ -37,6 +39,14 @@ export function RestOfMessage({ message }: { message: TranscriptMessage }) {
   useEffect(() => {
     if (isNear) readAtEnd();
   }, [isNear]);
+
+  const search = useRevealRequest(message.id);
+  const readFound = useEffectEvent(() => {
+    if (isCut) void read(() => true);
+  });
+  useEffect(() => {
+    if (search) readFound();
+  }, [search]);
 
   return (
     isCut && (
