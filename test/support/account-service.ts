@@ -71,6 +71,32 @@ export const refusal = (status: number, code?: string, message = 'no'): FullAnsw
 
 export const profile = { id: 7, username: 'ada', email: 'ada@example.org', group: 'pro', quota: 5 };
 
+/** A session with the service that lasts as long as any test. */
+export const session = {
+  accessToken: 'token',
+  expiresAt: Date.now() / 1000 + 3600,
+  sid: 'sid',
+  cookie: 'new_api_refresh=r',
+  user: profile,
+};
+
+/** A key as the service describes it. */
+export const apiKey = {
+  id: 3,
+  user_id: profile.id,
+  name: 'desk',
+  group: 'pro',
+  status: 1,
+  expired_time: -1,
+  unlimited_quota: true,
+  remain_quota: 0,
+  model_limits_enabled: false,
+  model_limits: '',
+  allow_ips: null,
+  cross_group_retry: true,
+  auto_groups: ['pro'],
+};
+
 /** The answer that begins a session with an access token, or renews it. */
 export const grant = (token: string, lifetime = 3600): FullAnswer => ({
   cookies: [`new_api_refresh=refresh-${token}; Path=/; HttpOnly`],

@@ -7,31 +7,14 @@ import { ACCOUNT_SECRET_REF } from '#shared/account';
 import type { HostClient } from '#shared/host';
 import type { AccountRequests, RequestArgs } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
-import { createAccountService, grant, profile } from '#test/account-service';
+import { apiKey, createAccountService, grant, profile, session } from '#test/account-service';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 
 const service = await createAccountService();
 const { createAccount, registerAccountIpc } = await import('./index.ts');
 
-const key = {
-  id: 3,
-  user_id: 7,
-  name: 'desk',
-  group: 'pro',
-  status: 1,
-  expired_time: -1,
-  unlimited_quota: true,
-  remain_quota: 0,
-};
 const plan = { id: 2, title: 'Cutter', price_amount: 88, currency: 'CNY', upgrade_group: 'pro' };
-const session = {
-  accessToken: 'token',
-  expiresAt: Date.now() / 1000 + 3600,
-  sid: 'sid',
-  cookie: 'new_api_refresh=r',
-  user: profile,
-};
 const subscription = { id: 5, user_id: 7, plan_id: 2, status: 'active' };
 
 function createHost(rows: Partial<ProviderRow>[]) {
@@ -84,8 +67,8 @@ function setUp(rows: Partial<ProviderRow>[] = [], env: NodeJS.ProcessEnv = {}) {
       data: { out_trade_no: 'T1' },
     },
     'GET /api/user/topup/self': { data: { items: [] } },
-    'GET /api/token/': { data: { items: [key], total: 1 } },
-    'GET /api/token/3': { data: key },
+    'GET /api/token/': { data: { items: [apiKey], total: 1 } },
+    'GET /api/token/3': { data: apiKey },
     'POST /api/token/3/key': { data: { key: 'sk-desk' } },
     'POST /api/user/auth/logout': {},
   });

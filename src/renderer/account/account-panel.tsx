@@ -79,9 +79,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
             <AccountPanel snapshot={snapshot} account={account} />
           </CrashBoundary>
         ) : (
-          <div role="status" aria-label={t('account.loading')}>
-            <Skeleton lines={3} />
-          </div>
+          <Skeleton lines={3} label={t('account.loading')} />
         )}
       </div>
     </Dialog>

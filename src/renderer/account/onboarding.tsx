@@ -23,7 +23,7 @@ import { configuredOrders } from './state/billing.ts';
 import { type SubscribedClaim, useSubscribedClaim } from './state/claim.ts';
 import { type PlatformAccountState, usePlatformAccount } from './state/use-platform-account.ts';
 import { useTime } from './state/use-time.ts';
-import { useSteadyFocus } from './use-steady-focus.ts';
+import { focusHeading, useSteadyFocus } from './use-steady-focus.ts';
 
 const STEPS = [
   'account.onboarding.signIn',
@@ -54,13 +54,11 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
   const step = stepOf(snapshot, access);
   const content = useSteadyFocus<HTMLDivElement>(busy);
 
-  const focusHeading = () =>
-    content.current?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true });
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another step moves the focus
   useEffect(() => {
     // The form of the first step knows best where one begins to type.
     if (step === 1) return;
-    focusHeading();
+    focusHeading(content.current);
     content.current?.closest('.dialog')?.scrollTo({ top: 0 });
   }, [step]);
 
@@ -92,7 +90,7 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
             snapshot={snapshot}
             checking={busy || checking}
             error={error}
-            onChoosePlans={focusHeading}
+            onChoosePlans={() => focusHeading(content.current)}
           />
         )}
         <ol className="onboarding-steps" aria-label={t('account.onboarding.progress')}>
@@ -148,13 +146,7 @@ function StepBody({ access, account, claim, onFinish }: StepBodyProps) {
     </Button>
   );
   if (!snapshot) {
-    return error ? (
-      refreshButton
-    ) : (
-      <div role="status" aria-label={t('account.loading')}>
-        <Skeleton lines={3} />
-      </div>
-    );
+    return error ? refreshButton : <Skeleton lines={3} label={t('account.loading')} />;
   }
   const { user } = snapshot;
   if (!user) {

@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react';
 
-const HEADING = '[tabindex="-1"]';
+/** Takes the keyboard to the heading of a part, from where it goes on into it. */
+export function focusHeading(part: Element | null): void {
+  part?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true });
+}
 
 /**
  * Keeps the keyboard in a dialog whose controls rest or make way while something is under way:
@@ -24,8 +27,8 @@ export function useSteadyFocus<Part extends HTMLElement>(busy: boolean) {
     if (busy || !before || document.activeElement !== document.body) return;
     if (before.closest('[aria-busy="true"]')) return;
     const isUsable = before.isConnected && !before.matches(':disabled');
-    const target = isUsable ? before : part.current?.querySelector<HTMLElement>(HEADING);
-    target?.focus({ preventScroll: true });
+    if (isUsable) before.focus({ preventScroll: true });
+    else focusHeading(part.current);
   });
   return part;
 }

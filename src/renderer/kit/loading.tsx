@@ -34,10 +34,18 @@ export function ProgressBar({ value, label }: { value?: number; label: string })
   );
 }
 
+export interface SkeletonProps {
+  lines?: number;
+  className?: string;
+  /** Tells those who can't see it that something is on its way. */
+  label?: string;
+}
+
 /** The shape of text that is still to come. It shows only when the wait can be noticed. */
-export function Skeleton({ lines = 1, className }: { lines?: number; className?: string }) {
+export function Skeleton({ lines = 1, className, label }: SkeletonProps) {
+  const meaning = label ? { role: 'status', 'aria-label': label } : { 'aria-hidden': true };
   return (
-    <div className={joinClassNames('skeleton', className)} aria-hidden="true">
+    <div className={joinClassNames('skeleton', className)} {...meaning}>
       {Array.from({ length: lines }, (_, line) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the lines are all the same
         <span key={line} style={{ '--line': line } as CSSProperties} />

@@ -140,11 +140,7 @@ export function PullRequestsPage() {
         />
       }
     >
-      {isWaiting && (
-        <div role="status" aria-busy="true" aria-label={t('app.loadingView')}>
-          <Skeleton lines={4} />
-        </div>
-      )}
+      {isWaiting && <Skeleton lines={4} label={t('app.loadingView')} />}
       {!isWaiting && listed.length === 0 && (
         <EmptyState title={t('pulls.emptyTitle')}>
           {error && <span className="pulls-error">{legible(error)}</span>}

@@ -1,3 +1,5 @@
+import { isUnsettledOrder } from './billing.ts';
+
 /** What the account's state allows, with times in the unit of `now`. */
 export type AccountAccess = 'login' | 'unavailable' | 'subscribed' | 'subscribe';
 
@@ -11,9 +13,6 @@ export interface AccountStanding {
   payment?: { state: string } | null;
 }
 
-/** Paid for, but not yet in force; or nobody can tell. */
-const UNSETTLED_PAYMENTS = ['paid', 'provision_error', 'unknown'];
-
 export function accountAccess(snapshot: AccountStanding, now: number): AccountAccess {
   const { user, loadError, subscriptions, payment, payments = payment ? [payment] : [] } = snapshot;
   if (!user) return 'login';
@@ -24,7 +23,6 @@ export function accountAccess(snapshot: AccountStanding, now: number): AccountAc
   );
   if (isActive) return 'subscribed';
   const isUnsettled =
-    subscriptions.some(({ status }) => status === 'unknown') ||
-    payments.some(({ state }) => UNSETTLED_PAYMENTS.includes(state));
+    subscriptions.some(({ status }) => status === 'unknown') || payments.some(isUnsettledOrder);
   return isUnsettled ? 'unavailable' : 'subscribe';
 }

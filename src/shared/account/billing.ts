@@ -41,6 +41,25 @@ export interface PaymentMethod {
 export type PaymentState =
   'unknown' | 'failed' | 'pending' | 'paid' | 'provision_error' | 'configured';
 
+interface Order {
+  state: string;
+}
+
+/** Something may be paid for already that is not in force yet. Nothing is sold beside it. */
+export const isUnsettledOrder = ({ state }: Order) =>
+  ['unknown', 'paid', 'provision_error'].includes(state);
+
+/** It may go on by itself, so it is worth looking after. */
+export const isOpenOrder = ({ state }: Order) =>
+  ['pending', 'paid', 'provision_error'].includes(state);
+
+/** Everybody is in these groups, so they tell nothing of what somebody has bought. */
+export const isCommonGroup = (group: string) => ['default', 'auto'].includes(group.toLowerCase());
+
+/** A plan without a group of its own could not be given a key. */
+export const isPurchasable = ({ group }: Pick<AccountPlan, 'group'>) =>
+  group !== '' && !isCommonGroup(group);
+
 /** An order, as far as the page may know it. */
 export interface AccountPayment {
   id: string;

@@ -1,5 +1,5 @@
 export * from './access.ts';
-export type * from './billing.ts';
-export type * from './keys.ts';
+export * from './billing.ts';
+export * from './keys.ts';
 export type * from './snapshot.ts';
 export * from './storage.ts';

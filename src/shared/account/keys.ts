@@ -54,3 +54,28 @@ export interface KeyGroupOptions {
   /** How it is now, when asked for a certain key. */
   routing?: KeyRouting;
 }
+
+const MAX_NAME_BYTES = 50;
+
+export function isKeyName(name: string): boolean {
+  const { length } = new TextEncoder().encode(name.trim());
+  return length > 0 && length <= MAX_NAME_BYTES;
+}
+
+/** The group that tries several others. */
+export const AUTO_GROUP = 'auto';
+
+/** Whether the service offers what a routing names. */
+export function isOfferedRouting(
+  { groups, maxAutoGroups }: Pick<KeyGroupOptions, 'groups' | 'maxAutoGroups'>,
+  { group, autoGroups }: Pick<KeyRouting, 'group' | 'autoGroups'>,
+): boolean {
+  const names = groups.map(({ name }) => name);
+  if (!names.includes(group)) return false;
+  return (
+    group !== AUTO_GROUP ||
+    (autoGroups.length <= maxAutoGroups &&
+      new Set(autoGroups).size === autoGroups.length &&
+      autoGroups.every((name) => name !== AUTO_GROUP && names.includes(name)))
+  );
+}

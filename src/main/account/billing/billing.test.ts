@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { createAccountService, profile, refusal } from '#test/account-service';
+import { createAccountService, profile, refusal, session } from '#test/account-service';
 import type { CheckoutOrder } from '../contract.ts';
 
 const service = await createAccountService();
@@ -64,13 +64,6 @@ beforeEach(() => {
 });
 
 function setUp(stored: CheckoutOrder[] = []) {
-  const session = {
-    accessToken: 'token',
-    expiresAt: Date.now() / 1000 + 3600,
-    sid: 'sid',
-    cookie: 'new_api_refresh=x',
-    user: profile,
-  };
   const orders = stored;
   const ledger = {
     list: () => structuredClone(orders),

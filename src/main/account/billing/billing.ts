@@ -1,5 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
-import type { AccountCheckoutInput, AccountPayment, PaymentState } from '#shared/account';
+import {
+  type AccountCheckoutInput,
+  type AccountPayment,
+  isOpenOrder,
+  isPurchasable,
+  isUnsettledOrder,
+} from '#shared/account';
 import { record, trimmed } from '#shared/values';
 import { invalidInput, invalidResponse } from '../checks.ts';
 import type {
@@ -11,7 +17,6 @@ import type {
 } from '../contract.ts';
 import { AccountError } from '../error.ts';
 import { isSafePaymentAddress } from '../payment-window/addresses.ts';
-import { isCommonGroup } from '../vault/state.ts';
 import {
   hasActiveSubscription,
   isPaid,
@@ -20,10 +25,6 @@ import {
   parsePlans,
 } from './answers.ts';
 import { createOrderKeys } from './order-key.ts';
-
-/** Orders that may have cost money already, or of which nobody knows. */
-const UNSETTLED: PaymentState[] = ['unknown', 'paid', 'provision_error'];
-const OPEN: PaymentState[] = ['pending', 'paid', 'provision_error'];
 
 const notPending = () => new AccountError('checkout_unavailable', 'account.paymentNotPending');
 
@@ -130,8 +131,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     http.assertEpoch(epoch);
     const { expectedGroup: group, userId, planId } = order;
     // The user's own group may be that of another plan, bought since.
-    const isMember = groups.includes(group) && !isCommonGroup(group);
-    if (user.id !== userId || !isMember) {
+    if (user.id !== userId || !groups.includes(group)) {
       throw new AccountError(
         'non_default_group_required',
         'Payment is confirmed but the expected non-default group is not active yet',
@@ -154,7 +154,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
       ledger.write({ ...order, state: 'failed', error: undefined });
       return;
     }
-    if (!OPEN.includes(order.state) || !order.tradeNo) return;
+    if (!isOpenOrder(order) || !order.tradeNo) return;
     const { epoch } = http;
     const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
     const payments = await http.ask(epoch, `/api/user/topup/self?${query}`);
@@ -201,7 +201,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     if (!plan || !paymentMethods.some(({ type }) => type === method)) {
       throw invalidInput('Choose a current server plan and payment method');
     }
-    if (!plan.group || isCommonGroup(plan.group)) {
+    if (!isPurchasable(plan)) {
       throw new AccountError(
         'non_default_group_required',
         'Choose a subscription with an explicit non-default group',
@@ -239,7 +239,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
       await check();
       http.assertEpoch(epoch);
     }
-    if (orders().some(({ state }) => UNSETTLED.includes(state))) {
+    if (orders().some(isUnsettledOrder)) {
       throw new AccountError(
         'checkout_pending',
         'Resolve unconfirmed orders or paid key setup before creating another order',

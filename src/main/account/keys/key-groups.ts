@@ -1,12 +1,15 @@
-import type { KeyGroup, KeyGroupOptions, KeyRouting } from '#shared/account';
+import {
+  AUTO_GROUP,
+  isOfferedRouting,
+  type KeyGroup,
+  type KeyGroupOptions,
+  type KeyRouting,
+} from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
 import { invalidResponse, isId } from '../checks.ts';
 import type { AccountSessionClient } from '../contract.ts';
 import { AccountError } from '../error.ts';
 import { type RoutingFields, signedInUser } from './key-requests.ts';
-
-/** The group that tries several others. */
-const AUTO = 'auto';
 
 const invalid = () => invalidResponse('API key group settings are unavailable');
 const refused = (message: string) => new AccountError('invalid_key_group', message);
@@ -34,11 +37,11 @@ export async function loadKeyGroups(http: AccountSessionClient): Promise<KeyGrou
   const groups = Object.entries(found).map(([name, value]) => readGroup(name, value));
   const options = { userId, currentGroup, groups };
   const names = new Set(groups.map(({ name }) => name));
-  if (!names.has(AUTO)) return { ...options, autoGroups: [], maxAutoGroups: 0 };
+  if (!names.has(AUTO_GROUP)) return { ...options, autoGroups: [], maxAutoGroups: 0 };
 
   const answer = record(await http.ask(epoch, '/api/token/auto-groups'));
   if (!isTexts(answer?.groups) || !isId(answer.max_count)) throw invalid();
-  const autoGroups = answer.groups.filter((name) => name !== AUTO && names.has(name));
+  const autoGroups = answer.groups.filter((name) => name !== AUTO_GROUP && names.has(name));
   return { ...options, autoGroups, maxAutoGroups: answer.max_count };
 }
 
@@ -63,17 +66,13 @@ export function readKeyRouting(details: JsonRecord): KeyRouting {
 /** The routing that the page asks for, as the service takes it. */
 export function routingFields(routing: unknown, options: KeyGroupOptions): RoutingFields {
   const { group, autoGroups, crossGroupRetry } = record(routing) ?? {};
-  const names = options.groups.map(({ name }) => name);
-  const isKnown = names.some((name) => name === group);
+  const isKnown = options.groups.some(({ name }) => name === group);
   if (!isKnown || typeof crossGroupRetry !== 'boolean' || !isTexts(autoGroups)) {
     throw refused('Choose an available API key group');
   }
-  if (group !== AUTO) return { group, auto_groups: [], cross_group_retry: false };
-
-  const isOrder =
-    autoGroups.length <= options.maxAutoGroups &&
-    new Set(autoGroups).size === autoGroups.length &&
-    autoGroups.every((name) => name !== AUTO && names.includes(name));
-  if (!isOrder) throw refused('Choose an available Auto group order');
+  if (group !== AUTO_GROUP) return { group, auto_groups: [], cross_group_retry: false };
+  if (!isOfferedRouting(options, { group, autoGroups })) {
+    throw refused('Choose an available Auto group order');
+  }
   return { group, auto_groups: autoGroups, cross_group_retry: crossGroupRetry };
 }

@@ -1,37 +1,15 @@
 import { expect, it, vi } from 'vitest';
 import type { JsonRecord } from '#shared/values';
-import { createAccountService, profile } from '#test/account-service';
+import { apiKey, createAccountService, profile, session } from '#test/account-service';
 
 const service = await createAccountService();
 const { AccountHttp } = await import('../session/http.ts');
 const { createAccountKeys } = await import('./keys.ts');
 
-const row = (fields: JsonRecord = {}) => ({
-  id: 3,
-  user_id: 7,
-  name: 'desk',
-  group: 'pro',
-  status: 1,
-  expired_time: -1,
-  unlimited_quota: true,
-  remain_quota: 0,
-  model_limits_enabled: false,
-  model_limits: '',
-  allow_ips: null,
-  cross_group_retry: true,
-  auto_groups: ['pro'],
-  ...fields,
-});
+const row = (fields: JsonRecord = {}) => ({ ...apiKey, ...fields });
 const bare = 'a'.repeat(48);
 
 function setUp(key = row()) {
-  const session = {
-    accessToken: '',
-    expiresAt: 0,
-    sid: '',
-    cookie: 'session=s',
-    user: profile,
-  };
   service.answer({
     'GET /api/token/': { data: { items: [key], total: 1 } },
     'GET /api/token/3': { data: key },

@@ -1,4 +1,9 @@
-import type { AccountKey, AccountKeyPage, KeyGroupOptions } from '#shared/account';
+import {
+  type AccountKey,
+  type AccountKeyPage,
+  isKeyName,
+  type KeyGroupOptions,
+} from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
 import { invalidInput, invalidResponse, isCount, isId, isTime } from '../checks.ts';
 import type { AccountSessionClient, SaveKey } from '../contract.ts';
@@ -8,7 +13,6 @@ import { createKey, type RoutingFields, readKeyValue, signedInUser } from './key
 
 const PAGE_SIZE = 20;
 const MAX_PAGE = 100_000;
-const MAX_NAME_BYTES = 50;
 
 /** Creating, changing and using the user's API keys. Ids, names and routing come from the page. */
 export interface AccountKeys {
@@ -43,7 +47,7 @@ function keyId(id: unknown): number {
 
 function keyName(value: unknown): string {
   const name = typeof value === 'string' ? value.trim() : '';
-  if (name && Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
+  if (isKeyName(name)) return name;
   throw new AccountError('invalid_key_name', 'API key names must contain 1 to 50 UTF-8 bytes');
 }
 

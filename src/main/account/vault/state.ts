@@ -1,4 +1,4 @@
-import type { PaymentState } from '#shared/account';
+import { isCommonGroup, type PaymentState } from '#shared/account';
 import { record } from '#shared/values';
 import { isId } from '../checks.ts';
 import type { CheckoutOrder } from '../contract.ts';
@@ -33,9 +33,6 @@ const STATES: readonly PaymentState[] = [
 const isText = (value: unknown): value is string => typeof value === 'string';
 const isOptional = (value: unknown, check: (value: unknown) => boolean) =>
   value === undefined || check(value);
-
-/** Groups that no plan may lead to: everybody is in them. */
-export const isCommonGroup = (group: string) => ['default', 'auto'].includes(group.toLowerCase());
 
 export function validOrder(value: unknown): value is CheckoutOrder {
   const order = record(value);

@@ -10,9 +10,8 @@ import {
   useEscape,
   usePressGuard,
 } from '#renderer/kit';
-import type { AccountKey, KeyRouting } from '#shared/account';
+import { type AccountKey, isKeyName, isOfferedRouting, type KeyRouting } from '#shared/account';
 import { AccountAlert } from '../alert.tsx';
-import { isKeyName, isOfferedRouting } from '../state/key-rules.ts';
 import { useKeyGroups } from '../state/use-key-groups.ts';
 import { KeyGroupSelect } from './key-group-select.tsx';
 import { useKeyName } from './use-key-name.ts';
@@ -92,9 +91,7 @@ export function KeyEditor({ edit: { kind, item }, busy, onSubmit, onCancel }: Ke
         </div>
       )}
       {hasGroup && !groups.hasFailed && !options && (
-        <div role="status" aria-label={t('common.loading')}>
-          <Skeleton lines={2} />
-        </div>
+        <Skeleton lines={2} label={t('common.loading')} />
       )}
       {options && routing && (
         <KeyGroupSelect options={options} value={routing} busy={busy} onChange={groups.choose} />

@@ -6,6 +6,7 @@ import { RenewalNotice } from '../plans/renewal-notice.tsx';
 import { SubscriptionPlans } from '../plans/subscription-plans.tsx';
 import type { PlatformAccountState } from '../state/use-platform-account.ts';
 import { SUPPORT_CONTACT } from '../support.ts';
+import { focusHeading } from '../use-steady-focus.ts';
 import { OrderCard } from './order-card.tsx';
 import { RenewalPromotion } from './promotion.tsx';
 import { SubscriptionUsageList } from './subscription-list.tsx';
@@ -22,8 +23,7 @@ export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
   const { t } = useTranslator();
   const planArea = useRef<HTMLDivElement>(null);
   const choosePlans = () => {
-    const heading = planArea.current?.querySelector<HTMLElement>('[tabindex="-1"]');
-    heading?.focus({ preventScroll: true });
+    focusHeading(planArea.current);
     planArea.current?.scrollIntoView({ block: 'start' });
   };
   const isUnsettled = ({ state }: { state: string }) =>

@@ -1,14 +1,12 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { announceAccountSignedOut } from '#renderer/store';
 import type { AccountKey, AccountKeyPage, AccountSnapshot } from '#shared/account';
+import { answer, isolateViews, refusal, settle } from '#test/account-views';
 import { signal } from '#test/page-store';
 import { installWindowBridge, type Script } from '#test/window-bridge';
 import { createAccountKeys } from './account-keys.ts';
 import { type SubscribedClaim, watchSignIn } from './claim.ts';
 import { keyReadiness } from './key-pages.ts';
-
-const answer = <Value>(value: Value) => ({ ok: true, value }) as const;
-const refusal = (code: string) => ({ ok: false, code, message: 'accountKeys.failed' }) as const;
 
 /** Pages of one key each. */
 const pagesOf =
@@ -22,16 +20,7 @@ const pagesOf =
       items: keys.slice(page - 1, page).map((key) => ({ id: page, ...key })),
     } as AccountKeyPage);
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.stubGlobal('window', new EventTarget());
-  onTestFinished(() => {
-    vi.unstubAllGlobals();
-    vi.useRealTimers();
-  });
-});
-
-const settle = () => vi.advanceTimersByTimeAsync(0);
+isolateViews();
 
 async function open(script: Script, claim?: SubscribedClaim) {
   const bridge = installWindowBridge({

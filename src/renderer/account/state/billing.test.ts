@@ -1,12 +1,6 @@
 import { expect, it } from 'vitest';
 import type { AccountSnapshot, AccountSubscription } from '#shared/account';
-import {
-  formatPlanPrice,
-  isPurchasable,
-  renewalNoticeFor,
-  shownStatus,
-  subscriptionUsage,
-} from './billing.ts';
+import { formatPlanPrice, renewalNoticeFor, shownStatus, subscriptionUsage } from './billing.ts';
 
 const NOW = 100;
 const base: AccountSubscription = { id: 1, planId: 1, status: 'active', group: 'g' };
@@ -62,15 +56,6 @@ it.each([
   ],
 ])('tells what is left of %j', (subscription, usage) => {
   expect(subscriptionUsage(subscription)).toEqual(usage);
-});
-
-it('offers no plan for which there could be no key', () => {
-  expect(['', 'Default', 'AUTO', 'studio'].map((group) => isPurchasable({ group }))).toEqual([
-    false,
-    false,
-    false,
-    true,
-  ]);
 });
 
 it('names the price in what the payment method charges', () => {

@@ -1,9 +1,10 @@
-import type {
-  AccountPayment,
-  AccountPlan,
-  AccountSnapshot,
-  AccountSubscription,
-  PaymentState,
+import {
+  type AccountPayment,
+  type AccountPlan,
+  type AccountSnapshot,
+  type AccountSubscription,
+  isOpenOrder,
+  isUnsettledOrder,
 } from '#shared/account';
 
 /** All times are in seconds. */
@@ -22,23 +23,8 @@ export function formatPlanPrice(
     : `${price.toFixed(2)} ${currency}`;
 }
 
-/** A plan without a group of its own could not be given a key. */
-export function isPurchasable({ group }: Pick<AccountPlan, 'group'>): boolean {
-  return !['', 'default', 'auto'].includes(group.toLowerCase());
-}
-
-const hasOrder = (
-  { payments }: { payments: { state: PaymentState }[] },
-  ...states: PaymentState[]
-) => payments.some(({ state }) => states.includes(state));
-
-/** Something may be paid for already that is not in force yet: nothing may be bought twice. */
-export const isPurchaseLocked = (snapshot: Pick<AccountSnapshot, 'payments'>) =>
-  hasOrder(snapshot, 'paid', 'provision_error', 'unknown');
-
-/** An order that goes on by itself is worth looking after often. */
-export const isOrderUnderWay = (snapshot: Pick<AccountSnapshot, 'payments'>) =>
-  hasOrder(snapshot, 'pending', 'paid', 'provision_error');
+export const isPurchaseLocked = ({ payments }: Pick<AccountSnapshot, 'payments'>) =>
+  payments.some(isUnsettledOrder);
 
 /** Which orders have come to a key: another value means that there is a new one. */
 export const configuredOrders = ({ payments }: { payments: AccountPayment[] }) =>
@@ -97,9 +83,9 @@ export function renewalNoticeFor(
   snapshot: AccountSnapshot,
   now: number,
 ): RenewalNoticeInfo | undefined {
-  const { user, loadError, subscriptions = [] } = snapshot;
+  const { user, loadError, payments, subscriptions = [] } = snapshot;
   if (!user || loadError || subscriptions.length === 0) return undefined;
-  if (isOrderUnderWay(snapshot) || isPurchaseLocked(snapshot)) return undefined;
+  if (payments.some(isOpenOrder) || isPurchaseLocked(snapshot)) return undefined;
   const isToCome = ({ status, startsAt = 0 }: AccountSubscription) =>
     status === 'unknown' || (status === 'active' && startsAt > now);
   if (subscriptions.some(isToCome)) return undefined;

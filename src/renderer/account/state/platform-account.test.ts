@@ -1,6 +1,7 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { ACCOUNT_SIGNED_OUT_EVENT, accountEpoch, announceAccountSignedOut } from '#renderer/store';
 import type { AccountSnapshot, PaymentState } from '#shared/account';
+import { answer, isolateViews, refusal, settle } from '#test/account-views';
 import { signal } from '#test/page-store';
 import { installWindowBridge, type Script } from '#test/window-bridge';
 import { createPlatformAccount } from './platform-account.ts';
@@ -8,19 +9,8 @@ import { createPlatformAccount } from './platform-account.ts';
 const user = { id: 7, username: 'ada', email: '', group: 'g', quota: 0 };
 const signedOut = { user: null, plans: [], payments: [] } as unknown as AccountSnapshot;
 const signedIn = { ...signedOut, user, plans: [{ id: 1 }] } as AccountSnapshot;
-const answer = <Value>(value: Value) => ({ ok: true, value }) as const;
-const refusal = (code: string, message: string) => ({ ok: false, code, message }) as const;
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.stubGlobal('window', new EventTarget());
-  onTestFinished(() => {
-    vi.unstubAllGlobals();
-    vi.useRealTimers();
-  });
-});
-
-const settle = () => vi.advanceTimersByTimeAsync(0);
+isolateViews();
 
 async function open(script: Script = {}) {
   const bridge = installWindowBridge({ accountSnapshot: () => answer(signedIn), ...script });

@@ -8,9 +8,9 @@ import {
   isSameData,
   useAppStore,
 } from '#renderer/store';
-import type { AccountSnapshot } from '#shared/account';
+import { type AccountSnapshot, isOpenOrder } from '#shared/account';
 import type { AccountResult } from '#shared/ipc';
-import { configuredOrders, isOrderUnderWay } from './billing.ts';
+import { configuredOrders } from './billing.ts';
 
 export interface AccountView {
   /** Nothing until the first answer. */
@@ -206,7 +206,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
   };
   const followPayments = ({ snapshot }: AccountView) => {
     if (!snapshot?.user) return stopPoll();
-    const delay = isOrderUnderWay(snapshot) ? POLL_ORDER_MS : POLL_MS;
+    const delay = snapshot.payments.some(isOpenOrder) ? POLL_ORDER_MS : POLL_MS;
     const of = `${snapshot.user.id} ${delay}`;
     if (poll?.of === of) return;
     stopPoll();

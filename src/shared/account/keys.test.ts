@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isKeyName, isOfferedRouting } from './key-rules.ts';
+import { isKeyName, isOfferedRouting } from './keys.ts';
 
 it('takes names by what the service counts: bytes', () => {
   expect(isKeyName(` ${'名'.repeat(16)} `)).toBe(true);
@@ -21,6 +21,5 @@ it.each([
     description: '',
     ratio: 1,
   }));
-  const routing = { group, autoGroups, crossGroupRetry: false };
-  expect(isOfferedRouting({ groups, maxAutoGroups: 2 }, routing)).toBe(isOffered);
+  expect(isOfferedRouting({ groups, maxAutoGroups: 2 }, { group, autoGroups })).toBe(isOffered);
 });
