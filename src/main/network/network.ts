@@ -3,24 +3,22 @@ import type { Backends, SendToRenderer } from '#main/core';
 import type { BrowserSessions, ProxyRules } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { NetworkProxyTestResult } from '#shared/ipc';
-import { TESSARY_ORIGIN } from '#shared/models';
 import {
   createProxyChoice,
   type NetworkProxySettings,
-  networkRefusalBehind,
   normalizeNetworkProxy,
-  PublicNetworkPolicyError,
   proxyVariablesOf,
   validateNetworkProxy,
 } from '#shared/network';
 import { record } from '#shared/values';
 import { createProxyEnvironment } from './environment.ts';
+import { createFetchPublic } from './fetch-public.ts';
 import { createGuard, type GuardOptions } from './guard.ts';
 import { createNetworkPolicy } from './policy.ts';
 import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
-import { createProxyScript, type ProxyScript } from './proxy-script.ts';
 import { createProxyTest } from './proxy-test.ts';
 import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
+import { createSystemScript } from './system-script.ts';
 import { createTraffic, type ProxyFor } from './traffic.ts';
 
 export interface NetworkOptions {
@@ -36,8 +34,6 @@ export interface NetworkOptions {
 
 /** The built-in browser's pages. */
 const BROWSER_PARTITION = 'persist:work-browser';
-const MAX_REDIRECTS = 5;
-const WATCH_MS = 60_000;
 
 const rulesOf = ({ mode, url = '', bypass }: NetworkProxySettings): ProxyRules =>
   mode === 'custom' ? { mode, rules: url, bypass } : { mode };
@@ -94,27 +90,11 @@ export function createNetwork({
   let system = environment.original;
   let current: NetworkProxySettings = { mode: 'system' };
   let choose = createProxyChoice(current, system);
-  /** Set while the system leaves the choice to a script. */
-  let script: ProxyScript | undefined;
-  const proxyFor: ProxyFor = (url) => (script ?? choose)(url);
+  const script = createSystemScript();
+  const proxyFor: ProxyFor = (url) => script.proxyFor(url) ?? choose(url);
   const ordinary = createTraffic({ guard, origin: 'user', proxyFor });
   const cautious = createTraffic({ guard, origin: 'third-party', proxyFor });
   setGlobalDispatcher(ordinary.dispatcher);
-
-  const serviceWay = () => script?.(new URL(TESSARY_ORIGIN));
-  let tellChanged = () => {};
-  let watch: NodeJS.Timeout | undefined;
-  /** A machine is carried from one network to another, where the script says something else. */
-  function watchScript(): void {
-    clearInterval(watch);
-    if (!script) return;
-    let last = serviceWay();
-    watch = setInterval(async () => {
-      const before = await last;
-      last = serviceWay();
-      if ((await last) !== before) tellChanged();
-    }, WATCH_MS).unref();
-  }
 
   async function applyToPages(settings: NetworkProxySettings): Promise<void> {
     if (!sessions) return;
@@ -144,9 +124,7 @@ export function createNetwork({
     const isNamed = Object.keys(environment.original).length > 0;
     system = { ...variables, ...environment.original };
     current = checked.value;
-    const isScripted = current.mode === 'system' && !isNamed && address;
-    script = isScripted ? createProxyScript(address) : undefined;
-    watchScript();
+    script.follow(current.mode === 'system' && !isNamed ? address : undefined);
     choose = createProxyChoice(current, system);
     ordinary.forgetProxies();
     cautious.forgetProxies();
@@ -161,12 +139,12 @@ export function createNetwork({
     ...policy,
     currentNetworkProxy: () => current,
     async systemProxies() {
-      const proxy = await serviceWay();
-      return script ? { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } : proxyVariablesOf(env);
+      const answer = script.serviceProxy();
+      if (!answer) return proxyVariablesOf(env);
+      const proxy = await answer;
+      return { HTTP_PROXY: proxy, HTTPS_PROXY: proxy };
     },
-    onSystemProxiesChanged(listener) {
-      tellChanged = listener;
-    },
+    onSystemProxiesChanged: script.onChanged,
     applyNetworkProxy,
     tellHostProxy,
 
@@ -180,21 +158,6 @@ export function createNetwork({
     testNetworkProxy: async (proxy) =>
       testProxy(await password.reveal(normalizeNetworkProxy(proxy))),
 
-    async fetchPublic(address: string, init: RequestInit = {}): Promise<Response> {
-      let url = new URL(address);
-      for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
-        guard.assertUrl(url, 'third-party');
-        if (await proxyFor(url)) await guard.assertHost(url.hostname, 'third-party');
-        const options: object = { dispatcher: cautious.dispatcher, redirect: 'manual' };
-        const response = await fetch(url, { ...init, ...options }).catch((error) => {
-          throw networkRefusalBehind(error) ?? error;
-        });
-        const location = response.headers.get('location');
-        if (response.status < 300 || response.status > 399 || !location) return response;
-        await response.body?.cancel();
-        url = new URL(location, url);
-      }
-      throw new PublicNetworkPolicyError('too many redirects', { reason: 'redirect-limit' });
-    },
+    fetchPublic: createFetchPublic({ guard, proxyFor, dispatcher: cautious.dispatcher }),
   };
 }
