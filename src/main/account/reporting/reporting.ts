@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import { type AgentNews, type IpcRegistrar, type MainEvents, withTimeLimit } from '#main/core';
 import type { ReportingStatus } from '#shared/ipc';
-import type { TraceSpan } from './span.ts';
+import { OverCapacity, SpanQueue } from './span-queue.ts';
 import {
   createReportingTransport,
   REPORTING_ENDPOINT,
   type ReportingEndpoint,
 } from './transport.ts';
-import { OverCapacity, TurnObserver } from './turn-observer.ts';
+import { TurnObserver } from './turn-observer.ts';
 
 export interface ReportingOptions {
   /** What the agent does in a turn is what its report tells. */
@@ -41,10 +41,6 @@ export interface Reporting {
 }
 
 const MAX_TURNS = 256;
-const MAX_BYTES = 8 * 1024 * 1024;
-const MAX_SPAN_BYTES = 512 * 1024;
-const MAX_SPANS = 1000;
-const BATCH = { spans: 50, bytes: 1024 * 1024 };
 const SEND_TIMEOUT_MS = 15_000;
 const INTERVAL_MS = 5000;
 /** The pause doubles with each failure in a row, so many times. */
@@ -61,9 +57,7 @@ export function createReporting(options: ReportingOptions): Reporting {
   /** The sign-in that all this was gathered under. */
   let owner = '';
   const turns = new Map<string, TurnObserver>();
-  let queue: { span: TraceSpan; bytes: number }[] = [];
-  let queuedBytes = 0;
-  let retainedBytes = 0;
+  const queue = new SpanQueue();
   let sent = 0;
   let dropped = 0;
   let error: ReportingStatus['error'];
@@ -75,8 +69,7 @@ export function createReporting(options: ReportingOptions): Reporting {
     sending = undefined;
     for (const turn of turns.values()) turn.dispose();
     turns.clear();
-    queue = [];
-    queuedBytes = 0;
+    queue.forget(queue.length);
     owner = '';
     sent = 0;
     dropped = 0;
@@ -93,27 +86,9 @@ export function createReporting(options: ReportingOptions): Reporting {
     return current;
   }
 
-  function reserve(delta: number): void {
-    if (delta > 0 && queuedBytes + retainedBytes + delta > MAX_BYTES) {
-      throw new OverCapacity('Reporting retention limit');
-    }
-    retainedBytes += delta;
-  }
-
   function drop(reason: ReportingStatus['error']): void {
     dropped += 1;
     error = reason;
-  }
-
-  function enqueue(span: TraceSpan): void {
-    const bytes = Buffer.byteLength(JSON.stringify(span));
-    const isFull = queue.length >= MAX_SPANS || queuedBytes + retainedBytes + bytes > MAX_BYTES;
-    if (isFull || bytes > MAX_SPAN_BYTES) {
-      drop('capacity');
-      return;
-    }
-    queue.push({ span, bytes });
-    queuedBytes += bytes;
   }
 
   const turnKey = (sessionId: string, turnId: string) => JSON.stringify([sessionId, turnId]);
@@ -125,7 +100,9 @@ export function createReporting(options: ReportingOptions): Reporting {
     const turn = turns.get(key);
     if (!current || !turn) return;
     try {
-      for (const span of turn.observe({ ...envelope, turnId }, current)) enqueue(span);
+      for (const span of turn.observe({ ...envelope, turnId }, current)) {
+        if (!queue.add(span)) drop('capacity');
+      }
     } catch (failure) {
       drop(failure instanceof OverCapacity ? 'capacity' : 'serialization');
     }
@@ -136,16 +113,9 @@ export function createReporting(options: ReportingOptions): Reporting {
   }
 
   async function sendBatch(abort: AbortController): Promise<void> {
-    let bytes = 0;
-    const batch = queue.slice(0, BATCH.spans).filter((one) => {
-      bytes += one.bytes;
-      return bytes <= BATCH.bytes;
-    });
+    const batch = queue.batch();
     const signal = withTimeLimit(abort.signal, SEND_TIMEOUT_MS);
-    const failed = await send(
-      batch.map(({ span }) => span),
-      signal,
-    ).then(
+    const failed = await send(batch, signal).then(
       () => false,
       () => true,
     );
@@ -156,8 +126,7 @@ export function createReporting(options: ReportingOptions): Reporting {
       error = 'delivery';
       return;
     }
-    queue.splice(0, batch.length);
-    queuedBytes -= batch.reduce((sum, one) => sum + one.bytes, 0);
+    queue.forget(batch.length);
     sent += batch.length;
     error = undefined;
     lastSuccess = new Date().toISOString();
@@ -167,8 +136,7 @@ export function createReporting(options: ReportingOptions): Reporting {
     identity();
     if (!sending && queue.length > 0) {
       const abort = new AbortController();
-      sending = { abort, done: Promise.resolve() };
-      sending.done = sendBatch(abort);
+      sending = { abort, done: sendBatch(abort) };
     }
     await sending?.done;
   }
@@ -199,6 +167,7 @@ export function createReporting(options: ReportingOptions): Reporting {
         turns.delete(first[0]);
       }
       const traceId = hash([current.id, sessionId, turnId]).slice(0, 32);
+      const reserve = (bytes: number) => queue.reserve(bytes);
       turns.set(key, new TurnObserver({ traceId, start: Date.now(), reserve }));
     },
     bindReportingIdentity(read) {

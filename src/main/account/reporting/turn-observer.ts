@@ -12,9 +12,7 @@ import {
   type TraceSpan,
   valuesOf,
 } from './span.ts';
-
-/** Something takes more room than a report may. */
-export class OverCapacity extends Error {}
+import { OverCapacity } from './span-queue.ts';
 
 const MAX_OPEN = 128;
 const MAX_REMEMBERED = 1024;
