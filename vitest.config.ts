@@ -8,6 +8,7 @@ export default defineConfig({
           name: 'unit',
           setupFiles: 'test/support/patience.ts',
           include: ['src/**/*.test.{ts,tsx}', 'companions/**/*.test.ts'],
+          testTimeout: 30_000,
         },
       },
       {

@@ -54,6 +54,9 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await window.page.loadFile(files.path('app/index.html'));
     return window;
   };
+  /** Only then does a window take what the pointer does. */
+  const isDrawn = ({ page }: Awaited<ReturnType<typeof open>>) =>
+    page.evaluate('new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 100)))');
 
   it('keeps a window off the screen until it is shown, and then where it was put', async () => {
     const window = await open({ show: false });
@@ -107,6 +110,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   it('moves by its drag region', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));
+    await isDrawn(window);
     x('mousemove', '200', '100', 'mousedown', '1');
     x('mousemove', '210', '105');
     x('mousemove', '230', '120');
