@@ -23,6 +23,7 @@ export { installShortcuts, shortcutLabel, withShortcut } from './shortcuts.ts';
 export { useTold } from './told.ts';
 export { disabledUpdatesMessage, updateMessage, useUpdateState } from './updates.ts';
 export { useProjects } from './use-projects.ts';
+export { useTask } from './use-task.ts';
 export {
   setSidebarWidth,
   showSidebar,

@@ -1,5 +1,5 @@
-import { type ReactNode, useState } from 'react';
-import { showError } from '#renderer/commands';
+import type { ReactNode } from 'react';
+import { useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions, StatusMark } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -19,16 +19,9 @@ interface ConfirmDialogProps {
 function ConfirmDialog(props: ConfirmDialogProps) {
   const { title, action, busyAction, isDanger = false, onConfirm, onClose, children } = props;
   const { t } = useTranslator();
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useTask();
   const confirm = async () => {
-    setBusy(true);
-    try {
-      await onConfirm();
-      onClose();
-    } catch (error) {
-      showError(error);
-      setBusy(false);
-    }
+    if (await run(onConfirm)) onClose();
   };
   return (
     <Dialog title={title} busy={isBusy} onClose={onClose} initialFocus="dialog">

@@ -1,5 +1,5 @@
-import { type FormEvent, useEffect, useRef, useState } from 'react';
-import { focusComposer, showError } from '#renderer/commands';
+import { type FormEvent, useEffect, useState } from 'react';
+import { focusComposer, showError, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -11,13 +11,13 @@ import {
   ProgressBar,
   SegmentedControl,
 } from '#renderer/kit';
-import { MAX_PROJECT_NAME_LENGTH, useAppStore } from '#renderer/store';
+import { useAppStore } from '#renderer/store';
 import { ErrorCodes } from '#shared/errors';
 import { isRelaxedNetworkPolicy } from '#shared/network';
 import { parseCloneUrl } from '#shared/projects';
 import { record } from '#shared/values';
 import { FolderList, FolderName } from './folder-list.tsx';
-import { NameLength } from './name-length.tsx';
+import { ProjectNameField } from './project-name-field.tsx';
 import { fittingProjectName, mapProjectGroupError, pathBaseName } from './project-names.ts';
 import { useFolderPicker } from './use-folder-picker.ts';
 
@@ -56,8 +56,7 @@ export function CreateProjectDialog() {
   const [url, setUrl] = useState('');
   const [parent, setParent] = useState<string>();
   const [typedName, setTypedName] = useState<string>();
-  const [isSaving, setSaving] = useState(false);
-  const isSubmitting = useRef(false);
+  const { isBusy: isSaving, run } = useTask();
   const clone = useClone();
   const settings = useAppStore((state) => state.settings);
   const { closeProjectDialog, createProjectFromFolders, createProjectFromGit } =
@@ -84,19 +83,18 @@ export function CreateProjectDialog() {
       await createProjectFromFolders({ name, folders: [...folders], primaryPath: primary });
     }
   };
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (!isReady || isSubmitting.current) return;
-    isSubmitting.current = true;
-    setSaving(true);
-    try {
-      await create();
-      focusComposer();
-    } catch (error) {
-      if (record(error)?.code !== ErrorCodes.TOOL_ABORTED) showError(mapProjectGroupError(error));
-    }
-    isSubmitting.current = false;
-    setSaving(false);
+    if (!isReady) return;
+    void run(async () => {
+      try {
+        await create();
+        focusComposer();
+      } catch (error) {
+        const isCanceled = record(error)?.code === ErrorCodes.TOOL_ABORTED;
+        if (!isCanceled) throw mapProjectGroupError(error);
+      }
+    });
   };
   const action = isGit
     ? t(isSaving ? 'project.cloning' : 'project.cloneAction')
@@ -104,17 +102,7 @@ export function CreateProjectDialog() {
   return (
     <Dialog title={t('project.createTitle')} busy={isSaving} onClose={closeProjectDialog}>
       <form className="dialog-form" onSubmit={submit}>
-        <Field
-          label={t('project.createNameLabel')}
-          aside={<NameLength length={shownName.length} limit={MAX_PROJECT_NAME_LENGTH} />}
-        >
-          <Input
-            value={shownName}
-            maxLength={MAX_PROJECT_NAME_LENGTH}
-            disabled={isSaving}
-            onChange={(event) => setTypedName(event.target.value)}
-          />
-        </Field>
+        <ProjectNameField name={shownName} disabled={isSaving} onChange={setTypedName} />
         <Field label={t('project.createSourceLabel')}>
           <SegmentedControl
             label={t('project.createSourceLabel')}

@@ -1,11 +1,10 @@
 import { type FormEvent, useEffect, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showError, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button, Dialog, DialogActions, Field, Input } from '#renderer/kit';
-import { MAX_PROJECT_NAME_LENGTH } from '#renderer/store';
+import { Button, Dialog, DialogActions } from '#renderer/kit';
 import type { ProjectGroup } from '#shared/host';
 import { FolderList } from './folder-list.tsx';
-import { NameLength } from './name-length.tsx';
+import { ProjectNameField } from './project-name-field.tsx';
 import { mapProjectGroupError, sameFolderPath } from './project-names.ts';
 
 export interface ProjectEditDialogProps {
@@ -25,7 +24,7 @@ export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDial
   const [folders, setFolders] = useState([path]);
   /** Nothing while it is being read; a folder that was only opened is no group yet. */
   const [group, setGroup] = useState<ProjectGroup | 'new'>();
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy: isSaving, run } = useTask();
   useEffect(() => {
     let isWanted = true;
     const load = async () => {
@@ -46,18 +45,18 @@ export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDial
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (isResting || !name.trim()) return;
-    setSaving(true);
-    try {
-      const saved =
-        group === 'new'
-          ? await api.createProjectGroup(name.trim(), folders)
-          : await api.updateProjectGroup(group.id, name.trim(), folders);
-      onSaved(saved.group);
-      onClose();
-    } catch (error) {
-      showError(mapProjectGroupError(error));
-      setSaving(false);
-    }
+    const isSaved = await run(async () => {
+      try {
+        const saved =
+          group === 'new'
+            ? await api.createProjectGroup(name.trim(), folders)
+            : await api.updateProjectGroup(group.id, name.trim(), folders);
+        onSaved(saved.group);
+      } catch (error) {
+        throw mapProjectGroupError(error);
+      }
+    });
+    if (isSaved) onClose();
   };
   return (
     <Dialog
@@ -67,17 +66,7 @@ export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDial
       onClose={onClose}
     >
       <form className="dialog-form" onSubmit={save}>
-        <Field
-          label={t('project.createNameLabel')}
-          aside={<NameLength length={name.length} limit={MAX_PROJECT_NAME_LENGTH} />}
-        >
-          <Input
-            value={name}
-            maxLength={MAX_PROJECT_NAME_LENGTH}
-            disabled={isSaving}
-            onChange={(event) => setName(event.target.value)}
-          />
-        </Field>
+        <ProjectNameField name={name} disabled={isSaving} onChange={setName} />
         <FolderList
           folders={folders}
           primary={folders[0]}

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions, Field, Input } from '#renderer/kit';
 import { type SessionRow, useAppStore } from '#renderer/store';
@@ -15,18 +15,12 @@ export interface SessionRenameDialogProps {
 export function SessionRenameDialog({ session, onClose }: SessionRenameDialogProps) {
   const { t } = useTranslator();
   const [title, setTitle] = useState(session.title);
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy: isSaving, run } = useTask();
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    if (isSaving || !title.trim()) return;
-    setSaving(true);
-    try {
-      await useAppStore.getState().renameSession(session.id, title.trim());
-      onClose();
-    } catch (error) {
-      showError(error);
-      setSaving(false);
-    }
+    const name = title.trim();
+    if (!name) return;
+    if (await run(() => useAppStore.getState().renameSession(session.id, name))) onClose();
   };
   return (
     <Dialog

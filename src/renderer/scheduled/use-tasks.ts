@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { useTask } from '#renderer/commands';
 import { api } from '#renderer/foundation';
 import { messageOf } from '#shared/errors';
 import type { ScheduledRun, ScheduledTask, Workspace } from '#shared/host';
@@ -25,8 +25,7 @@ async function readLists(): Promise<Lists> {
 export function useTasks() {
   const [lists, setLists] = useState<Lists>();
   const [error, setError] = useState<string>();
-  const [isBusy, setBusy] = useState(false);
-  const underWay = useRef(false);
+  const { isBusy, run } = useTask();
   const latest = useRef(0);
 
   const load = useCallback(async () => {
@@ -53,21 +52,10 @@ export function useTasks() {
   }, []);
 
   /** One action at a time: true when it has succeeded. */
-  const act = async (action: () => Promise<unknown>): Promise<boolean> => {
-    if (underWay.current) return false;
-    underWay.current = true;
-    setBusy(true);
-    try {
+  const act = (action: () => Promise<unknown>) =>
+    run(async () => {
       await action();
       await load();
-      return true;
-    } catch (failure) {
-      showError(failure);
-      return false;
-    } finally {
-      underWay.current = false;
-      setBusy(false);
-    }
-  };
+    });
   return { lists, error, isBusy, load, act };
 }

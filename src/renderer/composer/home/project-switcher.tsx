@@ -1,6 +1,6 @@
 import './project-switcher.css';
 import { type KeyboardEvent, useState } from 'react';
-import { runMenuCommand, showError, useProjects } from '#renderer/commands';
+import { runMenuCommand, useProjects, useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   BranchIcon,
@@ -112,22 +112,16 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
   const activePath = useAppStore((state) => state.activeProjectPath);
   const currentKey = normalizeWorkspacePath(activePath || path);
   const [view, setView] = useState<'list' | 'clone'>();
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useTask();
   const close = () => setView(undefined);
 
-  const work = async (task: () => Promise<unknown>) => {
-    if (isBusy) return;
-    setBusy(true);
-    await task().catch(showError);
-    setBusy(false);
-  };
   const choose = (chosen: string) => {
     close();
     const key = normalizeWorkspacePath(chosen);
-    if (key && key !== currentKey) void work(() => startIn(chosen));
+    if (key && key !== currentKey) void run(() => startIn(chosen));
   };
   const clone = (url: string) =>
-    work(async () => {
+    run(async () => {
       const { workspace, cloneProject } = useAppStore.getState();
       const cloned = await cloneProject(url);
       // Without a folder for it, or when the user went elsewhere, the address stays to try again.
