@@ -121,8 +121,8 @@ it('comes back as wide as it was when it has been dragged away', async () => {
     await page.mouse.up();
   };
   await dragEdge(330);
+  await vi.waitFor(async () => expect(await width()).toBeGreaterThan(300));
   const wide = await width();
-  expect(wide).toBeGreaterThan(300);
   await dragEdge(100);
   await page.waitForSelector('.sidebar', { hidden: true });
   await page.locator('.ct-lead button').click();
