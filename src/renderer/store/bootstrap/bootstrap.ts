@@ -5,6 +5,7 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { latestSessionOutcomes } from '#shared/sessions';
 import type { AppSettings } from '#shared/settings';
 import { orNothing } from '../areas.ts';
+import { readKnownModels } from '../catalog/known-models.ts';
 import { restoreDrafts } from '../drafts/kept-drafts.ts';
 import { withNavEntry } from '../navigation/nav-stack.ts';
 import { openPlanArtifact } from '../plans/plan-state.ts';
@@ -64,21 +65,6 @@ function versionError({
     error: `Protocol mismatch: UI ${PROTOCOL_VERSION} vs app ${protocolVersion}`,
     errorCode: ErrorCodes.PROTOCOL_MISMATCH,
   };
-}
-
-/** The models that are known of each provider, without asking its endpoint. */
-async function readKnownModels(
-  providers: Snapshot['providers'],
-): Promise<AppState['providerModels']> {
-  const lists = await Promise.all(
-    providers.map(async ({ id }) => {
-      const answer = await api
-        .listProviderModels({ providerId: id, source: 'cache' })
-        .catch(() => undefined);
-      return [id, answer?.models ?? []] as const;
-    }),
-  );
-  return Object.fromEntries(lists.filter(([, models]) => models.length > 0));
 }
 
 function planning(

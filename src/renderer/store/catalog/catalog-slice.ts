@@ -7,6 +7,7 @@ import type { SessionRuntime } from '../session-runtime.ts';
 import { withSessions } from '../sessions/rows.ts';
 import type { StoreAccess } from '../store-access.ts';
 import type { CatalogActions } from './catalog-actions.ts';
+import { readKnownModels } from './known-models.ts';
 import { createNotificationActions } from './notifications.ts';
 
 export interface CatalogSliceOptions {
@@ -67,11 +68,13 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         api.getSettings(),
         api.getOnboarding(),
       ]);
+      // Their names and levels are on screen, next to the composer.
+      const providerModels = await readKnownModels(providers);
       if (!counts()) return;
       store.set((state) => ({
         ...withSessions(state, sessions),
         providers,
-        providerModels: {},
+        providerModels,
         // What was changed meanwhile is newer than the answer.
         settings: state.settings === settingsBefore ? settings : state.settings,
         onboarding,

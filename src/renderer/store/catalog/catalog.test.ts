@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { NotificationRecord } from '#shared/host';
 import type { ModelListResult } from '#shared/ipc';
+import type { ProviderRow } from '#shared/models';
 import { createPage, session, signal } from '#test/page-store';
 
 const hour = (number: number) => `2026-01-01T0${number}:00:00.000Z`;
@@ -111,10 +112,14 @@ describe('the models of a provider', () => {
   });
 
   it('are read again after the providers were', async () => {
-    const page = createPage();
+    const known = models('cache', 'old');
+    const page = createPage({
+      providersList: () => ({ providers: [{ id: 'p' } as ProviderRow] }),
+      providersListModels: ({ source }) => (source === 'cache' ? known : models('remote', 'new')),
+    });
     await page.state().loadProviderModels('p');
     await page.state().refreshProviders();
-    expect(page.state().providerModels).toEqual({});
+    expect(page.state().providerModels).toEqual({ p: known.models });
     await page.state().loadProviderModels('p');
     expect(page.sent('providersListModels')).toHaveLength(4);
   });
