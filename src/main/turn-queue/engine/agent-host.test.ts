@@ -191,6 +191,20 @@ describe('the queue', () => {
   });
 });
 
+it('takes no turn twice that is being stored while the queue is read again', async () => {
+  const store = memoryStore();
+  const { engine, push, end, delivered } = setUp({
+    ...store,
+    async push(record) {
+      await store.push(record);
+      await engine.start();
+    },
+  });
+  for (const text of ['now', 'later']) await push(text);
+  for (let turn = 0; turn < 3; turn += 1) await end();
+  expect(delivered).toEqual(['now', 'later']);
+});
+
 describe('a turn that is asked for again', () => {
   it('is the same turn, unless the input is another', async () => {
     const { push, delivered } = setUp();

@@ -331,8 +331,11 @@ export class HostedSession {
       ...input,
       permissionMode,
     };
+    // Whoever reads the store before it has answered must not take the turn for one that was left.
+    this.turns.add(id, turn);
     await this.ports.queueStore.push(record).catch((error) => {
       this.#refused.add(id);
+      turn.status = 'failed';
       throw error;
     });
     turn.isStored = true;
