@@ -149,11 +149,9 @@ export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { ScopeControl, type ScopeControlProps } from './scope-control.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
 export { SearchField, type SearchFieldProps } from './search-field.tsx';
-export {
-  SearchSelect,
-  type SearchSelectItem,
-  type SearchSelectProps,
-} from './search-select.tsx';
+export { SearchMenu, type SearchMenuItem, type SearchMenuProps } from './search-menu.tsx';
+export { SearchSelect, type SearchSelectProps } from './search-select.tsx';
+export { SelectButton, type SelectButtonProps } from './select-button.tsx';
 export {
   type SelectOption,
   SettingsMenuSelect,

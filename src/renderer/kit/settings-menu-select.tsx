@@ -1,8 +1,9 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { joinClassNames } from './elements.ts';
-import { ChevronDownIcon, type Icon } from './icons.tsx';
+import type { Icon } from './icons.tsx';
 import { closingWithTab, MenuItem } from './menu.tsx';
 import { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
+import { SelectButton } from './select-button.tsx';
 
 export interface SelectOption<Value extends string> {
   value: Value;
@@ -54,22 +55,19 @@ export function SettingsMenuSelect<Value extends string>(props: SettingsMenuSele
       className={joinClassNames('settings-menu-select', fullWidth && 'is-full', className)}
       onMenuKeyDown={closingWithTab(close)}
       trigger={(ref) => (
-        <button
+        <SelectButton
           ref={ref}
-          type="button"
-          className="settings-menu-select-trigger"
-          aria-haspopup="listbox"
-          aria-expanded={isOpen}
-          aria-label={`${label}: ${current?.label ?? value}`}
+          label={label}
+          value={current?.label ?? value}
+          isOpen={isOpen}
+          opens="listbox"
           aria-busy={busy || undefined}
           disabled={props.disabled || busy}
           onClick={() => setOpen(!isOpen)}
           onKeyDown={openByArrow}
         >
           {props.leading ?? (current?.icon && <current.icon />)}
-          <span className="truncate">{current?.label ?? value}</span>
-          <ChevronDownIcon size={14} />
-        </button>
+        </SelectButton>
       )}
     >
       {options.map((option) => (

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { ChevronDownIcon, ListboxPopup, MenuItem, moveFocusByKey } from '#renderer/kit';
+import { ListboxPopup, MenuItem, moveFocusByKey, SelectButton } from '#renderer/kit';
 
 /** A Monday: the names of the days are those of this week. */
 const MONDAY = Date.UTC(2026, 8, 21);
@@ -34,21 +34,15 @@ export function WeekdayPicker({ value, disabled, onChange }: WeekdayPickerProps)
         setOpen(false);
       }}
       trigger={(ref) => (
-        <button
+        <SelectButton
           ref={ref}
-          type="button"
-          className="settings-menu-select-trigger"
-          aria-haspopup="dialog"
-          aria-expanded={isOpen}
-          aria-label={label}
+          label={label}
+          value={value.map(nameOf).join(' · ') || t('scheduled.selectDay')}
+          isOpen={isOpen}
+          opens="dialog"
           disabled={disabled}
           onClick={() => setOpen(!isOpen)}
-        >
-          <span className="truncate">
-            {value.map(nameOf).join(' · ') || t('scheduled.selectDay')}
-          </span>
-          <ChevronDownIcon size={14} />
-        </button>
+        />
       )}
     >
       <div role="listbox" aria-multiselectable="true" aria-label={label}>

@@ -106,16 +106,16 @@ export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListPr
         />
       </div>
       {loading && (
-        <p role="status" className="model-menu-note">
+        <p role="status" className="menu-note">
           {t('settings.modelsLoading')}
         </p>
       )}
       {failed && (
-        <p role="alert" className="model-menu-note">
+        <p role="alert" className="menu-note">
           {t('settings.modelsFetchFailed')}
         </p>
       )}
-      {options.length === 0 && <p className="model-menu-note">{t('chat.noModelResults')}</p>}
+      {options.length === 0 && <p className="menu-note">{t('chat.noModelResults')}</p>}
       {groups.map(({ provider, name, models }) => (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
         <div key={provider.id} role="group" aria-label={name}>

@@ -1,13 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import {
-  Button,
-  ChevronDownIcon,
-  SettingsMenuSelect,
-  SettingsRow,
-  useKeptValue,
-} from '#renderer/kit';
-import { providerAccountLabel, useAppStore, withModelThinkingSupport } from '#renderer/store';
+import { SettingsMenuSelect, SettingsRow, useKeptValue } from '#renderer/kit';
+import { useAppStore, withModelThinkingSupport } from '#renderer/store';
 import { type SessionThinkingLevel, THINKING_LEVELS, type ThinkingLevel } from '#shared/chat';
 import {
   canonicalThinkingLevel,
@@ -17,8 +11,8 @@ import {
   type ProviderRow,
 } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
-import { ModelName } from '../models/default-model-row.tsx';
-import { ModelMenu, type ModelMenuItem } from '../models/model-menu.tsx';
+import { ModelMenu, modelMenuItem } from '../models/model-menu.tsx';
+import { ModelName } from '../models/model-name.tsx';
 import { languageModelChoices, type ModelPair, modelPairKey } from '../models/rules/choices.ts';
 
 /** What one model can do; undefined while the model of the chat is followed. */
@@ -98,14 +92,7 @@ export function EnhancementModelRows({ settings }: { settings: AppSettings }) {
   const offered = thinking && (!thinking.supportsReasoning || levels.length === 0) ? OFF : levels;
 
   const follow = t('settings.promptEnhancementModelFollow');
-  const items: ModelMenuItem[] = [
-    { key: '', label: follow, isPlain: true, isFixed: true },
-    ...choices.map((pair) => ({
-      key: modelPairKey(pair),
-      group: providerAccountLabel(pair.provider),
-      label: pair.modelId,
-    })),
-  ];
+  const items = [{ key: '', label: follow, isFixed: true }, ...choices.map(modelMenuItem)];
   const pick = (key: string) => {
     setOpen(false);
     const pair: ModelPair | undefined = choices.find((other) => modelPairKey(other) === key);
@@ -134,20 +121,7 @@ export function EnhancementModelRows({ settings }: { settings: AppSettings }) {
           onPick={pick}
           open={isOpen}
           onToggle={setOpen}
-          trigger={(ref, toggle) => (
-            <Button
-              ref={ref}
-              variant="ghost"
-              className="ends-at-edge"
-              aria-haspopup="dialog"
-              aria-expanded={isOpen}
-              disabled={choices.length === 0 && !isPinned}
-              onClick={toggle}
-            >
-              {t('settings.changeDefaultModel')}
-              <ChevronDownIcon size={14} />
-            </Button>
-          )}
+          disabled={choices.length === 0 && !isPinned}
         />
       </SettingsRow>
       <SettingsRow

@@ -1,5 +1,5 @@
 import { resolveUiLanguage, useTranslator } from '#renderer/foundation';
-import { SearchSelect, type SearchSelectItem, SettingsRow, Swatches } from '#renderer/kit';
+import { type SearchMenuItem, SearchSelect, SettingsRow, Swatches } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { findSupportedLocale, listSupportedLocales } from '#shared/locales';
 import { DEFAULT_PALETTE_ID, isPaletteId } from '#shared/settings';
@@ -29,7 +29,7 @@ export function ThemePicker() {
   const { t } = useTranslator();
   const pluginThemes = useAppStore((state) => state.pluginThemes);
   const { value = 'system', problem, change } = useSetting('theme');
-  const items: SearchSelectItem[] = [
+  const items: SearchMenuItem[] = [
     ...optionsOf(THEMES, t).map(({ value: key, label }) => ({ key, label, words: key })),
     ...pluginThemes.map(({ id, label, pluginId }, index) => ({
       key: id,
@@ -80,7 +80,7 @@ export function PalettePicker() {
   );
 }
 
-const LANGUAGES: readonly SearchSelectItem[] = listSupportedLocales().map((locale, index) => ({
+const LANGUAGES: readonly SearchMenuItem[] = listSupportedLocales().map((locale, index) => ({
   key: locale.id,
   label: locale.nativeName,
   note: locale.englishName === locale.nativeName ? undefined : locale.englishName,

@@ -1,4 +1,4 @@
-import type { SearchSelectItem } from '#renderer/kit';
+import type { SearchMenuItem } from '#renderer/kit';
 
 /** Stand in for letters that the chosen family lacks. */
 const FALLBACK = '"PingFang SC", "Hiragino Sans GB", "Microsoft YaHei", sans-serif';
@@ -27,7 +27,7 @@ export function fontItems(
   families: readonly string[],
   current: string,
   texts: FontTexts,
-): SearchSelectItem[] {
+): SearchMenuItem[] {
   const itemOf = (stack: string, label: string, group: string) => ({
     key: stack,
     label,

@@ -1,10 +1,11 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Button, ChevronDownIcon, SettingsRow } from '#renderer/kit';
-import { providerAccountLabel, usePlatformProviderModels } from '#renderer/store';
+import { SettingsRow } from '#renderer/kit';
+import { usePlatformProviderModels } from '#renderer/store';
 import { type ImageGenerationBinding, modelIdsEqual, type ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
-import { ModelMenu, type ModelMenuItem } from './model-menu.tsx';
+import { ModelMenu, modelMenuItem } from './model-menu.tsx';
+import { ModelName } from './model-name.tsx';
 import {
   isProviderReady,
   languageModelChoices,
@@ -39,14 +40,10 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
           modelIdsEqual(choice.modelId, modelId),
         )
       : undefined;
-  const items = choices.map(
-    (choice): ModelMenuItem => ({
-      key: modelPairKey(choice),
-      group: providerAccountLabel(choice.provider),
-      label: choice.modelId,
-      disabled: choice.provider.id === busyId,
-    }),
-  );
+  const items = choices.map((choice) => ({
+    ...modelMenuItem(choice),
+    disabled: choice.provider.id === busyId,
+  }));
 
   const choose = async (key: string) => {
     const choice = choices.find((other) => modelPairKey(other) === key);
@@ -81,43 +78,19 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
         notes={
           <>
             {latest.loading && (
-              <p role="status" className="settings-model-menu-note">
+              <p role="status" className="menu-note">
                 {t('settings.modelsLoading')}
               </p>
             )}
             {latest.failed && (
-              <p role="alert" className="settings-model-menu-note">
+              <p role="alert" className="menu-note">
                 {t('settings.modelsFetchFailed')}
               </p>
             )}
           </>
         }
-        trigger={(ref, toggle) => (
-          <Button
-            ref={ref}
-            variant="ghost"
-            className="ends-at-edge"
-            aria-haspopup="dialog"
-            aria-expanded={isOpen}
-            disabled={!isAnyReady}
-            onClick={toggle}
-          >
-            {t('settings.changeDefaultModel')}
-            <ChevronDownIcon size={14} />
-          </Button>
-        )}
+        disabled={!isAnyReady}
       />
     </SettingsRow>
-  );
-}
-
-/** Who offers a model, and its id. */
-export function ModelName(props: { provider: ProviderRow | string; modelId: string }) {
-  const { provider, modelId } = props;
-  return (
-    <span className="model-name">
-      {typeof provider === 'string' ? provider : providerAccountLabel(provider)} ·{' '}
-      <span className="model-id">{modelId}</span>
-    </span>
   );
 }

@@ -1,18 +1,21 @@
+import './subagent-models.css';
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
-  ChevronDownIcon,
   CloseIcon,
   DownIcon,
   Field,
+  SearchMenu,
+  type SearchMenuItem,
+  SelectButton,
   SettingsMenuSelect,
   TooltipButton,
   UpIcon,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { type SessionThinkingLevel, SUBAGENT_THINKING_LEVELS } from '#shared/chat';
-import { ModelMenu, type ModelMenuItem } from './model-menu.tsx';
+import { MODEL_ID_STYLE } from './model-menu.tsx';
 import {
   groupModelChoices,
   resolvePinToChoice,
@@ -40,19 +43,20 @@ export function SubagentModelPicker(props: SubagentModelPickerProps) {
   const { t } = useTranslator();
   const { emptyLabel = '', label = t('extensions.subagents.model') } = props;
   const [isOpen, setOpen] = useState(false);
-  const items: ModelMenuItem[] = [
-    ...(allowInherit
-      ? [{ key: '', label: t('extensions.subagents.modelInherit'), isPlain: true }]
-      : []),
-    ...groups.flatMap(({ providerName, choices }) =>
-      choices.map((choice) => ({ key: choice.value, group: providerName, label: choice.modelId })),
+  const style = MODEL_ID_STYLE;
+  const items: SearchMenuItem[] = [
+    ...(allowInherit ? [{ key: '', label: t('extensions.subagents.modelInherit') }] : []),
+    ...groups.flatMap(({ providerName: group, choices }) =>
+      choices.map((choice) => ({ key: choice.value, group, label: choice.modelId, style })),
     ),
-    ...(orphanPin ? [{ key: orphanPin, label: orphanPin }] : []),
+    ...(orphanPin ? [{ key: orphanPin, label: orphanPin, style }] : []),
   ];
   const current = items.find(({ key }) => key === value);
   return (
-    <ModelMenu
+    <SearchMenu
       label={label}
+      searchLabel={t('settings.defaultModelSearch')}
+      emptyText={t('settings.noModelMatches')}
       align="start"
       matchAnchorWidth
       items={items}
@@ -64,19 +68,15 @@ export function SubagentModelPicker(props: SubagentModelPickerProps) {
         onChange(key);
       }}
       trigger={(ref, toggle) => (
-        <button
+        <SelectButton
           ref={ref}
-          type="button"
-          className="settings-menu-select-trigger"
-          aria-haspopup="listbox"
-          aria-expanded={isOpen}
-          aria-label={`${label}: ${current?.label ?? (value || emptyLabel)}`}
+          label={label}
+          value={current?.label ?? (value || emptyLabel)}
+          isOpen={isOpen}
+          opens="dialog"
           disabled={disabled}
           onClick={toggle}
-        >
-          <span className="truncate">{current?.label ?? (value || emptyLabel)}</span>
-          <ChevronDownIcon size={14} />
-        </button>
+        />
       )}
     />
   );

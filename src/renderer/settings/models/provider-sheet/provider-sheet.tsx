@@ -22,6 +22,7 @@ import {
   platformMediaModelBindings,
   TESSARY_BASE_URL,
   TESSARY_NAME,
+  TESSARY_PROVIDER,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
 import { type CopyDraft, serviceApiStyle } from '../rules/copies.ts';
@@ -215,12 +216,7 @@ function useSaving({ provider, draft, providers, onClose }: ProviderSetupSheetPr
     };
     const known = provider ?? created.current;
     if (known) return (await api.updateProvider({ id: known.id, ...input })).provider ?? known;
-    const made = await api.createProvider({
-      ...input,
-      type: 'openai_compatible',
-      protocol: 'openai_compatible',
-      authKind: 'api_key_and_base_url',
-    });
+    const made = await api.createProvider({ ...TESSARY_PROVIDER, ...input });
     created.current = made.provider;
     return made.provider;
   };

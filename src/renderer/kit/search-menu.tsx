@@ -1,0 +1,105 @@
+import './search-menu.css';
+import { type CSSProperties, type ReactNode, type RefObject, useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { joinClassNames } from './elements.ts';
+import { CheckIcon } from './named-icons.ts';
+import { type PickItem, PickList, usePickList } from './pick-list.tsx';
+import { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
+import { SearchField } from './search-field.tsx';
+
+export interface SearchMenuItem extends PickItem {
+  label: string;
+  /** Stands behind the label: another name, or where it comes from. */
+  note?: string | undefined;
+  /** What a search finds it by, besides these two and its group. */
+  words?: string;
+  /** How its label is written. */
+  style?: CSSProperties;
+  /** Stays in the list whatever is searched for. */
+  isFixed?: boolean;
+}
+
+export interface SearchMenuProps
+  extends Pick<ListboxPopupProps, 'align' | 'matchAnchorWidth' | 'menuClassName'> {
+  /** The accessible name. */
+  label: string;
+  searchLabel: string;
+  /** What it says when a search finds nothing. */
+  emptyText?: string;
+  items: readonly SearchMenuItem[];
+  /** The key of what is chosen now. */
+  current?: string | undefined;
+  onPick(key: string): void;
+  open: boolean;
+  onToggle(open: boolean): void;
+  /** Draws the button, which takes the reference and calls `toggle`. */
+  trigger(ref: RefObject<HTMLButtonElement | null>, toggle: () => void): ReactNode;
+  /** Above the list: what is still to come, or did not. */
+  notes?: ReactNode;
+}
+
+/** So many choices that one searches them. */
+export function SearchMenu(props: SearchMenuProps) {
+  const { label, open, onToggle, trigger, align = 'end', matchAnchorWidth } = props;
+  return (
+    <ListboxPopup
+      open={open}
+      onClose={() => onToggle(false)}
+      role="dialog"
+      label={label}
+      align={align}
+      matchAnchorWidth={matchAnchorWidth}
+      initialFocus="input"
+      menuClassName={joinClassNames('search-menu', props.menuClassName)}
+      trigger={(ref) => trigger(ref, () => onToggle(!open))}
+    >
+      <Choices {...props} />
+    </ListboxPopup>
+  );
+}
+
+function isFound({ group, label, note, words }: SearchMenuItem, wanted: string): boolean {
+  return [group, label, note, words].join(' ').toLocaleLowerCase().includes(wanted);
+}
+
+function Choices(props: SearchMenuProps) {
+  const { label, items, current, onPick, notes } = props;
+  const { t } = useTranslator();
+  const [query, setQuery] = useState('');
+  const wanted = query.trim().toLocaleLowerCase();
+  const found = items.filter((item) => item.isFixed || item.isNote || isFound(item, wanted));
+  const list = usePickList({
+    items: found,
+    isCircular: true,
+    initial: current,
+    onPick: ({ key }) => onPick(key),
+  });
+  return (
+    <>
+      <SearchField
+        {...list.fieldProps}
+        isBare
+        value={query}
+        placeholder={props.searchLabel}
+        onChange={setQuery}
+      />
+      {notes}
+      {found.every(({ isFixed }) => isFixed) && (
+        <p className="menu-note" role="status">
+          {props.emptyText ?? t('settings.noResults')}
+        </p>
+      )}
+      <PickList {...list.listProps} label={label}>
+        {(item) => (
+          <>
+            {item.key === current && <CheckIcon size={14} />}
+            <span className="truncate" style={item.style}>
+              {item.label}
+            </span>
+            {item.note && <span className="search-menu-note truncate">{item.note}</span>}
+          </>
+        )}
+      </PickList>
+    </>
+  );
+}

@@ -1,0 +1,33 @@
+import type { ComponentProps, CSSProperties } from 'react';
+import { ChevronDownIcon } from './icons.tsx';
+
+export interface SelectButtonProps extends Omit<ComponentProps<'button'>, 'value'> {
+  /** What there is to choose. */
+  label: string;
+  /** What is chosen. */
+  value: string;
+  valueStyle?: CSSProperties | undefined;
+  isOpen: boolean;
+  opens: 'listbox' | 'dialog';
+}
+
+/** Shows a choice, and opens the list of the others. Its children stand before the words. */
+export function SelectButton(props: SelectButtonProps) {
+  const { label, value, valueStyle, isOpen, opens, children, ...rest } = props;
+  return (
+    <button
+      type="button"
+      className="settings-menu-select-trigger"
+      aria-haspopup={opens}
+      aria-expanded={isOpen}
+      aria-label={`${label}: ${value}`}
+      {...rest}
+    >
+      {children}
+      <span className="truncate" style={valueStyle}>
+        {value}
+      </span>
+      <ChevronDownIcon size={14} />
+    </button>
+  );
+}
