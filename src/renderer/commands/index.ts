@@ -10,6 +10,7 @@ export {
   openReference,
   revealFileReference,
 } from './open-reference.ts';
+export { ProjectMenuItems } from './project-menu-items.tsx';
 export {
   isWebAddress,
   parentFolderPath,

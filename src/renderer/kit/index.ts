@@ -82,6 +82,7 @@ export {
   openImagePreview,
   type PreviewImage,
 } from './image-preview/index.ts';
+export { keepingRow } from './keep-row.ts';
 export { useKeptValue } from './kept-value.ts';
 export {
   KeybindingDisplay,

@@ -1,6 +1,6 @@
 import '../projects/projects-pane.css';
 import { useCallback, useEffect, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, Textarea } from '#renderer/kit';
 import { messageOf } from '#shared/errors';
@@ -15,7 +15,7 @@ export function InstructionsPane() {
   const [file, setFile] = useState<InstructionFile>();
   const [text, setText] = useState('');
   const [problem, setProblem] = useState<string>();
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy: isSaving, run } = useTask();
   const load = useCallback(async () => {
     setProblem(undefined);
     try {
@@ -27,16 +27,11 @@ export function InstructionsPane() {
     }
   }, []);
   useEffect(() => void load(), [load]);
-  const save = async () => {
-    setSaving(true);
-    try {
+  const save = () =>
+    run(async () => {
       setFile((await api.saveAgentInstructions('global', text)).file);
       if (draft === text) draft = undefined;
-    } catch (error) {
-      showError(error);
-    }
-    setSaving(false);
-  };
+    });
   return (
     <SettingsCard
       title={t('settings.instructionsGlobal')}

@@ -1,10 +1,10 @@
 import './models-pane.css';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { AccountEntryButton } from '#renderer/account';
+import { useTask } from '#renderer/commands';
 import { translator, useTranslator } from '#renderer/foundation';
 import { AddIcon, Button, EmptyState, SettingsCard, SettingsRow } from '#renderer/kit';
 import { ACCOUNT_SIGNED_OUT_EVENT, useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import {
   type ImageGenerationBinding,
   isImageGenerationModel,
@@ -143,14 +143,10 @@ interface ImageModelsProps {
 }
 
 function ImageModels({ images, providers }: ImageModelsProps) {
-  const [isSaving, setSaving] = useState(false);
-  const isUnderWay = useRef(false);
-  const select = async (binding: ImageGenerationBinding) => {
-    if (isUnderWay.current) return;
-    isUnderWay.current = true;
-    setSaving(true);
-    const { saveSettings, showToast } = useAppStore.getState();
-    try {
+  const { isBusy, run } = useTask();
+  const select = (binding: ImageGenerationBinding) =>
+    run(async () => {
+      const { saveSettings, showToast } = useAppStore.getState();
       let isOffered = false;
       await saveSettings((stored) => {
         const { imageGenerationModels } = withPlatformImageModels(stored, providers);
@@ -162,19 +158,6 @@ function ImageModels({ images, providers }: ImageModelsProps) {
         return isOffered ? { imageGeneration: binding, imageGenerationModels } : {};
       });
       if (isOffered) showToast(translator.t('settings.imageModelSelected'), { variant: 'success' });
-    } catch (error) {
-      showToast(messageOf(error), { variant: 'error' });
-    } finally {
-      isUnderWay.current = false;
-      setSaving(false);
-    }
-  };
-  return (
-    <ImageModelRow
-      settings={images}
-      providers={providers}
-      busy={isSaving}
-      onChange={(binding) => void select(binding)}
-    />
-  );
+    });
+  return <ImageModelRow settings={images} providers={providers} busy={isBusy} onChange={select} />;
 }

@@ -1,30 +1,24 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { showError } from '#renderer/commands';
+import { ProjectMenuItems, showError } from '#renderer/commands';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
-  ArchiveIcon,
   BranchIcon,
   Button,
-  CloseIcon,
-  ConfirmMenuItem,
-  DeleteIcon,
   EditIcon,
   FolderIcon,
+  keepingRow,
   Menu,
   MenuItem,
   MenuSeparator,
-  PinIcon,
-  RestoreIcon,
   scaledIcon,
   TooltipButton,
-  UnpinIcon,
 } from '#renderer/kit';
 import {
   isDefaultSessionTitle,
-  isSessionRunning,
   normalizeWorkspacePath,
+  runningIdsOf,
   type SessionRow,
   useAppStore,
 } from '#renderer/store';
@@ -56,21 +50,6 @@ const run = (action: () => unknown) => void (async () => action())().catch(showE
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.projects-row')];
 
-/**
- * Does something by which a project's row moves or goes. The keyboard goes along, or on with the row
- * that has its place now.
- */
-async function keepingRow(path: string, change: () => unknown): Promise<void> {
-  const isItsRow = (row: HTMLElement) => row.dataset.project === path;
-  const at = rows().findIndex(isItsRow);
-  await change();
-  requestAnimationFrame(() => {
-    if (document.activeElement !== document.body) return;
-    const left = rows();
-    (left.find(isItsRow) ?? left[at] ?? left.at(-1))?.focus();
-  });
-}
-
 function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   const { t } = useTranslator();
   const { name, path, pinned, archived, sessions } = entry;
@@ -79,10 +58,11 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
     openProjectPaths.some((open) => normalizeWorkspacePath(open) === key),
   );
   const label = t('project.openActions', { name });
+  const keeping = (change: () => unknown) =>
+    keepingRow(rows, (row) => row.dataset.project === path, change);
   const remove = () => {
-    const state = useAppStore.getState();
-    if (sessions.some(({ id }) => isSessionRunning(state, id))) onDialog({ kind: 'delete', entry });
-    else run(() => keepingRow(path, () => removeProject(entry)));
+    const isAnyRunning = runningIdsOf(useAppStore.getState(), sessions).length > 0;
+    return isAnyRunning ? onDialog({ kind: 'delete', entry }) : keeping(() => removeProject(entry));
   };
   return (
     <Menu
@@ -121,33 +101,16 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
               {t('project.edit')}
             </MenuItem>
             <MenuSeparator />
-            <MenuItem
-              icon={pinned ? UnpinIcon : PinIcon}
-              onClick={act(() =>
-                keepingRow(path, () => useAppStore.getState().toggleProjectPinned(path, !pinned)),
+            <ProjectMenuItems
+              pinned={pinned}
+              archived={archived}
+              onPin={act(() =>
+                keeping(() => useAppStore.getState().toggleProjectPinned(path, !pinned)),
               )}
-            >
-              {t(pinned ? 'project.unpin' : 'project.pin')}
-            </MenuItem>
-            <MenuItem
-              icon={archived ? RestoreIcon : ArchiveIcon}
-              onClick={act(() => keepingRow(path, () => toggleArchived(entry)))}
-            >
-              {t(archived ? 'project.restore' : 'project.archive')}
-            </MenuItem>
-            <ConfirmMenuItem
-              icon={DeleteIcon}
-              question={t('project.deleteMenuConfirm')}
-              data-action="delete-project"
-              onConfirm={act(remove)}
-            >
-              {t('project.delete')}
-            </ConfirmMenuItem>
-            {isOpen && (
-              <MenuItem icon={CloseIcon} onClick={act(() => closeProject(entry))}>
-                {t('project.close')}
-              </MenuItem>
-            )}
+              onArchive={act(() => keeping(() => toggleArchived(entry)))}
+              onDelete={act(remove)}
+              onClose={isOpen ? act(() => closeProject(entry)) : undefined}
+            />
           </>
         );
       }}

@@ -1,5 +1,5 @@
 import { ProjectDeleteDialog, ProjectEditDialog, SessionRenameDialog } from '#renderer/dialogs';
-import { isSessionRunning, useAppStore } from '#renderer/store';
+import { runningIdsOf, useAppStore } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
 import { removeProject } from './actions.ts';
 import { InstructionsDialog } from './instructions-dialog.tsx';
@@ -10,20 +10,19 @@ export interface ProjectDialogsProps {
   dialog: ProjectDialog;
   onClose(): void;
   onGroupSaved(group: ProjectGroup): void;
-  onError(error: unknown): void;
 }
 
 /** What is asked and written about a project. Loaded with the first of them. */
-export function ProjectDialogs({ dialog, onClose, onGroupSaved, onError }: ProjectDialogsProps) {
+export function ProjectDialogs({ dialog, onClose, onGroupSaved }: ProjectDialogsProps) {
   if (dialog.kind === 'rename') {
     return <SessionRenameDialog session={dialog.session} onClose={onClose} />;
   }
   const { entry } = dialog;
   switch (dialog.kind) {
     case 'instructions':
-      return <InstructionsDialog project={entry} onClose={onClose} onError={onError} />;
+      return <InstructionsDialog project={entry} onClose={onClose} />;
     case 'memory':
-      return <MemoryDialog project={entry} onClose={onClose} onError={onError} />;
+      return <MemoryDialog project={entry} onClose={onClose} />;
     case 'edit':
       return (
         <ProjectEditDialog
@@ -39,9 +38,7 @@ export function ProjectDialogs({ dialog, onClose, onGroupSaved, onError }: Proje
       return (
         <ProjectDeleteDialog
           project={{ name: entry.name, sessionCount: entry.sessions.length }}
-          runningSessionIds={entry.sessions.flatMap(({ id }) =>
-            isSessionRunning(useAppStore.getState(), id) ? id : [],
-          )}
+          runningSessionIds={runningIdsOf(useAppStore.getState(), entry.sessions)}
           onDelete={() => removeProject(entry)}
           onClose={onClose}
         />

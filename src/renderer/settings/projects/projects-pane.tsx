@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { runMenuCommand, showError } from '#renderer/commands';
+import { runMenuCommand } from '#renderer/commands';
 import { api, formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -171,7 +171,7 @@ export function ProjectsPane() {
   /** The arrows go from project to project, and Enter opens the one that is shown. */
   const answerKey = (event: KeyboardEvent) => {
     const rows = [...(list.current?.querySelectorAll<HTMLElement>('.projects-row') ?? [])];
-    const at = rows.findIndex((row) => row === event.target);
+    const at = rows.indexOf(event.target as HTMLElement);
     if (at < 0) return;
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const current = found.find(({ path }) => path === selected);
@@ -254,7 +254,6 @@ export function ProjectsPane() {
             dialog={dialog}
             onClose={() => setDialog(undefined)}
             onGroupSaved={keep}
-            onError={showError}
           />
         </Suspense>
       )}

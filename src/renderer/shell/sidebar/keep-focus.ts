@@ -1,3 +1,5 @@
+import { keepingRow } from '#renderer/kit';
+
 const menuButtons = () => [
   ...document.querySelectorAll<HTMLElement>('.sidebar-body .thread-item-more'),
 ];
@@ -9,18 +11,9 @@ const rowOf = (button: HTMLElement) => {
   return row?.dataset.sidebarSessionRow ?? row?.dataset.sidebarProjectGroup;
 };
 
-/**
- * Does what was chosen in the menu of a row. Where that moves the row or takes it away, whoever uses
- * the keyboard goes along, or on with the row that has its place now.
- */
+/** Does what was chosen in the menu of a row. Whoever uses the keyboard stays with the row. */
 export async function keepingFocus(row: string, change: () => unknown): Promise<void> {
   const isByKeyboard = document.activeElement?.matches(':focus-visible');
-  const at = menuButtons().findIndex((button) => rowOf(button) === row);
-  await change();
-  requestAnimationFrame(() => {
-    if (!isByKeyboard || at < 0 || document.activeElement !== document.body) return;
-    const left = menuButtons();
-    const target = left.find((button) => rowOf(button) === row) ?? left[at] ?? left.at(-1);
-    target?.focus({ preventScroll: true });
-  });
+  if (isByKeyboard) await keepingRow(menuButtons, (button) => rowOf(button) === row, change);
+  else await change();
 }

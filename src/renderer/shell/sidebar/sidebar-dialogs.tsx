@@ -6,7 +6,7 @@ import {
   SessionRenameDialog,
 } from '#renderer/dialogs';
 import { useTranslator } from '#renderer/foundation';
-import { isSessionRunning, useAppStore } from '#renderer/store';
+import { runningIdsOf, useAppStore } from '#renderer/store';
 import {
   archiveProject,
   archiveSession,
@@ -16,7 +16,7 @@ import {
 import type { SidebarDialog } from './sidebar-menu.tsx';
 
 const runningOf = (sessions: readonly { id: string }[]) =>
-  sessions.flatMap(({ id }) => (isSessionRunning(useAppStore.getState(), id) ? id : []));
+  runningIdsOf(useAppStore.getState(), sessions);
 
 /** What the menus of the sidebar ask in dialogs. Loaded with the first of them. */
 export default function SidebarDialogs(props: { dialog: SidebarDialog; onClose(): void }) {

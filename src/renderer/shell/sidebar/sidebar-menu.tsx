@@ -1,11 +1,16 @@
 import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
-import { deleteProject, focusComposer, runMenuCommand, showError } from '#renderer/commands';
+import {
+  deleteProject,
+  focusComposer,
+  ProjectMenuItems,
+  runMenuCommand,
+  showError,
+} from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
   ArchiveIcon,
   BranchIcon,
-  CloseIcon,
   ConfirmMenuItem,
   CopyIcon,
   DeleteIcon,
@@ -19,7 +24,7 @@ import {
   RestoreIcon,
   UnpinIcon,
 } from '#renderer/kit';
-import { isSessionRunning, type SessionRow, useAppStore } from '#renderer/store';
+import { isSessionRunning, runningIdsOf, type SessionRow, useAppStore } from '#renderer/store';
 import { keepingFocus } from './keep-focus.ts';
 import {
   archiveProject,
@@ -232,8 +237,7 @@ function BatchItems({ selected, act, onDialog, onClearSelection }: SessionItemsP
   const chosen = () => store().sessions.filter(({ id }) => selected.has(id));
   const archive = async () => {
     const sessions = chosen();
-    const isAnyRunning = sessions.some(({ id }) => isSessionRunning(store(), id));
-    if (isAnyRunning) return onDialog({ kind: 'archive', sessions });
+    if (runningIdsOf(store(), sessions).length > 0) return onDialog({ kind: 'archive', sessions });
     onClearSelection();
     await archiveSessions(sessions);
   };
@@ -263,7 +267,7 @@ function ProjectItems(props: SidebarMenuProps & { group: ProjectGroup; act: Act 
   const { group, act, onDialog } = props;
   const { t } = useTranslator();
   const { path, mark, sessions } = group;
-  const isAnyRunning = () => sessions.some(({ id }) => isSessionRunning(store(), id));
+  const isAnyRunning = () => runningIdsOf(store(), sessions).length > 0;
   const archive = () => {
     if (mark.archived) return store().restoreProject(path);
     return isAnyRunning() ? onDialog({ kind: 'archive-project', group }) : archiveProject(group);
@@ -287,31 +291,14 @@ function ProjectItems(props: SidebarMenuProps & { group: ProjectGroup; act: Act 
       >
         {t('project.edit')}
       </MenuItem>
-      <MenuItem
-        icon={mark.pinned ? UnpinIcon : PinIcon}
-        data-action="toggle-project-pin"
-        onClick={act(() => store().toggleProjectPinned(path))}
-      >
-        {t(mark.pinned ? 'project.unpin' : 'project.pin')}
-      </MenuItem>
-      <MenuItem
-        icon={mark.archived ? RestoreIcon : ArchiveIcon}
-        data-action="toggle-project-archive"
-        onClick={act(archive)}
-      >
-        {t(mark.archived ? 'project.restore' : 'project.archive')}
-      </MenuItem>
-      <ConfirmMenuItem
-        icon={DeleteIcon}
-        question={t('project.deleteMenuConfirm')}
-        data-action="delete-project"
-        onConfirm={act(remove)}
-      >
-        {t('project.delete')}
-      </ConfirmMenuItem>
-      <MenuItem icon={CloseIcon} onClick={act(() => store().closeProject(path))}>
-        {t('project.close')}
-      </MenuItem>
+      <ProjectMenuItems
+        pinned={mark.pinned === true}
+        archived={mark.archived === true}
+        onPin={act(() => store().toggleProjectPinned(path))}
+        onArchive={act(archive)}
+        onDelete={act(remove)}
+        onClose={act(() => store().closeProject(path))}
+      />
     </>
   );
 }

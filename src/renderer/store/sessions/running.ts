@@ -9,6 +9,12 @@ export function isSessionRunning(
   return sessionId !== undefined && runningSessions[sessionId] === true;
 }
 
+/** Those of the sessions that run. */
+export const runningIdsOf = (
+  state: Pick<AppState, 'runningSessions'>,
+  sessions: readonly { id: string }[],
+): string[] => sessions.flatMap(({ id }) => (state.runningSessions[id] ? id : []));
+
 export function withRunning(
   { runningSessions }: Pick<AppState, 'runningSessions'>,
   sessionId: string,

@@ -1,0 +1,78 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { showError, useTask } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import { Button, Dialog, DialogActions } from '#renderer/kit';
+import { isSameData, useAppStore } from '#renderer/store';
+import type { TextKey } from '#shared/texts';
+import type { ProjectEntry } from './project-index.ts';
+
+/** What such a dialog is about. */
+export type WrittenProject = Pick<ProjectEntry, 'name' | 'path' | 'groupId'>;
+
+export interface ProjectTextDialogProps<Text> {
+  project: WrittenProject;
+  texts: Record<'title' | 'save' | 'saving' | 'saved', TextKey>;
+  /** What is there before it has been read. */
+  empty: Text;
+  read(): Promise<Text>;
+  /** Answers what is stored now. */
+  save(text: Text): Promise<Text>;
+  onClose(): void;
+  /** Draws the text. It can't be changed while it is read or saved. */
+  children(text: Text, change: (text: Text) => void, isResting: boolean): ReactNode;
+}
+
+/** Something that is written about a project. */
+export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
+  const { project, texts, read, save, onClose } = props;
+  const { t } = useTranslator();
+  /** Nothing while it isn't read, or can't be. */
+  const [stored, setStored] = useState<Text>();
+  const [text, setText] = useState(props.empty);
+  const { isBusy, run } = useTask();
+  const take = (next: Text) => {
+    setStored(next);
+    setText(next);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once
+  useEffect(() => {
+    let isWanted = true;
+    read().then(
+      (found) => isWanted && take(found),
+      (error) => isWanted && showError(error),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, []);
+  const submit = () =>
+    run(async () => {
+      take(await save(text));
+      useAppStore.getState().showToast(t(texts.saved), { variant: 'success' });
+    });
+  const isRead = stored !== undefined;
+  return (
+    <Dialog
+      title={t(texts.title)}
+      description={project.name}
+      className="project-text-dialog"
+      busy={isBusy}
+      onClose={onClose}
+    >
+      <div className="project-text">{props.children(text, setText, !isRead || isBusy)}</div>
+      <DialogActions>
+        <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+          {t('settings.cancel')}
+        </Button>
+        <Button
+          variant="primary"
+          busy={isBusy}
+          disabled={!isRead || isSameData(text, stored)}
+          onClick={submit}
+        >
+          {t(isBusy ? texts.saving : texts.save)}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}
