@@ -62,8 +62,8 @@ function usePrefetch() {
 }
 
 /** The sessions and projects, and all that can be done with them. */
-export function SessionLists() {
-  const tree = useSessionTree();
+export function SessionLists({ isHeld }: { isHeld: boolean }) {
+  const tree = useSessionTree(isHeld);
   useCurrentInView(tree);
   const { pinned, groups } = tree;
   const [whole, setWhole] = useState<ReadonlySet<string>>(new Set());

@@ -4,6 +4,7 @@ import { session } from '#test/page-store';
 import {
   buildSessionTree,
   keepGroups,
+  keepPlaces,
   replacementFor,
   type SessionTreeState,
   selectionOrder,
@@ -55,6 +56,21 @@ it.each<[Partial<SessionTreeState>, string[]]>([
   ],
 ])('with %j, projects and their sessions come in this order', (given, expected) => {
   expect(outline(given)).toEqual(expected);
+});
+
+it('leaves rows where they were, unless some have come or gone', () => {
+  const before = buildSessionTree(state());
+  const busy = state({
+    sessions: [row('a1', '/a', 20), row('b1', '/b/', 9), row('a2', '/a', 3), row('t', '', 1)],
+  });
+  const idsOf = ({ groups }: typeof before) =>
+    groups.flatMap(({ sessions }) => sessions.map(({ id }) => id));
+  expect(idsOf(buildSessionTree(busy))).toEqual(['a1', 'a2', 'b1']);
+  const kept = keepPlaces(buildSessionTree(busy), before);
+  expect(idsOf(kept)).toEqual(['b1', 'a2', 'a1']);
+  expect(kept.groups[1]?.sessions[1]).toBe(busy.sessions[0]);
+  const grown = { ...busy, sessions: [row('a3', '/a', 21), ...busy.sessions] };
+  expect(idsOf(keepPlaces(buildSessionTree(grown), before))).toEqual(['b1', 'a3', 'a1', 'a2']);
 });
 
 it('shows what is archived last, and only when it is asked for', () => {

@@ -145,6 +145,32 @@ export function keepGroups(next: SessionTree, known: SessionTree | undefined): S
   return { ...next, groups };
 }
 
+/** The items in the order of the known ones, if they are the same. */
+function inOrderOf<Item>(
+  known: readonly Item[],
+  items: readonly Item[],
+  keyOf: (item: Item) => string,
+): readonly Item[] {
+  const byKey = new Map(items.map((item) => [keyOf(item), item]));
+  const kept = known.flatMap((item) => byKey.get(keyOf(item)) ?? []);
+  return kept.length === items.length ? kept : items;
+}
+
+/** The tree with its rows where they were, unless some have come or gone. */
+export function keepPlaces(next: SessionTree, known: SessionTree): SessionTree {
+  const idOf = ({ id }: SessionRow) => id;
+  const sessionsOf = new Map(known.groups.map(({ key, sessions }) => [key, sessions]));
+  const groups = next.groups.map((group) => ({
+    ...group,
+    sessions: inOrderOf(sessionsOf.get(group.key) ?? [], group.sessions, idOf),
+  }));
+  return {
+    pinned: inOrderOf(known.pinned, next.pinned, idOf),
+    temporary: inOrderOf(known.temporary, next.temporary, idOf),
+    groups: inOrderOf(known.groups, groups, ({ key }) => key),
+  };
+}
+
 const unpinned = (sessions: readonly SessionRow[]) => sessions.filter(({ pinned }) => !pinned);
 
 /** Every session that has a row, from top to bottom. `shownOf` tells how many a project shows. */

@@ -1,5 +1,5 @@
 import './sidebar.css';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { AccountEntryButton } from '#renderer/account';
 import {
   setSidebarWidth,
@@ -70,6 +70,26 @@ function useWindowFocus(): boolean {
   return hasFocus;
 }
 
+/** So long after its last move, the pointer is taken to rest. */
+const AIM_MS = 5000;
+
+/** True while the pointer is on its way to a row: what it aims at must not move. */
+function useAim() {
+  const [isAiming, setAiming] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const end = () => {
+    clearTimeout(timer.current);
+    setAiming(false);
+  };
+  const go = () => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(end, AIM_MS);
+    setAiming(true);
+  };
+  return { isAiming, aimProps: { onPointerMove: go, onPointerLeave: end } };
+}
+
 /** Dragged so narrow, the sidebar goes. */
 const COLLAPSE_BELOW = 160;
 
@@ -116,6 +136,7 @@ export function Sidebar() {
   const { t } = useTranslator();
   const width = useWindowState((state) => state.sidebarWidth);
   const hasFocus = useWindowFocus();
+  const { isAiming, aimProps } = useAim();
   return (
     <aside
       className="sidebar sidebar-surface"
@@ -147,8 +168,8 @@ export function Sidebar() {
       </header>
       <AccountRow />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys */}
-      <div className="sidebar-body" onKeyDown={moveAmongSessions}>
-        <SessionLists />
+      <div className="sidebar-body" onKeyDown={moveAmongSessions} {...aimProps}>
+        <SessionLists isHeld={isAiming} />
       </div>
       <Footer />
       <ResizeHandle

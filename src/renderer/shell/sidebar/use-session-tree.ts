@@ -1,11 +1,23 @@
 import { useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useAppStore } from '#renderer/store';
-import { buildSessionTree, keepGroups, type SessionTree } from './session-tree.ts';
+import {
+  buildSessionTree,
+  keepGroups,
+  keepPlaces,
+  type SessionTree,
+  type SessionTreeState,
+} from './session-tree.ts';
 
-/** Made anew only when something changes that it is made of: no state of a session is. */
-export function useSessionTree(): SessionTree {
-  const state = useAppStore(
+/** What the user arranges: that takes effect at once. */
+const ARRANGEMENT = ['sessionMeta', 'sessionView', 'projectMeta', 'projectSort'] as const;
+
+/**
+ * Made anew only when something changes that it is made of: no state of a session is. While it is
+ * held, rows stay where they are, whatever happens in their sessions.
+ */
+export function useSessionTree(isHeld: boolean): SessionTree {
+  const state: SessionTreeState = useAppStore(
     useShallow((all) => ({
       sessions: all.sessions,
       sessionMeta: all.sessionMeta,
@@ -19,9 +31,13 @@ export function useSessionTree(): SessionTree {
       projectSort: all.projectSort,
     })),
   );
-  const known = useRef<SessionTree>(undefined);
+  const known = useRef<{ state: SessionTreeState; tree: SessionTree }>(undefined);
   return useMemo(() => {
-    known.current = keepGroups(buildSessionTree(state), known.current);
-    return known.current;
-  }, [state]);
+    const last = known.current;
+    const isKept = isHeld && last && ARRANGEMENT.every((key) => state[key] === last.state[key]);
+    const built = buildSessionTree(state);
+    const tree = keepGroups(isKept ? keepPlaces(built, last.tree) : built, last?.tree);
+    known.current = { state, tree };
+    return tree;
+  }, [state, isHeld]);
 }
