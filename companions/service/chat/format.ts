@@ -1,14 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { JsonRecord } from '#shared/values';
-import type { Part } from '../script/index.ts';
+import type { WebSearch } from '../script/index.ts';
 import type { SendEvent } from './events.ts';
 import type { Meter } from './meter.ts';
 import type { ChatRequest } from './request.ts';
 
 /** Writes one answer. Each step is told as it is taken, for those who want to follow it. */
 export interface AnswerWriter {
-  add(part: Exclude<Part, { type: 'break' }>): Promise<void>;
+  /** Texts that follow one another are one, and so are thoughts. */
+  say(text: string): Promise<void>;
+  think(text: string): Promise<void>;
+  /** Something else follows what was said or thought. */
+  pause?(): Promise<void>;
+  /** `input` is JSON. */
+  call(name: string, input: string): Promise<void>;
+  search?(search: WebSearch): Promise<void>;
   /** The whole answer. */
   end(): Promise<JsonRecord>;
 }

@@ -1,12 +1,12 @@
 import { type Route, readJson, ServiceError, sendJson } from '../http.ts';
 import { RELAY_MODEL_ID, SCRIPTED_MODELS, type ServiceModel } from '../models.ts';
-import { createScriptedModel } from '../script/index.ts';
+import { createScriptedModel, type Part } from '../script/index.ts';
 import { sendEvents } from './events.ts';
-import type { ChatFormat } from './format.ts';
+import type { AnswerWriter, ChatFormat } from './format.ts';
 import { chatCompletions } from './formats/chat-completions.ts';
 import { messages } from './formats/messages.ts';
 import { responses } from './formats/responses.ts';
-import { createMeter } from './meter.ts';
+import { createMeter, type Meter } from './meter.ts';
 import { paced } from './pace.ts';
 import { type RelaySettings, relay } from './relay.ts';
 import { type ChatRequest, wrong } from './request.ts';
@@ -28,6 +28,27 @@ function reasons(
     throw wrong(member, `Unsupported value: '${member}' does not support '${effort}' here.`);
   }
   return effort !== 'none';
+}
+
+/** False for an answer that breaks off. */
+async function write(
+  writer: AnswerWriter,
+  meter: Meter,
+  parts: AsyncIterable<Part>,
+): Promise<boolean> {
+  let last: Part['type'] | undefined;
+  for await (const part of parts) {
+    if (part.type === 'break') return false;
+    meter.add(part);
+    if (last !== part.type) await writer.pause?.();
+    last = part.type;
+    if (part.type === 'text') await writer.say(part.text);
+    else if (part.type === 'reasoning') await writer.think(part.text);
+    else if (part.type === 'call') await writer.call(part.name, part.arguments);
+    else if (part.type === 'search') await writer.search?.(part);
+  }
+  await writer.pause?.();
+  return true;
 }
 
 export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
@@ -56,13 +77,10 @@ export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
       const meter = createMeter(request);
       const send = request.stream ? sendEvents(exchange) : async () => {};
       const writer = await format.begin(request, meter, send);
-      for await (const part of paced(parts, speed, signal)) {
-        if (part.type === 'break') {
-          response.destroy();
-          return;
-        }
-        meter.add(part);
-        await writer.add(part);
+      const isWhole = await write(writer, meter, paced(parts, speed, signal));
+      if (!isWhole) {
+        response.destroy();
+        return;
       }
       const whole = await writer.end();
       if (request.stream) response.end();

@@ -93,28 +93,23 @@ export const chatCompletions: ChatFormat<Request> = {
 
     await sendDelta({ role: 'assistant', content });
     return {
-      async add(part) {
-        switch (part.type) {
-          case 'text':
-            content += part.text;
-            await sendDelta({ content: part.text });
-            break;
-          case 'reasoning':
-            reasoning += part.text;
-            await sendDelta({ reasoning_content: part.text });
-            break;
-          case 'call': {
-            const index = calls.length;
-            const call = { id: newId('call'), type: 'function' };
-            const { name, arguments: text } = part;
-            calls.push({ ...call, function: { name, arguments: text } });
-            await sendDelta({
-              tool_calls: [{ index, ...call, function: { name, arguments: '' } }],
-            });
-            for (const piece of piecesOf(text)) {
-              await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] });
-            }
-          }
+      async say(text) {
+        content += text;
+        await sendDelta({ content: text });
+      },
+
+      async think(text) {
+        reasoning += text;
+        await sendDelta({ reasoning_content: text });
+      },
+
+      async call(name, input) {
+        const index = calls.length;
+        const call = { id: newId('call'), type: 'function' };
+        calls.push({ ...call, function: { name, arguments: input } });
+        await sendDelta({ tool_calls: [{ index, ...call, function: { name, arguments: '' } }] });
+        for (const piece of piecesOf(input)) {
+          await sendDelta({ tool_calls: [{ index, function: { arguments: piece } }] });
         }
       },
 

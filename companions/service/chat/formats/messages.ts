@@ -180,7 +180,7 @@ async function begin(request: Request, meter: Meter, send: SendEvent): Promise<A
     if (showsThoughts) await grow({ type: 'thinking_delta', thinking });
   }
 
-  async function close() {
+  async function pause() {
     const { kind, text = '' } = open ?? {};
     open = undefined;
     if (kind === 'text') await stop({ type: 'text', text, citations: null });
@@ -223,22 +223,13 @@ async function begin(request: Request, meter: Meter, send: SendEvent): Promise<A
   await send({ type: 'message_start', message: { ...message, stop_reason: null, usage: usage() } });
   await send({ type: 'ping' });
   return {
-    async add(part) {
-      if (open?.kind !== part.type) await close();
-      switch (part.type) {
-        case 'text':
-          return say(part.text);
-        case 'reasoning':
-          return think(part.text);
-        case 'call':
-          return call(part.name, part.arguments);
-        case 'search':
-          return search(part);
-      }
-    },
+    say,
+    think,
+    pause,
+    call,
+    search,
 
     async end() {
-      await close();
       const calls = content.some(({ type }) => type === 'tool_use');
       const ending = { stop_reason: calls ? 'tool_use' : 'end_turn', stop_sequence: null };
       await send({ type: 'message_delta', delta: ending, usage: usage() });

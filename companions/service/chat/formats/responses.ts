@@ -143,7 +143,6 @@ function searchItems({ query, pages, opened }: WebSearch, showsSources: boolean)
 
 /** The item that texts or thoughts go on in. */
 interface OpenItem {
-  kind: 'text' | 'reasoning';
   text: string;
   end(text: string): Promise<void>;
 }
@@ -177,7 +176,6 @@ async function begin(request: Request, meter: Meter, sendEvent: SendEvent): Prom
     const item = { type: 'message', id: newId('msg'), role: 'assistant' };
     await start({ ...item, status: 'in_progress', content: [] });
     return {
-      kind: 'text',
       text: '',
       async end(text) {
         const content = [{ type: 'output_text', text, annotations: [] }];
@@ -191,7 +189,6 @@ async function begin(request: Request, meter: Meter, sendEvent: SendEvent): Prom
     const item = { type: 'reasoning', id: newId('rs'), summary: [] };
     await start(item);
     return {
-      kind: 'reasoning',
       text: '',
       end: (text) =>
         stop({
@@ -215,7 +212,7 @@ async function begin(request: Request, meter: Meter, sendEvent: SendEvent): Prom
     await sendStep('reasoning_summary_text.delta', { summary_index: 0, delta });
   }
 
-  async function close() {
+  async function pause() {
     const ending = open;
     open = undefined;
     await ending?.end(ending.text);
@@ -241,22 +238,13 @@ async function begin(request: Request, meter: Meter, sendEvent: SendEvent): Prom
   await send({ type: 'response.created', response });
   await send({ type: 'response.in_progress', response });
   return {
-    async add(part) {
-      if (open?.kind !== part.type) await close();
-      switch (part.type) {
-        case 'text':
-          return say(part.text);
-        case 'reasoning':
-          return think(part.text);
-        case 'call':
-          return call(part.name, part.arguments);
-        case 'search':
-          return search(part);
-      }
-    },
+    say,
+    think,
+    pause,
+    call,
+    search,
 
     async end() {
-      await close();
       const { request: asked, cached, answer, thoughts } = meter.counts();
       const usage = {
         input_tokens: asked,
