@@ -73,7 +73,13 @@ export function SettingsNavigation({ sections, current, onLeave }: SettingsNavig
           </p>
         )}
       </div>
-      <button type="button" className="settings-nav-item" data-nav="back-to-app" onClick={onLeave}>
+      <button
+        type="button"
+        className="settings-nav-item"
+        data-nav="back-to-app"
+        // The end of a double click on the button that opened the settings, which stood here.
+        onClick={({ detail }) => detail < 2 && onLeave()}
+      >
         <BackIcon size={15} />
         {t('settings.backToApp')}
       </button>

@@ -110,7 +110,8 @@ function Footer() {
           tooltip={t(text)}
           data-nav={target}
           aria-pressed={target === page}
-          onClick={() => useAppStore.getState().setPage(target)}
+          // A double click is meant for what stood here first, such as the way out of the settings.
+          onClick={({ detail }) => detail < 2 && useAppStore.getState().setPage(target)}
         >
           <PageIcon />
         </TooltipButton>
