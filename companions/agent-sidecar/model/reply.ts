@@ -37,21 +37,36 @@ export interface ReplyDelta {
   searches?: HostedSearchRound[];
 }
 
-/** Puts the events of a streamed reply together. */
-export interface ReplyReader {
-  /** Fails when the event tells of a failure. */
-  add(event: JsonRecord): void;
-  /** Nothing is missing any more but what the reply has cost. */
-  readonly isWhole: boolean;
-  /** Nothing will follow. */
-  readonly isDone: boolean;
-  /** Fails when the reply is not whole. */
-  finish(): ModelReply;
-}
+/** Puts the events of a streamed reply together: one for each format. */
+export abstract class ReplyReader {
+  protected text = '';
+  protected thinking = '';
 
-/** What comes between two texts of one reply, so that each is a paragraph. */
-export const gapBetween = (before: string, after: string) =>
-  !before || before.endsWith('\n') || after.startsWith('\n') ? '' : '\n\n';
+  constructor(
+    protected readonly onDelta: (delta: ReplyDelta) => void,
+    /** Whose reply it is. */
+    protected readonly replay: Omit<Replay, 'pieces'>,
+  ) {}
+
+  /** Fails when the event tells of a failure. */
+  abstract add(event: JsonRecord): void;
+  /** Nothing is missing any more but what the reply has cost. */
+  abstract readonly isWhole: boolean;
+  /** Nothing will follow. */
+  abstract readonly isDone: boolean;
+  /** Fails when the reply is not whole. */
+  abstract finish(): ModelReply;
+
+  /** The model says or thinks more. What does not go on from before begins a paragraph. */
+  protected grow(kind: 'text' | 'thinking', piece: string, goesOn: boolean): void {
+    if (!piece) return;
+    const before = this[kind];
+    const isParted = !before || before.endsWith('\n') || piece.startsWith('\n');
+    const added = goesOn || isParted ? piece : `\n\n${piece}`;
+    this[kind] += added;
+    this.onDelta({ [kind]: added });
+  }
+}
 
 export const newCallId = () => `call_${randomUUID().replaceAll('-', '')}`;
 

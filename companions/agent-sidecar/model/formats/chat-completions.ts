@@ -1,30 +1,16 @@
-import { type Replay, usageOf } from '#shared/model-requests';
+import { usageOf } from '#shared/model-requests';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
-import {
-  brokeOff,
-  type ModelReply,
-  newCallId,
-  type ReplyCall,
-  type ReplyDelta,
-  type ReplyReader,
-} from '../reply.ts';
+import { brokeOff, type ModelReply, newCallId, type ReplyCall, ReplyReader } from '../reply.ts';
 
 const THINKING_FIELDS = ['reasoning_content', 'reasoning'] as const;
 
 /** Reads the chunks of "chat/completions". */
-export class ChatCompletionReader implements ReplyReader {
-  private text = '';
-  private thinking = '';
+export class ChatCompletionReader extends ReplyReader {
   /** The member that carried the thinking, in which the model wants to see it again. */
   private thinkingField?: string;
   private readonly calls: (ReplyCall & { wireId?: unknown; index?: unknown })[] = [];
   private usage: unknown;
   private finishReason?: unknown;
-
-  constructor(
-    private readonly onDelta: (delta: ReplyDelta) => void,
-    private readonly replay: Omit<Replay, 'pieces'>,
-  ) {}
 
   get isWhole(): boolean {
     return Boolean(this.finishReason);
@@ -42,15 +28,11 @@ export class ChatCompletionReader implements ReplyReader {
     for (const field of THINKING_FIELDS) {
       const piece = delta[field];
       if (typeof piece !== 'string' || !piece) continue;
-      this.thinking += piece;
+      this.grow('thinking', piece, true);
       this.thinkingField = field;
-      this.onDelta({ thinking: piece });
       break;
     }
-    if (typeof delta.content === 'string' && delta.content) {
-      this.text += delta.content;
-      this.onDelta({ text: delta.content });
-    }
+    if (typeof delta.content === 'string') this.grow('text', delta.content, true);
     for (const piece of recordsOf(delta.tool_calls)) this.addCall(piece);
     if (choice.finish_reason) this.finishReason = choice.finish_reason;
   }

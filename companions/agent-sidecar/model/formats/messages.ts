@@ -1,15 +1,13 @@
 import type { HostedSearchRound } from '#shared/chat';
-import { type Replay, usageOf } from '#shared/model-requests';
+import { usageOf } from '#shared/model-requests';
 import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
-  gapBetween,
   type ModelReply,
   newCallId,
   type ReplyCall,
-  type ReplyDelta,
-  type ReplyReader,
+  ReplyReader,
 } from '../reply.ts';
 
 interface Block {
@@ -32,19 +30,12 @@ function parsed(text: string): JsonRecord | undefined {
 }
 
 /** Reads the events of "messages". */
-export class MessageReader implements ReplyReader {
-  private text = '';
-  private thinking = '';
+export class MessageReader extends ReplyReader {
   /** In their order, by their place in the reply. */
   private readonly blocks = new Map<number, Block>();
   private usage: JsonRecord = {};
   private stopReason?: string;
   private stopped = false;
-
-  constructor(
-    private readonly onDelta: (delta: ReplyDelta) => void,
-    private readonly replay: Omit<Replay, 'pieces'>,
-  ) {}
 
   get isWhole(): boolean {
     return this.stopReason !== undefined;
@@ -65,7 +56,7 @@ export class MessageReader implements ReplyReader {
         break;
       case 'content_block_delta': {
         const block = this.blocks.get(place);
-        if (block) this.grow(block, record(event.delta) ?? {});
+        if (block) this.extend(block, record(event.delta) ?? {});
         break;
       }
       case 'message_delta':
@@ -106,7 +97,7 @@ export class MessageReader implements ReplyReader {
     }
   }
 
-  private grow(block: Block, delta: JsonRecord): void {
+  private extend(block: Block, delta: JsonRecord): void {
     const { value } = block;
     switch (delta.type) {
       case 'text_delta':
@@ -131,21 +122,15 @@ export class MessageReader implements ReplyReader {
   }
 
   private write(block: Block, piece: string): void {
-    if (!piece) return;
     // Citations cut a text into blocks; anything else stands between two texts.
-    const goesOn = block.streamed || block.follows === 'text';
-    const text = goesOn ? piece : gapBetween(this.text, piece) + piece;
+    const goesOn = block.streamed !== '' || block.follows === 'text';
     block.streamed += piece;
-    this.text += text;
-    this.onDelta({ text });
+    this.grow('text', piece, goesOn);
   }
 
   private think(block: Block, piece: string): void {
-    if (!piece) return;
-    const thinking = block.streamed ? piece : gapBetween(this.thinking, piece) + piece;
+    this.grow('thinking', piece, block.streamed !== '');
     block.streamed += piece;
-    this.thinking += thinking;
-    this.onDelta({ thinking });
   }
 
   private searches(): HostedSearchRound[] {

@@ -1,15 +1,13 @@
 import type { HostedSearchRound } from '#shared/chat';
-import { type Replay, usageOf } from '#shared/model-requests';
+import { usageOf } from '#shared/model-requests';
 import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
-  gapBetween,
   type ModelReply,
   newCallId,
   type ReplyCall,
-  type ReplyDelta,
-  type ReplyReader,
+  ReplyReader,
 } from '../reply.ts';
 
 /** One item of the output: thoughts, a message, a call or a search. */
@@ -55,9 +53,7 @@ function roundOf({ id, status, action }: JsonRecord): HostedSearchRound {
 }
 
 /** Reads the events of "responses". */
-export class ResponseReader implements ReplyReader {
-  private text = '';
-  private thinking = '';
+export class ResponseReader extends ReplyReader {
   /** In the order of the output, by their place in it; by their ids where that is not told. */
   private readonly items = new Map<unknown, Item>();
   /** The pages that the text cites, with their titles. */
@@ -66,11 +62,6 @@ export class ResponseReader implements ReplyReader {
   private thought?: { item: Item; part: unknown };
   /** The response at its end. */
   private response?: JsonRecord;
-
-  constructor(
-    private readonly onDelta: (delta: ReplyDelta) => void,
-    private readonly replay: Omit<Replay, 'pieces'>,
-  ) {}
 
   get isWhole(): boolean {
     return this.response !== undefined;
@@ -152,11 +143,8 @@ export class ResponseReader implements ReplyReader {
   }
 
   private write(item: Item, piece: string): void {
-    if (!piece) return;
-    const text = item.streamed ? piece : gapBetween(this.text, piece) + piece;
+    this.grow('text', piece, item.streamed !== '');
     item.streamed += piece;
-    this.text += text;
-    this.onDelta({ text });
   }
 
   /** Thoughts come in parts, each a paragraph; some services send them whole beside that. */
@@ -165,12 +153,9 @@ export class ResponseReader implements ReplyReader {
     const { thought } = this;
     const isOtherKind = thought?.item === item && (thought.part === 'all') !== (part === 'all');
     if (!piece || isOtherKind) return;
-    const isNew = thought?.item !== item || thought.part !== part;
-    const thinking = isNew ? gapBetween(this.thinking, piece) + piece : piece;
+    this.grow('thinking', piece, thought?.item === item && thought.part === part);
     this.thought = { item, part };
     item.streamed += piece;
-    this.thinking += thinking;
-    this.onDelta({ thinking });
   }
 
   private end(response: JsonRecord): void {
