@@ -1,56 +1,18 @@
-import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import type { Page, Shell } from '#platform';
-import { createShell } from '#platform/chromium';
-import { type RunningService, startService } from '#test/service';
+import type { Page } from '#platform';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 
-type Application = ReturnType<
-  typeof import('../src/main/composition/application.ts')['createApplication']
->;
-
-const programs = fileURLToPath(new URL('../dist', import.meta.url));
-let folder: string;
-let service: RunningService;
-let shell: Shell;
-let application: Application;
+let whole: WholeApplication;
 let page: Page;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'tessary-application-'));
-  service = await startService(join(folder, 'service'));
-  shell = createShell({
-    applicationPath: programs,
-    resourcesPath: join(programs, '..', 'resources'),
-    headless: true,
-    endProcess: () => {},
-  });
-  Object.assign(process.env, {
-    WEXA_DESKTOP_DATA_DIR: join(folder, 'data'),
-    WEXA_DESKTOP_SEED_WORKSPACE: '',
-    // Quit without a question.
-    WEXA_DESKTOP_BOOT_PROBE: '1',
-    TESSARY_SERVICE_URL: service.url,
-    TESSARY_SERVICE_KEY_FILE: service.keyFile,
-    TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
-  });
-  // The service's address is read when its rules are loaded.
-  const { createApplication } = await import('../src/main/composition/application.ts');
-  application = createApplication({ shell, programs, env: process.env });
-  await new Promise((booted, failed) => {
-    application.start(booted).catch(failed);
-  });
-  page = application.state.mainWindow?.page as Page;
+  whole = await startWholeApplication();
+  page = whole.page;
 });
 
-afterAll(async () => {
-  shell.application.quit();
-  await shell.dispose();
-  await service.stop();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => whole.end());
 
 /** The field comes a little later than the window. */
 const focusComposer = () =>
@@ -87,7 +49,7 @@ const expectText = (selector: string, text: string) =>
   );
 
 it('tells its window where the service is', async () => {
-  expect(await page.evaluate('globalThis.TESSARY_SERVICE_URL')).toBe(service.url);
+  expect(await page.evaluate('globalThis.TESSARY_SERVICE_URL')).toBe(whole.service.url);
 });
 
 it('has what was written a second before the page was lost, and the caret where it was', async () => {
@@ -105,12 +67,12 @@ it('has what was written a second before the page was lost, and the caret where 
 });
 
 it('edits a file of an open folder at the word of a person who allows it', async () => {
-  const project = join(folder, 'project');
+  const project = join(whole.folder, 'project');
   await mkdir(project);
-  vi.spyOn(shell.dialogs, 'open').mockResolvedValue({ paths: [project] });
+  vi.spyOn(whole.shell.dialogs, 'open').mockResolvedValue({ paths: [project] });
   await click('Open project');
   await click('Add folder');
-  await vi.waitFor(() => expect(shell.dialogs.open).toHaveBeenCalled());
+  await vi.waitFor(() => expect(whole.shell.dialogs.open).toHaveBeenCalled());
   await click('Create project');
   await expectText('.home h1', 'What can we build in project?');
   await ask('write hello.txt with Hello');
@@ -134,7 +96,7 @@ it('takes prompts as fast as they are written, in their order, and keeps the end
 });
 
 it('lists all that was changed in a long session for review', async () => {
-  const { session } = await application.invokeInternal('sessionCreate', {});
+  const { session } = await whole.application.invokeInternal('sessionCreate', {});
   const edit = (_: unknown, index: number) => {
     const id = `edit-${index}`;
     const review = { messageId: id, path: `${id}.ts`, operation: 'edit', status: 'modified' };
@@ -153,8 +115,11 @@ it('lists all that was changed in a long session for review', async () => {
     };
   };
   const messages = Array.from({ length: 350 }, edit);
-  await application.invokeInternal('sessionReplaceMessages', { sessionId: session.id, messages });
-  application.events.sessions.emit({ reason: 'test', selectSessionId: session.id });
+  await whole.application.invokeInternal('sessionReplaceMessages', {
+    sessionId: session.id,
+    messages,
+  });
+  whole.application.events.sessions.emit({ reason: 'test', selectSessionId: session.id });
   // Each session has a work panel of its own.
   const pane = `!!document.querySelector('[data-session-pane="${session.id}"]')`;
   await vi.waitFor(async () => expect(await page.evaluate(pane)).toBe(true), 20_000);

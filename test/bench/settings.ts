@@ -1,12 +1,9 @@
 // The settings over a conversation of 1,000 messages, in the whole application: how soon the page is
 // painted after the press that opens it, also for the first time, and how soon another palette, theme
 // or size of type. Both times count from the press to the end of the frame that shows it.
-import { join } from 'node:path';
-import process from 'node:process';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createShell } from '#platform/chromium';
-import { message, temporaryFolder } from '#test/host-core';
-import { startService } from '#test/service';
+import { message } from '#test/host-core';
+import { startWholeApplication } from '#test/whole-application';
 
 const MESSAGES = 1000;
 const ROUNDS = 9;
@@ -34,33 +31,9 @@ const press = (selector: string, isDone: string) => `new Promise((resolve, rejec
   document.querySelector(${JSON.stringify(selector)}).click();
 })`;
 
-const folder = temporaryFolder();
-const service = await startService(join(folder.path, 'service'));
-const programs = join(process.cwd(), 'dist');
-Object.assign(process.env, {
-  WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
-  WEXA_DESKTOP_SEED_WORKSPACE: '',
-  // Quits without a question.
-  WEXA_DESKTOP_BOOT_PROBE: '1',
-  TESSARY_SERVICE_URL: service.url,
-  TESSARY_SERVICE_KEY_FILE: service.keyFile,
-  TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
-});
-
-let ended = () => {};
-const end = new Promise<void>((resolve) => {
-  ended = resolve;
-});
-const shell = createShell({ applicationPath: programs, headless: true, endProcess: ended });
-// The service's address is read when its rules are loaded.
-const { createApplication } = await import('../../src/main/composition/application.ts');
-const application = createApplication({ shell, programs, env: process.env });
-await new Promise((booted, failed) => {
-  application.start(booted).catch(failed);
-});
-const page = application.state.mainWindow?.page;
-const host = application.children.host;
-if (!page || !host) throw new Error('the application has not started');
+const { application, page, end } = await startWholeApplication();
+const { host } = application.children;
+if (!host) throw new Error('host-core has not started');
 await host.call('session.import', {
   session: { id: 'long', title: 'A long conversation' },
   messages: Array.from({ length: MESSAGES }, (_, index) => ({
@@ -128,8 +101,4 @@ for (const [name, change] of Object.entries(changes)) {
   show(name, times);
 }
 
-shell.application.quit();
-await end;
-await shell.dispose();
-await service.stop();
-folder.remove();
+await end();

@@ -2,11 +2,8 @@
 // whole way: the sidecar's output, the main process, the bridge, the page's own listener.
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import process from 'node:process';
-import { createShell } from '#platform/chromium';
 import { IPC } from '#shared/ipc';
-import { temporaryFolder } from '#test/host-core';
-import { startService } from '#test/service';
+import { startWholeApplication } from '#test/whole-application';
 
 const UPDATES_PER_SECOND = 2000;
 const SECONDS = 5;
@@ -54,41 +51,13 @@ const LISTEN = `new Promise((resolve) => {
   });
 })`;
 
-const folder = temporaryFolder();
-const service = await startService(join(folder.path, 'service'));
-const programs = join(process.cwd(), 'dist');
-const resourcesPath = join(folder.path, 'resources');
-cpSync('resources', resourcesPath, { recursive: true });
-mkdirSync(join(resourcesPath, 'agent-runtime'));
-writeFileSync(join(resourcesPath, 'agent-runtime', 'agent-sidecar.mjs'), AGENT);
-Object.assign(process.env, {
-  WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
-  WEXA_DESKTOP_SEED_WORKSPACE: '',
-  // Quits without a question.
-  WEXA_DESKTOP_BOOT_PROBE: '1',
-  TESSARY_SERVICE_URL: service.url,
-  TESSARY_SERVICE_KEY_FILE: service.keyFile,
-  TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
+const { application, page, end } = await startWholeApplication((folder) => {
+  const resourcesPath = join(folder, 'resources');
+  cpSync('resources', resourcesPath, { recursive: true });
+  mkdirSync(join(resourcesPath, 'agent-runtime'));
+  writeFileSync(join(resourcesPath, 'agent-runtime', 'agent-sidecar.mjs'), AGENT);
+  return { resourcesPath };
 });
-
-let ended = () => {};
-const end = new Promise<void>((resolve) => {
-  ended = resolve;
-});
-const shell = createShell({
-  applicationPath: programs,
-  resourcesPath,
-  headless: true,
-  endProcess: ended,
-});
-// The service's address is read when its rules are loaded.
-const { createApplication } = await import('../../src/main/composition/application.ts');
-const application = createApplication({ shell, programs, env: process.env });
-await new Promise((booted, failed) => {
-  application.start(booted).catch(failed);
-});
-const page = application.state.mainWindow?.page;
-if (!page) throw new Error('there is no window');
 const { session } = await application.invokeInternal('sessionCreate', {});
 application.events.sessions.emit({ reason: 'bench', selectSessionId: session.id });
 
@@ -106,8 +75,4 @@ for (let round = 0; round < ROUNDS; round += 1) {
   );
 }
 
-shell.application.quit();
-await end;
-await shell.dispose();
-await service.stop();
-folder.remove();
+await end();

@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import process from 'node:process';
+import { createShell } from '#platform/chromium';
+import { temporaryFolder } from '#test/host-core';
+import { startService } from '#test/service';
+
+export type WholeApplication = Awaited<ReturnType<typeof startWholeApplication>>;
+
+/**
+ * The built application, with a browser and a service of its own. `prepare` gets the folder that goes
+ * with it, and may name other resources than the usual ones.
+ */
+export async function startWholeApplication(
+  prepare: (folder: string) => { resourcesPath?: string } = () => ({}),
+) {
+  const folder = temporaryFolder();
+  const service = await startService(join(folder.path, 'service'));
+  const programs = join(process.cwd(), 'dist');
+  Object.assign(process.env, {
+    WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
+    WEXA_DESKTOP_SEED_WORKSPACE: '',
+    // Quits without a question.
+    WEXA_DESKTOP_BOOT_PROBE: '1',
+    TESSARY_SERVICE_URL: service.url,
+    TESSARY_SERVICE_KEY_FILE: service.keyFile,
+    TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
+  });
+  let tellEnded = () => {};
+  const ended = new Promise<void>((resolve) => {
+    tellEnded = resolve;
+  });
+  const shell = createShell({
+    applicationPath: programs,
+    resourcesPath: join(process.cwd(), 'resources'),
+    headless: true,
+    endProcess: tellEnded,
+    ...prepare(folder.path),
+  });
+  // The service's address is read when its rules are loaded.
+  const { createApplication } = await import('../../src/main/composition/application.ts');
+  const application = createApplication({ shell, programs, env: process.env });
+  await new Promise((booted, failed) => {
+    application.start(booted).catch(failed);
+  });
+  const page = application.state.mainWindow?.page;
+  if (!page) throw new Error('there is no window');
+  return {
+    application,
+    page,
+    shell,
+    service,
+    folder: folder.path,
+    async end() {
+      shell.application.quit();
+      await ended;
+      await shell.dispose();
+      await service.stop();
+      folder.remove();
+    },
+  };
+}
