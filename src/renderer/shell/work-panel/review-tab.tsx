@@ -1,8 +1,8 @@
 import './review-tab.css';
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useTranslator } from '#renderer/foundation';
-import { CrashBoundary, EmptyState, joinClassNames } from '#renderer/kit';
+import { CrashBoundary, EmptyState, joinClassNames, useNearWindow } from '#renderer/kit';
 import { summarizeWorkspaceChanges, useAppStore, workspaceChangesOf } from '#renderer/store';
 import { FileDiffCard, ReviewChangeCard } from '#renderer/transcript';
 import { useEarlierChanges } from './use-earlier-changes.ts';
@@ -10,6 +10,33 @@ import { useWorkTree } from './use-work-tree.ts';
 
 const GROUP_SIZE = 40;
 const ROW_HEIGHT = 32;
+
+interface GroupProps {
+  size: number;
+  isFirst: boolean;
+  children(): ReactNode;
+}
+
+/**
+ * Some changes, drawn once they come near. Thousands at once would hold up the page, and each by
+ * itself would cost something in every frame.
+ */
+function Group({ size, isFirst, children }: GroupProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const [isDrawn, setDrawn] = useState(isFirst);
+  const isNear = useNearWindow(element, isDrawn);
+  // What has been opened in it stays open.
+  if (isNear && !isDrawn) setDrawn(true);
+  const height = size * ROW_HEIGHT;
+  return (
+    <div
+      ref={element}
+      style={isDrawn ? { containIntrinsicHeight: `auto ${height}px` } : { height }}
+    >
+      {isDrawn && children()}
+    </div>
+  );
+}
 
 interface ChangeListProps<Item> {
   /** Says how many there are. */
@@ -21,38 +48,6 @@ interface ChangeListProps<Item> {
   earlierCount?: number;
   keyOf(item: Item): string;
   draw(item: Item): ReactNode;
-}
-
-/**
- * Some changes, drawn once they come near. Thousands at once would hold up the page, and each by
- * itself would cost something in every frame.
- */
-function Group({
-  size,
-  isFirst,
-  children,
-}: {
-  size: number;
-  isFirst: boolean;
-  children(): ReactNode;
-}) {
-  const element = useRef<HTMLDivElement>(null);
-  const [isNear, setNear] = useState(isFirst);
-  useEffect(() => {
-    if (!element.current) return;
-    const observer = new IntersectionObserver(
-      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setNear(true),
-      { root: element.current.parentElement, rootMargin: '100%' },
-    );
-    observer.observe(element.current);
-    return () => observer.disconnect();
-  }, []);
-  const height = size * ROW_HEIGHT;
-  return (
-    <div ref={element} style={isNear ? { containIntrinsicHeight: `auto ${height}px` } : { height }}>
-      {isNear && children()}
-    </div>
-  );
 }
 
 /**
