@@ -7,13 +7,7 @@ import {
   SearchIcon,
   TooltipButton,
 } from '#renderer/kit';
-import { projectDisplayName, useAppStore } from '#renderer/store';
-import { legibleName } from '#shared/legible';
-
-/** What sessions have been called before anybody named them, whatever the language was then. */
-const UNTITLED = ['', 'new task', 'new chat', '新建任务', '新对话'];
-
-export const isUntitledTitle = (title: string) => UNTITLED.includes(title.trim().toLowerCase());
+import { displayTitle, projectDisplayName, useAppStore } from '#renderer/store';
 
 export interface ConversationTopBarProps {
   sidebarCollapsed: boolean;
@@ -27,14 +21,14 @@ export interface ConversationTopBarProps {
 export function ConversationTopBar(props: ConversationTopBarProps) {
   const { sidebarCollapsed, workPanelOpen, onToggleSidebar, onNewTask, onOpenSearch } = props;
   const { t } = useTranslator();
-  const given = useAppStore(
-    ({ sessions, activeSessionId }) =>
-      sessions.find(({ id }) => id === activeSessionId)?.title ?? '',
+  const title = displayTitle(
+    useAppStore(
+      ({ sessions, activeSessionId }) => sessions.find(({ id }) => id === activeSessionId)?.title,
+    ),
   );
   const project = useAppStore(
     ({ workspace }) => workspace && projectDisplayName(workspace.path, workspace.name),
   );
-  const title = isUntitledTitle(given) ? t('chat.untitledTask') : legibleName(given);
   return (
     <div
       role="toolbar"

@@ -16,7 +16,7 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import {
-  isDefaultSessionTitle,
+  displayTitle,
   normalizeWorkspacePath,
   runningIdsOf,
   type SessionRow,
@@ -130,8 +130,7 @@ function Sessions({ entry, onDialog }: ProjectDetailProps) {
       <ul className="projects-sessions">
         {sessions.slice(0, limit).map((session) => {
           const { id, updatedAt, source } = session;
-          const own = session.title.trim();
-          const title = own && isDefaultSessionTitle(own) ? t('chat.untitledTask') : own || id;
+          const title = session.title.trim() ? displayTitle(session.title) : id;
           const rename = t('session.renameAction', { title });
           // What the agent keeps itself is read only.
           const canRename = source !== 'wexa-native';

@@ -23,9 +23,8 @@ import {
   usePickList,
 } from '#renderer/kit';
 import { visibleSettingsSections } from '#renderer/settings';
-import { normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import { displayTitle, normalizeWorkspacePath, useAppStore } from '#renderer/store';
 import { SettingsIcon } from '../icons.ts';
-import { displayTitle } from '../sidebar/session-actions.ts';
 import { SessionStateMark } from '../sidebar/session-row.tsx';
 import { SearchHighlight } from './search-highlight.tsx';
 import { readableSnippet, type SearchItem, searchItems } from './search-items.ts';

@@ -2,10 +2,9 @@ import './notification-center.css';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import { joinClassNames, ListboxPopup, StatusMark, TooltipButton } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { displayTitle, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import { ClearListIcon, NotificationIcon, ReadAllIcon } from '../icons.ts';
-import { displayTitle } from './session-actions.ts';
 
 const MOST_COUNTED = 99;
 const FILTERS = ['all', 'unread'] as const;

@@ -1,22 +1,17 @@
 import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
-  isDefaultSessionTitle,
+  displayTitle,
   normalizeWorkspacePath,
   type SessionRow,
   useAppStore,
 } from '#renderer/store';
-import { legibleName } from '#shared/legible';
 import { buildSessionTree, type ProjectGroup, replacementFor } from './session-tree.ts';
 
 const store = useAppStore.getState;
 
 /** Sessions of the agent's own history are read only. */
 export const isReadOnly = ({ source }: SessionRow) => source === 'wexa-native';
-
-/** What nobody has named yet is called so in the language of today. */
-export const displayTitle = (title = '') =>
-  isDefaultSessionTitle(title) ? translator.t('chat.untitledTask') : legibleName(title.trim());
 
 /** Shows a session, and puts the keyboard where one goes on writing. */
 export async function openSession(sessionId: string): Promise<void> {

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { HoverCard } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { displayTitle, useAppStore } from '#renderer/store';
 import type { CollaborationPeer, CollaborationSummary } from '#shared/host';
 import { legible } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
@@ -16,7 +16,7 @@ import {
   previewText,
 } from './collaboration.ts';
 import { pollSessionCollaboration } from './collaboration-poller.ts';
-import { displayTitle, openSessionById } from './session-actions.ts';
+import { openSessionById } from './session-actions.ts';
 import { SessionStateMark, sessionStateOf } from './session-row.tsx';
 import type { SessionCardRequest } from './sidebar-context.ts';
 

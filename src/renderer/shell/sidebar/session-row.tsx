@@ -2,10 +2,16 @@ import './session-row.css';
 import { type FocusEvent, type KeyboardEvent, memo, type PointerEvent } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, PinIcon, type Status, StatusMark, TooltipButton } from '#renderer/kit';
-import { type AppState, type SessionRow, sessionRowState, useAppStore } from '#renderer/store';
+import {
+  type AppState,
+  displayTitle,
+  type SessionRow,
+  sessionRowState,
+  useAppStore,
+} from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { MoreIcon } from '../icons.ts';
-import { displayTitle, isReadOnly } from './session-actions.ts';
+import { isReadOnly } from './session-actions.ts';
 import { useSidebarControls } from './sidebar-context.ts';
 
 const STATE_TEXTS = {

@@ -6,13 +6,8 @@ import {
   SessionRenameDialog,
 } from '#renderer/dialogs';
 import { useTranslator } from '#renderer/foundation';
-import { runningIdsOf, useAppStore } from '#renderer/store';
-import {
-  archiveProject,
-  archiveSession,
-  archiveSessions,
-  displayTitle,
-} from './session-actions.ts';
+import { displayTitle, runningIdsOf, useAppStore } from '#renderer/store';
+import { archiveProject, archiveSession, archiveSessions } from './session-actions.ts';
 import type { SidebarDialog } from './sidebar-menu.tsx';
 
 const runningOf = (sessions: readonly { id: string }[]) =>

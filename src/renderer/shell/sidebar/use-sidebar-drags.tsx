@@ -2,8 +2,8 @@ import { useMemo } from 'react';
 import { showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { FolderIcon, moveInList, useSortable } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
-import { displayTitle, moveSessions } from './session-actions.ts';
+import { displayTitle, useAppStore } from '#renderer/store';
+import { moveSessions } from './session-actions.ts';
 import { canReorderProjects, type ProjectGroup } from './session-tree.ts';
 
 export interface SidebarDragOptions {

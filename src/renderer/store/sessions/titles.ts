@@ -1,4 +1,5 @@
 import { translator } from '#renderer/foundation';
+import { legibleName } from '#shared/legible';
 
 const PROVISIONAL_TITLE_LENGTH = 48;
 
@@ -31,3 +32,7 @@ export function promptFallbackSessionTitle(prompt: string, fallback: string): st
   const words = start.slice(0, start.lastIndexOf(' '));
   return start.includes(' ') ? `${words}…` : start;
 }
+
+/** A title as it is shown: what nobody has named yet is called so in the language of today. */
+export const displayTitle = (title = ''): string =>
+  isDefaultSessionTitle(title) ? untitledTaskTitle() : legibleName(title.trim());
