@@ -1,5 +1,5 @@
 import './auth-form.css';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   ActionButton,
@@ -10,8 +10,9 @@ import {
   Input,
   PasswordInput,
 } from '#renderer/kit';
-import type { AccountPolicy, AccountSnapshot } from '#shared/account';
+import type { AccountSnapshot } from '#shared/account';
 import { AccountAlert } from './alert.tsx';
+import { LegalDocument, LegalLinks, useLegalText } from './legal-text.tsx';
 import type { RunAccountAction } from './state/platform-account.ts';
 
 export type AuthMode = 'login' | 'register';
@@ -54,6 +55,34 @@ function useCountdown() {
   return [seconds, setSeconds] as const;
 }
 
+interface FieldFocus {
+  busy: boolean;
+  /** Another one begins at the field that is expected. */
+  step: string;
+  /** The name of the field that is filled in next. */
+  expected: string;
+}
+
+/** Keeps the keyboard where one goes on typing. */
+function useFieldFocus(form: RefObject<HTMLFormElement | null>, focus: FieldFocus): void {
+  const { busy, step, expected } = focus;
+  const shownStep = useRef('');
+  useEffect(() => {
+    if (busy || shownStep.current === step) return;
+    shownStep.current = step;
+    form.current?.querySelector<HTMLElement>(`[name="${expected}"]`)?.focus();
+  }, [form, busy, step, expected]);
+
+  const wasBusy = useRef(false);
+  useEffect(() => {
+    const isBack = wasBusy.current && !busy;
+    wasBusy.current = busy;
+    // What was refused is typed again; the fields rested meanwhile, and lost the keyboard.
+    const isLost = isBack && !form.current?.contains(document.activeElement);
+    if (isLost) form.current?.querySelector<HTMLElement>('input:invalid')?.focus();
+  }, [form, busy]);
+}
+
 /** Signs in, registers, and asks for the second factor. What is typed is kept in its fields alone. */
 export function AccountAuthForm(props: AccountAuthFormProps) {
   const { mode, snapshot, busy, run, switchMode, guided = false } = props;
@@ -65,8 +94,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const [email, setEmail] = useState('');
   const [code, setCode] = useState('');
   const [acceptedTerms, setAcceptedTerms] = useState(false);
-  const [legal, setLegal] = useState<{ text: string }>();
-  const legalText = useRef<HTMLPreElement>(null);
+  const legal = useLegalText(run);
   const [status, setStatus] = useState<'' | 'account.registered' | 'account.codeSent'>('');
   const [isCodeSent, setCodeSent] = useState(false);
   const [resendAfter, setResendAfter] = useCountdown();
@@ -87,27 +115,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   }
 
   const expected = isSecondFactor || (isRegistering && isCodeSent) ? 'code' : 'username';
-  const focused = useRef('');
-  useEffect(() => {
-    const place = `${step} ${isCodeSent}`;
-    if (busy || focused.current === place) return;
-    focused.current = place;
-    form.current?.querySelector<HTMLElement>(`[name="${expected}"]`)?.focus();
-  }, [busy, step, isCodeSent, expected]);
-
-  const wasBusy = useRef(false);
-  useEffect(() => {
-    const isBack = wasBusy.current && !busy;
-    wasBusy.current = busy;
-    // What was refused is typed again; the fields rested meanwhile, and lost the keyboard.
-    const isLost = isBack && !form.current?.contains(document.activeElement);
-    if (isLost) form.current?.querySelector<HTMLElement>('input:invalid')?.focus();
-  }, [busy]);
-
-  // It stands below the form, where a small window doesn't reach.
-  useEffect(() => {
-    if (legal) legalText.current?.focus();
-  }, [legal]);
+  useFieldFocus(form, { busy, step: `${step} ${isCodeSent}`, expected });
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -139,14 +147,8 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
       }
       return result;
     });
-  const showLegal = (policy: AccountPolicy) => () =>
-    run(async (api) => {
-      const result = await api.legal(policy);
-      if (result.ok) setLegal({ text: result.value });
-      return result;
-    });
   const closeLegal = () => {
-    setLegal(undefined);
+    legal.close();
     form.current?.querySelector<HTMLElement>('.account-auth-legal > button')?.focus();
   };
 
@@ -254,14 +256,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
             checked={acceptedTerms}
             onChange={(event) => setAcceptedTerms(event.target.checked)}
           />
-          <div className="account-auth-legal">
-            <Button variant="ghost" size="sm" disabled={busy} onClick={showLegal('agreement')}>
-              {t('account.agreement')}
-            </Button>
-            <Button variant="ghost" size="sm" disabled={busy} onClick={showLegal('privacy')}>
-              {t('account.privacy')}
-            </Button>
-          </div>
+          <LegalLinks busy={busy} onShow={legal.show} />
         </>
       )}
       <DialogActions
@@ -281,17 +276,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
           {t(busy ? 'account.working' : texts.action)}
         </Button>
       </DialogActions>
-      {legal && (
-        <section className="account-auth-document">
-          <Button size="sm" onClick={closeLegal}>
-            {t('account.close')}
-          </Button>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
-          <pre ref={legalText} tabIndex={0}>
-            {legal.text}
-          </pre>
-        </section>
-      )}
+      {legal.shown && <LegalDocument legal={legal.shown} onClose={closeLegal} />}
     </form>
   );
 }

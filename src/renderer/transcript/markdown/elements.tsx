@@ -14,7 +14,7 @@ import { MarkdownTable } from './table.tsx';
 import { LocalVideo } from './video.tsx';
 import { WebAudio } from './web-media.tsx';
 
-/** They may have thousands of rows or items, of which some are drawn at once, too. */
+/** They may have thousands of rows or items. Some are drawn at once, the others when asked for. */
 const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
 
 /** Without one of these signs within it, a text mentions no file and no address. */
