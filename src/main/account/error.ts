@@ -12,3 +12,7 @@ export class AccountError extends Error {
     this.name = 'AccountError';
   }
 }
+
+/** What the user may read of a failure. */
+export const reasonOf = (error: unknown, fallback: string): string =>
+  error instanceof AccountError ? error.message : fallback;

@@ -2,7 +2,6 @@ import { createHash, randomUUID } from 'node:crypto';
 import {
   type AccountCheckoutInput,
   type AccountPayment,
-  isOpenOrder,
   isPurchasable,
   isUnsettledOrder,
 } from '#shared/account';
@@ -15,21 +14,12 @@ import type {
   BillingSummary,
   CheckoutOrder,
 } from '../contract.ts';
-import { AccountError } from '../error.ts';
-import { isSafePaymentAddress } from '../payment-window/addresses.ts';
-import {
-  hasActiveSubscription,
-  isPaid,
-  parseAccountSubscriptions,
-  parsePaymentMethods,
-  parsePlans,
-} from './answers.ts';
-import { createOrderKeys } from './order-key.ts';
+import { AccountError, reasonOf } from '../error.ts';
+import { parseAccountSubscriptions, parsePaymentMethods, parsePlans } from './answers.ts';
+import { createOrderProgress } from './order-progress.ts';
+import { checkoutAddress, paymentPageOf, payPath } from './payment-page.ts';
 
 const notPending = () => new AccountError('checkout_unavailable', 'account.paymentNotPending');
-
-const reasonOf = (error: unknown, fallback: string) =>
-  error instanceof AccountError ? error.message : fallback;
 
 /** Addresses, forms and names of keys stay in this process. */
 const publicPayment = (order: CheckoutOrder): AccountPayment => ({
@@ -45,42 +35,6 @@ const publicPayment = (order: CheckoutOrder): AccountPayment => ({
 /** A refused order says why; one whose answer never came has nothing to say, and was never seen. */
 const wasLost = (order: CheckoutOrder | null) => order?.state === 'failed' && !order.error;
 
-/** The service has an interface of its own for some ways of paying. */
-function pathOf(method: string): string {
-  if (method === 'creem') return 'creem';
-  return ['waffo_pancake', 'waffo-pancake'].includes(method) ? 'waffo-pancake' : 'epay';
-}
-
-function checkoutAddress(value: unknown): string {
-  if (typeof value !== 'string') throw invalidResponse('Checkout URL is missing');
-  if (!URL.canParse(value)) {
-    throw new AccountError('unsafe_checkout', 'Invalid payment destination');
-  }
-  if (!isSafePaymentAddress(value)) {
-    throw new AccountError('unsafe_checkout', 'Checkout requires a secure HTTPS destination');
-  }
-  return new URL(value).href;
-}
-
-/** Where an order is paid, from the answer to it. */
-function paymentPageOf({ data, url }: AccountReply, method: string) {
-  const fields = record(data) ?? {};
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-  if (pathOf(method) !== 'epay') {
-    const address = checkoutAddress(fields.pay_link ?? fields.checkout_url);
-    return { url: address, form: {}, tradeNo: textOf(fields.order_id) };
-  }
-  const form = Object.entries(fields).map(([name, value]) => {
-    if (typeof value === 'string' || typeof value === 'number') return [name, String(value)];
-    throw invalidResponse('Invalid payment form');
-  });
-  return {
-    url: checkoutAddress(url),
-    form: Object.fromEntries(form),
-    tradeNo: textOf(fields.out_trade_no),
-  };
-}
-
 function readInput(input: AccountCheckoutInput): AccountCheckoutInput {
   const { planId, method, replaceOrderId } = record(input) ?? {};
   const isReplacement = replaceOrderId === undefined || isOrderId(replaceOrderId);
@@ -95,8 +49,7 @@ const isOrderId = (value: unknown) => typeof value === 'string' && value !== '';
  * dies over it goes on where it was, and neither pays nor makes a key twice.
  */
 export function createBilling(options: AccountBillingOptions): AccountBilling {
-  const { http, ledger } = options;
-  const provideKey = createOrderKeys(options);
+  const { http, ledger, saveKey } = options;
   let isOrdering = false;
   let checking: { epoch: number; result: Promise<AccountPayment | null> } | undefined;
 
@@ -125,54 +78,12 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     };
   }
 
-  /** Fails while anything that was paid for is not in force yet. */
-  async function setUp(order: CheckoutOrder, epoch: number): Promise<number> {
-    const { user, groups } = await summary();
-    http.assertEpoch(epoch);
-    const { expectedGroup: group, userId, planId } = order;
-    // The user's own group may be that of another plan, bought since.
-    if (user.id !== userId || !groups.includes(group)) {
-      throw new AccountError(
-        'non_default_group_required',
-        'Payment is confirmed but the expected non-default group is not active yet',
-      );
-    }
-    const subscriptions = await http.ask(epoch, '/api/subscription/self');
-    if (!hasActiveSubscription(subscriptions, userId, planId)) {
-      throw new AccountError(
-        'subscription_pending',
-        'Payment is confirmed; waiting for the subscription to activate',
-      );
-    }
-    return provideKey(order, epoch);
-  }
+  const goOn = createOrderProgress({ http, ledger, saveKey, summary });
 
-  /** Brings an order as far as it gets. */
   async function advance(order: CheckoutOrder): Promise<void> {
-    if (order.state === 'unknown' && !isOrdering) {
-      // Its payment page was never shown to anybody, so there is nothing that it could have cost.
-      ledger.write({ ...order, state: 'failed', error: undefined });
-      return;
-    }
-    if (!isOpenOrder(order) || !order.tradeNo) return;
-    const { epoch } = http;
-    const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
-    const payments = await http.ask(epoch, `/api/user/topup/self?${query}`);
-    if (!isPaid(payments, order.tradeNo, order.userId)) return;
-
-    // One that is known to be paid keeps saying what it waits for.
-    const paid: CheckoutOrder = order.state === 'pending' ? { ...order, state: 'paid' } : order;
-    ledger.write(paid);
-    const present = () => ledger.list(order.userId).find(({ id }) => id === order.id) ?? paid;
-    try {
-      const tokenId = await setUp(paid, epoch);
-      const group = order.expectedGroup;
-      ledger.write({ ...present(), tokenId, group, state: 'configured', error: undefined });
-    } catch (error) {
-      http.assertEpoch(epoch);
-      const reason = reasonOf(error, 'API key setup failed');
-      ledger.write({ ...present(), state: 'provision_error', error: reason });
-    }
+    if (order.state !== 'unknown' || isOrdering) return goOn(order);
+    // Its payment page was never shown to anybody, so there is nothing that it could have cost.
+    ledger.write({ ...order, state: 'failed', error: undefined });
   }
 
   async function checkAll(): Promise<AccountPayment | null> {
@@ -251,7 +162,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
 
     let reply: AccountReply;
     try {
-      const path = `/api/subscription/${pathOf(order.method)}/pay`;
+      const path = `/api/subscription/${payPath(order.method)}/pay`;
       const body = { plan_id: order.planId, payment_method: order.method };
       reply = await http.authenticated(path, 'POST', body);
     } catch (error) {
