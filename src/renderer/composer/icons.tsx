@@ -1,14 +1,13 @@
-import { Bot, FileText, ListChecks, Puzzle, Sparkles, SquareSlash, Target } from 'lucide-react';
-import { type Icon, type IconProps, scaledIcon } from '#renderer/kit';
+import { FileText, Puzzle, Sparkles, SquareSlash, Target } from 'lucide-react';
+import { AgentIcon, type Icon, type IconProps, PlanIcon, scaledIcon } from '#renderer/kit';
 import type { SessionMode } from '#shared/chat';
 import type { ComposerCommand } from '#shared/composer';
 
-const AgentIcon = scaledIcon(Bot);
 const ExtensionIcon = scaledIcon(Puzzle);
 
 const MODE_ICONS: Record<SessionMode, Icon> = {
   agent: AgentIcon,
-  plan: scaledIcon(ListChecks),
+  plan: PlanIcon,
   goal: scaledIcon(Target),
 };
 

@@ -1,9 +1,11 @@
 import { useState } from 'react';
 import {
+  AddIcon,
   Button,
   Field,
   FieldError,
   Input,
+  SearchIcon,
   SegmentedControl,
   SettingsMenuSelect,
   SettingsRow,
@@ -13,7 +15,6 @@ import {
   StepSlider,
   TooltipButton,
 } from '#renderer/kit';
-import { AddIcon, SearchIcon } from './icons.ts';
 
 const TYPE = [
   ['display', 'What can we build?'],

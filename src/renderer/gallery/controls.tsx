@@ -1,14 +1,20 @@
 import { type ReactNode, useState } from 'react';
 import { COMMAND_KIND_ORDER, CommandKindIcon, ModeIcon } from '#renderer/composer';
 import {
+  AddIcon,
+  AgentIcon,
   Badge,
+  BranchIcon,
   Button,
   Checkbox,
   Chip,
+  DeleteIcon,
   Disclosure,
   EmptyState,
   Field,
   FieldError,
+  FileIcon,
+  FolderIcon,
   HelpIcon,
   Input,
   KeyCaps,
@@ -16,12 +22,16 @@ import {
   Notice,
   PanelCard,
   PasswordInput,
+  PlanIcon,
   ProgressBar,
   RoutePending,
+  RunIcon,
+  SearchIcon,
   SegmentedControl,
   Select,
   SettingsMenuSelect,
   SettingsToggle,
+  ShieldIcon,
   Skeleton,
   Spinner,
   StopIcon,
@@ -30,18 +40,6 @@ import {
   TitleBarNav,
   TooltipButton,
 } from '#renderer/kit';
-import {
-  AddIcon,
-  AgentIcon,
-  BranchIcon,
-  DeleteIcon,
-  FileIcon,
-  FolderIcon,
-  PlanIcon,
-  RunIcon,
-  SearchIcon,
-  ShieldIcon,
-} from './icons.ts';
 
 const nothing = () => {};
 

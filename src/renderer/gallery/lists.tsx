@@ -1,6 +1,10 @@
 import { useMemo, useState } from 'react';
 import {
+  ArchiveIcon,
   ConfirmMenuItem,
+  DeleteIcon,
+  FileIcon,
+  FolderIcon,
   HoverCard,
   type HoverRequest,
   MenuItem,
@@ -19,7 +23,6 @@ import {
   useSortable,
 } from '#renderer/kit';
 import { supportedLocales } from '#shared/locales';
-import { ArchiveIcon, DeleteIcon, FileIcon, FolderIcon } from './icons.ts';
 
 const SESSIONS = [
   'Times are an hour off since Sunday',

@@ -1,15 +1,21 @@
 import { useState } from 'react';
 import {
+  AddIcon,
+  ArchiveIcon,
   Button,
   ContextMenu,
+  CopyIcon,
+  DeleteIcon,
   Dialog,
   DialogActions,
+  EditIcon,
   Field,
   Input,
   ListboxPopup,
   Menu,
   MenuItem,
   MenuSeparator,
+  PinIcon,
   SettingsMenuSelect,
   type Toast,
   ToastList,
@@ -19,7 +25,6 @@ import {
 } from '#renderer/kit';
 import { PlatformChromeActions, type PlatformNotices } from '#renderer/notice';
 import { SampleDialog, type SampleKind } from './dialogs.tsx';
-import { AddIcon, ArchiveIcon, CopyIcon, DeleteIcon, EditIcon, PinIcon } from './icons.ts';
 
 const PROJECTS = ['harbor-times', 'field-notes', 'atlas'].map((value) => ({ value, label: value }));
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { hasVisibleLabel } from './button.tsx';
-import { AlertIcon, scaledLength } from './icons.tsx';
+import { scaledLength } from './icons.tsx';
+import { AlertIcon } from './named-icons.ts';
 
 it.each([
   ['text', 'Save', true],

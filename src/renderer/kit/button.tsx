@@ -2,8 +2,8 @@ import './button.css';
 import { Children, type ComponentProps, isValidElement, type ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { assignRef, joinClassNames } from './elements.ts';
-import { HelpMarkIcon } from './icons.tsx';
 import { Spinner } from './loading.tsx';
+import { HelpMarkIcon } from './named-icons.ts';
 import { TooltipBubble, useTooltip } from './tooltip.tsx';
 
 type ButtonElementProps = ComponentProps<'button'>;

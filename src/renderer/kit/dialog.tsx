@@ -11,7 +11,7 @@ import {
 import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
-import { CloseIcon } from './icons.tsx';
+import { CloseIcon } from './named-icons.ts';
 import { portalToBody, useEscape, useModalPresence, useOverlayPresence } from './overlays.tsx';
 
 export interface DialogProps {

@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { ActionButton, HelpIcon } from './button.tsx';
 import { joinClassNames } from './elements.ts';
-import { AlertIcon, HideIcon, ShowIcon } from './icons.tsx';
+import { AlertIcon, HideIcon, ShowIcon } from './named-icons.ts';
 
 /** What is typed here are names, paths and commands: nothing may correct them. */
 const AS_TYPED = { spellCheck: false, autoCorrect: 'off', autoCapitalize: 'off' } as const;

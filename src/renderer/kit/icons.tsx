@@ -1,21 +1,4 @@
-import {
-  Check,
-  ChevronDown,
-  ChevronRight,
-  CircleAlert,
-  CircleCheck,
-  CircleHelp,
-  Eye,
-  EyeOff,
-  Info,
-  type LucideIcon,
-  type LucideProps,
-  PanelLeftOpen,
-  Square,
-  SquarePen,
-  TriangleAlert,
-  X,
-} from 'lucide-react';
+import { type LucideIcon, type LucideProps, Square } from 'lucide-react';
 import type { ComponentType, CSSProperties } from 'react';
 
 export type IconProps = LucideProps;
@@ -48,17 +31,3 @@ const FilledSquare = scaledIcon(Square);
 export function StopIcon({ size, style }: Pick<IconProps, 'size' | 'style'>) {
   return <FilledSquare size={size} style={style} strokeWidth={0} fill="currentColor" />;
 }
-
-export const AlertIcon = scaledIcon(CircleAlert);
-export const CheckIcon = scaledIcon(Check);
-export const ChevronDownIcon = scaledIcon(ChevronDown);
-export const ChevronRightIcon = scaledIcon(ChevronRight);
-export const CloseIcon = scaledIcon(X);
-export const ExpandSidebarIcon = scaledIcon(PanelLeftOpen);
-export const HelpMarkIcon = scaledIcon(CircleHelp);
-export const HideIcon = scaledIcon(EyeOff);
-export const InfoIcon = scaledIcon(Info);
-export const NewTaskIcon = scaledIcon(SquarePen);
-export const ShowIcon = scaledIcon(Eye);
-export const SuccessIcon = scaledIcon(CircleCheck);
-export const WarningIcon = scaledIcon(TriangleAlert);

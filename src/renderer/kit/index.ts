@@ -65,16 +65,7 @@ export {
   placeHoverCard,
   useHoverCard,
 } from './hover-card.tsx';
-export {
-  ExpandSidebarIcon,
-  HideIcon,
-  type Icon,
-  type IconProps,
-  InfoIcon,
-  ShowIcon,
-  StopIcon,
-  scaledIcon,
-} from './icons.tsx';
+export { type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
 export {
   ImagePreviewHost,
   type ImagePreviewOptions,

@@ -1,7 +1,8 @@
 import './labels.css';
 import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import { joinClassNames } from './elements.ts';
-import { CloseIcon, type Icon } from './icons.tsx';
+import type { Icon } from './icons.tsx';
+import { CloseIcon } from './named-icons.ts';
 
 export interface BadgeProps {
   tone?: 'neutral' | 'success' | 'error' | 'warning';

@@ -1,8 +1,9 @@
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { useState } from 'react';
 import { joinClassNames } from './elements.ts';
-import { CheckIcon, type Icon } from './icons.tsx';
+import type { Icon } from './icons.tsx';
 import { moveFocusByKey } from './list-keys.ts';
+import { CheckIcon } from './named-icons.ts';
 import { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
 
 export interface MenuItemProps extends ComponentProps<'button'> {

@@ -12,6 +12,8 @@ import {
   ChevronLeft,
   ChevronRight,
   CircleAlert,
+  CircleCheck,
+  CircleHelp,
   Clipboard,
   Code,
   Copy,
@@ -19,7 +21,10 @@ import {
   CornerUpRight,
   Cpu,
   Download,
+  Ellipsis,
   ExternalLink,
+  Eye,
+  EyeOff,
   File,
   FileText,
   Folder,
@@ -27,12 +32,14 @@ import {
   GitBranch,
   Globe,
   Image,
+  Info,
   ListChecks,
   ListTree,
   Maximize2,
   MessageCircle,
   Minus,
   PanelLeftClose,
+  PanelLeftOpen,
   PanelRight,
   Pencil,
   Pin,
@@ -48,6 +55,7 @@ import {
   Terminal,
   TextSelect,
   Trash2,
+  TriangleAlert,
   Undo2,
   WandSparkles,
   Workflow,
@@ -79,15 +87,20 @@ export const DownloadIcon = scaledIcon(Download);
 export const EditIcon = scaledIcon(Pencil);
 export const EnhanceIcon = scaledIcon(WandSparkles);
 export const ExpandIcon = scaledIcon(Maximize2);
+export const ExpandSidebarIcon = scaledIcon(PanelLeftOpen);
 export const ExternalIcon = scaledIcon(ExternalLink);
 export const FetchIcon = scaledIcon(Globe);
 export const FileIcon = scaledIcon(File);
 export const FolderIcon = scaledIcon(Folder);
+export const HelpMarkIcon = scaledIcon(CircleHelp);
+export const HideIcon = scaledIcon(EyeOff);
 export const ImageIcon = scaledIcon(Image);
+export const InfoIcon = scaledIcon(Info);
 export const MaximizeIcon = scaledIcon(Square);
 export const MinimizeIcon = scaledIcon(Minus);
-export const NewTaskIcon = scaledIcon(SquarePen);
 export const ModelIcon = scaledIcon(Cpu);
+export const MoreIcon = scaledIcon(Ellipsis);
+export const NewTaskIcon = scaledIcon(SquarePen);
 export const OpenFolderIcon = scaledIcon(FolderOpen);
 export const PanelIcon = scaledIcon(PanelRight);
 export const PasteIcon = scaledIcon(Clipboard);
@@ -105,13 +118,16 @@ export const SearchIcon = scaledIcon(Search);
 export const SelectAllIcon = scaledIcon(TextSelect);
 export const SendIcon = scaledIcon(ArrowUp);
 export const ShieldIcon = scaledIcon(Shield);
+export const ShowIcon = scaledIcon(Eye);
 export const SortIcon = scaledIcon(ArrowDownUp);
 export const SteerIcon = scaledIcon(CornerUpRight);
-export const ThinkingIcon = scaledIcon(Brain);
 export const StepsIcon = scaledIcon(ListTree);
+export const SuccessIcon = scaledIcon(CircleCheck);
+export const ThinkingIcon = scaledIcon(Brain);
 export const ToolIcon = scaledIcon(Wrench);
 export const UndoIcon = scaledIcon(Undo2);
 export const UnpinIcon = scaledIcon(PinOff);
 export const UpIcon = scaledIcon(ArrowUp);
+export const WarningIcon = scaledIcon(TriangleAlert);
 export const ZoomInIcon = scaledIcon(ZoomIn);
 export const ZoomOutIcon = scaledIcon(ZoomOut);

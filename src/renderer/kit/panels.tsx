@@ -1,14 +1,8 @@
 import './panels.css';
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { joinClassNames } from './elements.ts';
-import {
-  AlertIcon,
-  ChevronRightIcon,
-  type Icon,
-  InfoIcon,
-  SuccessIcon,
-  WarningIcon,
-} from './icons.tsx';
+import type { Icon } from './icons.tsx';
+import { AlertIcon, ChevronIcon, InfoIcon, SuccessIcon, WarningIcon } from './named-icons.ts';
 
 export function PanelCard({ className, ...props }: ComponentProps<'div'>) {
   return <div {...props} className={joinClassNames('panel-card', className)} />;
@@ -63,7 +57,7 @@ export function Disclosure({ summary, open, onToggle, children }: DisclosureProp
         aria-controls={open ? contentId : undefined}
         onClick={() => onToggle(!open)}
       >
-        <ChevronRightIcon size={14} />
+        <ChevronIcon size={14} />
         {summary}
       </button>
       {open && (

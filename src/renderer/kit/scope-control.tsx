@@ -14,10 +14,10 @@ import {
 } from '#shared/projects';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
-import { ChevronDownIcon, scaledIcon } from './icons.tsx';
+import { scaledIcon } from './icons.tsx';
 import { moveFocusByKey } from './list-keys.ts';
 import { MenuItem } from './menu.tsx';
-import { CloseIcon, FetchIcon, FolderIcon } from './named-icons.ts';
+import { ChevronDownIcon, CloseIcon, FetchIcon, FolderIcon } from './named-icons.ts';
 import { ListboxPopup } from './popup.tsx';
 import { SearchField } from './search-field.tsx';
 

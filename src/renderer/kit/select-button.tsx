@@ -1,5 +1,5 @@
 import type { ComponentProps, CSSProperties } from 'react';
-import { ChevronDownIcon } from './icons.tsx';
+import { ChevronDownIcon } from './named-icons.ts';
 
 export interface SelectButtonProps extends Omit<ComponentProps<'button'>, 'value'> {
   /** What there is to choose. */

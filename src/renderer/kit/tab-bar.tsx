@@ -1,7 +1,8 @@
 import './tab-bar.css';
 import type { KeyboardEvent } from 'react';
 import { joinClassNames } from './elements.ts';
-import { CloseIcon, type Icon } from './icons.tsx';
+import type { Icon } from './icons.tsx';
+import { CloseIcon } from './named-icons.ts';
 
 export interface Tab {
   id: string;

@@ -1,7 +1,7 @@
 import './title-bar-nav.css';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from './button.tsx';
-import { ExpandSidebarIcon, NewTaskIcon } from './icons.tsx';
+import { ExpandSidebarIcon, NewTaskIcon } from './named-icons.ts';
 
 export interface TitleBarNavProps {
   onToggleSidebar(): void;

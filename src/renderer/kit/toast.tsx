@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
-import { CloseIcon } from './icons.tsx';
+import { CloseIcon } from './named-icons.ts';
 import { useAnyModalOpen } from './overlays.tsx';
 import { NOTICE_ICONS, type NoticeTone } from './panels.tsx';
 

@@ -1,6 +1,7 @@
-import { Bot, Keyboard, MessagesSquare, ScrollText, Settings2 } from 'lucide-react';
+import { Keyboard, MessagesSquare, ScrollText, Settings2 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import {
+  AgentIcon,
   FolderIcon,
   type Icon,
   InfoIcon,
@@ -42,7 +43,7 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
     content: lazyPart(async () => (await import('./projects/projects-pane.tsx')).ProjectsPane),
   },
   agent: {
-    icon: scaledIcon(Bot),
+    icon: AgentIcon,
     content: lazyPart(async () => (await import('./models/models-pane.tsx')).ModelConfigPane),
     needsSettings: true,
   },

@@ -4,7 +4,6 @@ import {
   CalendarClock,
   CheckCheck,
   CircleUserRound,
-  Ellipsis,
   ListX,
   Settings,
 } from 'lucide-react';
@@ -13,7 +12,6 @@ import { scaledIcon } from '#renderer/kit';
 export const AccountIcon = scaledIcon(CircleUserRound);
 export const ClearListIcon = scaledIcon(ListX);
 export const ForwardIcon = scaledIcon(ArrowRight);
-export const MoreIcon = scaledIcon(Ellipsis);
 export const NotificationIcon = scaledIcon(Bell);
 export const ReadAllIcon = scaledIcon(CheckCheck);
 export const ScheduledIcon = scaledIcon(CalendarClock);

@@ -12,9 +12,14 @@ import {
 import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from '../button.tsx';
 import { Dialog } from '../dialog.tsx';
-import { ChevronRightIcon } from '../icons.tsx';
 import { Spinner } from '../loading.tsx';
-import { ChevronLeftIcon, DownloadIcon, ZoomInIcon, ZoomOutIcon } from '../named-icons.ts';
+import {
+  ChevronIcon,
+  ChevronLeftIcon,
+  DownloadIcon,
+  ZoomInIcon,
+  ZoomOutIcon,
+} from '../named-icons.ts';
 import type { ImagePreviewOptions, PreviewImage } from './image-preview-host.tsx';
 import { ImageStrip } from './image-strip.tsx';
 import {
@@ -136,7 +141,7 @@ function Steps(props: { index: number; count: number; onShow(index: number): voi
         disabled={index === count - 1}
         onClick={() => onShow(index + 1)}
       >
-        <ChevronRightIcon />
+        <ChevronIcon />
       </TooltipButton>
     </>
   );

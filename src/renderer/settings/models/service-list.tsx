@@ -1,5 +1,4 @@
 import './service-list.css';
-import { Ellipsis } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import {
@@ -10,9 +9,9 @@ import {
   type ListMove,
   Menu,
   MenuItem,
+  MoreIcon,
   moveInList,
   SettingsToggle,
-  scaledIcon,
   TooltipButton,
   useAnyOverlayOpen,
   useSortable,
@@ -22,8 +21,6 @@ import { messageOf } from '#shared/errors';
 import type { ProviderRow } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { ServiceMonogram } from './service-monogram.tsx';
-
-const MoreIcon = scaledIcon(Ellipsis);
 
 /** What can be done with a provider. */
 export interface ServiceActions {

@@ -1,4 +1,3 @@
-import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { ProjectMenuItems, showError } from '#renderer/commands';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
@@ -12,7 +11,7 @@ import {
   Menu,
   MenuItem,
   MenuSeparator,
-  scaledIcon,
+  MoreIcon,
   TooltipButton,
 } from '#renderer/kit';
 import {
@@ -31,8 +30,6 @@ import {
   toggleArchived,
 } from './actions.ts';
 import { type ProjectEntry, shortenHomePath } from './project-index.ts';
-
-const MoreIcon = scaledIcon(Ellipsis);
 
 /** Shown at first, and added by each press on "more". */
 const SESSIONS_STEP = 8;

@@ -8,6 +8,7 @@ import {
   ChevronIcon,
   FolderIcon,
   joinClassNames,
+  MoreIcon,
   OpenFolderIcon,
   PinIcon,
   StatusMark,
@@ -16,7 +17,6 @@ import {
   type useSortable,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { MoreIcon } from '../icons.ts';
 import { ensureProjectActive, relocateProject, startSession } from './session-actions.ts';
 import { SessionItem } from './session-row.tsx';
 import { SessionRows, withDays } from './session-rows.tsx';

@@ -1,7 +1,14 @@
 import './session-row.css';
 import { type FocusEvent, type KeyboardEvent, memo, type PointerEvent } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { joinClassNames, PinIcon, type Status, StatusMark, TooltipButton } from '#renderer/kit';
+import {
+  joinClassNames,
+  MoreIcon,
+  PinIcon,
+  type Status,
+  StatusMark,
+  TooltipButton,
+} from '#renderer/kit';
 import {
   type AppState,
   displayTitle,
@@ -10,7 +17,6 @@ import {
   useAppStore,
 } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
-import { MoreIcon } from '../icons.ts';
 import { isReadOnly } from './session-actions.ts';
 import { useSidebarControls } from './sidebar-context.ts';
 

@@ -1,15 +1,15 @@
-import { Bot, FileDiff, Files, Plug, Plus } from 'lucide-react';
-import { type Icon, scaledIcon } from '#renderer/kit';
+import { FileDiff, Files, Plug } from 'lucide-react';
+import { AddIcon, AgentIcon, type Icon, scaledIcon } from '#renderer/kit';
 import { disambiguateLabels, isBrowserTab, type WorkPanelTab } from '#renderer/store';
 import type { PluginView } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 
 export const TAB_ICONS: Record<WorkPanelTab['kind'], Icon> = {
-  new: scaledIcon(Plus),
+  new: AddIcon,
   review: scaledIcon(FileDiff),
   file: scaledIcon(Files),
   plugin: scaledIcon(Plug),
-  subagent: scaledIcon(Bot),
+  subagent: AgentIcon,
 };
 
 type Translate = (key: TextKey) => string;

@@ -1,5 +1,5 @@
 import './work-panel.css';
-import { Maximize2, Minimize2 } from 'lucide-react';
+import { Minimize2 } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import {
   runMenuCommand,
@@ -12,6 +12,7 @@ import { useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
   CrashBoundary,
+  ExpandIcon,
   ResizeHandle,
   scaledIcon,
   TitleBarNav,
@@ -34,7 +35,6 @@ import { PlanDocument } from './plan-document.tsx';
 import { ReviewTab } from './review-tab.tsx';
 import { TabStrip } from './tab-strip.tsx';
 
-const ExpandIcon = scaledIcon(Maximize2);
 const RestoreIcon = scaledIcon(Minimize2);
 
 /** How wide the panel is, and how wide it can be. The sidebar gives way before the chat does. */

@@ -1,5 +1,4 @@
 import {
-  File,
   FileArchive,
   FileAudio,
   FileCode,
@@ -7,7 +6,7 @@ import {
   FileSpreadsheet,
   FileVideo,
 } from 'lucide-react';
-import { type Icon, scaledIcon } from '#renderer/kit';
+import { FileIcon, type Icon, scaledIcon } from '#renderer/kit';
 
 /** Each kind of file with the endings that it is known by. */
 const KINDS: [icon: Icon, endings: string][] = [
@@ -22,13 +21,12 @@ const KINDS: [icon: Icon, endings: string][] = [
   [scaledIcon(FileAudio), 'flac m4a mp3 ogg wav'],
   [scaledIcon(FileVideo), 'avi mkv m4v mov mp4 webm'],
 ];
-const OTHER = scaledIcon(File);
-const IMAGE = KINDS[0]?.[0] ?? OTHER;
+const IMAGE = KINDS[0]?.[0] ?? FileIcon;
 const BY_ENDING = new Map(
   KINDS.flatMap(([icon, endings]) => endings.split(' ').map((ending) => [ending, icon] as const)),
 );
 
 export function fileIconFor(name: string, kind?: 'image' | 'file'): Icon {
   if (kind === 'image') return IMAGE;
-  return BY_ENDING.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? OTHER;
+  return BY_ENDING.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? FileIcon;
 }
