@@ -11,6 +11,9 @@ import { useTime } from './state/use-time.ts';
 /** The dialog comes unasked once at most, however often the home page is shown. */
 let guidanceAutoOpened = false;
 
+/** What is being typed would go on in the dialog. The guide comes then when the prompt is sent. */
+const isWriting = () => document.activeElement?.matches('.composer-input:not(:empty)') === true;
+
 const openGuide = () => openAccountDialog({ guided: true });
 
 /** On the home page: what the account still lacks, as long as it lacks something. */
@@ -27,7 +30,7 @@ export default function HomeAccountGuidance() {
   useEffect(() => {
     if (!isWanted || guidanceAutoOpened) return;
     guidanceAutoOpened = true;
-    if (!isModalOpen) openGuide();
+    if (!isModalOpen && !isWriting()) openGuide();
   }, [isWanted]);
 
   const mayBeReady = readiness === 'ready' || readiness === 'checking';
