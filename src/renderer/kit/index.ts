@@ -102,6 +102,7 @@ export {
 } from './menu.tsx';
 export * from './named-icons.ts';
 export { useNearWindow } from './near-window.ts';
+export { OrderedNames, type OrderedNamesProps } from './ordered-names.tsx';
 export {
   OverlayVisibilityProvider,
   portalToBody,

@@ -1,15 +1,6 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import {
-  AddIcon,
-  Checkbox,
-  CloseIcon,
-  DownIcon,
-  Field,
-  Select,
-  TooltipButton,
-  UpIcon,
-} from '#renderer/kit';
+import { AddIcon, Checkbox, Field, OrderedNames, Select } from '#renderer/kit';
 import type { KeyGroupOptions, KeyRouting } from '#shared/account';
 
 export interface KeyGroupSelectProps {
@@ -102,45 +93,20 @@ function GroupOrder({ options, order, busy, onChange }: GroupOrderProps) {
   const { t } = useTranslator();
   const { groups, maxAutoGroups } = options;
   const others = groups.filter(({ name }) => name !== 'auto' && !order.includes(name));
-  const swap = (at: number, other: number) => {
-    const [name = '', neighbour = ''] = [order[at], order[other]];
-    onChange(order.with(at, neighbour).with(other, name));
-  };
   return (
     <>
       <p className="account-note">{t('accountKeys.orderLimit', { max: maxAutoGroups })}</p>
-      <ol className="key-groups">
-        {order.map((group, at) => (
-          <li key={group}>
-            <span className="tabular">{at + 1}.</span>
-            <span className="truncate">{group}</span>
-            <TooltipButton
-              className="icon-btn"
-              tooltip={t('accountKeys.moveUp', { group })}
-              disabled={busy || at === 0}
-              onClick={() => swap(at, at - 1)}
-            >
-              <UpIcon size={14} />
-            </TooltipButton>
-            <TooltipButton
-              className="icon-btn"
-              tooltip={t('accountKeys.moveDown', { group })}
-              disabled={busy || at === order.length - 1}
-              onClick={() => swap(at, at + 1)}
-            >
-              <DownIcon size={14} />
-            </TooltipButton>
-            <TooltipButton
-              className="icon-btn"
-              tooltip={t('accountKeys.removeGroup', { group })}
-              disabled={busy}
-              onClick={() => onChange(order.filter((name) => name !== group))}
-            >
-              <CloseIcon size={14} />
-            </TooltipButton>
-          </li>
-        ))}
-      </ol>
+      <OrderedNames
+        className="key-groups"
+        names={order}
+        disabled={busy}
+        textOf={{
+          up: (group) => t('accountKeys.moveUp', { group }),
+          down: (group) => t('accountKeys.moveDown', { group }),
+          remove: (group) => t('accountKeys.removeGroup', { group }),
+        }}
+        onChange={onChange}
+      />
       {order.length === 0 && <p className="account-note">{t('accountKeys.emptyOrder')}</p>}
       <div className="key-group-add">
         <AddIcon size={14} />

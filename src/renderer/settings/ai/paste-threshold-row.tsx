@@ -6,6 +6,7 @@ import {
   MIN_LARGE_PASTE_THRESHOLD,
   normalizeLargePasteThreshold,
 } from '#shared/settings';
+import { leaveOnEnter } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 
 /** How long a pasted text may be before it becomes a file. Saved when the field is left. */
@@ -42,7 +43,7 @@ export function PasteThresholdRow() {
         value={draft ?? current}
         onChange={(event) => setDraft(event.target.value)}
         onBlur={commit}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeyDown={leaveOnEnter}
       />
     </SettingsRow>
   );

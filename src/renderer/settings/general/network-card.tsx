@@ -15,7 +15,7 @@ import {
   type NetworkProxySettings,
   validateNetworkProxy,
 } from '#shared/network';
-import { optionsOf } from '../rows.tsx';
+import { leaveOnEnter, optionsOf } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 
 const MODES = {
@@ -28,11 +28,6 @@ const MODES = {
 const LOCAL_PROXY = 'socks5://127.0.0.1:1080';
 
 const DEFAULT: NetworkProxySettings = { mode: 'system' };
-
-/** Leaving a field keeps what was typed in it, as does Enter. */
-const leaveOnEnter = ({ key, currentTarget }: React.KeyboardEvent<HTMLInputElement>) => {
-  if (key === 'Enter') currentTarget.blur();
-};
 
 /** Tries the proxy as the fields have it, kept or not. */
 function ProxyTestRow({ proxy }: { proxy: NetworkProxySettings }) {

@@ -3,15 +3,12 @@ import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
-  CloseIcon,
-  DownIcon,
   Field,
+  OrderedNames,
   SearchMenu,
   type SearchMenuItem,
   SelectButton,
   SettingsMenuSelect,
-  TooltipButton,
-  UpIcon,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { type SessionThinkingLevel, SUBAGENT_THINKING_LEVELS } from '#shared/chat';
@@ -97,49 +94,21 @@ export function SubagentFallbackModels(props: SubagentFallbackModelsProps) {
   const { t } = useTranslator();
   const taken = [primary, ...values].map((pin) => resolvePinToChoice(pin, choices));
   const left = choices.filter(({ value }) => !taken.includes(value));
-  const swap = (index: number, other: number) =>
-    onChange(
-      values.map((pin, at) => values[at === index ? other : at === other ? index : at] ?? pin),
-    );
   return (
     <Field
       label={t('extensions.subagents.fallbackModels')}
       hint={t('extensions.subagents.fallbackModelsHint')}
     >
-      {values.length > 0 && (
-        <ol className="fallback-models">
-          {values.map((model, index) => (
-            <li key={model}>
-              <span className="model-id truncate">
-                {index + 1}. {model}
-              </span>
-              <TooltipButton
-                className="icon-btn"
-                tooltip={t('extensions.subagents.fallbackMoveUp', { model })}
-                disabled={index === 0}
-                onClick={() => swap(index, index - 1)}
-              >
-                <UpIcon size={14} />
-              </TooltipButton>
-              <TooltipButton
-                className="icon-btn"
-                tooltip={t('extensions.subagents.fallbackMoveDown', { model })}
-                disabled={index === values.length - 1}
-                onClick={() => swap(index, index + 1)}
-              >
-                <DownIcon size={14} />
-              </TooltipButton>
-              <TooltipButton
-                className="icon-btn"
-                tooltip={t('extensions.subagents.fallbackRemove', { model })}
-                onClick={() => onChange(values.filter((_, at) => at !== index))}
-              >
-                <CloseIcon size={14} />
-              </TooltipButton>
-            </li>
-          ))}
-        </ol>
-      )}
+      <OrderedNames
+        className="fallback-models"
+        names={values}
+        textOf={{
+          up: (model) => t('extensions.subagents.fallbackMoveUp', { model }),
+          down: (model) => t('extensions.subagents.fallbackMoveDown', { model }),
+          remove: (model) => t('extensions.subagents.fallbackRemove', { model }),
+        }}
+        onChange={onChange}
+      />
       <SubagentModelPicker
         value=""
         label={t('extensions.subagents.fallbackAdd')}
