@@ -4,7 +4,7 @@ import type { Clipboard } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { PaymentWindow } from './contract.ts';
-import { signInDeveloper } from './development.ts';
+import { signInDeveloper } from './developer-sign-in.ts';
 import { AccountError } from './error.ts';
 import { fingerprint } from './keys/agent-key.ts';
 import type { Reporting } from './reporting/reporting.ts';

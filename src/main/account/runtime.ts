@@ -1,7 +1,7 @@
 import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import type { HostClient } from '#shared/host';
-import { createActionQueue, type RunAction } from './actions.ts';
+import { createActionQueue, type RunAction } from './action-queue.ts';
 import { createBilling } from './billing/billing.ts';
 import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';

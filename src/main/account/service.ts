@@ -1,6 +1,6 @@
 import { inTime } from '#main/core';
 import { type AccountSnapshot, type AccountSubscription, accountAccess } from '#shared/account';
-import type { RunAction } from './actions.ts';
+import type { RunAction } from './action-queue.ts';
 import { invalidInput } from './checks.ts';
 import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';

@@ -174,7 +174,6 @@ export function buildParts(foundation: Foundation): Parts {
       await turns.chat.clearAccountSessions();
     },
   });
-
   ends.add('withdrawing from the desktop', () => account.paymentWindow.close());
 
   const lifecycle = createApplicationLifecycle({

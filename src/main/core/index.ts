@@ -2,7 +2,6 @@ export * from './backends.ts';
 export * from './data-folder.ts';
 export * from './ends.ts';
 export * from './events.ts';
-
 export * from './later.ts';
 export * from './paths.ts';
 export * from './push.ts';

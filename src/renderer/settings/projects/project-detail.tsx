@@ -28,7 +28,7 @@ import {
   removeProject,
   startTask,
   toggleArchived,
-} from './actions.ts';
+} from './project-actions.ts';
 import { type ProjectEntry, shortenHomePath } from './project-index.ts';
 
 /** Shown at first, and added by each press on "more". */

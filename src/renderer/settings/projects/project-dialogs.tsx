@@ -1,9 +1,9 @@
 import { ProjectDeleteDialog, ProjectEditDialog, SessionRenameDialog } from '#renderer/dialogs';
 import { runningIdsOf, useAppStore } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
-import { removeProject } from './actions.ts';
 import { InstructionsDialog } from './instructions-dialog.tsx';
 import { MemoryDialog } from './memory-dialog.tsx';
+import { removeProject } from './project-actions.ts';
 import type { ProjectDialog } from './project-detail.tsx';
 
 export interface ProjectDialogsProps {

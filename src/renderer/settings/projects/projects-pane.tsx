@@ -26,7 +26,7 @@ import {
 import { loadRecentProjects, normalizeWorkspacePath, useAppStore } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
 import { optionsOf } from '../rows.tsx';
-import { openProject } from './actions.ts';
+import { openProject } from './project-actions.ts';
 import { ProjectDetail, type ProjectDialog } from './project-detail.tsx';
 import {
   buildProjectIndex,
