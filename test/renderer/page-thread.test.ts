@@ -208,3 +208,24 @@ it('holds what a search has found in view while the rest comes', async () => {
   await vi.waitFor(async () => expect(await topOf('Question 299')).toBeGreaterThan(0));
   await vi.waitFor(async () => expect(await rest()).toBe(0));
 });
+
+it('copies messages whole of which only the beginning is shown', async () => {
+  const long = `${'Long words. '.repeat(8000)}The end.`;
+  await show('s', [{ role: 'user', content: long }, { content: long }, ...exchanges(8)]);
+  await isSettled();
+  await browser.page.evaluate(() => {
+    const writeText = async (text: string) => {
+      document.title = `Copied ${text.length}`;
+    };
+    Object.defineProperty(navigator, 'clipboard', { value: { writeText } });
+  });
+  for (const id of ['s-0', 's-1']) {
+    await browser.page.evaluate((row) => {
+      document.title = '';
+      document.querySelector<HTMLElement>(`[data-minimap-id="${row}"] .copy-btn`)?.click();
+    }, id);
+    await vi.waitFor(async () => {
+      expect(await browser.page.title()).toBe(`Copied ${long.length}`);
+    });
+  }
+});

@@ -17,6 +17,7 @@ const transcripts = new Map<string, TranscriptMessage[]>();
 function readSession({ id, ...request }: SessionWindowRequest) {
   const all = transcripts.get(id) ?? [];
   const { messageLimit: limit = all.length, messageBefore = all.length, messageAround } = request;
+  const { contentLimit } = request;
   const around = all.findIndex((message) => message.id === messageAround);
   const start = Math.max(0, around < 0 ? messageBefore - limit : around - (limit >> 1));
   const end = Math.min(all.length, around < 0 ? messageBefore : start + limit);
@@ -26,7 +27,9 @@ function readSession({ id, ...request }: SessionWindowRequest) {
       title: id,
       mode: 'agent',
       source: 'desktop',
-      messages: all.slice(start, end),
+      messages: all
+        .slice(start, end)
+        .map((message) => ({ ...message, content: message.content.slice(0, contentLimit) })),
       messageCount: all.length,
       messageStart: start,
       messageEnd: end,

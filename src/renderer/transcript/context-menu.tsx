@@ -2,6 +2,7 @@ import { createContext, type MouseEvent, type ReactNode, useContext, useState } 
 import { useTranslator } from '#renderer/foundation';
 import { ContextMenu, type ContextMenuItem, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import type { CopiedText } from './message/copied-text.ts';
 
 interface MenuSpec {
   /** The accessible name. */
@@ -39,7 +40,7 @@ function selectText(element: HTMLElement | null): void {
 
 export interface CopyActions {
   /** Copies what is selected, if anything is, and tells how that went. */
-  copyText(text: string, selection?: string): Promise<void>;
+  copyText(text: CopiedText, selection?: string): Promise<void>;
   selectText(element: HTMLElement | null): void;
 }
 
@@ -47,10 +48,11 @@ export function useCopyActions(): CopyActions {
   const { t } = useTranslator();
   return {
     async copyText(text, selection) {
-      const copied = selection || text;
-      if (!copied) return;
+      const wanted = selection || text;
       const { showToast } = useAppStore.getState();
       try {
+        const copied = typeof wanted === 'string' ? wanted : await wanted();
+        if (!copied) return;
         await navigator.clipboard.writeText(copied);
         showToast(t('chat.copied'), { variant: 'success' });
       } catch {

@@ -8,12 +8,14 @@ import {
   TooltipButton,
   useCopyFeedback,
 } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { formatTokenCount } from '#shared/models';
+import type { CopiedText } from './message/copied-text.ts';
 import { tokensPerSecond } from './projection/durations.ts';
 
 export interface CopyButtonProps {
-  text: string;
+  text: CopiedText;
   label: string;
   /** Shows the name beside the icon. */
   withLabel?: boolean;
@@ -25,19 +27,21 @@ export function CopyButton({ text, label, withLabel = false }: CopyButtonProps) 
   const { copied, copy } = useCopyFeedback();
   const shown = copied ? t('chat.copied') : label;
   const icon = copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />;
+  const copyText = async () => {
+    try {
+      await copy(typeof text === 'string' ? text : await text());
+    } catch {
+      useAppStore.getState().showToast(t('chat.copyFailed'), { variant: 'error' });
+    }
+  };
   const className = joinClassNames('copy-btn', !withLabel && 'icon icon-btn', copied && 'copied');
   return withLabel ? (
-    <ActionButton className={className} title={shown} aria-label={label} onClick={() => copy(text)}>
+    <ActionButton className={className} title={shown} aria-label={label} onClick={copyText}>
       {icon}
       <span>{shown}</span>
     </ActionButton>
   ) : (
-    <TooltipButton
-      className={className}
-      tooltip={shown}
-      ariaLabel={label}
-      onClick={() => copy(text)}
-    >
+    <TooltipButton className={className} tooltip={shown} ariaLabel={label} onClick={copyText}>
       {icon}
     </TooltipButton>
   );

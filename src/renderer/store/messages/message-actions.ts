@@ -11,10 +11,14 @@ export interface MessageActions {
     signal?: AbortSignal,
   ): Promise<TranscriptMessage | null>;
   /**
-   * Reads the text of a message of any session whole, where its page has cut it. It is shown if
-   * `isWanted` still says so then. Fails when it cannot be read.
+   * Reads the text of a message of any session whole, where its page has cut it, and answers it. It
+   * is shown if `isWanted` still says so then. Fails when it cannot be read.
    */
-  readWholeMessage(sessionId: string, messageId: string, isWanted: () => boolean): Promise<void>;
+  readWholeMessage(
+    sessionId: string,
+    messageId: string,
+    isWanted: () => boolean,
+  ): Promise<string | undefined>;
   /** Asks again with another text; what followed the message becomes an earlier version. */
   editUserMessage(
     messageId: string,

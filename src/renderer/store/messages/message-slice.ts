@@ -92,12 +92,13 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
       const options = { messageAround: messageId, messageLimit: 1 };
       const { session } = await api.getSession(sessionId, options);
       const whole = session?.messages.find(({ id }) => id === messageId);
-      if (!whole || !isWanted()) return;
+      if (!whole || !isWanted()) return whole?.content;
       transcripts.changeMessage(sessionId, messageId, (message) =>
         whole.content.startsWith(message.content)
           ? { ...message, content: whole.content }
           : message,
       );
+      return whole.content;
     },
     editUserMessage,
     retryLastPrompt,

@@ -1,7 +1,7 @@
 import type { Translation } from '#renderer/foundation';
 import type { ContextMenuItem } from '#renderer/kit';
-import { hasText } from '#shared/chat';
 import type { CopyActions } from '../context-menu.tsx';
+import type { CopiedText } from './copied-text.ts';
 
 export interface ShownRevision {
   count: number;
@@ -9,7 +9,8 @@ export interface ShownRevision {
 }
 
 export interface MessageMenuOptions extends Pick<Translation, 't'> {
-  text: string;
+  /** Nothing where there is no text. */
+  text: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   editable: boolean;
   running: boolean;
@@ -25,7 +26,7 @@ export function messageMenuItems(options: MessageMenuOptions): ContextMenuItem[]
   const { t, text, selectTarget, editable, running, revision, actions } = options;
   const { onEdit, onDelete, onActivateRevision } = options;
   const items: ContextMenuItem[] = [];
-  if (hasText(text)) {
+  if (text) {
     items.push(
       {
         id: 'copy',

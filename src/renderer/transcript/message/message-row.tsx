@@ -15,6 +15,7 @@ import { hasText, type TranscriptMessage } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
 import { CopyButton, MessageTimestamp } from '../message-meta.tsx';
 import { TranscriptSession } from '../session.ts';
+import { readMessageText } from './copied-text.ts';
 import { MessageEditor } from './message-editor.tsx';
 import { messageMenuItems, type ShownRevision } from './message-menu.ts';
 import { SessionMessageOrigin } from './session-message-origin.tsx';
@@ -94,6 +95,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
   const revision = isOwn ? revisionOf(message) : null;
   const sessionId = useContext(TranscriptSession) ?? '';
   const isDeleted = useAppStore((state) => state.deletedMessages[sessionId] === id);
+  const copied = hasText(content) ? () => readMessageText(sessionId, message) : undefined;
   const edit = useMessageEdit(message, isRunning);
   const bubble = useRef<HTMLDivElement>(null);
   const openMenu = useTranscriptContextMenu();
@@ -119,7 +121,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
           label: t('chat.messageMenu'),
           items: messageMenuItems({
             t,
-            text: edit.text ?? content,
+            text: edit.text ?? copied,
             selectTarget: () => bubble.current?.querySelector('textarea') ?? bubble.current,
             editable: isOwn && edit.text === undefined && !edit.isPreparing,
             running: isRunning,
@@ -144,13 +146,13 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
               <MessageEditor edit={edit} hasFiles={Boolean(message.attachments?.length)} />
             )}
           </div>
-          {edit.text === undefined && (hasText(content) || revision) && (
+          {edit.text === undefined && (copied || revision) && (
             <footer className="message-actions">
               <MessageTimestamp createdAt={createdAt} />
               {revision && (
                 <RevisionPager revision={revision} isRunning={isRunning} onActivate={activate} />
               )}
-              {hasText(content) && <CopyButton text={content} label={t('chat.copy')} />}
+              {copied && <CopyButton text={copied} label={t('chat.copy')} />}
               {isOwn && (
                 <>
                   <TooltipButton

@@ -15,12 +15,12 @@ export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMe
   });
 }
 
-export function turnText(turn: AssistantTurn): string {
-  return turnMessages(turn)
-    .map(({ content }) => content.trim())
+/** What several messages say, as one text. */
+export const joinTexts = (texts: readonly string[]): string =>
+  texts
+    .map((text) => text.trim())
     .filter(Boolean)
     .join('\n\n');
-}
 
 export function turnUsage(turn: AssistantTurn): TokenUsage | undefined {
   return turnMessages(turn).reduce<TokenUsage | undefined>(

@@ -1,21 +1,23 @@
 import './assistant-turn.css';
-import { memo, useMemo, useRef, useState } from 'react';
+import { memo, useContext, useMemo, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { BranchIcon, joinClassNames, RetryIcon, TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { hasText, type RunActivity, type TranscriptMessage, type TurnEnd } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
 import { GeneratedImagePathsContext, generatedImagePaths } from '../generated-image-paths.ts';
+import { type CopiedText, readMessageText } from '../message/copied-text.ts';
 import { CopyButton, MessageMeta, MessageTimestamp } from '../message-meta.tsx';
 import type { ActivityPart, AssistantTurn, TurnPart } from '../projection/entries.ts';
 import { reuseEqualMap } from '../projection/reuse.ts';
 import {
+  joinTexts,
   turnMessages,
   turnOutputTokens,
   turnResponseDuration,
-  turnText,
   turnUsage,
 } from '../projection/turns.ts';
+import { TranscriptSession } from '../session.ts';
 import {
   ActivityGroup,
   delegationStatuses,
@@ -63,7 +65,12 @@ function endOf(parts: readonly TurnPart[]): TurnEnd | undefined {
 }
 
 /** What can be done with an answer, and how it was made. */
-function TurnFooter({ turn, messages }: { turn: AssistantTurn; messages: TranscriptMessage[] }) {
+function TurnFooter(props: {
+  turn: AssistantTurn;
+  messages: TranscriptMessage[];
+  answer: CopiedText;
+}) {
+  const { turn, messages, answer } = props;
   const { t } = useTranslator();
   const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
   const meta = metaMessage(messages);
@@ -83,7 +90,7 @@ function TurnFooter({ turn, messages }: { turn: AssistantTurn; messages: Transcr
       {complete && (
         <>
           <MessageTimestamp createdAt={complete.createdAt} />
-          <CopyButton text={turnText(turn)} label={t('chat.copy')} />
+          <CopyButton text={answer} label={t('chat.copy')} />
           <TooltipButton
             className="icon-btn"
             tooltip={t('chat.forkResponse')}
@@ -132,6 +139,9 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
   );
   const imagePaths = useMemo(() => generatedImagePaths(items), [items]);
   const messages = turnMessages(turn);
+  const sessionId = useContext(TranscriptSession) ?? '';
+  const answer = async () =>
+    joinTexts(await Promise.all(messages.map((message) => readMessageText(sessionId, message))));
   const lastActivity = parts.findLast((part) => part.kind === 'activity');
   const isStreaming = isActive && messages.some(({ status }) => status === 'streaming');
   const end = isActive ? undefined : endOf(parts);
@@ -168,7 +178,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
       label: t('chat.messageMenu'),
       items: assistantTurnMenuItems({
         t,
-        answer: turnText(turn),
+        answer: messages.some(({ content }) => hasText(content)) ? answer : undefined,
         selectTarget: () => bubbles().at(-1) ?? null,
         complete: !isActive && isComplete(messages),
         actions,
@@ -204,7 +214,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
           isImageCall(message) && <GeneratedImages key={message.id} message={message} />,
       )}
       {end && !isTold && <TurnEndLine end={end} />}
-      {!isActive && <TurnFooter turn={turn} messages={messages} />}
+      {!isActive && <TurnFooter turn={turn} messages={messages} answer={answer} />}
       {isActive && <LitRule />}
     </article>
   );

@@ -1,10 +1,11 @@
 import type { Translation } from '#renderer/foundation';
 import type { ContextMenuItem } from '#renderer/kit';
-import { hasText } from '#shared/chat';
 import type { CopyActions } from '../context-menu.tsx';
+import type { CopiedText } from '../message/copied-text.ts';
 
 export interface TurnMenuOptions extends Pick<Translation, 't'> {
-  answer: string;
+  /** Nothing where the agent has said nothing. */
+  answer: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   complete: boolean;
   actions: CopyActions;
@@ -16,7 +17,7 @@ export interface TurnMenuOptions extends Pick<Translation, 't'> {
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
   const { t, answer, selectTarget, complete, actions, onRegenerate, onBranch } = options;
   const items: ContextMenuItem[] = [];
-  if (hasText(answer)) {
+  if (answer) {
     items.push(
       {
         id: 'copy',
