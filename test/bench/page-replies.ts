@@ -77,7 +77,7 @@ async function stream(characters: number, seconds: number) {
   let shown: Element | undefined;
   const isShown = () => {
     shown ??= [...document.getElementsByClassName('prose-chat')].at(-1);
-    return shown?.lastElementChild?.textContent === endOf(characters);
+    return shown?.lastElementChild?.lastElementChild?.textContent === endOf(characters);
   };
   let pieces = 0;
   // Nobody looks before all was sent, as the look costs time as well.

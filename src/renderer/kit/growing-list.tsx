@@ -7,6 +7,8 @@ export interface GrowingListProps<Item> {
   items: readonly Item[];
   /** Draws an item under its index as the key. It has to stay the same function. */
   draw(item: Item, index: number): ReactNode;
+  /** Puts the items into elements of this class, some in each. */
+  groupClass?: string | undefined;
 }
 
 interface RunProps extends GrowingListProps<unknown> {
@@ -14,7 +16,10 @@ interface RunProps extends GrowingListProps<unknown> {
 }
 
 const Run = memo(
-  ({ items, start, draw }: RunProps) => items.map((item, index) => draw(item, start + index)),
+  ({ items, start, draw, groupClass }: RunProps) => {
+    const drawn = items.map((item, index) => draw(item, start + index));
+    return groupClass ? <div className={groupClass}>{drawn}</div> : drawn;
+  },
   (before, next) =>
     before.draw === next.draw &&
     before.items.length === next.items.length &&
@@ -22,11 +27,12 @@ const Run = memo(
 );
 
 /** A long list that changes at its end, many times a second: what stands before costs nothing. */
-export function GrowingList<Item>({ items, draw }: GrowingListProps<Item>) {
+export function GrowingList<Item>({ items, draw, groupClass }: GrowingListProps<Item>) {
   const runs: ReactNode[] = [];
   for (let start = 0; start < items.length; start += RUN_LENGTH) {
     const run = items.slice(start, start + RUN_LENGTH);
-    runs.push(<Run key={start} items={run} start={start} draw={draw as RunProps['draw']} />);
+    const shared = { items: run, start, draw: draw as RunProps['draw'], groupClass };
+    runs.push(<Run key={start} {...shared} />);
   }
   return runs;
 }

@@ -1,12 +1,5 @@
 import './highlighted-code.css';
-import {
-  type CSSProperties,
-  memo,
-  useEffect,
-  useReducer,
-  useRef,
-  useSyncExternalStore,
-} from 'react';
+import { memo, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
 import { useColorScheme } from '../color-scheme.ts';
 import { GrowingList } from '../growing-list.tsx';
 import {
@@ -79,30 +72,27 @@ function classOf({ color = '' }: CodeToken): string | undefined {
   return name && name !== 'text' ? `code-${name}` : undefined;
 }
 
-function styleOf({ fontStyle = 0 }: CodeToken): CSSProperties | undefined {
-  if (fontStyle <= 0) return undefined;
-  return {
-    fontStyle: fontStyle & 1 ? 'italic' : undefined,
-    fontWeight: fontStyle & 2 ? 'bold' : undefined,
-    textDecoration: fontStyle & 4 ? 'underline' : undefined,
-  };
+function drawToken(token: CodeToken): Node {
+  const { content, fontStyle = 0 } = token;
+  const className = classOf(token);
+  if (!className && fontStyle <= 0) return document.createTextNode(content);
+  const element = document.createElement('span');
+  if (className) element.className = className;
+  if (fontStyle & 1) element.style.fontStyle = 'italic';
+  if (fontStyle & 2) element.style.fontWeight = 'bold';
+  if (fontStyle & 4) element.style.textDecoration = 'underline';
+  element.textContent = content;
+  return element;
 }
 
+/**
+ * The words of a line in their colours. They are drawn by hand: code has so many of them that React's
+ * own notes on each would hold up the page whenever the memory is tidied.
+ */
 export const HighlightedLine = memo(function HighlightedLine(props: {
   tokens: readonly CodeToken[];
 }) {
-  return props.tokens.map((token, index) => {
-    const className = classOf(token);
-    const style = styleOf(token);
-    return className || style ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
-      <span key={index} className={className} style={style}>
-        {token.content}
-      </span>
-    ) : (
-      token.content
-    );
-  });
+  return <span ref={(line) => line?.replaceChildren(...props.tokens.map(drawToken))} />;
 });
 
 /** A line is a block of its own: while code streams in, the browser lays out the last one alone. */

@@ -9,7 +9,7 @@ import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
 import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
 
-/** Of a text with more blocks, only those near the window are laid out. */
+/** Of a text with more blocks, only the parts near the window are laid out. */
 const MOST_BLOCKS = 1000;
 
 interface BlockProps {
@@ -75,7 +75,7 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
         className={joinClassNames('prose-chat', blocks.length > MOST_BLOCKS && 'is-long')}
         ref={element}
       >
-        <GrowingList items={blocks} draw={drawBlock} />
+        <GrowingList items={blocks} draw={drawBlock} groupClass="prose-part" />
       </div>
       <LinkTooltip text={element} />
       <ContextMenu state={contextMenu} onClose={closeContextMenu} />

@@ -10,7 +10,9 @@ const DRAIN_PER_SECOND = 2;
 const MAX_ELAPSED_MS = 100;
 
 /** The page has most of its time for others, also where a text takes long to draw. */
-const REST_PER_WORK = 4;
+const REST_PER_WORK = 3;
+/** One slow step tells of a busy machine. More text in the next would make that slow, too. */
+const SLOW_STEPS = 3;
 
 /** How far a text that streams in has been shown. */
 export interface Reveal {
@@ -74,10 +76,12 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
   const { length } = text;
   if (!isRevealing && reveal.length !== length) setReveal(revealed(length));
   const pause = useRef(0);
+  const lastWork = useRef<number[]>(Array(SLOW_STEPS).fill(0));
   const began = performance.now();
   // biome-ignore lint/correctness/useExhaustiveDependencies: what counts is how long more text takes
   useLayoutEffect(() => {
-    const work = performance.now() - began;
+    lastWork.current = [...lastWork.current.slice(1), performance.now() - began];
+    const work = Math.min(...lastWork.current);
     // What fits into a frame goes on in the next: more text at a time would take longer.
     pause.current = work > FRAME_MS ? REST_PER_WORK * work : FRAME_MS - 1;
   }, [reveal.length]);
