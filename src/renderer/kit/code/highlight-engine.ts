@@ -21,11 +21,23 @@ const COLORS: Record<string, string> = {
   keyword: '#a626a4 #c678dd',
   escape: '#0184bc #ca1243 #56b6c2',
 };
-const colorReplacements = Object.fromEntries(
+const OWN_COLORS = new Map(
   Object.entries(COLORS).flatMap(([name, colors]) =>
     colors.split(' ').map((color) => [color, `var(--ds-code-${name})`]),
   ),
 );
+
+/** The tokens in our colours. Neighbours that look the same become one: there is less to draw. */
+function withOwnColors(tokens: readonly CodeToken[]): CodeToken[] {
+  const own: CodeToken[] = [];
+  for (const { content, color = '', fontStyle = 0 } of tokens) {
+    const ownColor = OWN_COLORS.get(color.toLowerCase()) ?? color;
+    const last = own.at(-1);
+    if (last?.color === ownColor && last.fontStyle === fontStyle) last.content += content;
+    else own.push({ content, color: ownColor, fontStyle });
+  }
+  return own;
+}
 
 /** Longer lines are no code that anybody reads: a bundle, data. */
 const LONGEST_LINE = 2000;
@@ -83,13 +95,14 @@ export async function createHighlightEngine() {
       const lines = codeToTokensBase(primitive, text, {
         lang,
         theme,
-        colorReplacements,
         tokenizeMaxLineLength: LONGEST_LINE,
         tokenizeTimeLimit: LONGEST_MS,
         ...(before && { grammarState: before }),
       });
-      const tokens: CodeToken[] = lines[0] ?? [];
-      return { tokens, state: getLastGrammarState(primitive, lines) };
+      return {
+        tokens: withOwnColors(lines[0] ?? []),
+        state: getLastGrammarState(primitive, lines),
+      };
     },
   };
 }
