@@ -36,6 +36,10 @@ function replyOf(characters: number): string {
   return `${text.slice(0, text.lastIndexOf('\n## ', characters))}\n${endOf(characters)}`;
 }
 
+/** As many paragraphs as there can be, one below the other. */
+const linesOf = (characters: number) =>
+  `${Array.from({ length: characters / 20 }, (_, line) => `Line ${line} of many.\n\n`).join('')}${endOf(characters)}`;
+
 const tell = (event: AgentEvent) =>
   useAppStore.getState().handleAgentEvent({ sessionId: SESSION, ts: Date.now(), event });
 
@@ -60,8 +64,8 @@ function drawFrame(frame: number) {
 }
 
 /** Streams a reply into the window as it comes from the agent, until all of it is shown. */
-async function stream(characters: number, seconds: number) {
-  const text = replyOf(characters);
+async function stream(characters: number, seconds: number, isOfLines = false) {
+  const text = isOfLines ? linesOf(characters) : replyOf(characters);
   const message: TranscriptMessage = {
     id: `reply${characters}`,
     role: 'assistant',

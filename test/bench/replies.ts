@@ -28,12 +28,16 @@ const SCRIPTS = new Set([
 ]);
 const LAYOUT = new Set(['Layout', 'UpdateLayoutTree']);
 
-/** The milliseconds of script in each frame, without the layout that the browser owes anyway. */
-function scriptOfFrames(events: readonly TraceEvent[]): number[] {
+/** What the page's own thread does, in its order. */
+function workOfPage(events: readonly TraceEvent[]): TraceEvent[] {
   const frame = events.find(({ name }) => name === 'FireAnimationFrame');
-  const own = events
+  return events
     .filter(({ ph, tid }) => ph === 'X' && tid === frame?.tid)
     .sort((left, right) => left.ts - right.ts);
+}
+
+/** The milliseconds of script in each frame, without the layout that the browser owes anyway. */
+function scriptOfFrames(own: readonly TraceEvent[]): number[] {
   const frames: number[] = [];
   let [scriptEnd, layoutEnd] = [0, 0];
   for (const { name, ts, dur = 0, tdur = dur } of own) {
@@ -52,13 +56,28 @@ function scriptOfFrames(events: readonly TraceEvent[]): number[] {
   return frames;
 }
 
-async function measure(page: Page, characters: number): Promise<number> {
+/** The milliseconds of a frame in which the page does anything at all, layout and paint included. */
+function workPerFrame(own: readonly TraceEvent[]): number {
+  let [end, total] = [0, 0];
+  for (const { ts, dur = 0, tdur = dur } of own) {
+    if (ts < end) continue;
+    end = ts + dur;
+    total += tdur / 1000;
+  }
+  return total / own.filter(({ name }) => name === 'FireAnimationFrame').length;
+}
+
+async function trace(page: Page, characters: number, isOfLines = false): Promise<TraceEvent[]> {
   // Once for the browser to learn its way, and for the grammar of the code.
   await page.evaluate('stream(20000, 1)');
   await page.tracing.start({ categories: ['devtools.timeline'] });
-  await page.evaluate(`stream(${characters}, ${SECONDS})`);
-  const trace = new TextDecoder().decode(await page.tracing.stop());
-  const frames = scriptOfFrames(JSON.parse(trace).traceEvents);
+  await page.evaluate(`stream(${characters}, ${SECONDS}, ${isOfLines})`);
+  const written = new TextDecoder().decode(await page.tracing.stop());
+  return workOfPage(JSON.parse(written).traceEvents);
+}
+
+async function measure(page: Page, characters: number): Promise<number> {
+  const frames = scriptOfFrames(await trace(page, characters));
   const sorted = frames.toSorted((left, right) => left - right);
   const at = (share: number) => (sorted[Math.floor(sorted.length * share)] ?? 0).toFixed(1);
   const total = frames.reduce((sum, time) => sum + time, 0);
@@ -90,6 +109,10 @@ try {
   }
   const [once = 0, twice = 0] = totals;
   console.log(`twice the text costs ${(twice / once).toFixed(2)} times the work`);
+  await page.goto(gallery.address);
+  await page.waitForSelector('.thread');
+  const perFrame = workPerFrame(await trace(page, 200_000, true));
+  console.log(`10000 paragraphs: ${perFrame.toFixed(1)} ms of all work in a frame`);
 } finally {
   await browser.close();
   await gallery.close();
