@@ -127,6 +127,8 @@ it('comes back as wide as it was when it has been dragged away', async () => {
   await page.waitForSelector('.sidebar', { hidden: true });
   await page.locator('.ct-lead button').click();
   await vi.waitFor(async () => expect(await width()).toBe(wide));
+  // Its edge is where it will stay.
+  await page.waitForFunction("!document.querySelector('.sidebar-place.is-entering')");
   await page.mouse.click(wide - 1, 500, { count: 2 });
   await vi.waitFor(async () => expect(await width()).toBe(275));
 });
