@@ -87,10 +87,10 @@ it('moves what is selected into the project that it is dragged to', async () => 
   expect(await selected()).toEqual(['cache', 'map', 'times', '3', '4']);
   await drag(row('3'), `${project(NOTES)} .project-toggle`);
   await vi.waitFor(async () => expect(await selected()).toEqual([]));
-  const moved = await askedFor(IPC.invoke.sessionMoveProject);
   // One of them runs, and stays.
-  expect(moved).toEqual(
-    ['cache', 'map', '3', '4'].map((sessionId) => ({ sessionId, projectPath: NOTES })),
+  const moved = ['cache', 'map', '3', '4'].map((sessionId) => ({ sessionId, projectPath: NOTES }));
+  await vi.waitFor(async () =>
+    expect(await askedFor(IPC.invoke.sessionMoveProject)).toEqual(moved),
   );
 });
 
