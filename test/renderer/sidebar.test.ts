@@ -84,7 +84,8 @@ it('moves what is selected into the project that it is dragged to', async () => 
   await gallery.page.keyboard.down('Shift');
   await gallery.page.click(row('4'));
   await gallery.page.keyboard.up('Shift');
-  expect(await selected()).toEqual(['cache', 'map', 'times', '3', '4']);
+  const wanted = ['cache', 'map', 'times', '3', '4'];
+  await vi.waitFor(async () => expect(await selected()).toEqual(wanted));
   await drag(row('3'), `${project(NOTES)} .project-toggle`);
   await vi.waitFor(async () => expect(await selected()).toEqual([]));
   // One of them runs, and stays.
