@@ -229,8 +229,9 @@ function crowdedSidebar(): Partial<AppState> {
     'Speed up the first screen',
     'Name quays the way locals do',
   ];
+  const now = Date.now();
   const aged = (id: string, title: string, path: string, days: number): SessionRow => {
-    const updatedAt = new Date(Date.now() - days * DAY_MS).toISOString();
+    const updatedAt = new Date(now - days * DAY_MS).toISOString();
     return { ...session(id, title, path, 0), updatedAt };
   };
   const projects = [PROJECT, NOTES, '/home/ada/quay-signs', '/home/ada/ferry-board'];
