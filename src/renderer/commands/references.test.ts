@@ -3,7 +3,6 @@ import { describe, expect, it } from 'vitest';
 import {
   parseReference,
   type ReferenceSegment,
-  referenceFromToolArgs,
   resolveWorkspacePath,
   splitReferences,
 } from './references.ts';
@@ -62,12 +61,4 @@ it('follows "../" from the folder of the text, not out of the project', () => {
   expect(resolveWorkspacePath('../a.md', ROOT, 'docs/guide')).toBe('docs/a.md');
   expect(resolveWorkspacePath('../../../a.md', ROOT, 'docs/guide')).toBeUndefined();
   expect(resolveWorkspacePath(`${ROOT}2/a.md`, ROOT)).toBeUndefined();
-});
-
-it('finds what a tool works on', () => {
-  expect(referenceFromToolArgs({ path: ' ', file_path: './a.ts' })).toEqual({
-    kind: 'file',
-    path: 'a.ts',
-  });
-  expect(referenceFromToolArgs({ path: '/etc/passwd', url: 'https://a.example' })).toBeUndefined();
 });

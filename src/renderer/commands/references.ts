@@ -1,5 +1,3 @@
-import { record, trimmed } from '#shared/values';
-
 /*
  * Texts mention files and addresses. What is taken for one is decided here, by rules that need no
  * look at the disk; whether the file exists shows when somebody opens it.
@@ -150,21 +148,6 @@ export function splitReferences(
 }
 
 const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
-
-/** What a tool works on, by its arguments. */
-export function referenceFromToolArgs(
-  args: unknown,
-  workspaceRoot?: string,
-): ReferenceTarget | undefined {
-  const { path, file_path, filePath, url } = record(args) ?? {};
-  const named = trimmed(path) ?? trimmed(file_path) ?? trimmed(filePath);
-  if (named) {
-    const resolved = resolveWorkspacePath(named, workspaceRoot);
-    return resolved ? { kind: 'file', path: resolved } : undefined;
-  }
-  const address = trimmed(url) ?? '';
-  return isWebAddress(address) ? { kind: 'url', url: address } : undefined;
-}
 
 /** The folder of a file, for what is mentioned in it; empty when it lies in none. */
 export function parentFolderPath(path: string): string {

@@ -85,7 +85,7 @@ it('makes a turn into a tree, with what was asked and answered at its top', () =
 
 it('closes what a turn leaves open, and says how it ended', () => {
   const error = { code: 'TURN_ABORTED', message: 'stopped', retriable: false };
-  const spans = observe([{ type: 'turn_start' }, start('b'), { type: 'error', error }, end]);
+  const spans = observe([{ type: 'turn_start' }, start('b'), { type: 'error', error }]);
   expect(treeOf(spans)).toEqual([
     'error < Execution step 1 ERROR',
     'Tool b < Execution step 1 WARNING',
@@ -172,6 +172,12 @@ it('reports the turns of a signed-in user, and keeps what was not taken', async 
   expect(reporting.status().error).toBeUndefined();
   expect(bodies.at(-1)).toContain('hello');
   expect(bodies.join()).not.toMatch(/not followed|too late/);
+
+  reporting.bindReportingTurn('s', 'failing');
+  const error = { code: 'X', message: 'x', retriable: false };
+  tell({ type: 'error', error }, 'failing');
+  tell({ type: 'error', error }, 'failing');
+  expect(reporting.status()).toMatchObject({ pending: 2 });
 
   identity = { ...ANN, epoch: 2 };
   await reporting.flush();

@@ -107,7 +107,8 @@ export function createReporting(options: ReportingOptions): Reporting {
       drop(failure instanceof OverCapacity ? 'capacity' : 'serialization');
     }
     const { event, parentToolCallId } = envelope;
-    if (event.type !== 'agent_end' || parentToolCallId) return;
+    const isEnd = event.type === 'agent_end' || event.type === 'error';
+    if (!isEnd || parentToolCallId) return;
     turn.dispose();
     turns.delete(key);
   }

@@ -146,11 +146,14 @@ export class TurnObserver {
         return this.#endTool(envelope, event, make);
       case 'agent_end':
         return this.#endAgent(envelope, make);
-      case 'error':
+      case 'error': {
+        const failure = make({ [`${OBSERVATION}level`]: 'ERROR' });
         if (!envelope.parentToolCallId) {
           this.#outcome = /ABORT|CANCEL/i.test(event.error.code) ? 'aborted' : 'error';
         }
-        return [make({ [`${OBSERVATION}level`]: 'ERROR' })];
+        // A turn that fails has no other end.
+        return [failure, ...this.#endAgent(envelope, make)];
+      }
       case 'message_update':
       case 'tool_update':
       case 'agent_start':
