@@ -6,6 +6,7 @@ import {
   type ModelQuestion,
   modelFailure,
   RefusedMembers,
+  requestBody,
 } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record } from '#shared/values';
@@ -53,13 +54,14 @@ export function createModelClient(options: {
     const { provider } = target;
     const { maxTokens, maxTokensSource } = provider.modelConfig ?? {};
     const format = formatOf(provider);
-    const { body: bodyOf, send, Reader } = FORMATS[format];
-    const body = bodyOf({
+    const { streaming, send, Reader } = FORMATS[format];
+    const body = requestBody({
       ...asked,
       ...target,
       // What is published of a model is only a guess at what it can do.
       maxTokens: target.maxTokens ?? (maxTokensSource === 'user' ? maxTokens : undefined),
     });
+    Object.assign(body, streaming);
     refused.leaveOut(body, provider);
 
     const idle = new AbortController();

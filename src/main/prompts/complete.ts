@@ -6,6 +6,7 @@ import {
   type ModelFailure,
   modelFailure,
   RefusedMembers,
+  requestBody,
   retryDelayMs,
   usageOf,
 } from '#shared/model-requests';
@@ -72,8 +73,7 @@ export function createOneShot({
     signal: AbortSignal | undefined,
   ): Promise<OneShotAnswer> {
     const format = formatOf(provider);
-    const { body: bodyOf, ask } = FORMATS[format];
-    const body = bodyOf({
+    const body = requestBody({
       // What is asked in passing needs no search of the web.
       provider: { ...provider, webSearch: undefined },
       thinkingLevel: clampThinkingLevel(provider, thinkingLevel),
@@ -82,7 +82,7 @@ export function createOneShot({
       maxTokens: longestAnswer(provider, request),
     });
     refused.leaveOut(body, provider);
-    const { text, usage } = await ask(body, provider, signal);
+    const { text, usage } = await FORMATS[format].ask(body, provider, signal);
     return { text: withoutThoughts(text).trim(), usage: usageOf(format, usage) };
   }
 

@@ -3,15 +3,7 @@ import type { MessageCreateParamsNonStreaming } from '@anthropic-ai/sdk/resource
 import OpenAI from 'openai';
 import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
 import type { ResponseCreateParamsNonStreaming } from 'openai/resources/responses/responses';
-import {
-  chatCompletionsBody,
-  clientOptions,
-  type ModelQuestion,
-  messagesBody,
-  messagesClientOptions,
-  type RequestFormat,
-  responsesBody,
-} from '#shared/model-requests';
+import { clientOptions, messagesClientOptions, type RequestFormat } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
 import { type JsonRecord, recordsOf } from '#shared/values';
 
@@ -23,7 +15,6 @@ interface WholeAnswer {
 
 /** One of the formats in which a service can be asked, for an answer in one piece. */
 interface Format {
-  body(question: ModelQuestion): JsonRecord;
   ask(body: JsonRecord, provider: LaunchProvider, signal?: AbortSignal): Promise<WholeAnswer>;
 }
 
@@ -41,7 +32,6 @@ const textIn = (parts: unknown) =>
 // An answer may lack whatever its type promises.
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
-    body: chatCompletionsBody,
     async ask(body, provider, signal) {
       const { choices, usage } = await openAI(provider).chat.completions.create(
         body as unknown as ChatCompletionCreateParamsNonStreaming,
@@ -51,7 +41,6 @@ export const FORMATS: Record<RequestFormat, Format> = {
     },
   },
   responses: {
-    body: responsesBody,
     async ask(body, provider, signal) {
       const { output, usage, error } = await openAI(provider).responses.create(
         body as unknown as ResponseCreateParamsNonStreaming,
@@ -63,7 +52,6 @@ export const FORMATS: Record<RequestFormat, Format> = {
     },
   },
   anthropic_messages: {
-    body: messagesBody,
     async ask(body, provider, signal) {
       const { messagesClient } = await import('./messages-client.ts');
       const client = messagesClient({

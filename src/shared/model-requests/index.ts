@@ -1,8 +1,7 @@
 /** What requests to a model have in common, whichever process sends them. */
-export { chatCompletionsBody } from './chat-completions.ts';
+export { requestBody } from './body.ts';
 export { clientOptions, messagesClientOptions } from './client-options.ts';
 export { type FailureDetails, ModelFailure, modelFailure, withoutSecrets } from './failure.ts';
-export { messagesBody } from './messages.ts';
 export {
   formatOf,
   type ModelCall,
@@ -15,6 +14,5 @@ export {
   type ToolOffer,
 } from './question.ts';
 export { RefusedMembers } from './refused.ts';
-export { responsesBody } from './responses.ts';
 export { retryDelayMs } from './retry.ts';
 export { usageOf } from './usage.ts';

@@ -4,14 +4,10 @@ import OpenAI from 'openai';
 import type { ChatCompletionCreateParamsStreaming } from 'openai/resources/chat/completions';
 import type { ResponseCreateParamsStreaming } from 'openai/resources/responses/responses';
 import {
-  chatCompletionsBody,
   clientOptions,
-  type ModelQuestion,
-  messagesBody,
   messagesClientOptions,
   type Replay,
   type RequestFormat,
-  responsesBody,
 } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
@@ -28,7 +24,8 @@ interface Sending {
 
 /** One of the formats in which a service can be asked. */
 interface Format {
-  body(question: ModelQuestion): JsonRecord;
+  /** What makes the service stream its reply. */
+  streaming: JsonRecord;
   /** Sends the request, and answers the events of the reply. */
   send(body: JsonRecord, sending: Sending): Promise<AsyncIterable<unknown>>;
   Reader: new (onDelta: (delta: ReplyDelta) => void, replay: Omit<Replay, 'pieces'>) => ReplyReader;
@@ -47,11 +44,7 @@ const openAI = ({ provider, fetch }: Sending) =>
 // What replies consisted of goes back as it came, so no type can vouch for the bodies.
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
-    body: (question) => ({
-      ...chatCompletionsBody(question),
-      stream: true,
-      stream_options: { include_usage: true },
-    }),
+    streaming: { stream: true, stream_options: { include_usage: true } },
     send: (body, sending) =>
       openAI(sending).chat.completions.create(
         body as unknown as ChatCompletionCreateParamsStreaming,
@@ -60,7 +53,7 @@ export const FORMATS: Record<RequestFormat, Format> = {
     Reader: ChatCompletionReader,
   },
   responses: {
-    body: (question) => ({ ...responsesBody(question), stream: true }),
+    streaming: { stream: true },
     send: (body, sending) =>
       openAI(sending).responses.create(body as unknown as ResponseCreateParamsStreaming, {
         signal: sending.signal,
@@ -68,7 +61,7 @@ export const FORMATS: Record<RequestFormat, Format> = {
     Reader: ResponseReader,
   },
   anthropic_messages: {
-    body: (question) => ({ ...messagesBody(question), stream: true }),
+    streaming: { stream: true },
     async send(body, { provider, fetch, signal }) {
       const { messagesClient } = await import('./messages-client.ts');
       const client = messagesClient({

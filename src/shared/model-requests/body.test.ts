@@ -1,13 +1,11 @@
 import { expect, it } from 'vitest';
 import { ModelFailure } from './failure.ts';
 import {
-  chatCompletionsBody,
   type ModelMessage,
   type ModelQuestion,
-  messagesBody,
   RefusedMembers,
   type Replay,
-  responsesBody,
+  requestBody,
 } from './index.ts';
 
 const provider = {
@@ -36,7 +34,7 @@ const replay = (...pieces: Replay['pieces']): Replay => ({
 });
 
 const kinds = (question: ModelQuestion) =>
-  (messagesBody(question).messages as { role: string; content: { type: string }[] }[]).map(
+  (requestBody(question).messages as { role: string; content: { type: string }[] }[]).map(
     ({ role, content }) => [role, ...content.map(({ type }) => type)].join(' '),
   );
 
@@ -84,6 +82,32 @@ it.each<[string, ModelMessage[], string[]]>([
   expect(kinds(ask(...messages))).toEqual(expected);
 });
 
+it.each(['chat_completions', 'responses', 'anthropic_messages'] as const)(
+  'asks by %s so that no service refuses what a model or a tool has said',
+  (apiStyle) => {
+    const id = 'toolu.1|x';
+    const half = '\ud83d';
+    const body = requestBody({
+      ...ask(
+        { role: 'user', text: `cut ${half}` },
+        {
+          role: 'assistant',
+          text: half,
+          calls: [{ id, name: 'functions.Read', argumentsText: `{"path":"\\ud83d","${half}":1}` }],
+          replay: { ...replay(id), format: apiStyle },
+        },
+        { role: 'tool', callId: id, text: `${half}😀` },
+      ),
+      provider: { ...provider, apiStyle },
+    });
+    const sent = JSON.stringify(body);
+    expect(sent).not.toMatch(/\\ud83d/);
+    expect(sent).toContain('�😀');
+    expect(sent).toContain('"functions_Read"');
+    expect(sent.match(/toolu_1_x/g)).toHaveLength(2);
+  },
+);
+
 it('keeps the reply within the window that is left', () => {
   const modelConfig = {
     id: 'm',
@@ -95,7 +119,7 @@ it('keeps the reply within the window that is left', () => {
   };
   const lengths = [10_000, 60_000, 120_000].map((tokens) => {
     const question = { ...ask({ role: 'user', text: 'x' }), tokens };
-    return messagesBody({ ...question, provider: { ...provider, modelConfig } }).max_tokens;
+    return requestBody({ ...question, provider: { ...provider, modelConfig } }).max_tokens;
   });
   expect(lengths).toEqual([64_000, 40_000, 1_024]);
 });
@@ -103,37 +127,25 @@ it('keeps the reply within the window that is left', () => {
 it.each([
   [
     'anthropic_messages',
-    messagesBody,
     'adaptive thinking is not supported on this model',
     { thinking: { type: 'enabled', budget_tokens: 16_000 }, output_config: undefined },
   ],
-  ['anthropic_messages', messagesBody, 'max_tokens: 32000 > 8192', { max_tokens: 8_192 }],
+  ['anthropic_messages', 'max_tokens: 32000 > 8192', { max_tokens: 8_192 }],
+  ['responses', "Unsupported parameter: 'reasoning.summary'", { reasoning: { effort: 'high' } }],
   [
     'responses',
-    responsesBody,
-    "Unsupported parameter: 'reasoning.summary'",
-    { reasoning: { effort: 'high' } },
-  ],
-  [
-    'responses',
-    responsesBody,
     "Unsupported parameter: 'reasoning.effort' is not supported with this model.",
     { reasoning: undefined },
   ],
-  [
-    'chat_completions',
-    chatCompletionsBody,
-    'Unknown parameter: reasoning_effort',
-    { reasoning_effort: undefined },
-  ],
-] as const)('learns from a refusal of %s', (apiStyle, bodyOf, message, expected) => {
+  ['chat_completions', 'Unknown parameter: reasoning_effort', { reasoning_effort: undefined }],
+] as const)('learns from a refusal of %s', (apiStyle, message, expected) => {
   const asked = { ...provider, apiStyle };
   const refused = new RefusedMembers();
   const refusal = (text: string) =>
     new ModelFailure('PROVIDER_ERROR', text, { retriable: false, providerStatus: 400 });
   expect(refused.learn(refusal('Nonsense'), asked)).toBe(false);
   expect(refused.learn(refusal(message), asked)).toBe(true);
-  const body = bodyOf({ ...ask({ role: 'user', text: 'x' }), provider: asked });
+  const body = requestBody({ ...ask({ role: 'user', text: 'x' }), provider: asked });
   refused.leaveOut(body, asked);
   for (const [member, value] of Object.entries(expected)) expect(body[member]).toEqual(value);
 });

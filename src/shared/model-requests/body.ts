@@ -1,0 +1,57 @@
+import { type JsonRecord, record } from '#shared/values';
+import { chatCompletionsBody } from './chat-completions.ts';
+import { messagesBody } from './messages.ts';
+import { formatOf, type ModelMessage, type ModelQuestion, type RequestFormat } from './question.ts';
+import { responsesBody } from './responses.ts';
+
+const BODIES: Record<RequestFormat, (question: ModelQuestion) => JsonRecord> = {
+  chat_completions: chatCompletionsBody,
+  responses: responsesBody,
+  anthropic_messages: messagesBody,
+};
+
+/**
+ * The body of a request, in the format of its provider. Whatever a conversation holds, it has
+ * nothing in it for which every service would refuse the request, and so each one after it.
+ */
+export function requestBody(question: ModelQuestion): JsonRecord {
+  const messages = question.messages.map(withPlainNames);
+  return wellFormed(BODIES[formatOf(question.provider)]({ ...question, messages })) as JsonRecord;
+}
+
+/** Services take no other names and ids; models make some up, and imported chats bring theirs. */
+const plain = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 64) || '_';
+
+function withPlainNames(message: ModelMessage): ModelMessage {
+  if (message.role === 'user') return message;
+  if (message.role === 'tool') return { ...message, callId: plain(message.callId) };
+  const { calls, replay } = message;
+  return {
+    ...message,
+    calls: calls?.map(({ id, name, argumentsText }) => ({
+      id: plain(id),
+      name: plain(name),
+      argumentsText: HALF_ESCAPED.test(argumentsText)
+        ? JSON.stringify(wellFormed(JSON.parse(argumentsText)))
+        : argumentsText,
+    })),
+    replay: replay && {
+      ...replay,
+      pieces: replay.pieces.map((piece) => (typeof piece === 'string' ? plain(piece) : piece)),
+    },
+  };
+}
+
+/** A character of two halves, or one of them, as JSON can also write it. */
+const HALF_ESCAPED = /\\ud[89a-f]/i;
+
+/** The value with a mark in the place of every half character: JSON with one in it is refused. */
+function wellFormed(value: unknown): unknown {
+  if (typeof value === 'string') return value.toWellFormed();
+  if (Array.isArray(value)) return value.map(wellFormed);
+  const members = record(value);
+  if (!members) return value;
+  return Object.fromEntries(
+    Object.entries(members).map(([name, member]) => [name.toWellFormed(), wellFormed(member)]),
+  );
+}
