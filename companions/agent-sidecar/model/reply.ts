@@ -60,11 +60,15 @@ export abstract class ReplyReader {
   /** The model says or thinks more. What does not go on from before begins a paragraph. */
   protected grow(kind: 'text' | 'thinking', piece: string, goesOn: boolean): void {
     if (!piece) return;
-    const before = this[kind];
-    const isParted = !before || before.endsWith('\n') || piece.startsWith('\n');
-    const added = goesOn || isParted ? piece : `\n\n${piece}`;
+    const added = goesOn || this.isParted(kind, piece) ? piece : `\n\n${piece}`;
     this[kind] += added;
     this.onDelta({ [kind]: added });
+  }
+
+  /** Looking at the end of a growing text costs as much as the text is long: not for every piece. */
+  private isParted(kind: 'text' | 'thinking', piece: string): boolean {
+    const before = this[kind];
+    return !before || before.endsWith('\n') || piece.startsWith('\n');
   }
 }
 
