@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
+import { cutText } from '#shared/values';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText } from '../server/params.ts';
@@ -126,7 +127,7 @@ export function createCollaboration(
           !message.parentToolCallId &&
           message.content.trim(),
       );
-    return reply?.content.slice(0, RESULT_CHARACTERS);
+    return reply && cutText(reply.content, RESULT_CHARACTERS);
   }
 
   /** Tells the sender, when it asked for that, how its message ended. */
@@ -179,7 +180,7 @@ export function createCollaboration(
           const source = sessions.get(request.sourceSessionId);
           // The new session works where its creator does, and may do no more than it.
           const target = createSession({
-            title: request.title ?? request.content.split('\n')[0]?.slice(0, TITLE_CHARACTERS),
+            title: request.title ?? cutText(request.content.split('\n')[0] ?? '', TITLE_CHARACTERS),
             mode: 'agent',
             permissionMode: source.permissionMode,
             projectPath: source.projectPath ?? undefined,

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { CollaborationPeer, CollaborationResult, CollaborationStatus } from '#shared/host';
+import { cutText } from '#shared/values';
 import type { ProviderStore } from '../providers/providers.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { id, optionalText } from '../server/params.ts';
@@ -12,7 +13,7 @@ const CREATED_SESSIONS = 20;
 const LISTED_SESSIONS = 100;
 const PREVIEW_CHARACTERS = 200;
 
-const preview = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_CHARACTERS);
+const preview = (text: string) => cutText(text.replace(/\s+/g, ' ').trim(), PREVIEW_CHARACTERS);
 
 const resultOf = (message: MessageRow): CollaborationResult => ({
   sessionId: message.targetSessionId,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import SqliteDatabase, { type Database } from 'better-sqlite3';
 import type { TranscriptMessage } from '#shared/chat';
+import { cutText } from '#shared/values';
 import { messageKey, sessionOf } from '../sessions/keys.ts';
 import { isDamage } from './damage.ts';
 import { MIGRATIONS } from './migrations.ts';
@@ -151,7 +152,7 @@ function adoptMessages(database: Database): void {
     insert.run({
       number,
       id: randomUUID(),
-      title: prompt?.content.trim().slice(0, TITLE_CHARACTERS) || '…',
+      title: cutText(prompt?.content.trim() ?? '', TITLE_CHARACTERS) || '…',
       createdAt: known[0]?.createdAt,
       updatedAt: known.at(-1)?.createdAt,
     });

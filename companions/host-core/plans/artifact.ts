@@ -3,6 +3,7 @@ import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import type { PlanArtifact } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
+import { cutText } from '#shared/values';
 import { readRegularFileSync } from '../files/regular-file.ts';
 
 /** Where a project keeps the plans that its agent wrote. */
@@ -19,7 +20,7 @@ export function planFileName(title: string, fallback: string): string {
       .normalize()
       .toLowerCase()
       .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
-  return words.join('-').slice(0, NAME_CHARACTERS).replace(/-$/, '') || fallback;
+  return cutText(words.join('-'), NAME_CHARACTERS).replace(/-$/, '') || fallback;
 }
 
 function planFolder(projectPath: string): string {

@@ -1,5 +1,6 @@
 import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
+import { cutText } from '#shared/values';
 import type { Core } from '../core.ts';
 import type { Indexing } from '../search/indexing.ts';
 import { MAX_MESSAGES, messageKey, positionOf } from './keys.ts';
@@ -64,7 +65,7 @@ function shortened(body: string, limit: number): { message: TranscriptMessage; c
   const message = JSON.parse(body, (_, value) => {
     if (typeof value !== 'string' || value.length <= limit) return value;
     cut = true;
-    return value.slice(0, limit);
+    return cutText(value, limit);
   });
   return { message, cut };
 }

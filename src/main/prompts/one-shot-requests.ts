@@ -5,6 +5,7 @@ import {
   resolvePromptEnhancementTemplates,
 } from '#shared/prompts';
 import type { LaunchProvider } from '#shared/sidecar';
+import { cutText } from '#shared/values';
 import type { CompleteOneShot } from './complete.ts';
 
 const TITLE_PROMPT = `\
@@ -94,8 +95,8 @@ export function createOneShotRequests(complete: CompleteOneShot): OneShotRequest
       assistantReply: string | undefined,
       thinkingLevel: SessionThinkingLevel,
     ): Promise<string> {
-      const prompt = `<message>\n${userPrompt.slice(0, TITLE_PROMPT_CHARS)}\n</message>`;
-      const reply = assistantReply?.trim().slice(0, TITLE_REPLY_CHARS);
+      const prompt = `<message>\n${cutText(userPrompt, TITLE_PROMPT_CHARS)}\n</message>`;
+      const reply = cutText(assistantReply?.trim() ?? '', TITLE_REPLY_CHARS);
       const content = reply ? `${prompt}\n\n<reply>\n${reply}\n</reply>` : prompt;
       const { text } = await complete(
         provider,

@@ -1,5 +1,5 @@
 import type { TranscriptMessage } from '#shared/chat';
-import { trimmed } from '#shared/values';
+import { cutText, trimmed } from '#shared/values';
 
 /** A message as a plugin's model gets to read it. */
 export interface PluginLlmMessage {
@@ -40,7 +40,7 @@ export function pluginLlmContextFromTranscript(
   const cut = (text: string, limit: number) => {
     if (text.length <= limit) return text;
     truncated = true;
-    return `${text.slice(0, limit)}\n…`;
+    return `${cutText(text, limit)}\n…`;
   };
 
   let rows = transcript.filter(({ parentToolCallId }) => !parentToolCallId);

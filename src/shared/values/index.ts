@@ -29,3 +29,15 @@ export function valueAsText(value: unknown): string {
     return String(value);
   }
 }
+
+/**
+ * As much of the text's start or end as fits into the limit (in units of `length`). It never ends in
+ * half a character: model services refuse a request with half an emoji in it.
+ */
+export function cutText(text: string, limit: number, keep: 'start' | 'end' = 'start'): string {
+  if (text.length <= limit) return text;
+  const at = keep === 'start' ? Math.max(0, limit) : text.length - Math.max(0, limit);
+  // Only a character that takes two units is above U+FFFF when it is read from its first one.
+  const parts = at > 0 && (text.codePointAt(at - 1) ?? 0) > 0xffff;
+  return keep === 'start' ? text.slice(0, parts ? at - 1 : at) : text.slice(parts ? at + 1 : at);
+}

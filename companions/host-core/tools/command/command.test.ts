@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { eventually, toolBench } from '../bench.ts';
@@ -38,6 +38,19 @@ describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () =>
     expect(content).toMatch(/\n99999\n100000$/);
     expect(content.length).toBeLessThan(32_000);
     expect(details?.truncated).toBe(true);
+  });
+
+  it('parts no character where it leaves something out', async () => {
+    const bench = toolBench();
+    for (const start of ['', 'b']) {
+      writeFileSync(join(bench.project, 'smiles.txt'), start + '😀'.repeat(40_000));
+      for (const call of [
+        bench.call('Bash', { command: 'cat smiles.txt' }),
+        bench.call('Read', { path: 'smiles.txt' }),
+      ]) {
+        expect((await call).content).not.toMatch(/\p{Surrogate}/u);
+      }
+    }
   });
 
   it('shows nothing of our own variables', async () => {

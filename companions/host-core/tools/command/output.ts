@@ -1,5 +1,6 @@
 import { StringDecoder } from 'node:string_decoder';
 import { stripVTControlCharacters } from 'node:util';
+import { cutText } from '#shared/values';
 
 const HEAD_CHARS = 6_000;
 const TAIL_CHARS = 24_000;
@@ -24,9 +25,9 @@ export class CommandOutput {
 
   add(chunk: Buffer): void {
     const text = this.#decoder.write(chunk);
-    const room = HEAD_CHARS - this.#head.length;
-    if (room > 0) this.#head += text.slice(0, room);
-    this.#tail += text.slice(Math.max(0, room));
+    const start = this.#tail ? '' : cutText(text, HEAD_CHARS - this.#head.length);
+    this.#head += start;
+    this.#tail += text.slice(start.length);
     // Cut now and then only, so that many small chunks don't copy the tail each time.
     if (this.#tail.length > 2 * TAIL_CHARS) this.#cut();
   }
@@ -45,13 +46,12 @@ export class CommandOutput {
   /** The newest lines, for somebody who looks on. */
   latest(chars: number): string {
     const text = this.#tail.length >= chars ? this.#tail : this.#head + this.#tail;
-    return asShown(text.slice(-chars));
+    return asShown(cutText(text, chars, 'end'));
   }
 
   #cut() {
-    const excess = this.#tail.length - TAIL_CHARS;
-    if (excess <= 0) return;
-    this.#tail = this.#tail.slice(excess);
-    this.#dropped += excess;
+    const kept = cutText(this.#tail, TAIL_CHARS, 'end');
+    this.#dropped += this.#tail.length - kept.length;
+    this.#tail = kept;
   }
 }

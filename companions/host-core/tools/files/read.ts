@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { cutText } from '#shared/values';
 import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
 import type { KnownFiles } from './known-files.ts';
 import { pictureOf, pictureType } from './picture.ts';
@@ -22,8 +23,9 @@ function page(lines: string[]) {
   let chars = 0;
   let cut = false;
   for (const line of lines.slice(0, MAX_LINES)) {
-    const rest = line.length - MAX_LINE_CHARS;
-    const text = rest > 0 ? `${line.slice(0, MAX_LINE_CHARS)}… [${rest} more characters]` : line;
+    const start = cutText(line, MAX_LINE_CHARS);
+    const rest = line.length - start.length;
+    const text = rest > 0 ? `${start}… [${rest} more characters]` : line;
     chars += text.length + 1;
     if (chars > MAX_CHARS && shown.length > 0) break;
     cut ||= rest > 0;

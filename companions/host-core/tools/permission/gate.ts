@@ -3,7 +3,7 @@ import type { PermissionDecision, ToolPermissionRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { legible, legibleName } from '#shared/legible';
 import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
-import { record } from '#shared/values';
+import { cutText, record } from '#shared/values';
 import { covers, type Grant, type Question } from './policy.ts';
 
 /**
@@ -24,9 +24,9 @@ interface Pending {
 
 function previewOf(value: unknown): unknown {
   if (typeof value === 'string') {
-    const left = value.length - MAX_PREVIEW_CHARS;
-    const shown = legible(value.slice(0, MAX_PREVIEW_CHARS));
-    return left > 0 ? `${shown}\n… [${left} more characters]` : shown;
+    const start = cutText(value, MAX_PREVIEW_CHARS);
+    const left = value.length - start.length;
+    return left > 0 ? `${legible(start)}\n… [${left} more characters]` : legible(start);
   }
   if (Array.isArray(value)) return value.map(previewOf);
   const members = record(value);
