@@ -79,3 +79,25 @@ it('gives up a reply that falls silent after it has run for long', async () => {
   expect(sidecar.all('message_end').at(-1)?.message.content).toBe('Once more.');
   await hungUp;
 });
+
+it('waits for a model that only shows that it is alive, but not for ever', async () => {
+  const hums =
+    (times: number): ModelAnswer =>
+    async (response) => {
+      response.writeHead(200, { 'content-type': 'text/event-stream' });
+      for (let round = 0; round < times && !response.closed; round += 1) {
+        response.write(': still here\n\n');
+        await wait(100);
+      }
+      says('Thought through.')(response, sidecar.model.calls[0] as never);
+    };
+  sidecar.model.script(hums(15));
+  await sidecar.prompt('Think');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.model.calls).toHaveLength(1);
+
+  sidecar.model.script(hums(1_000), says('Once more.'));
+  await sidecar.prompt('Think');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('message_end').at(-1)?.message.content).toBe('Once more.');
+}, 15_000);

@@ -70,6 +70,7 @@ export class ReplyRequest {
     const { work } = this;
     const setup = work.setup();
     const { target, system, tools } = setup;
+    const { sessionId, parentToolCallId } = work.events.origin;
     let silent = true;
     work.activity({ phase: 'waiting-model' });
     return this.services.model.reply({
@@ -77,6 +78,7 @@ export class ReplyRequest {
       system,
       messages: work.conversation.messages(target.provider.supportsVision),
       tools: [...tools.values()],
+      cacheKey: parentToolCallId ?? sessionId,
       tokens: work.conversation.tokens(setupTokens(setup)),
       signal: AbortSignal.any([work.signal, this.steered.signal]),
       onDelta: ({ text, thinking, toolCall, searches }) => {

@@ -9,7 +9,7 @@ import {
   requestBody,
 } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
-import { record } from '#shared/values';
+import { type JsonRecord, record } from '#shared/values';
 import { limitEvents } from './event-limit.ts';
 import { FORMATS } from './formats/index.ts';
 import { orAborted } from './pause.ts';
@@ -26,7 +26,7 @@ export interface ModelTarget {
 }
 
 export interface ModelRequest
-  extends Pick<ModelQuestion, 'system' | 'messages' | 'tools' | 'tokens'> {
+  extends Pick<ModelQuestion, 'system' | 'messages' | 'tools' | 'tokens' | 'cacheKey'> {
   target: ModelTarget;
   signal: AbortSignal;
   /** Told of every piece of the reply as it comes. */
@@ -40,6 +40,11 @@ export interface ModelClient {
 
 /** How long a stream may stay open behind a whole reply, to tell what that has cost. */
 const TAIL_MS = 3_000;
+/**
+ * How many times longer a service may only show that it is alive. It does so while the model thinks,
+ * or while it holds back what the model writes.
+ */
+const PATIENCE_WITH_SIGNS = 5;
 
 export function createModelClient(options: {
   fetch: typeof fetch;
@@ -49,25 +54,29 @@ export function createModelClient(options: {
   const { idleMs } = options;
   const refused = new RefusedMembers();
 
-  const attempt = async (request: ModelRequest) => {
-    const { target, signal, onDelta, ...asked } = request;
+  const bodyOf = ({ target, signal: _, onDelta: __, ...asked }: ModelRequest) => {
     const { provider } = target;
     const { maxTokens, maxTokensSource } = provider.modelConfig ?? {};
-    const format = formatOf(provider);
-    const { streaming, send, Reader } = FORMATS[format];
     const body = requestBody({
       ...asked,
       ...target,
       // What is published of a model is only a guess at what it can do.
       maxTokens: target.maxTokens ?? (maxTokensSource === 'user' ? maxTokens : undefined),
     });
-    Object.assign(body, streaming);
+    Object.assign(body, FORMATS[formatOf(provider)].streaming);
     refused.leaveOut(body, provider);
+    return body;
+  };
 
+  const attempt = async ({ target, signal, onDelta }: ModelRequest, body: JsonRecord) => {
+    const { provider } = target;
+    const format = formatOf(provider);
+    const { send, Reader } = FORMATS[format];
     const idle = new AbortController();
-    const silence = setTimeout(() => idle.abort(), idleMs);
+    const silence = setTimeout(() => idle.abort('nothing'), idleMs);
+    const signs = setTimeout(() => idle.abort('no word'), idleMs * PATIENCE_WITH_SIGNS);
     const end = AbortSignal.any([signal, idle.signal]);
-    const limit = limitEvents(options.fetch);
+    const limit = limitEvents(options.fetch, () => silence.refresh());
     const { id: providerId, modelId } = provider;
     const reader = new Reader(onDelta, { format, providerId, modelId });
     let started = false;
@@ -80,7 +89,7 @@ export function createModelClient(options: {
         // The connection is free for the next request once the stream has been read to its end.
         if (!fields || reader.isDone) continue;
         started = true;
-        silence.refresh();
+        signs.refresh();
         limit.reset();
         reader.add(fields);
         if (reader.isWhole) tail ??= setTimeout(() => idle.abort(), TAIL_MS);
@@ -102,16 +111,15 @@ export function createModelClient(options: {
       signal.throwIfAborted();
       if (reader.isWhole) return reader.finish();
       if (idle.signal.aborted) {
-        const seconds = Math.round(idleMs / 1000);
-        throw new ModelFailure(
-          ErrorCodes.TIMEOUT,
-          `The model sent nothing for ${seconds} seconds`,
-          { retriable: true },
-        );
+        const { reason } = idle.signal;
+        const limitMs = reason === 'nothing' ? idleMs : idleMs * PATIENCE_WITH_SIGNS;
+        const text = `The model sent ${reason} for ${Math.round(limitMs / 1000)} seconds`;
+        throw new ModelFailure(ErrorCodes.TIMEOUT, text, { retriable: true });
       }
       throw modelFailure(error, provider, started);
     } finally {
       clearTimeout(silence);
+      clearTimeout(signs);
     }
   };
 
@@ -119,10 +127,12 @@ export function createModelClient(options: {
     async reply(request) {
       const { provider } = request.target;
       for (;;) {
+        const body = bodyOf(request);
         try {
-          return await attempt(request);
+          return await attempt(request, body);
         } catch (error) {
-          if (!(error instanceof ModelFailure) || !refused.learn(error, provider)) throw error;
+          if (!(error instanceof ModelFailure)) throw error;
+          if (!refused.learn(error, provider, body)) throw error;
         }
       }
     },

@@ -15,7 +15,8 @@ export interface EventLimit {
   reset(): void;
 }
 
-export function limitEvents(request: typeof fetch): EventLimit {
+/** `heard` is told of everything that comes, also of what is no event. */
+export function limitEvents(request: typeof fetch, heard: () => void): EventLimit {
   let size = 0;
   let total = 0;
   const counter = () => {
@@ -23,6 +24,7 @@ export function limitEvents(request: typeof fetch): EventLimit {
     let line: Uint8Array[] = [];
     return new TransformStream<Uint8Array, Uint8Array>({
       transform(chunk, controller) {
+        heard();
         size += chunk.byteLength;
         total += chunk.byteLength;
         if (size > MAX_EVENT_BYTES || total > MAX_REPLY_BYTES) {

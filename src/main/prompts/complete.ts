@@ -12,6 +12,7 @@ import {
 } from '#shared/model-requests';
 import { clampThinkingLevel } from '#shared/models';
 import type { LaunchProvider } from '#shared/sidecar';
+import type { JsonRecord } from '#shared/values';
 import { FORMATS } from './formats.ts';
 
 /** What a model is asked in one go, without tools. */
@@ -66,13 +67,11 @@ export function createOneShot({
 } = {}): CompleteOneShot {
   const refused = new RefusedMembers();
 
-  async function attempt(
+  function bodyOf(
     provider: LaunchProvider,
     request: OneShotRequest,
     thinkingLevel: SessionThinkingLevel,
-    signal: AbortSignal | undefined,
-  ): Promise<OneShotAnswer> {
-    const format = formatOf(provider);
+  ): JsonRecord {
     const body = requestBody({
       // What is asked in passing needs no search of the web.
       provider: { ...provider, webSearch: undefined },
@@ -82,6 +81,15 @@ export function createOneShot({
       maxTokens: longestAnswer(provider, request),
     });
     refused.leaveOut(body, provider);
+    return body;
+  }
+
+  async function attempt(
+    provider: LaunchProvider,
+    body: JsonRecord,
+    signal: AbortSignal | undefined,
+  ): Promise<OneShotAnswer> {
+    const format = formatOf(provider);
     const { text, usage } = await FORMATS[format].ask(body, provider, signal);
     return { text: withoutThoughts(text).trim(), usage: usageOf(format, usage) };
   }
@@ -90,10 +98,11 @@ export function createOneShot({
   async function recover(
     error: ModelFailure,
     provider: LaunchProvider,
+    body: JsonRecord,
     retry: number,
     signal: AbortSignal | undefined,
   ): Promise<void> {
-    if (refused.learn(error, provider)) return;
+    if (refused.learn(error, provider, body)) return;
     const wait = retry > MAX_RETRIES ? undefined : retryDelayMs(retry, error);
     if (wait === undefined) throw failure(error.errorCode, error.message, error.data.retriable);
     await pause(wait, signal);
@@ -109,14 +118,15 @@ export function createOneShot({
     try {
       for (let retry = 1; ; retry += 1) {
         signal?.throwIfAborted();
+        const body = bodyOf(provider, request, thinkingLevel);
         try {
-          const answer = await attempt(provider, request, thinkingLevel, signal);
+          const answer = await attempt(provider, body, signal);
           const text = clean(answer.text);
           if (text) return { ...answer, text };
           throw failure(emptyErrorCode, emptyErrorMessage, false);
         } catch (error) {
           if (error instanceof CodedError) throw error;
-          await recover(modelFailure(error, provider, false), provider, retry, signal);
+          await recover(modelFailure(error, provider, false), provider, body, retry, signal);
         }
       }
     } catch (error) {

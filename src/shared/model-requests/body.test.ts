@@ -124,28 +124,66 @@ it('keeps the reply within the window that is left', () => {
   expect(lengths).toEqual([64_000, 40_000, 1_024]);
 });
 
+const refusal = (text: string) =>
+  new ModelFailure('PROVIDER_ERROR', text, { retriable: false, providerStatus: 400 });
+
 it.each([
   [
     'anthropic_messages',
     'adaptive thinking is not supported on this model',
     { thinking: { type: 'enabled', budget_tokens: 16_000 }, output_config: undefined },
   ],
-  ['anthropic_messages', 'max_tokens: 32000 > 8192', { max_tokens: 8_192 }],
+  [
+    'anthropic_messages',
+    'max_tokens: 32000 > 20000, the most of m-20250101',
+    { max_tokens: 20_000 },
+  ],
+  ['anthropic_messages', 'max_tokens is too large', { max_tokens: 8_192 }],
+  [
+    'anthropic_messages',
+    'tools.0.custom.eager_input_streaming: Extra inputs are not permitted',
+    { tools: [{ name: 'Read', description: '', input_schema: { type: 'object' } }] },
+  ],
   ['responses', "Unsupported parameter: 'reasoning.summary'", { reasoning: { effort: 'high' } }],
   [
     'responses',
     "Unsupported parameter: 'reasoning.effort' is not supported with this model.",
     { reasoning: undefined },
   ],
+  ['responses', 'Unknown parameter: prompt_cache_key', { prompt_cache_key: undefined }],
   ['chat_completions', 'Unknown parameter: reasoning_effort', { reasoning_effort: undefined }],
-] as const)('learns from a refusal of %s', (apiStyle, message, expected) => {
+  [
+    'chat_completions',
+    'The service answered with status 422',
+    { prompt_cache_key: undefined, reasoning_effort: 'high' },
+  ],
+] as const)('learns from a refusal of %s: %s', (apiStyle, message, expected) => {
   const asked = { ...provider, apiStyle };
+  const question = {
+    ...ask({ role: 'user', text: 'x' }),
+    provider: asked,
+    cacheKey: 's',
+    tools: [{ name: 'Read', description: '', parameters: {} }],
+  };
   const refused = new RefusedMembers();
-  const refusal = (text: string) =>
-    new ModelFailure('PROVIDER_ERROR', text, { retriable: false, providerStatus: 400 });
-  expect(refused.learn(refusal('Nonsense'), asked)).toBe(false);
-  expect(refused.learn(refusal(message), asked)).toBe(true);
-  const body = requestBody({ ...ask({ role: 'user', text: 'x' }), provider: asked });
+  expect(refused.learn(refusal('Nonsense'), asked, requestBody(question))).toBe(false);
+  expect(refused.learn(refusal(message), asked, requestBody(question))).toBe(true);
+  const body = requestBody(question);
   refused.leaveOut(body, asked);
   for (const [member, value] of Object.entries(expected)) expect(body[member]).toEqual(value);
+});
+
+it.each([
+  ["'reasoning_effort' does not support 'ultra' with this model", 'max'],
+  ["Invalid value: 'ultra'. Supported values are: 'low', 'medium', and 'high'.", 'high'],
+])('gives up a level of thinking, and not the others: %s', (message, milder) => {
+  const asked = { ...provider, apiStyle: 'chat_completions' } as const;
+  const refused = new RefusedMembers();
+  const effort = (thinkingLevel: 'ultra' | 'low') => {
+    const body = requestBody({ provider: asked, thinkingLevel, messages: [] });
+    refused.leaveOut(body, asked);
+    return body.reasoning_effort;
+  };
+  refused.learn(refusal(message), asked, { reasoning_effort: 'ultra' });
+  expect([effort('ultra'), effort('low')]).toEqual([milder, 'low']);
 });

@@ -16,7 +16,9 @@ const BODIES: Record<RequestFormat, (question: ModelQuestion) => JsonRecord> = {
  */
 export function requestBody(question: ModelQuestion): JsonRecord {
   const messages = question.messages.map(withPlainNames);
-  return wellFormed(BODIES[formatOf(question.provider)]({ ...question, messages })) as JsonRecord;
+  const cacheKey = question.cacheKey && plain(question.cacheKey);
+  const body = BODIES[formatOf(question.provider)]({ ...question, messages, cacheKey });
+  return wellFormed(body) as JsonRecord;
 }
 
 /** Services take no other names and ids; models make some up, and imported chats bring theirs. */

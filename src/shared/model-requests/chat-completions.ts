@@ -9,12 +9,13 @@ import {
 
 /** The body of a request to "chat/completions". */
 export function chatCompletionsBody(question: ModelQuestion): JsonRecord {
-  const { provider, system, messages, tools = [], maxTokens } = question;
+  const { provider, system, messages, tools = [], maxTokens, cacheKey } = question;
   const effort = reasoningEffort(question);
   const turnStart = messages.findLastIndex(({ role }) => role === 'user');
   return {
     model: provider.modelId,
     ...(maxTokens ? { max_tokens: maxTokens } : {}),
+    ...(cacheKey ? { prompt_cache_key: cacheKey } : {}),
     ...(effort ? { reasoning_effort: effort } : {}),
     messages: [
       ...(system ? [{ role: 'system', content: system }] : []),

@@ -23,6 +23,8 @@ export function messagesBody(question: ModelQuestion): JsonRecord {
     name,
     description,
     input_schema: { ...parameters, type: 'object' },
+    // Else nothing comes of a long file until all of it is written.
+    eager_input_streaming: true,
   }));
   if (webSearch) offers.push({ type: 'web_search_20250305', name: 'web_search' });
   return {
@@ -75,9 +77,11 @@ function writtenDown(question: ModelQuestion): Turn[] {
       content: role === 'user' ? content : settled(content, index === turns.length - 1),
     }))
     .filter(({ content }) => content.length > 0);
-  const end = whole.at(-1);
-  const newest = end?.role === 'user' && end.content.at(-1);
-  if (newest) Object.assign(newest, KEPT);
+  // The service looks for what it has kept only a few blocks before a mark, and a reply with many
+  // calls is longer than that. So the place where the last request ended is marked once more.
+  for (const { content } of whole.filter(({ role }) => role === 'user').slice(-2)) {
+    Object.assign(content.at(-1) ?? {}, KEPT);
+  }
   return whole;
 }
 

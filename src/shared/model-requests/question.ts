@@ -47,6 +47,8 @@ export interface ModelQuestion {
   tools?: readonly ToolOffer[];
   /** Longest reply, where somebody has set one. */
   maxTokens?: number;
+  /** Names the conversation, so that the service finds what it has kept of its beginning. */
+  cacheKey?: string;
   /** Tokens that the question takes, as far as they have been counted. */
   tokens?: number;
 }

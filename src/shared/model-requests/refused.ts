@@ -1,21 +1,79 @@
+import { THINKING_LEVELS } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import type { LaunchProvider } from '#shared/sidecar';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
 import type { ModelFailure } from './failure.ts';
 import { formatOf, type RequestFormat } from './question.ts';
 
-/** What some models refuse, by the words in which they say so, and how a request does without it. */
-type Concession = [refusal: RegExp, make: (body: JsonRecord) => void];
+/** Changes a request so that its model takes it. */
+type Adjustment = (body: JsonRecord) => void;
 
-const without = (member: string): Concession => [
-  new RegExp(member),
-  (body) => {
-    delete body[member];
-  },
-];
+/**
+ * One kind of refusal. Answers how the request and all later ones do without what was refused;
+ * nothing when the refusal is about something else, or the request had nothing of it.
+ */
+type Concession = (refusal: string, body: JsonRecord) => Adjustment | undefined;
+
+/** Some services only say that a request is bad. What is sent for comfort alone then goes first. */
+const SAYS_NOTHING = /^The service answered with status/;
+
+const without =
+  (member: string, refusal = new RegExp(member)): Concession =>
+  (text, body) =>
+    refusal.test(text) && member in body ? (later) => void delete later[member] : undefined;
+
+/** The least that counts as a length in the words of a refusal. */
+const SHORTEST_REPLY = 1_024;
+
+/** A length that is too large becomes the one that the refusal names as possible. */
+const shorter =
+  (member: string, otherwise: Concession): Concession =>
+  (text, body) => {
+    const asked = Number(body[member]);
+    if (!text.includes(member) || !asked) return undefined;
+    const named = (text.match(/\b\d[\d,]*\b/g) ?? []).map((part) => Number(part.replace(/,/g, '')));
+    const most = Math.max(0, ...named.filter((length) => length < asked));
+    if (most < SHORTEST_REPLY) return otherwise(text, body);
+    return (later) => {
+      if (Number(later[member]) > most) later[member] = most;
+    };
+  };
+
+const EFFORTS: readonly string[] = THINKING_LEVELS.filter((level) => level !== 'off');
+const MIDDLE = EFFORTS.indexOf('medium');
+
+/**
+ * A level of thinking that the model does not know gives way to the nearest that the refusal names,
+ * or else to the next one towards the middle. A refusal of the whole member names no level.
+ */
+const milder =
+  (holderOf: (body: JsonRecord) => JsonRecord | undefined, member: string): Concession =>
+  (text, body) => {
+    const refused = holderOf(body)?.[member];
+    const place = EFFORTS.indexOf(String(refused));
+    const named = EFFORTS.filter((level) => new RegExp(`['"\`]${level}['"\`]`).test(text));
+    if (named.length === 0 || place < 0) return undefined;
+    const known = named.filter((level) => level !== refused);
+    const steps = (level: string) => Math.abs(EFFORTS.indexOf(level) - place);
+    const next =
+      known.toSorted((left, right) => steps(left) - steps(right))[0] ??
+      EFFORTS[place + Math.sign(MIDDLE - place)];
+    if (next === refused) return undefined;
+    return (later) => {
+      const holder = holderOf(later);
+      if (holder && holder[member] === refused) holder[member] = next;
+    };
+  };
 
 /** A limit that every model can reach. */
 const MODEST_LENGTH = 8_192;
+
+const modest: Concession = (_, { max_tokens }) =>
+  Number(max_tokens) > MODEST_LENGTH
+    ? (later) => {
+        later.max_tokens = Math.min(Number(later.max_tokens), MODEST_LENGTH);
+      }
+    : undefined;
 
 const THINKING_TOKENS: Record<string, number> = { minimal: 1_024, low: 2_048, medium: 8_192 };
 const MOST_THINKING_TOKENS = 24_000;
@@ -38,23 +96,57 @@ function goesOnWithoutThoughts({ messages }: JsonRecord): boolean {
   return results === 'tool_result' && !/thinking$/.test(reply);
 }
 
+const EAGER = 'eager_input_streaming';
+
+const withoutEagerInput: Concession = (text, { tools }) => {
+  const isAbout = text.includes(EAGER) || SAYS_NOTHING.test(text);
+  if (!isAbout || !recordsOf(tools).some((tool) => EAGER in tool)) return undefined;
+  return (later) => {
+    for (const tool of recordsOf(later.tools)) delete tool[EAGER];
+  };
+};
+
+const withoutCacheKey = without(
+  'prompt_cache_key',
+  new RegExp(`prompt_cache_key|${SAYS_NOTHING.source}`),
+);
+
 const CONCESSIONS: Record<RequestFormat, Concession[]> = {
-  chat_completions: [without('max_tokens'), without('reasoning_effort'), without('stream_options')],
+  chat_completions: [
+    withoutCacheKey,
+    (text, body) =>
+      /max_completion_tokens/.test(text) && 'max_tokens' in body
+        ? (later) => {
+            if (later.max_tokens) later.max_completion_tokens = later.max_tokens;
+            delete later.max_tokens;
+          }
+        : undefined,
+    shorter('max_completion_tokens', without('max_completion_tokens')),
+    shorter('max_tokens', without('max_tokens')),
+    milder((body) => body, 'reasoning_effort'),
+    without('reasoning_effort'),
+    without('stream_options'),
+  ],
   responses: [
-    [/reasoning\.summary|reasoning summar/i, (body) => delete record(body.reasoning)?.summary],
-    [/\binclude\b|encrypted content is not supported/i, (body) => delete body.include],
-    [/\b(?:parameter|value|argument)\W+reasoning/i, (body) => delete body.reasoning],
-    without('max_output_tokens'),
+    withoutCacheKey,
+    (text, { reasoning }) =>
+      /reasoning\.summary|reasoning summar/i.test(text) && record(reasoning)?.summary
+        ? (later) => void delete record(later.reasoning)?.summary
+        : undefined,
+    without('include', /\binclude\b|encrypted content is not supported/i),
+    milder((body) => record(body.reasoning), 'effort'),
+    without('reasoning', /\b(?:parameter|value|argument)\W+reasoning/i),
+    shorter('max_output_tokens', without('max_output_tokens')),
   ],
   anthropic_messages: [
-    [/adaptive|thinking\.(?:type|display)|output_config|effort/i, thinkByTokens],
+    withoutEagerInput,
+    milder((body) => record(body.output_config), 'effort'),
+    (text, { output_config }) =>
+      /adaptive|thinking\.(?:type|display)|output_config|effort/i.test(text) && output_config
+        ? thinkByTokens
+        : undefined,
     without('thinking'),
-    [
-      /max_tokens/,
-      (body) => {
-        body.max_tokens = Math.min(Number(body.max_tokens), MODEST_LENGTH);
-      },
-    ],
+    shorter('max_tokens', modest),
   ],
 };
 
@@ -63,30 +155,32 @@ type Asked = Pick<LaunchProvider, 'baseUrl' | 'modelId' | 'apiStyle'>;
 /** A refusal of something that was said, and not of how it is asked. */
 const ABOUT_MESSAGES = /\bmessages\.\d|\binput\[\d/;
 
+/** More than any model has to refuse: one that contradicts itself is not asked for ever. */
+const MAX_ADJUSTMENTS = 16;
+
 /** Learns what each model refuses, so that it is asked in its own way from then on. */
 export class RefusedMembers {
-  readonly #refused = new Map<string, Set<Concession>>();
+  readonly #adjustments = new Map<string, Adjustment[]>();
 
   /** Takes out of the request what its model has refused before. */
   leaveOut(body: JsonRecord, provider: Asked): void {
-    const refused = this.#refused.get(keyOf(provider));
-    for (const concession of CONCESSIONS[formatOf(provider)]) {
-      if (refused?.has(concession)) concession[1](body);
-    }
+    for (const adjust of this.#adjustments.get(keyOf(provider)) ?? []) adjust(body);
   }
 
-  /** True when the failure is about such a member, and the same request can succeed without it. */
-  learn({ errorCode, message, data }: ModelFailure, provider: Asked): boolean {
+  /** True when the failure is about how `body` asks, and the same can be asked in another way. */
+  learn({ errorCode, message, data }: ModelFailure, provider: Asked, body: JsonRecord): boolean {
     if (data.providerStatus !== 400 && data.providerStatus !== 422) return false;
     if (errorCode === ErrorCodes.CONTEXT_TOO_LARGE || ABOUT_MESSAGES.test(message)) return false;
     const key = keyOf(provider);
-    const known = this.#refused.get(key) ?? new Set();
-    const concession = CONCESSIONS[formatOf(provider)].find(
-      (candidate) => !known.has(candidate) && candidate[0].test(message),
-    );
-    if (!concession) return false;
-    this.#refused.set(key, known.add(concession));
-    return true;
+    const known = this.#adjustments.get(key) ?? [];
+    if (known.length >= MAX_ADJUSTMENTS) return false;
+    for (const concession of CONCESSIONS[formatOf(provider)]) {
+      const adjustment = concession(message, body);
+      if (!adjustment) continue;
+      this.#adjustments.set(key, [...known, adjustment]);
+      return true;
+    }
+    return false;
   }
 }
 

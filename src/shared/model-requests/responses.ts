@@ -13,7 +13,7 @@ const LEAST_TOKENS = 16;
 
 /** The body of a request to "responses". The service keeps nothing, so all that was said goes along. */
 export function responsesBody(question: ModelQuestion): JsonRecord {
-  const { provider, system, messages, tools = [], maxTokens } = question;
+  const { provider, system, messages, tools = [], maxTokens, cacheKey } = question;
   const { modelId: model, supportsReasoning, webSearch } = provider;
   const effort = reasoningEffort(question);
   const included = [
@@ -32,6 +32,7 @@ export function responsesBody(question: ModelQuestion): JsonRecord {
   return {
     model,
     store: false,
+    ...(cacheKey && { prompt_cache_key: cacheKey }),
     ...(maxTokens && { max_output_tokens: Math.max(LEAST_TOKENS, maxTokens) }),
     ...(supportsReasoning && {
       reasoning: { ...(effort && { effort }), ...(effort !== 'none' && { summary: 'auto' }) },
