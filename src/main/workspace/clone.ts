@@ -1,15 +1,12 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { stat } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import process from 'node:process';
 import { CodedError } from '#shared/errors';
 import { parseCloneUrl } from '#shared/projects';
+import { runClone } from './git/run-git.ts';
 import { isFolder } from './managed-project.ts';
+import type { ProgramResult } from './run-program.ts';
 
 const TIME_LIMIT_MS = 10 * 60 * 1000;
-/** How long git gets to take away what it has begun. */
-const GRACE_MS = 5000;
-const KEPT_OUTPUT = 8000;
 const LONGEST_MESSAGE = 280;
 
 export interface CloneOptions {
@@ -42,85 +39,23 @@ export function cloneProgress(output: string): number | undefined {
   return undefined;
 }
 
-/** Ends git and what it has started, which is a group of its own save on Windows. */
-function endGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
-  if (!pid) return;
-  try {
-    process.kill(process.platform === 'win32' ? pid : -pid, signal);
-  } catch {
-    // It has ended meanwhile.
-  }
-}
-
-interface GitRun {
-  code: number;
-  output: string;
-  /** Why it could not run to its own end. */
-  failure?: 'TIMEOUT' | 'NOT_FOUND' | 'TOOL_ABORTED' | 'INTERNAL';
-}
-
-function runGit(
-  cwd: string,
-  args: string[],
-  { signal, onProgress }: Pick<CloneRequest, 'signal' | 'onProgress'>,
-): Promise<GitRun> {
-  return new Promise((done) => {
-    let output = '';
-    let failure: GitRun['failure'];
-    const child = spawn('git', args, {
-      cwd,
-      // Nobody is there to answer: without a terminal, neither git nor ssh waits for a password.
-      detached: process.platform !== 'win32',
-      env: { ...process.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' },
-      stdio: ['ignore', 'ignore', 'pipe'],
-      windowsHide: true,
-    });
-    let killing: NodeJS.Timeout | undefined;
-    const stop = (reason: GitRun['failure']) => {
-      failure ??= reason;
-      endGroup(child, 'SIGTERM');
-      killing ??= setTimeout(() => endGroup(child, 'SIGKILL'), GRACE_MS);
-    };
-    const cancel = () => stop('TOOL_ABORTED');
-    const limit = setTimeout(() => stop('TIMEOUT'), TIME_LIMIT_MS);
-    signal?.addEventListener('abort', cancel);
-    if (signal?.aborted) cancel();
-
-    const end = (result: GitRun) => {
-      clearTimeout(limit);
-      clearTimeout(killing);
-      signal?.removeEventListener('abort', cancel);
-      done(result);
-    };
-    child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      output = (output + text).slice(-KEPT_OUTPUT);
-      const share = cloneProgress(text);
-      if (share !== undefined) onProgress?.(share);
-    });
-    child.on('error', (error: NodeJS.ErrnoException) => {
-      const isMissing = error.code === 'ENOENT';
-      end({ code: 1, output: error.message, failure: isMissing ? 'NOT_FOUND' : 'INTERNAL' });
-    });
-    child.on('close', (code) => end({ code: code ?? 1, output, ...(failure && { failure }) }));
-  });
-}
-
 const invalidUrl = () => new CodedError('INVALID_ARGUMENT', 'Enter a git repository URL');
 
-function failureOf({ failure, output }: GitRun): CodedError {
-  if (failure === 'NOT_FOUND') return new CodedError(failure, 'Git is not installed');
-  if (failure === 'TIMEOUT') return new CodedError(failure, 'git clone timed out');
-  if (failure === 'TOOL_ABORTED') return new CodedError(failure, 'git clone was cancelled');
-  const said = output
+function failureOf({ failure, isCut, stderr }: ProgramResult, signal?: AbortSignal): CodedError {
+  if (failure === 'ENOENT') return new CodedError('NOT_FOUND', 'Git is not installed');
+  if (signal?.aborted) return new CodedError('TOOL_ABORTED', 'git clone was cancelled');
+  if (isCut) return new CodedError('TIMEOUT', 'git clone timed out');
+  const said = stderr
     .trim()
     .split(/[\r\n]+/)
     .at(-1);
-  return new CodedError('TOOL_FAILED', (said || 'git clone failed').slice(0, LONGEST_MESSAGE));
+  const message = said || failure || 'git clone failed';
+  return new CodedError('TOOL_FAILED', message.slice(0, LONGEST_MESSAGE));
 }
 
 /** Clones repositories that the user names. Answers the new folder. */
 export function createClone({ network }: CloneOptions) {
-  return async ({ url: typed, parentPath, ...run }: CloneRequest): Promise<string> => {
+  return async ({ url: typed, parentPath, signal, onProgress }: CloneRequest): Promise<string> => {
     const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
     const target = parseCloneUrl(typed, { allowInsecureHttp });
     if (!target) throw invalidUrl();
@@ -134,17 +69,22 @@ export function createClone({ network }: CloneOptions) {
       throw new CodedError('NOT_FOUND', 'Choose a folder to clone into');
     }
     const destination = join(parent, name);
-    const isTaken = await stat(destination).then(
-      () => true,
-      () => false,
-    );
-    if (isTaken) throw new CodedError('CONFLICT', `"${name}" already exists in that folder`);
-
-    // Hooks would come from the user's templates, for repositories of their own.
-    const quiet = ['--no-pager', '-c', 'core.hooksPath=/dev/null', '-c', 'core.fsmonitor=false'];
-    const args = [...quiet, 'clone', '--progress', '--', url, destination];
-    const result = await runGit(parent, args, run);
-    if (result.failure || result.code !== 0) throw failureOf(result);
-    return destination;
+    // Made here, so that a clone that fails takes away nothing but what it has begun.
+    await mkdir(destination).catch((error) => {
+      if (error.code !== 'EEXIST') throw error;
+      throw new CodedError('CONFLICT', `"${name}" already exists in that folder`);
+    });
+    const result = await runClone(url, destination, {
+      timeoutMs: TIME_LIMIT_MS,
+      signal,
+      onComplaint(text) {
+        const share = cloneProgress(text);
+        if (share !== undefined) onProgress?.(share);
+      },
+    });
+    if (result.code === 0 && !result.isCut) return destination;
+    // On Windows, programs that git has started may need a moment to let go of their files.
+    await rm(destination, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
+    throw failureOf(result, signal);
   };
 }

@@ -1,11 +1,17 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { delimiter, isAbsolute, join } from 'node:path';
+import process from 'node:process';
+import { messageOf } from '#shared/errors';
 
 export interface ProgramResult {
   /** 1 also when the program could not start, or was ended. */
   code: number;
   stdout: string;
+  /** The end of it, where it is long. */
   stderr: string;
-  /** It had more to say than was asked for, or took too long: the output stops somewhere. */
+  /** It had more to say than was asked for, took too long or was cancelled: the output stops somewhere. */
   isCut: boolean;
   /** Why it could not start, such as "ENOENT". */
   failure?: string | undefined;
@@ -17,42 +23,100 @@ export interface ProgramOptions {
   env: NodeJS.ProcessEnv;
   maxBytes: number;
   timeoutMs: number;
+  signal?: AbortSignal | undefined;
+  /** Gets the output as it comes, in place of the answer. */
+  onOutput?: ((piece: Buffer) => void) | undefined;
+  /** Hears what the program says beside its output. */
+  onComplaint?: ((text: string) => void) | undefined;
 }
 
 const MAX_COMPLAINT = 8000;
 
-/** Runs a program that has nothing to ask, and hears it out within limits. Never fails. */
-export function runProgram(program: string, options: ProgramOptions): Promise<ProgramResult> {
-  const { args, cwd, env, maxBytes, timeoutMs } = options;
+const isProgram = async (path: string) => {
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isFile()) return false;
+  return access(path, constants.X_OK).then(
+    () => true,
+    () => false,
+  );
+};
+
+/**
+ * The whole path of a program. By its bare name, Windows would rather start one that lies in the
+ * working folder, and other systems do so where PATH has a ".": a project could bring it.
+ */
+async function findOnPath(name: string): Promise<string | undefined> {
+  const file = process.platform === 'win32' ? `${name}.exe` : name;
+  for (const entry of (process.env.PATH ?? '').split(delimiter)) {
+    const folder = entry.replace(/^"(.*)"$/, '$1');
+    const path = join(folder, file);
+    if (isAbsolute(folder) && (await isProgram(path))) return path;
+  }
+  return undefined;
+}
+
+/** Ends a program and what it has started, which is a group of its own save on Windows. */
+function endGroup(child: ChildProcess): void {
+  if (!child.pid) return;
+  try {
+    if (process.platform === 'win32') child.kill('SIGKILL');
+    else process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // It has ended meanwhile.
+  }
+}
+
+function runToEnd(path: string, options: ProgramOptions): Promise<ProgramResult> {
+  const { args, cwd, env, maxBytes, timeoutMs, signal, onOutput, onComplaint } = options;
   return new Promise((resolve) => {
-    const stdio = ['ignore', 'pipe', 'pipe'] as ['ignore', 'pipe', 'pipe'];
-    const child = spawn(program, args, { cwd, env, stdio, windowsHide: true });
+    const child = spawn(path, args, {
+      cwd,
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      // Without a terminal, nothing that it starts can wait there for a password.
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    });
     const pieces: Buffer[] = [];
+    const take = onOutput ?? ((piece: Buffer) => pieces.push(piece));
     let size = 0;
     let stderr = '';
     let isCut = false;
     const cut = () => {
       isCut = true;
-      child.kill('SIGKILL');
-      // Whatever it has started may keep them open.
+      endGroup(child);
+      // On Windows, what it has started may keep them open.
       child.stdout.destroy();
       child.stderr.destroy();
     };
     const limit = setTimeout(cut, timeoutMs);
+    signal?.addEventListener('abort', cut);
+    if (signal?.aborted) cut();
     child.stdout.on('data', (piece: Buffer) => {
-      pieces.push(piece.subarray(0, maxBytes - size));
+      take(piece.subarray(0, maxBytes - size));
       size += piece.length;
       if (size > maxBytes) cut();
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      stderr = (stderr + text).slice(0, MAX_COMPLAINT);
+      stderr = (stderr + text).slice(-MAX_COMPLAINT);
+      onComplaint?.(text);
     });
     const end = (code: number | null, failure?: string) => {
       clearTimeout(limit);
+      signal?.removeEventListener('abort', cut);
       const stdout = Buffer.concat(pieces).toString('utf8');
       resolve({ code: code ?? 1, stdout, stderr, isCut, failure });
     };
     child.on('error', (error: NodeJS.ErrnoException) => end(1, error.code ?? error.message));
     child.on('close', (code) => end(code));
   });
+}
+
+/** Runs a program that has nothing to ask, and hears it out within limits. Never fails. */
+export async function runProgram(name: string, options: ProgramOptions): Promise<ProgramResult> {
+  const path = await findOnPath(name);
+  const failed = (failure: string) => ({ code: 1, stdout: '', stderr: '', isCut: false, failure });
+  if (!path) return failed('ENOENT');
+  // Too many arguments fail at once.
+  return runToEnd(path, options).catch((error) => failed(error.code ?? messageOf(error)));
 }

@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process';
+import type { Dirent, Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dirname } from 'node:path/posix';
 import type { WorkspaceFileIndex } from '#shared/ipc';
+import { runGit } from '../git/run-git.ts';
 import { isIgnoredName } from './ignored-names.ts';
 
 type Entry = WorkspaceFileIndex['entries'][number];
@@ -60,6 +61,11 @@ class Collector {
   }
 
   addFile(path: string): void {
+    // A repository of its own, which git does not look into.
+    if (path.endsWith('/')) {
+      this.#folderOf(path);
+      return;
+    }
     const nameStart = path.lastIndexOf('/') + 1;
     const isBeside =
       this.#latest?.prefix.length === nameStart && path.startsWith(this.#latest.prefix);
@@ -90,31 +96,25 @@ class Collector {
 }
 
 /** The files that git tracks or would track; nothing where it can't tell. */
-function collectFromGit(root: string): Promise<Collector | undefined> {
-  // A project's own settings could name a program to run there.
-  const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-co', '--exclude-standard', '-z'];
-  return new Promise((resolve) => {
-    const git = spawn('git', args, {
-      cwd: root,
-      stdio: ['ignore', 'pipe', 'ignore'],
-      timeout: GIT_TIMEOUT_MS,
-      windowsHide: true,
-    });
-    const collector = new Collector();
-    let size = 0;
-    let rest = '';
-    git.stdout.setEncoding('utf8');
+async function collectFromGit(root: string): Promise<Collector | undefined> {
+  const collector = new Collector();
+  let unfinished: Buffer[] = [];
+  const { code, isCut } = await runGit(root, ['ls-files', '-co', '--exclude-standard', '-z'], {
+    timeoutMs: GIT_TIMEOUT_MS,
+    maxBytes: MAX_GIT_OUTPUT,
     // Read while git is still looking, so that hardly anything is left to do afterwards.
-    git.stdout.on('data', (text: string) => {
-      size += text.length;
-      if (size > MAX_GIT_OUTPUT) git.kill();
-      const paths = (rest + text).split('\0');
-      rest = paths.pop() ?? '';
-      for (const path of paths) collector.addFile(path);
-    });
-    git.on('error', () => resolve(undefined));
-    git.on('close', (code) => resolve(code === 0 ? collector : undefined));
+    onOutput(piece) {
+      const end = piece.lastIndexOf(0);
+      if (end < 0) {
+        unfinished.push(piece);
+        return;
+      }
+      const paths = Buffer.concat([...unfinished, piece.subarray(0, end)]).toString('utf8');
+      unfinished = [piece.subarray(end + 1)];
+      for (const path of paths.split('\0')) collector.addFile(path);
+    },
   });
+  return code === 0 && !isCut ? collector : undefined;
 }
 
 /** Walks through a folder from the top down, until `budget` things were found. */
@@ -139,33 +139,32 @@ export async function walkRootFiles(root: string, budget: number): Promise<strin
   return entries.flatMap(({ path, kind }) => (kind === 'file' ? path : []));
 }
 
-/** Git goes on listing files that were deleted, until that is committed. */
-async function withoutDeleted(
+/**
+ * Git goes on listing files that were deleted, until that is committed, and lists a repository within
+ * the project like a file.
+ */
+async function asOnDisk(
   root: string,
   { entries, truncated }: WorkspaceFileIndex,
 ): Promise<WorkspaceFileIndex> {
   const parents = new Set(entries.map(({ path }) => dirname(path)));
-  const found = new Set<string>();
+  const found = new Map<string, Dirent | Stats>();
   const look = async (parent: string) => {
-    for (const name of await readdir(join(root, parent)).catch(() => [])) {
-      found.add(parent === '.' ? name : `${parent}/${name}`);
-    }
+    const there = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
+    for (const one of there) found.set(parent === '.' ? one.name : `${parent}/${one.name}`, one);
   };
   await Promise.all([...parents].map(look));
-  // Some systems know a file by other letters as well.
-  const isThere = async ({ path }: Entry) =>
-    found.has(path) ||
-    lstat(join(root, path)).then(
-      () => true,
-      () => false,
-    );
-  const there = await Promise.all(entries.map(isThere));
-  return { entries: entries.filter((_, index) => there[index]), truncated };
+  const asItIs = async ({ path }: Entry): Promise<Entry[]> => {
+    // Some systems know a file by other letters as well.
+    const there = found.get(path) ?? (await lstat(join(root, path)).catch(() => undefined));
+    return there ? [{ path, kind: there.isDirectory() ? 'dir' : 'file' }] : [];
+  };
+  return { entries: (await Promise.all(entries.map(asItIs))).flat(), truncated };
 }
 
 async function buildIndex(root: string): Promise<WorkspaceFileIndex> {
   const known = await collectFromGit(root);
-  if (known) return withoutDeleted(root, known.index());
+  if (known) return asOnDisk(root, known.index());
   return (await collectByWalking(root, MAX_ENTRIES + 1)).index();
 }
 

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { importComposerFiles, saveComposerPasteFiles } from './composer-files.ts';
 import { getWorkspaceFileIndex } from './file-index.ts';
@@ -81,6 +81,41 @@ describe('the index of a project', () => {
       'many/0',
     ]);
   });
+});
+
+it.each(['sleep 60; true', 'yes file'])(
+  'knows the files also when git says %j',
+  async (says) => {
+    const root = at(`stuck-${says.length}`);
+    write({ 'bin/git': `#!/bin/sh\n${says}\n` });
+    chmodSync(at('bin/git'), 0o755);
+    mkdirSync(root);
+    writeFileSync(join(root, 'a'), '');
+    vi.stubEnv('PATH', [at('bin'), process.env.PATH].join(delimiter));
+    const { entries } = await getWorkspaceFileIndex(root).finally(() => vi.unstubAllEnvs());
+    expect(entries).toEqual([{ path: 'a', kind: 'file' }]);
+  },
+  10_000,
+);
+
+it('takes repositories within a project for folders', async () => {
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      cwd: at(cwd),
+      stdio: 'ignore',
+    });
+  write({ 'whole/b.txt': '', 'whole/submodule/a': '', 'whole/nested/a': '' });
+  for (const folder of ['whole/submodule', 'whole/nested', 'whole']) {
+    git(folder, 'init', '-q');
+    if (folder === 'whole') git(folder, 'add', 'submodule');
+    else git(folder, 'commit', '-qm', 'first', '--allow-empty');
+  }
+  const { entries } = await getWorkspaceFileIndex(at('whole'));
+  expect(entries).toEqual([
+    { path: 'b.txt', kind: 'file' },
+    { path: 'nested', kind: 'dir' },
+    { path: 'submodule', kind: 'dir' },
+  ]);
 });
 
 describe('a file that a text means', () => {

@@ -86,8 +86,21 @@ it('compares with nothing before the first commit, and lists a hundred new files
   for (let index = 0; index < 150; index++) write(`many/${index}`, 'x');
   const { files, truncated } = await collectWorkspaceDiff(folder);
   expect(truncated).toBe(true);
-  expect(files).toHaveLength(100);
+  expect(files).toHaveLength(101);
 }, 30_000);
+
+it('lists all new files by name, behind however many changed ones', async () => {
+  for (let index = 0; index < 120; index++) write(`old/${index}`, 'x\n');
+  commit();
+  for (let index = 0; index < 120; index++) write(`old/${index}`, 'y\n');
+  for (let index = 0; index < 120; index++) write(`new/${index}`, 'x\n');
+  const { files, truncated } = await collectWorkspaceDiff(folder, { withoutLines: true });
+  expect(truncated).toBeUndefined();
+  expect(files.filter(({ status }) => status === 'untracked')).toHaveLength(120);
+  expect(files).toHaveLength(240);
+  const { files: read } = await collectWorkspaceDiff(folder, { paths: ['new/99'] });
+  expect(read).toMatchObject([{ path: 'new/99', additions: 1 }]);
+});
 
 it('starts no program that a repository names', async () => {
   write('.gitattributes', '* filter=a=b diff=own\n');

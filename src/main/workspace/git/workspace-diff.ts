@@ -9,11 +9,12 @@ import {
   parseDiffSummary,
   parseStatusZ,
 } from './file-patches.ts';
-import { type GitRunOptions, runGit } from './run-git.ts';
+import { findRepository, type GitRunOptions, type Repository, runGit } from './run-git.ts';
 
+/** Of more new files, a list has the names alone. */
 const MAX_DIFF_FILES = 100;
-/** More than a hundred names can take. */
-const MAX_STATUS_BYTES = 1024 * 1024;
+/** The names of some ten thousand files, or settings. */
+const MAX_LIST_BYTES = 1024 * 1024;
 const MAX_DIFF_BYTES = 64 * 1024 * 1024;
 const MAX_UNTRACKED_BYTES = 4 * 1024 * 1024;
 /** Git looks for a zero in as many bytes. */
@@ -39,11 +40,12 @@ const SUMMARY = ['--raw', '--numstat', '-z'];
 
 /**
  * A repository can name programs through which git reads its files. Those of the user's own settings
- * stay.
+ * stay. Nothing where not all of them are known.
  */
-async function withoutOwnFilters(folder: string): Promise<NonNullable<GitRunOptions['config']>> {
-  const args = ['config', '-z', '--includes', '--show-scope', '--name-only', '--get-regexp'];
-  const { stdout } = await runGit(folder, [...args, '^filter\\.'], { maxBytes: MAX_STATUS_BYTES });
+async function withoutOwnFilters(repository: Repository): Promise<GitRunOptions['config']> {
+  const args = ['config', '--list', '-z', '--includes', '--show-scope', '--name-only'];
+  const { code, isCut, stdout } = await runGit(repository, args, { maxBytes: MAX_LIST_BYTES });
+  if (code !== 0 || isCut) return undefined;
   const pieces = stdout.split('\0');
   return pieces.flatMap((scope, index) => {
     const name = /^(filter\..*)\.[^.]+$/s.exec(pieces[index + 1] ?? '')?.[1];
@@ -56,9 +58,17 @@ async function withoutOwnFilters(folder: string): Promise<NonNullable<GitRunOpti
   });
 }
 
+const newFile = (path: string): FileDiff => ({
+  path,
+  status: 'untracked',
+  additions: 0,
+  deletions: 0,
+  hunks: [],
+});
+
 /** A file that git does not know yet, as all of its lines. */
-async function untrackedFile(top: string, path: string): Promise<FileDiff> {
-  const bare: FileDiff = { path, status: 'untracked', additions: 0, deletions: 0, hunks: [] };
+async function readNewFile(top: string, path: string): Promise<FileDiff> {
+  const bare = newFile(path);
   const file = join(top, path);
   const found = await lstat(file).catch(() => undefined);
   if (!found?.isFile()) return bare;
@@ -77,10 +87,10 @@ async function untrackedFile(top: string, path: string): Promise<FileDiff> {
 }
 
 /** The last commit, or nothing at all where there is none yet. */
-async function baseOf(folder: string): Promise<string> {
-  const { code } = await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+async function baseOf(repository: Repository): Promise<string> {
+  const { code } = await runGit(repository, ['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (code === 0) return 'HEAD';
-  const { stdout } = await runGit(folder, ['hash-object', '-t', 'tree', '--stdin']);
+  const { stdout } = await runGit(repository, ['hash-object', '-t', 'tree', '--stdin']);
   return stdout.trim();
 }
 
@@ -89,40 +99,40 @@ export async function collectWorkspaceDiff(
   folder: string,
   { paths = [], withoutLines = false }: WorkspaceDiffRequest = {},
 ): Promise<WorkspaceDiff> {
-  const [found, config, base] = await Promise.all([
-    runGit(folder, ['rev-parse', '--show-toplevel']),
-    withoutOwnFilters(folder),
-    baseOf(folder),
-  ]);
-  const top = found.stdout.replace(/\r?\n$/, '');
-  if (found.code !== 0 || !top) return NO_REPOSITORY;
+  const repository = await findRepository(folder);
+  if (!repository) return NO_REPOSITORY;
+  const [config, base] = await Promise.all([withoutOwnFilters(repository), baseOf(repository)]);
+  if (!config) return NO_REPOSITORY;
 
   const files = ['--', ...paths.map((path) => `:(literal)${path}`)];
   const statusArgs = ['status', '--porcelain=v1', '-z', '--untracked-files=all', SUBMODULES];
   const diffArgs = ['diff', ...DIFF_ARGS, ...(withoutLines ? SUMMARY : LINES), base];
   const [status, diff] = await Promise.all([
-    runGit(top, [...statusArgs, ...files], { maxBytes: MAX_STATUS_BYTES, config }),
-    runGit(top, [...diffArgs, ...files], { maxBytes: MAX_DIFF_BYTES, config }),
+    runGit(repository, [...statusArgs, ...files], { maxBytes: MAX_LIST_BYTES, config }),
+    runGit(repository, [...diffArgs, ...files], { maxBytes: MAX_DIFF_BYTES, config }),
   ]);
   if (status.code !== 0 && !status.isCut) return NO_REPOSITORY;
   const entries = parseStatusZ(status.stdout.slice(0, status.stdout.lastIndexOf('\0') + 1));
   if (entries.length === 0) return { repo: true, clean: !status.isCut, files: [] };
 
-  const untracked = entries.slice(0, MAX_DIFF_FILES).filter((entry) => entry.untracked);
-  const unknown = new Set(untracked.map(({ path }) => path));
   const tracked = (withoutLines ? parseDiffSummary : parseDiff)(diff.stdout);
   // The last file may have lost its end.
   if (diff.isCut) tracked.pop();
 
+  const untracked = entries.flatMap((entry) => (entry.untracked ? entry.path : []));
+  const unknown = new Set(untracked);
   const changed = tracked.filter(({ path }) => !unknown.has(path));
-  for (const { path } of untracked) {
-    const file = await untrackedFile(top, path);
+  for (const path of untracked.slice(0, MAX_DIFF_FILES)) {
+    const file = await readNewFile(repository.top, path);
     const isShort = !withoutLines || file.hunks.length === 0;
     changed.push(isShort ? file : { ...file, hunks: [], lacksLines: true });
   }
+  const unread = untracked.slice(MAX_DIFF_FILES);
+  if (withoutLines) changed.push(...unread.map((path) => ({ ...newFile(path), lacksLines: true })));
   const { compare } = new Intl.Collator();
   changed.sort((left, right) => compare(left.path, right.path));
-  const truncated = entries.length > MAX_DIFF_FILES || status.isCut || diff.isCut;
+  const isLong = entries.length > MAX_DIFF_FILES && !withoutLines;
+  const truncated = isLong || status.isCut || diff.isCut;
   return {
     repo: true,
     clean: changed.length === 0,
