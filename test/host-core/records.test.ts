@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { submissionText } from '#shared/chat';
@@ -98,6 +98,13 @@ it('takes a plan from planning through its approval to its end', async () => {
       plan: '# Steps',
     });
   const answer = (proposalId: string) => ({ proposalId, sessionId, turnId: 't', toolCallId: 'c' });
+
+  const elsewhere = join(project, '..', 'elsewhere');
+  mkdirSync(elsewhere);
+  symlinkSync(elsewhere, join(project, '.wexa'));
+  await expect(submit('Away')).rejects.toMatchObject({ errorCode: 'PLAN_ARTIFACT_PATH_UNSAFE' });
+  expect(readdirSync(elsewhere)).toEqual([]);
+  rmSync(join(project, '.wexa'));
 
   const first = await submit('Tidy up!');
   const file = join(project, first.proposal.artifact.relativePath);

@@ -24,11 +24,16 @@ export function planFileName(title: string, fallback: string): string {
 }
 
 function planFolder(projectPath: string): string {
-  const folder = join(projectPath, FOLDER);
-  mkdirSync(folder, { recursive: true });
-  const way = relative(realpathSync(projectPath), realpathSync(folder));
-  if (way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) {
-    throw new CodedError('PLAN_ARTIFACT_PATH_UNSAFE', `${FOLDER} leads out of the project`);
+  const project = realpathSync(projectPath);
+  let folder = projectPath;
+  // One by one: below a link that leads out, not even a folder is made.
+  for (const name of FOLDER.split('/')) {
+    folder = join(folder, name);
+    mkdirSync(folder, { recursive: true });
+    const way = relative(project, realpathSync(folder));
+    if (way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) {
+      throw new CodedError('PLAN_ARTIFACT_PATH_UNSAFE', `${FOLDER} leads out of the project`);
+    }
   }
   return folder;
 }
