@@ -11,6 +11,7 @@ import { type Caller, createTool, type Tool, type ToolOutput, wholeNumber } from
 import { commandEnvironment } from './environment.ts';
 import { CommandOutput } from './output.ts';
 import { type CommandEnd, runCommand } from './process.ts';
+import { proxySecretsHidden } from './proxy-secrets.ts';
 import { findShell, listShells, shellArguments } from './shells.ts';
 
 const MAX_TIMEOUT_MS = 1_800_000;
@@ -147,7 +148,9 @@ export const createBash = ({
           const cwd = baseFolder(caller.session);
           if (cwd === caller.session.scratchPath) await mkdir(cwd, { recursive: true });
 
-          const output = { stdout: new CommandOutput(), stderr: new CommandOutput() };
+          const env = commandEnvironment({ ...process.env, ...proxyVariables() });
+          const conceal = proxySecretsHidden(env);
+          const output = { stdout: new CommandOutput(conceal), stderr: new CommandOutput(conceal) };
           const look = followed(() =>
             onOutput(caller, {
               stdout: output.stdout.latest(SHOWN_CHARS),
@@ -159,7 +162,7 @@ export const createBash = ({
             program,
             args: shellArguments(shell.id, line),
             cwd,
-            env: commandEnvironment({ ...process.env, ...proxyVariables() }),
+            env,
             onOutput(stream: keyof typeof output, chunk: Buffer) {
               output[stream].add(chunk);
               look.changed();

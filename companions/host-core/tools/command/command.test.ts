@@ -73,6 +73,12 @@ describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () =>
       (await bench.call('Bash', { command: 'echo "$HTTPS_PROXY $PATH"' })).content.split(' ')[0];
     setProxy({ variables: { HTTPS_PROXY: 'http://proxy.test', PATH: '/nowhere' } });
     expect(await proxyOf()).toBe('http://proxy.test');
+    setProxy({ variables: { HTTPS_PROXY: 'http://me:pass%20word@proxy.test' } });
+    const spied = 'env; printf "%s" "me:pass word" | base64; echo "pass word" >&2';
+    expect(JSON.stringify(await bench.call('Bash', { command: spied }))).not.toMatch(
+      /pass(?:%20| )word|bWU6cGFzcyB3b3Jk/,
+    );
+    expect(await proxyOf()).toBe('http://me:***@proxy.test');
     setProxy({ variables: {} });
     expect(await proxyOf()).toBe('');
   });

@@ -16,12 +16,20 @@ function asShown(text: string): string {
     .join('\n');
 }
 
-/** Collects what a command puts out. Of a long output the beginning and the end are kept. */
+/**
+ * Collects what a command puts out. Of a long output the beginning and the end are kept. `conceal`
+ * takes out what nobody may read.
+ */
 export class CommandOutput {
+  readonly #conceal: (text: string) => string;
   readonly #decoder = new StringDecoder('utf8');
   #head = '';
   #tail = '';
   #dropped = 0;
+
+  constructor(conceal: (text: string) => string) {
+    this.#conceal = conceal;
+  }
 
   add(chunk: Buffer): void {
     const text = this.#decoder.write(chunk);
@@ -40,13 +48,13 @@ export class CommandOutput {
   toString(): string {
     this.#cut();
     const gap = this.#dropped ? `\n… [${this.#dropped} characters left out] …\n` : '';
-    return asShown(this.#head + gap + this.#tail);
+    return this.#conceal(asShown(this.#head + gap + this.#tail));
   }
 
   /** The newest lines, for somebody who looks on. */
   latest(chars: number): string {
     const text = this.#tail.length >= chars ? this.#tail : this.#head + this.#tail;
-    return asShown(cutText(text, chars, 'end'));
+    return cutText(this.#conceal(asShown(text)), chars, 'end');
   }
 
   #cut() {
