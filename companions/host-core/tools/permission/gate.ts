@@ -22,17 +22,20 @@ interface Pending {
   settle(decision: PermissionDecision): void;
 }
 
-function previewOf(value: unknown): unknown {
+/** For a shell, a line that ends in CR LF does not end as it looks: its CR is a sign like others. */
+const legibleToPrograms = (text: string) => legible(text.replaceAll('\r\n', '\\u000d\n'));
+
+function previewOf(value: unknown, shown: (text: string) => string): unknown {
   if (typeof value === 'string') {
     const start = cutText(value, MAX_PREVIEW_CHARS);
     const left = value.length - start.length;
-    return left > 0 ? `${legible(start)}\n… [${left} more characters]` : legible(start);
+    return left > 0 ? `${shown(start)}\n… [${left} more characters]` : shown(start);
   }
-  if (Array.isArray(value)) return value.map(previewOf);
+  if (Array.isArray(value)) return value.map((entry) => previewOf(entry, shown));
   const members = record(value);
   if (!members) return value ?? null;
   return Object.fromEntries(
-    Object.entries(members).map(([name, member]) => [legibleName(name), previewOf(member)]),
+    Object.entries(members).map(([name, member]) => [legibleName(name), previewOf(member, shown)]),
   );
 }
 
@@ -58,7 +61,7 @@ export class PermissionGate {
       sessionId,
       toolCallId,
       toolName: legibleName(toolName),
-      argsPreview: previewOf(args),
+      argsPreview: previewOf(args, question.isForProgram ? legibleToPrograms : legible),
       risk,
       reason,
       sessionScope: scope,

@@ -16,6 +16,8 @@ export interface Question {
   /** What "allow for this chat" covers, and how the user is told of it. */
   grant: Grant;
   scope: string;
+  /** Whether a program gets the arguments, which may read them otherwise than they look. */
+  isForProgram?: boolean;
 }
 
 /**
@@ -102,11 +104,12 @@ export function questionFor(
   if (access.kind === 'run') {
     if (mode === 'auto') return undefined;
     const { risk, reason, command } = access;
+    const asks = { risk, reason, isForProgram: true };
     if (command === undefined) {
-      return { risk, reason, grant: tool, scope: `${ALLOWS} every call of ${named(toolName)}.` };
+      return { ...asks, grant: tool, scope: `${ALLOWS} every call of ${named(toolName)}.` };
     }
     const scope = `${ALLOWS} this command as it stands, and no other.`;
-    return { risk, reason, grant: { ...tool, about: command }, scope };
+    return { ...asks, grant: { ...tool, about: command }, scope };
   }
 
   const { kind, place } = access;
