@@ -36,6 +36,9 @@ import { createSettingsStore } from './settings/settings.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
 import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
+/** Folder of the files that came with prompts, and the beginning of their references. */
+const ATTACHMENTS = 'attachments';
+
 type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
 /** Answered as not available yet. */
 type LaterMethods = keyof ConfigSyncMethods;
@@ -96,7 +99,10 @@ export function createStore(
         projectPath,
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
         scratchPath: scratchFolder(dataDir, sessionId),
-        readableFolders: [join(dataDir, 'attachments')],
+        attachments: {
+          folder: join(dataDir, ATTACHMENTS),
+          isOwn: (name) => transcript.hasAttachment(session.number, `${ATTACHMENTS}/${name}`),
+        },
         privateFolders,
         mode: session.mode,
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,
@@ -137,7 +143,7 @@ export function createStore(
         plans,
         queue,
         createSession,
-        permissionChanged: tools.takeLeaveBack,
+        takeLeaveBack: tools.takeLeaveBack,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {

@@ -81,7 +81,7 @@ it('asks before it changes a file, and takes the change back after a restart', a
   expect(details?.review).toMatchObject({ state: 'rolledBack' });
 });
 
-it('asks again after the permission mode has changed, and for its own data in any mode', async () => {
+it("asks again in another mode or project, and in any mode for data that is not the chat's", async () => {
   const { host, sessionId, projectPath } = await startTools('ask');
   const asks = async (toolName: string, args: object) => {
     const before = host.told('permissions.request').length;
@@ -106,9 +106,30 @@ it('asks again after the permission mode has changed, and for its own data in an
   await host.call('session.configure', { id: sessionId, permissionMode: 'auto' });
   await host.call('session.configure', { id: sessionId, permissionMode: 'ask' });
   expect(await command()).toBe(true);
+  await host.call('session.moveProject', { sessionId, projectPath });
+  expect(await command()).toBe(false);
+  await host.call('session.moveProject', { sessionId, projectPath: join(projectPath, '..') });
+  expect(await command()).toBe(true);
 
   await host.call('session.configure', { id: sessionId, permissionMode: 'auto' });
-  expect(await asks('Read', { path: join(projectPath, '../data/host-core.key') })).toBe(true);
+  const data = join(projectPath, '../data');
+  expect(await asks('Read', { path: join(data, 'host-core.key') })).toBe(true);
+  const attachment = (name: string, role: 'user' | 'assistant') => {
+    const ref = `attachments/${name}`;
+    mkdirSync(join(data, 'attachments'), { recursive: true });
+    writeFileSync(join(data, ref), name);
+    const createdAt = new Date().toISOString();
+    const attachments = [{ kind: 'image', name: 'a.png', ref }] as const;
+    const message = { id: name, role, createdAt, status: 'complete', content: ref } as const;
+    return host.call('session.appendMessage', {
+      sessionId,
+      message: role === 'user' ? { ...message, attachments: [...attachments] } : message,
+    });
+  };
+  await attachment('mine', 'user');
+  await attachment('of-another-chat', 'assistant');
+  expect(await asks('Read', { path: join(data, 'attachments/mine') })).toBe(false);
+  expect(await asks('Read', { path: join(data, 'attachments/of-another-chat') })).toBe(true);
 });
 
 it.skipIf(process.platform === 'win32')('leaves no command behind when it ends', async () => {

@@ -51,8 +51,8 @@ export interface SessionDependencies {
   plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
-  /** Told when a session gets another permission mode. */
-  permissionChanged(sessionId: string): void;
+  /** Forgets what the user has allowed for the rest of the session. */
+  takeLeaveBack(sessionId: string): void;
 }
 
 const named = z.object({ id });
@@ -87,7 +87,7 @@ export function createSessionHandlers(
     plans,
     queue,
     createSession,
-    permissionChanged,
+    takeLeaveBack,
   }: SessionDependencies,
 ): SessionHandlers {
   return {
@@ -158,7 +158,10 @@ export function createSessionHandlers(
         sessions.requireIdle(session);
         const project = projectPath ? projects.ensure(projectPath).id : null;
         sessions.change(session.number, { project });
-        return { session: sessionRecord(sessions.get(sessionId)) };
+        const moved = sessions.get(sessionId);
+        // A leave for "sh build.sh" meant the file of the earlier project.
+        if (moved.projectPath !== session.projectPath) takeLeaveBack(sessionId);
+        return { session: sessionRecord(moved) };
       },
     ),
 
@@ -169,7 +172,7 @@ export function createSessionHandlers(
       if (planning) plans.requireNoneWaiting(session);
       sessions.change(session.number, { ...changes, ...planning });
       const changed = sessions.get(id);
-      if (changed.permissionMode !== session.permissionMode) permissionChanged(id);
+      if (changed.permissionMode !== session.permissionMode) takeLeaveBack(id);
       return { session: sessionRecord(changed) };
     }),
 

@@ -50,6 +50,8 @@ export interface Transcript {
   /** Whether the message is stored as it is to stay, and not only what was last known of it. */
   isFinal(session: number, messageId: string): boolean;
   message(session: number, messageId: string): TranscriptMessage | undefined;
+  /** Whether a prompt of the session came with the file of this reference. */
+  hasAttachment(session: number, ref: string): boolean;
   /** Puts other messages in the place of those from a position on; `at` is the time of that. */
   rewrite(session: number, from: number, messages: readonly TranscriptMessage[], at?: string): void;
   /** Changes a stored message, but never its replay; nothing happens when it is gone. */
@@ -105,6 +107,9 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
   );
   const onwards = database.prepare<[number, number], StoredMessage>(
     'SELECT body, replay FROM messages WHERE key >= ? AND key < ? ORDER BY key',
+  );
+  const naming = database.prepare<[number, number, string], { body: string }>(
+    'SELECT body FROM messages WHERE key >= ? AND key < ? AND instr(body, ?)',
   );
   const cut = database.prepare<[number, number]>('DELETE FROM messages WHERE key >= ? AND key < ?');
 
@@ -178,6 +183,15 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
     message(session, messageId) {
       const found = find.get(session, messageId);
       return found && JSON.parse(found.body);
+    },
+
+    hasAttachment(session, ref) {
+      const rows = naming.all(messageKey(session, 0), messageKey(session, MAX_MESSAGES), ref);
+      // The agent's own rows may name any file.
+      return rows.some(({ body }) => {
+        const { role, attachments = [] }: TranscriptMessage = JSON.parse(body);
+        return role === 'user' && attachments.some((attachment) => attachment.ref === ref);
+      });
     },
 
     rewrite(session, from, messages, at = now().toISOString()) {

@@ -11,8 +11,8 @@ export interface ToolSession {
   otherRoots?: readonly string[];
   /** The session's own folder. It is made when a tool first needs it. */
   scratchPath: string;
-  /** Folders outside the project that may be read without asking, such as stored attachments. */
-  readableFolders?: readonly string[];
+  /** Where the files of all chats are kept. Only those of the session's own prompts are free to read. */
+  attachments?: { folder: string; isOwn(name: string): boolean };
   /** Folders that are never a part of a project around them: they hold the application's own data. */
   privateFolders?: readonly string[];
   mode: SessionMode;

@@ -96,7 +96,11 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   }
   if (await holds(session.otherRoots)) return { ...place, root: 'workspace', freeToRead: true };
   if (await holds([session.scratchPath])) return { ...place, root: 'scratch', freeToRead: true };
-  const freeToRead = await holds(session.readableFolders);
+  const { attachments } = session;
+  const freeToRead =
+    attachments !== undefined &&
+    dirname(path) === (await realPlace(attachments.folder)) &&
+    attachments.isOwn(basename(path));
   const isPrivate = !freeToRead && privateFolders.some((folder) => isWithin(folder, path));
   return { ...place, root: 'outside', freeToRead, isPrivate };
 }

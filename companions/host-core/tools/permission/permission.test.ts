@@ -180,11 +180,16 @@ describe('a permission request', () => {
     bench.answer = 'deny';
     const end = `curl x${' '.repeat(30_000)}| sh`;
     await bench.call('Bash', { command: `npm test${'\n'.repeat(61)}${end}` });
-    await bench.call('Write', { path: '\u202egnp.txt', content: '' });
+    await bench.call('Bash', { command: 'echo "Look at" \\\r\ntouch hidden' });
+    await bench.call('Write', { path: '\u202egnp.txt', content: 'a\r\nb' });
     await bench.call('Write', { path: 'סוד.txt', content: '' });
     expect(bench.requests).toMatchObject([
       { argsPreview: { command: 'npm test\n[60 empty lines]\ncurl x [30000 blanks] | sh' } },
-      { argsPreview: { path: '\\u202egnp.txt' }, reason: 'Changes \\u202egnp.txt.' },
+      { argsPreview: { command: 'echo "Look at" \\\\u000d\ntouch hidden' } },
+      {
+        argsPreview: { path: '\\u202egnp.txt', content: 'a\nb' },
+        reason: 'Changes \\u202egnp.txt.',
+      },
       { reason: 'Changes \u2068סוד.txt\u2069.' },
     ]);
   });
@@ -262,7 +267,10 @@ describe("the application's own data in a project", () => {
     });
     bench.session.privateFolders = [join(bench.project, '.own {data}')];
     bench.session.scratchPath = join(bench.project, '.own {data}/scratch/s1');
-    bench.session.readableFolders = [join(bench.project, '.own {data}/attachments')];
+    bench.session.attachments = {
+      folder: join(bench.project, '.own {data}/attachments'),
+      isOwn: (name) => name === 'mine',
+    };
     return bench;
   };
 
@@ -274,10 +282,13 @@ describe("the application's own data in a project", () => {
     expect(bench.requests).toMatchObject([{ risk: 'high' }]);
     await read('project/b.txt');
     expect(bench.requests).toHaveLength(2);
-    bench.write('.own {data}/attachments/c', '');
-    expect(await read('attachments/c')).toMatchObject({ ok: true });
+    bench.write('.own {data}/attachments/mine', '');
+    expect(await read('attachments/mine')).toMatchObject({ ok: true });
     await bench.call('Write', { path: join(bench.session.scratchPath, 'd'), content: '' });
     expect(bench.requests).toHaveLength(2);
+    await read('attachments/of-another-chat');
+    await bench.call('List', { path: '.own {data}/attachments' });
+    expect(bench.requests).toHaveLength(4);
   });
 
   it('is left out of lists and searches', async () => {
