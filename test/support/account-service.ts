@@ -30,6 +30,7 @@ type Answer = (request: AskedRequest) => FullAnswer | Promise<FullAnswer>;
 export async function createAccountService() {
   let answers: Record<string, Answer> = {};
   const asked: AskedRequest[] = [];
+  let clockAhead = 0;
   const server = createServer(async (request, response) => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://service');
     const what = `${request.method} ${pathname}`;
@@ -38,7 +39,8 @@ export async function createAccountService() {
     asked.push(exchange);
     const answer: Answer = answers[what] ?? (() => refusal(404));
     const { status = 200, cookies = [], more, data } = await answer(exchange);
-    response.writeHead(status, { 'set-cookie': cookies });
+    const date = new Date(Date.now() + clockAhead * 1000).toUTCString();
+    response.writeHead(status, { 'set-cookie': cookies, date });
     response.end(JSON.stringify({ success: true, data, ...more }));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -49,11 +51,16 @@ export async function createAccountService() {
   beforeEach(() => {
     answers = {};
     asked.length = 0;
+    clockAhead = 0;
   });
 
   return {
     origin,
     asked,
+    /** The service's clock is so many seconds ahead of this computer's. */
+    setClockAhead(seconds: number) {
+      clockAhead = seconds;
+    },
     /** How often each of these was asked for, by "METHOD /path". */
     count: (what: string) => asked.filter((request) => request.what === what).length,
     answer(more: Record<string, Answer | FullAnswer>) {
@@ -74,7 +81,7 @@ export const profile = { id: 7, username: 'ada', email: 'ada@example.org', group
 /** A session with the service that lasts as long as any test. */
 export const session = {
   accessToken: 'token',
-  expiresAt: Date.now() / 1000 + 3600,
+  expiresAt: Date.now() / 1000 + 365 * 24 * 3600,
   sid: 'sid',
   cookie: 'new_api_refresh=r',
   user: profile,
@@ -98,13 +105,13 @@ export const apiKey = {
 };
 
 /** The answer that begins a session with an access token, or renews it. */
-export const grant = (token: string, lifetime = 3600): FullAnswer => ({
+export const grant = (token: string, lifetime = 3600, user = profile): FullAnswer => ({
   cookies: [`new_api_refresh=refresh-${token}; Path=/; HttpOnly`],
   data: {
     access_token: token,
     token_type: 'Bearer',
     access_expires_at: Date.now() / 1000 + lifetime,
     session: { sid: 'the-sid' },
-    user: profile,
+    user,
   },
 });

@@ -23,6 +23,8 @@ export interface AccountSessionClient {
   /** The signed-in user's id. */
   readonly identity: number | null;
   readonly currentUser: AccountUser | null;
+  /** The time by the service's clock, in seconds. Everything that it says of times is meant so. */
+  now(): number;
   /** Fails with "session_changed" once the epoch has moved on. Call it after everything awaited. */
   assertEpoch(epoch: number): void;
   /** A request with the session's credentials. Fails with an `AccountError`. */
@@ -102,5 +104,6 @@ export interface AccountBilling {
 export interface PaymentWindow {
   /** Settles when its first page has loaded, or when the user is back already. */
   open(order: CheckoutOrder): Promise<void>;
+  readonly isOpen: boolean;
   close(): void;
 }

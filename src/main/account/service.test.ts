@@ -39,6 +39,7 @@ function setUp(subscriptions: AccountBilling['subscriptions'] = async () => [act
     billing: billing as unknown as AccountBilling,
     run: async (action) => action(),
     persistent: true,
+    isPaying: () => false,
   });
   const signOut = () => Object.assign(http, { epoch: 1, identity: null, currentUser: null });
   /** How long a prompt waited, and what it was told. */

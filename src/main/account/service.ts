@@ -35,10 +35,11 @@ export interface AccountServiceOptions {
   billing: AccountBilling;
   run: RunAction;
   persistent: boolean;
+  isPaying(): boolean;
 }
 
 export function createAccountService(options: AccountServiceOptions): AccountService {
-  const { http, auth, billing, run, persistent } = options;
+  const { http, auth, billing, run, persistent, isPaying } = options;
   /** The service's last word on the subscriptions of a session. */
   let told: { subscriptions: AccountSubscription[]; epoch: number; at: number } | undefined;
   let asked: { answer: Promise<AccountSnapshot>; epoch: number } | undefined;
@@ -61,6 +62,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
       paymentMethods: [],
       payment: payments[0] ?? null,
       payments,
+      isPaying: isPaying(),
       twoFactorRequired: auth.twoFactorRequired,
       sessionPersistent: persistent,
     };

@@ -44,6 +44,7 @@ const SIGNED_OUT: AccountSnapshot = {
   payment: null,
   payments: [],
   twoFactorRequired: false,
+  isPaying: false,
   sessionPersistent: true,
 };
 

@@ -1,4 +1,4 @@
-import { isUnsettledOrder } from './billing.ts';
+import { hasBegun, isUnsettledOrder } from './billing.ts';
 
 /** What the account's state allows, with times in the unit of `now`. */
 export type AccountAccess = 'login' | 'unavailable' | 'subscribed' | 'subscribe';
@@ -18,8 +18,10 @@ export function accountAccess(snapshot: AccountStanding, now: number): AccountAc
   if (!user) return 'login';
   if (loadError || !Array.isArray(subscriptions)) return 'unavailable';
   const isActive = subscriptions.some(
-    ({ status, startsAt = now, expiresAt = Number.POSITIVE_INFINITY }) =>
-      status === 'active' && startsAt <= now && now < expiresAt,
+    (one) =>
+      one.status === 'active' &&
+      hasBegun(one, now) &&
+      now < (one.expiresAt ?? Number.POSITIVE_INFINITY),
   );
   if (isActive) return 'subscribed';
   const isUnsettled =

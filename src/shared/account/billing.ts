@@ -29,6 +29,13 @@ export interface AccountSubscription {
   amountUsed?: number;
 }
 
+/** A clock that is so many seconds behind the service's is no reason to ask for money again. */
+const START_LEEWAY = 300;
+
+/** Whether a subscription has begun. Times are in seconds. */
+export const hasBegun = ({ startsAt = 0 }: { startsAt?: number }, now: number) =>
+  startsAt <= now + START_LEEWAY;
+
 export interface PaymentMethod {
   type: string;
   name: string;

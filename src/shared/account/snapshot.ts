@@ -41,6 +41,8 @@ export interface AccountSnapshot {
   payment: AccountPayment | null;
   /** All orders, the newest first. */
   payments: AccountPayment[];
+  /** A payment page is on screen. */
+  isPaying: boolean;
   /** Password and name were right, and a code is awaited. */
   twoFactorRequired: boolean;
   /** Whether the sign-in outlives the application. */

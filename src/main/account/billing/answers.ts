@@ -2,6 +2,7 @@
 import type { AccountPlan, AccountSubscription, PaymentMethod } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
 import { invalidResponse, isCount, isId, isTime } from '../checks.ts';
+import type { CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
 
 const KNOWN_STATUS = ['active', 'expired', 'cancelled'] as const;
@@ -86,10 +87,13 @@ export function parseAccountSubscriptions(value: unknown, userId: number): Accou
 }
 
 /** Whether the service has put a subscription of this user to this plan in force. */
-export function hasActiveSubscription(value: unknown, userId: number, planId: number): boolean {
+export function hasActiveSubscription(
+  value: unknown,
+  { userId, planId }: Pick<CheckoutOrder, 'userId' | 'planId'>,
+  now: number,
+): boolean {
   const rows = record(value)?.subscriptions;
   if (!Array.isArray(rows)) return false;
-  const now = Date.now() / 1000;
   return rows.some((row) => {
     const entry = record(record(row)?.subscription);
     return (

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { accountAccess } from '#shared/account';
 import { createAccountService, profile, refusal, session } from '#test/account-service';
 import type { CheckoutOrder } from '../contract.ts';
 
@@ -148,7 +149,9 @@ it.each([
   ['creem', { checkout_url: 'https://pay.example/a', order_id: 'T2' }, 'https://pay.example/a'],
   ['creem', { pay_link: 'http://pay.example/a' }, 'requires a secure HTTPS destination'],
   ['creem', { pay_link: 'https://me:pw@pay.example' }, 'requires a secure HTTPS destination'],
-  ['creem', { pay_link: `${service.origin}/api/pay` }, `${service.origin}/api/pay`],
+  ['creem', { pay_link: `${service.origin}/api/pay`, order_id: 'T2' }, `${service.origin}/api/pay`],
+  ['creem', { pay_link: 'https://pay.example/a' }, 'The order has no number'],
+  ['alipay', { money: 88 }, 'The order has no number'],
   ['alipay', { deep: {} }, 'Invalid payment form'],
 ])('sends the buyer by %s to %j only where that is safe', async (method, data, expected) => {
   service.answer({ [PAY]: { ...page, data }, 'POST /api/subscription/creem/pay': { data } });
@@ -215,6 +218,19 @@ it('waits for what was paid for, and sells nothing else until it is there', asyn
   expect(await billing.check()).toMatchObject({ state: 'configured' });
 });
 
+it.each([-40, 40])('sets up what was bought with a clock that is %d days off', async (days) => {
+  const ahead = days * 24 * 3600;
+  const start = Math.floor(Date.now() / 1000) + ahead;
+  const bought = { ...subscription, start_time: start, end_time: start + 3600 };
+  service.setClockAhead(ahead);
+  service.answer({ [SUBSCRIPTIONS]: { data: { subscriptions: [{ subscription: bought }] } } });
+  const { billing, http } = setUp();
+  await billing.checkout(order);
+  expect(await billing.check()).toMatchObject({ state: 'configured' });
+  const standing = { user: http.currentUser, subscriptions: await billing.subscriptions() };
+  expect(accountAccess(standing, Date.now() / 1000)).toBe('subscribed');
+});
+
 it('finds the key again whose answer got lost', async () => {
   const { billing } = setUp();
   const { tokenName } = await billing.checkout(order);
@@ -227,6 +243,33 @@ it('finds the key again whose answer got lost', async () => {
   expect(await billing.check()).toMatchObject({ state: 'provision_error' });
   expect(await billing.check()).toMatchObject({ state: 'configured' });
   expect(service.count(CREATE)).toBe(1);
+});
+
+it('works with the older key when the request for it has arrived twice', async () => {
+  const { billing, saveKey } = setUp();
+  service.answer({
+    [CREATE]({ body }) {
+      const key = { name: String(body.name), group: 'studio', user_id: 7, status: 1 };
+      tokens.push({ id: 41, ...key }, { id: 40, ...key });
+      return {};
+    },
+  });
+  await billing.checkout(order);
+  expect(await billing.check()).toMatchObject({ state: 'configured' });
+  expect(saveKey).toHaveBeenCalledExactlyOnceWith('sk-new', { userId: 7, tokenId: 40 });
+});
+
+it.each([
+  ['while its replacement is ordered', false],
+  ['before that', true],
+])('orders nothing in the place of an order that was paid %s', async (_, isKnown) => {
+  const { billing } = setUp();
+  const { id } = await billing.checkout(order);
+  if (isKnown) await billing.check();
+  const again = billing.checkout({ ...order, replaceOrderId: id });
+  await expect(again).rejects.toMatchObject({ code: 'checkout_pending' });
+  expect(billing.payments()).toMatchObject([{ state: 'configured' }]);
+  expect(service.count(PAY)).toBe(1);
 });
 
 it('asks for a key again only when the first request has surely never arrived', async () => {
@@ -257,7 +300,6 @@ const of = (...names: string[]) => ({
 
 it.each([
   ['a search that was cut short', () => ({ items: [], total: 2 }), /search is incomplete/],
-  ['two keys of the name', (name: string) => of(name, name), /Multiple matching API keys/],
   ['a key in another group', (name: string) => of(name), /did not match/],
 ])('makes no key after %s', async (_, found, error) => {
   const { billing } = setUp();

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import {
   type AccountCheckoutInput,
   type AccountPayment,
+  type AccountSubscription,
   isPurchasable,
   isUnsettledOrder,
 } from '#shared/account';
@@ -21,6 +22,12 @@ import { checkoutAddress, paymentPageOf, payPath } from './payment-page.ts';
 
 const notPending = () => new AccountError('checkout_unavailable', 'account.paymentNotPending');
 
+const orderChanged = () =>
+  new AccountError(
+    'checkout_pending',
+    'The pending order changed; review it before creating a new order',
+  );
+
 /** Addresses, forms and names of keys stay in this process. */
 const publicPayment = (order: CheckoutOrder): AccountPayment => ({
   id: order.id,
@@ -34,6 +41,18 @@ const publicPayment = (order: CheckoutOrder): AccountPayment => ({
 
 /** A refused order says why; one whose answer never came has nothing to say, and was never seen. */
 const wasLost = (order: CheckoutOrder | null) => order?.state === 'failed' && !order.error;
+
+/** Whoever sees the times compares them with this computer's clock, however wrong that is. */
+function atLocalTime(subscription: AccountSubscription, difference: number): AccountSubscription {
+  const local = (time?: number) => time && time + difference;
+  const { startsAt, expiresAt, nextResetAt } = subscription;
+  return {
+    ...subscription,
+    startsAt: local(startsAt),
+    expiresAt: local(expiresAt),
+    nextResetAt: local(nextResetAt),
+  };
+}
 
 function readInput(input: AccountCheckoutInput): AccountCheckoutInput {
   const { planId, method, replaceOrderId } = record(input) ?? {};
@@ -140,13 +159,12 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
   async function placeOrder(input: AccountCheckoutInput): Promise<CheckoutOrder> {
     const { epoch } = http;
     const { replaceOrderId } = input;
-    if (replaceOrderId !== undefined && replaceOrderId !== newest()?.id) {
-      throw new AccountError(
-        'checkout_pending',
-        'The pending order changed; review it before creating a new order',
-      );
-    }
-    if (replaceOrderId !== undefined || orders().some(({ state }) => state === 'pending')) {
+    const last = newest();
+    const isAsSeen = last?.id === replaceOrderId && last?.state === 'pending';
+    if (replaceOrderId !== undefined && !isAsSeen) throw orderChanged();
+    const unpaid = () => orders().filter(({ state }) => state === 'pending').length;
+    const before = unpaid();
+    if (before > 0) {
       await check();
       http.assertEpoch(epoch);
     }
@@ -156,6 +174,8 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
         'Resolve unconfirmed orders or paid key setup before creating another order',
       );
     }
+    // Whoever has paid meanwhile has what they wanted. Another order would cost once more.
+    if (unpaid() < before) throw orderChanged();
     const order = await draft(input);
     http.assertEpoch(epoch);
     ledger.write(order);
@@ -189,8 +209,11 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
       if (identity === null) {
         throw new AccountError('auth_required', 'Sign in to view subscriptions');
       }
-      const subscriptions = await http.ask(epoch, '/api/subscription/self');
-      return parseAccountSubscriptions(subscriptions, identity);
+      const answer = await http.ask(epoch, '/api/subscription/self');
+      const difference = Math.round(Date.now() / 1000 - http.now());
+      return parseAccountSubscriptions(answer, identity).map((subscription) =>
+        atLocalTime(subscription, difference),
+      );
     },
 
     payments: () => orders().map(publicPayment),

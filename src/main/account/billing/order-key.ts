@@ -22,7 +22,10 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
   async function search({ tokenName }: CheckoutOrder, epoch: number) {
     const query = `keyword=${encodeURIComponent(tokenName)}&p=1&page_size=100`;
     const items = tokenCatalogue(await http.ask(epoch, `/api/token/search?${query}`));
-    return items.map(record).filter((item) => item?.name === tokenName);
+    return items.flatMap((item) => {
+      const key = record(item);
+      return key?.name === tokenName ? [key] : [];
+    });
   }
 
   /** A second key would be as bad as none, so one that may still come is waited for. */
@@ -40,20 +43,22 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
     const { tokenName: name, expectedGroup: group } = order;
     await createKey(http, epoch, { name, group, cross_group_retry: false });
     const found = await search(order, epoch);
-    if (found.length === 1) return found;
-    throw unresolved('Created key could not be uniquely identified');
+    if (found.length > 0) return found;
+    throw unresolved('Created key could not be found');
   }
 
   /** Answers the id of the key. */
   return async function provideKey(order: CheckoutOrder, epoch: number): Promise<number> {
     let found = await search(order, epoch);
-    if (found.length > 1) {
-      throw new AccountError('token_conflict', 'Multiple matching API keys require review');
-    }
     if (found.length === 0) found = await create(order, epoch);
-    const { id, group, user_id, status } = found[0] ?? {};
-    const isOrders = group === order.expectedGroup && user_id === order.userId;
-    if (!isId(id) || !isOrders || status !== ENABLED) {
+    // A request that reached the service twice has left two keys. Both are the order's own.
+    const id = Math.min(
+      ...found.flatMap(({ id, group, user_id, status }) => {
+        const fits = group === order.expectedGroup && user_id === order.userId;
+        return isId(id) && fits && status === ENABLED ? [id] : [];
+      }),
+    );
+    if (!isId(id)) {
       throw new AccountError(
         'token_conflict',
         'API key identity or non-default group did not match',

@@ -17,7 +17,7 @@ export function createOrderProgress(options: OrderProgressOptions) {
   async function setUp(order: CheckoutOrder, epoch: number): Promise<number> {
     const { user, groups } = await summary();
     http.assertEpoch(epoch);
-    const { expectedGroup: group, userId, planId } = order;
+    const { expectedGroup: group, userId } = order;
     // The user's own group may be that of another plan, bought since.
     if (user.id !== userId || !groups.includes(group)) {
       throw new AccountError(
@@ -26,7 +26,7 @@ export function createOrderProgress(options: OrderProgressOptions) {
       );
     }
     const subscriptions = await http.ask(epoch, '/api/subscription/self');
-    if (!hasActiveSubscription(subscriptions, userId, planId)) {
+    if (!hasActiveSubscription(subscriptions, order, http.now())) {
       throw new AccountError(
         'subscription_pending',
         'Payment is confirmed; waiting for the subscription to activate',

@@ -22,16 +22,21 @@ export function checkoutAddress(value: unknown): string {
   return new URL(value).href;
 }
 
+/** The service's number of an order. What is paid without one could never be found again. */
+function numberOf(value: unknown): string {
+  if (typeof value === 'string' && value.trim()) return value;
+  throw invalidResponse('The order has no number');
+}
+
 /** Where an order is paid, from the answer to it. */
 export function paymentPageOf(
   { data, url }: AccountReply,
   method: string,
 ): Pick<CheckoutOrder, 'url' | 'form' | 'tradeNo'> {
   const fields = record(data) ?? {};
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
   if (payPath(method) !== 'epay') {
     const address = checkoutAddress(fields.pay_link ?? fields.checkout_url);
-    return { url: address, form: {}, tradeNo: textOf(fields.order_id) };
+    return { url: address, form: {}, tradeNo: numberOf(fields.order_id) };
   }
   const form = Object.entries(fields).map(([name, value]) => {
     if (typeof value === 'string' || typeof value === 'number') return [name, String(value)];
@@ -40,6 +45,6 @@ export function paymentPageOf(
   return {
     url: checkoutAddress(url),
     form: Object.fromEntries(form),
-    tradeNo: textOf(fields.out_trade_no),
+    tradeNo: numberOf(fields.out_trade_no),
   };
 }

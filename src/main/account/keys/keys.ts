@@ -68,7 +68,7 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
     const { epoch } = http;
     const found = record(await http.ask(epoch, `/api/token/${id}`));
     if (found?.id !== id) throw invalidResponse('API key identity does not match');
-    return { id, details: found, key: keyMetadata(found, userId), epoch };
+    return { id, details: found, key: keyMetadata(found, { userId, now: http.now() }), epoch };
   }
 
   async function read(given: unknown, { requireUsable = false } = {}) {
@@ -122,7 +122,8 @@ export function createAccountKeys(options: AccountKeysOptions): AccountKeys {
       if (!isPage || !isCount(total) || total < rows.length) {
         throw invalidResponse('API key catalogue is unavailable');
       }
-      const items = rows.map((row) => keyMetadata(row, userId, selectedId(userId)));
+      const reading = { userId, now: http.now(), selectedId: selectedId(userId) };
+      const items = rows.map((row) => keyMetadata(row, reading));
       if (new Set(items.map(({ id }) => id)).size < items.length) {
         throw invalidResponse('Duplicate API key identity');
       }
@@ -195,7 +196,10 @@ const STATUSES = new Map<unknown, AccountKey['status']>([
 ]);
 
 /** What the page may know of a key that the service describes. */
-function keyMetadata(value: unknown, userId: number, selectedId?: number): AccountKey {
+function keyMetadata(
+  value: unknown,
+  { userId, now, selectedId }: { userId: number; now: number; selectedId?: number | undefined },
+): AccountKey {
   const { id, user_id, name, group, status, expired_time, unlimited_quota, remain_quota } =
     record(value) ?? {};
   const isWhole =
@@ -213,7 +217,7 @@ function keyMetadata(value: unknown, userId: number, selectedId?: number): Accou
   const expiresAt = expired_time === -1 ? null : expired_time;
   let standing = STATUSES.get(status) ?? 'unknown';
   if (standing === 'enabled') {
-    if (expiresAt !== null && expiresAt <= Date.now() / 1000) standing = 'expired';
+    if (expiresAt !== null && expiresAt <= now) standing = 'expired';
     else if (!unlimited_quota && remain_quota <= 0) standing = 'exhausted';
   }
   return {

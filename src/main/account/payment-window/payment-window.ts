@@ -100,6 +100,9 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
 
   return {
     close,
+    get isOpen() {
+      return current !== undefined;
+    },
 
     async open(order) {
       if (order.state !== 'pending' || !isSafePaymentAddress(order.url)) {

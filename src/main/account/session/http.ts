@@ -40,6 +40,9 @@ const MAX_REASON_LENGTH = 500;
 /** A token that lapses this soon, in seconds, is renewed before it is used. */
 const REFRESH_AHEAD = 30;
 
+/** Clocks that differ by less, in seconds, count as the same: an answer takes its time as well. */
+const SAME_CLOCK = 60;
+
 const TOKEN_EXPIRED = 'AUTH_TOKEN_EXPIRED';
 /** After a refresh that failed with one of these, the session is of no more use. */
 const REFRESH_ENDS = ['auth_required', 'invalid_response', TOKEN_EXPIRED];
@@ -56,6 +59,8 @@ export class AccountHttp implements AccountSessionClient {
   /** Abandons what is still asked for the present session. */
   #requests = new AbortController();
   #refresh: Promise<void> | undefined;
+  /** By so many seconds the service's clock is ahead of this computer's. */
+  #clockAhead = 0;
 
   constructor(private readonly store: SessionStore) {
     this.#session = store.readAuth();
@@ -71,6 +76,10 @@ export class AccountHttp implements AccountSessionClient {
 
   get currentUser() {
     return this.#session?.user ?? null;
+  }
+
+  now(): number {
+    return Date.now() / 1000 + this.#clockAhead;
   }
 
   assertEpoch(epoch: number): void {
@@ -106,7 +115,7 @@ export class AccountHttp implements AccountSessionClient {
     if (!this.#session) throw signInFirst('Please sign in');
     const epoch = this.#epoch;
     const { accessToken, expiresAt } = this.#session;
-    if (accessToken && expiresAt <= Date.now() / 1000 + REFRESH_AHEAD) await this.refresh();
+    if (accessToken && expiresAt <= this.now() + REFRESH_AHEAD) await this.refresh();
     this.assertEpoch(epoch);
     const used = this.#session.accessToken;
     try {
@@ -247,6 +256,7 @@ export class AccountHttp implements AccountSessionClient {
         redirect: 'error',
         signal: withTimeLimit(this.#requests.signal, TIMEOUT_MS),
       });
+      this.#compareClocks(response.headers.get('date'));
       this.assertEpoch(epoch);
       answer = JSON.parse(await readText(response, MAX_ANSWER_BYTES));
       this.assertEpoch(epoch);
@@ -266,6 +276,11 @@ export class AccountHttp implements AccountSessionClient {
     const cookie = cookieAfter(response.headers.getSetCookie(), before);
     if (session && cookie !== before) this.#followCookie(cookie);
     return { data: fields.data, url: fields.url, cookie: cookie === 'removed' ? '' : cookie };
+  }
+
+  #compareClocks(date: string | null): void {
+    const difference = (Date.parse(date ?? '') - Date.now()) / 1000;
+    this.#clockAhead = Math.abs(difference) >= SAME_CLOCK ? difference : 0;
   }
 
   #assertGranted(

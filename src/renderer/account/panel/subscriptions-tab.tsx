@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import type { AccountSnapshot } from '#shared/account';
+import type { AccountPayment, AccountSnapshot } from '#shared/account';
 import { PaymentRecovery } from '../plans/payment-recovery.tsx';
 import { RenewalNotice } from '../plans/renewal-notice.tsx';
 import { SubscriptionPlans } from '../plans/subscription-plans.tsx';
@@ -26,8 +26,9 @@ export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
     focusHeading(planArea.current);
     planArea.current?.scrollIntoView({ block: 'start' });
   };
-  const isUnsettled = ({ state }: { state: string }) =>
-    state !== 'pending' && state !== 'configured';
+  // An order that got lost on its way has no error, and leaves nothing to be done.
+  const isUnsettled = ({ state, error: reason }: AccountPayment) =>
+    state === 'failed' ? Boolean(reason) : state !== 'pending' && state !== 'configured';
   return (
     <>
       <PaymentRecovery snapshot={snapshot} busy={busy || checking} run={run} />

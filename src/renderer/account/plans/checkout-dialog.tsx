@@ -66,7 +66,7 @@ export function CheckoutConfirmDialog(props: CheckoutConfirmDialogProps) {
             </Button>
           }
         >
-          <Button variant="primary" disabled={busy || locked || !method} onClick={onConfirm}>
+          <Button variant="primary" busy={busy} disabled={locked || !method} onClick={onConfirm}>
             {t('account.goToPayment')}
           </Button>
         </DialogActions>

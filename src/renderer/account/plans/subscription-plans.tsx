@@ -19,27 +19,31 @@ export interface SubscriptionPlansProps {
 /** What can be bought. */
 export function SubscriptionPlans({ snapshot, busy, run, guided = false }: SubscriptionPlansProps) {
   const { t } = useTranslator();
-  const { plans, payment, paymentMethods, loadError } = snapshot;
-  const [paymentBefore] = useState(payment?.id);
-  const [chosen, setChosen] = useState<AccountPlan>();
+  const { plans, payment, paymentMethods, loadError, isPaying } = snapshot;
+  const [chosen, setChosen] = useState<{ plan: AccountPlan; pending: string | undefined }>();
   const [method, setMethod] = useState('');
   const [usualMethod] = paymentMethods;
   const isLocked = isPurchaseLocked(snapshot);
   const pending = payment?.state === 'pending' ? payment.id : undefined;
 
-  const checkOut = (planId: number) => {
-    setChosen(undefined);
-    void run((api) =>
-      api.checkout({ planId, method, ...(pending && { replaceOrderId: pending }) }),
-    );
-  };
+  /** In the place of the order that was pending when the plan was chosen, which may be paid now. */
+  const checkOut = ({ plan, pending: replaceOrderId }: NonNullable<typeof chosen>) =>
+    run(async (api) => {
+      const order = { planId: plan.id, method, ...(replaceOrderId && { replaceOrderId }) };
+      try {
+        return await api.checkout(order);
+      } finally {
+        // Until the payment page is there, the dialog shows that it is on its way.
+        setChosen(undefined);
+      }
+    });
   return (
     <section className="account-plans">
       <h3 className={guided ? 'account-heading' : 'account-caption'} tabIndex={-1}>
         {t(guided ? 'account.onboarding.choosePlan' : 'account.subscriptions')}
       </h3>
       {!guided && <p className="account-note">{t('account.purchaseNotice')}</p>}
-      {guided && pending && pending !== paymentBefore && (
+      {guided && pending && isPaying && (
         <p className="account-note is-good" role="status">
           {t('account.onboarding.finishPayment')}
         </p>
@@ -56,7 +60,7 @@ export function SubscriptionPlans({ snapshot, busy, run, guided = false }: Subsc
             guided={guided}
             disabled={busy || isLocked || !usualMethod}
             onChoose={() => {
-              setChosen(plan);
+              setChosen({ plan, pending });
               setMethod(usualMethod?.type ?? '');
             }}
           />
@@ -64,13 +68,13 @@ export function SubscriptionPlans({ snapshot, busy, run, guided = false }: Subsc
       </ul>
       {chosen && (
         <CheckoutConfirmDialog
-          plan={chosen}
+          plan={chosen.plan}
           paymentMethods={paymentMethods}
           method={method}
           busy={busy}
           locked={isLocked}
           onMethodChange={setMethod}
-          onConfirm={() => checkOut(chosen.id)}
+          onConfirm={() => checkOut(chosen)}
           onClose={() => setChosen(undefined)}
         />
       )}

@@ -14,7 +14,7 @@ it.each<[string, Partial<AccountSnapshot>, unknown]>([
   ['nothing was ever bought', { subscriptions: [] }, undefined],
   ['all has expired', { subscriptions: [expired, { ...base, status: 'expired' }] }, 'expired'],
   ['one was cancelled', { subscriptions: [expired, { ...base, status: 'cancelled' }] }, undefined],
-  ['one is to come', { subscriptions: [expired, { ...base, startsAt: 101 }] }, undefined],
+  ['one is to come', { subscriptions: [expired, { ...base, startsAt: 999 }] }, undefined],
   [
     'an order is open',
     { subscriptions: [expired], payments: [{ state: 'unknown' }] as never },
@@ -40,8 +40,8 @@ it('names the first time from which on waiting helps, unless the subscription en
 });
 
 it('shows a subscription as it is at the moment', () => {
-  const at = (now: number) => shownStatus({ ...base, startsAt: 50, expiresAt: 100 }, now);
-  expect([at(49), at(50), at(100)]).toEqual(['scheduled', 'active', 'expired']);
+  const at = (now: number) => shownStatus({ ...base, startsAt: 1000, expiresAt: 2000 }, now);
+  expect([at(600), at(1000), at(2000)]).toEqual(['scheduled', 'active', 'expired']);
 });
 
 it.each([

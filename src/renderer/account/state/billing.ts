@@ -3,6 +3,7 @@ import {
   type AccountPlan,
   type AccountSnapshot,
   type AccountSubscription,
+  hasBegun,
   isOpenOrder,
   isUnsettledOrder,
 } from '#shared/account';
@@ -50,8 +51,8 @@ export function shownStatus(
   now: number,
 ): ShownSubscriptionStatus {
   if (isSubscriptionExpired(subscription, now)) return 'expired';
-  const { status, startsAt = 0 } = subscription;
-  return status === 'active' && startsAt > now ? 'scheduled' : status;
+  const { status } = subscription;
+  return status === 'active' && !hasBegun(subscription, now) ? 'scheduled' : status;
 }
 
 export interface SubscriptionUsage {
@@ -86,8 +87,8 @@ export function renewalNoticeFor(
   const { user, loadError, payments, subscriptions = [] } = snapshot;
   if (!user || loadError || subscriptions.length === 0) return undefined;
   if (payments.some(isOpenOrder) || isPurchaseLocked(snapshot)) return undefined;
-  const isToCome = ({ status, startsAt = 0 }: AccountSubscription) =>
-    status === 'unknown' || (status === 'active' && startsAt > now);
+  const isToCome = (subscription: AccountSubscription) =>
+    ['unknown', 'scheduled'].includes(shownStatus(subscription, now));
   if (subscriptions.some(isToCome)) return undefined;
 
   const isExpired = (subscription: AccountSubscription) => isSubscriptionExpired(subscription, now);
