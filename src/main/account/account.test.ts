@@ -7,7 +7,14 @@ import { ACCOUNT_SECRET_REF } from '#shared/account';
 import type { HostClient } from '#shared/host';
 import type { AccountRequests, RequestArgs } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
-import { apiKey, createAccountService, grant, profile, session } from '#test/account-service';
+import {
+  apiKey,
+  createAccountService,
+  grant,
+  profile,
+  refusal,
+  session,
+} from '#test/account-service';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 
@@ -84,7 +91,7 @@ function setUp(rows: Partial<ProviderRow>[] = [], env: NodeJS.ProcessEnv = {}) {
       copied = '';
     },
   };
-  const paymentWindow = { open: vi.fn(async () => {}), close: vi.fn() };
+  const paymentWindow = { open: vi.fn(async () => {}), close: vi.fn(), isOpen: false };
   const logger = { app: vi.fn() };
   const account = createAccount({
     backends: fakeBackends(() => host),
@@ -152,6 +159,25 @@ it('has the agent work with a key, and knows when it does so no more', async () 
   expect(await isSelected()).toBe(true);
   secrets['new-0'] = 'sk-typed-by-hand';
   expect(await isSelected()).toBe(false);
+});
+
+it.each([
+  ['another user', { ...profile, id: 8, username: 'bob' }, false],
+  ['the same user', profile, true],
+])('after a lapsed session, %s works on no money but their own', async (_, next, keeps) => {
+  const { ask, providers, settings } = setUp();
+  await ask('accountUseKey', 3);
+  service.answer({ 'GET /api/user/self': refusal(401, 'AUTH_REVOKED') });
+  await ask('accountSnapshot');
+  expect(await ask('accountSnapshot', 'local')).toMatchObject({ value: { user: null } });
+
+  service.answer({
+    'POST /api/user/login': grant('next', 3600, next),
+    'GET /api/user/self': { data: next },
+  });
+  await ask('accountLogin', { username: next.username, password: 'p' });
+  expect(providers).toHaveLength(keeps ? 1 : 0);
+  expect(settings.defaultProviderId).toBe(keeps ? 'new-0' : '');
 });
 
 it('gives a new developer a key also when an earlier start ended before that', async () => {

@@ -62,7 +62,12 @@ export function createAccount(options: AccountOptions): Account {
   }
 
   async function start(host: HostClient): Promise<AccountRuntime> {
-    const runtime = await createAccountRuntime({ host, logger, copy });
+    const runtime = await createAccountRuntime({
+      host,
+      logger,
+      copy,
+      isPaying: () => paymentWindow.isOpen,
+    });
     await signInDeveloper(runtime, env).catch((error) =>
       logger.app('runtime', 'warn', 'the development account could not sign in', {
         data: messageOf(error),

@@ -38,17 +38,21 @@ export interface AccountRuntimeOptions {
   logger: Pick<Logger, 'app'>;
   /** Puts a key on the clipboard. */
   copy(key: string): Promise<void>;
+  /** Whether a payment page is on screen. */
+  isPaying(): boolean;
 }
 
 export async function createAccountRuntime(
   options: AccountRuntimeOptions,
 ): Promise<AccountRuntime> {
-  const { host, logger, copy } = options;
+  const { host, logger, copy, isPaying } = options;
   const vault = await openVault(host, logger);
   const http = new AccountHttp(vault);
   const run = createActionQueue(http, vault);
-  const auth = createAccountAuth(http);
   const agentKey = createAgentKey({ host, http, vault });
+  // An application that ended over a sign-in has left this undone.
+  await agentKey.leaveOthers();
+  const auth = createAccountAuth({ http, welcome: agentKey.leaveOthers });
   const { save: saveKey, selectedId } = agentKey;
   const billing = createBilling({ http, ledger: vault, saveKey });
   return {
@@ -56,7 +60,14 @@ export async function createAccountRuntime(
     auth,
     billing,
     keys: createAccountKeys({ http, saveKey, selectedId, copy }),
-    service: createAccountService({ http, auth, billing, run, persistent: vault.persistent }),
+    service: createAccountService({
+      http,
+      auth,
+      billing,
+      run,
+      persistent: vault.persistent,
+      isPaying,
+    }),
     run,
     isNew: vault.isNew,
     hasChosenKey: agentKey.hasBeenChosen,

@@ -30,7 +30,7 @@ function setUp(status: object = {}) {
     },
     persistent: true,
   });
-  return { http, auth: createAccountAuth(http) };
+  return { http, auth: createAccountAuth({ http, welcome: async () => {} }) };
 }
 
 const ada = { username: ' ada ', password: ' p&ss ' };

@@ -47,7 +47,13 @@ export interface AccountAuth {
   logout(): Promise<void>;
 }
 
-export function createAccountAuth(http: AccountHttp): AccountAuth {
+export interface AccountAuthOptions {
+  http: AccountHttp;
+  /** Puts in order what another user has left, before anybody works with the new session. */
+  welcome(): Promise<void>;
+}
+
+export function createAccountAuth({ http, welcome }: AccountAuthOptions): AccountAuth {
   let known: { features: AccountFeatures; freshUntil: number } | undefined;
   /** The sign-in that waits for its code. */
   let flow: { token: string; expiresAt: number; epoch: number } | undefined;
@@ -72,8 +78,19 @@ export function createAccountAuth(http: AccountHttp): AccountAuth {
     return encrypted(password, record(data));
   }
 
+  async function accept(reply: AccountReply, epoch: number): Promise<void> {
+    http.acceptLogin(reply, epoch);
+    flow = undefined;
+    try {
+      await welcome();
+    } catch (error) {
+      if (http.epoch === epoch) http.clear();
+      throw error;
+    }
+  }
+
   const isWaiting = () =>
-    flow !== undefined && flow.expiresAt > Date.now() / 1000 && flow.epoch === http.epoch;
+    flow !== undefined && flow.expiresAt > http.now() && flow.epoch === http.epoch;
 
   return {
     features,
@@ -105,8 +122,8 @@ export function createAccountAuth(http: AccountHttp): AccountAuth {
         secrets: [password, proof],
         epoch,
       });
-      flow = readFlow(reply, epoch);
-      if (!flow) http.acceptLogin(reply, epoch);
+      flow = readFlow(reply, epoch, http.now());
+      if (!flow) await accept(reply, epoch);
     },
 
     async verifyTwoFactor(input) {
@@ -123,8 +140,7 @@ export function createAccountAuth(http: AccountHttp): AccountAuth {
         secrets: [code, token],
         epoch,
       });
-      http.acceptLogin(reply, epoch);
-      flow = undefined;
+      await accept(reply, epoch);
     },
 
     async verifyEmail(input) {
@@ -203,11 +219,11 @@ function challenge(form: JsonRecord, { challengeRequired }: AccountFeatures): st
 }
 
 /** Nothing when the sign-in needs no code. */
-function readFlow({ data }: AccountReply, epoch: number) {
+function readFlow({ data }: AccountReply, epoch: number, now: number) {
   const answer = record(data);
   if (answer?.require_2fa !== true) return undefined;
   const { flow_token: token, expires_at: expiresAt } = answer;
-  const isOpen = typeof expiresAt === 'number' && expiresAt > Date.now() / 1000;
+  const isOpen = typeof expiresAt === 'number' && expiresAt > now;
   if (typeof token === 'string' && !hasBreaks(token) && isOpen) return { token, expiresAt, epoch };
   throw invalidResponse('Invalid two-factor sign-in flow');
 }

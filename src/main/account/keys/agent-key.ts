@@ -16,6 +16,9 @@ import type { AccountVault } from '../vault/vault.ts';
 
 const DEFAULT_MODEL = 'gpt-6-luna';
 
+const NO_DEFAULT = { defaultProviderId: '', defaultModelId: '' };
+const NO_ENHANCEMENT = { promptEnhancementProviderId: '', promptEnhancementModelId: '' };
+
 export const fingerprint = (key: string) => createHash('sha256').update(key).digest('hex');
 
 /** The key that the agent works with. It is the secret of a provider, which the user can change. */
@@ -27,6 +30,11 @@ export interface AgentKey {
   hasBeenChosen(): boolean;
   /** Looks whether the provider still has the key. */
   refresh(): Promise<void>;
+  /**
+   * Deletes the providers that work with keys of others than the signed-in user: nobody works on
+   * somebody else's money. Fails when one stays.
+   */
+  leaveOthers(): Promise<void>;
   /** Deletes the providers of the service, and what refers to them. Goes on after one that stays. */
   clear(): Promise<void>;
 }
@@ -79,6 +87,15 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
     return provider;
   }
 
+  /** Goes on after one that stays, and fails then. */
+  async function deleteProviders(ids: readonly string[]): Promise<void> {
+    const deleted = await Promise.allSettled(
+      ids.map((id) => host.call('providers.delete', { id })),
+    );
+    if (deleted.every(({ status }) => status === 'fulfilled')) return;
+    throw new AccountError('account_cleanup_failed', 'account.unavailable');
+  }
+
   return {
     async save(key, { userId, tokenId }) {
       if (userId !== http.identity) {
@@ -115,24 +132,30 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
       if (value && fingerprint(value) === selection?.fingerprint) selectedKeyId = selection.tokenId;
     },
 
+    async leaveOthers() {
+      const userId = http.identity;
+      if (userId === null) return;
+      const owners = vault.providersByOwner();
+      const own = owners.get(userId);
+      const others = [...owners.values()].filter((id) => id !== own);
+      if (others.length === 0) return;
+      const { defaultProviderId = '', promptEnhancementProviderId = '' } =
+        await host.call('settings.get');
+      await host.call('settings.set', {
+        ...(others.includes(defaultProviderId) && NO_DEFAULT),
+        ...(others.includes(promptEnhancementProviderId) && NO_ENHANCEMENT),
+      });
+      await deleteProviders(others);
+      vault.keepSelectionOf(userId);
+    },
+
     async clear() {
       selectedKeyId = undefined;
-      const owned = vault.ownedProviderIds();
+      const owned = [...vault.providersByOwner().values()];
       const { providers } = await host.call('providers.list', { includeDisabled: true });
-      let hasFailed = false;
-      for (const row of providers) {
-        if (!owned.includes(row.id) && !isServiceRow(row)) continue;
-        await host.call('providers.delete', { id: row.id }).catch(() => {
-          hasFailed = true;
-        });
-      }
-      await host.call('settings.set', {
-        defaultProviderId: '',
-        defaultModelId: '',
-        promptEnhancementProviderId: '',
-        promptEnhancementModelId: '',
-      });
-      if (hasFailed) throw new AccountError('account_cleanup_failed', 'account.unavailable');
+      const rows = providers.filter((row) => owned.includes(row.id) || isServiceRow(row));
+      await host.call('settings.set', { ...NO_DEFAULT, ...NO_ENHANCEMENT });
+      await deleteProviders(rows.map(({ id }) => id));
     },
   };
 }

@@ -75,7 +75,7 @@ it('keeps session, orders and selections, and stores nothing before there is som
   expect(again.readAuth()).toEqual(session);
   expect(again.list(7)).toMatchObject([{ id: 'b' }, { id: 'a', state: 'pending' }]);
   expect(again.selection(7)).toEqual(selection);
-  expect(again.ownedProviderIds()).toEqual(['p']);
+  expect([...again.providersByOwner()]).toEqual([[7, 'p']]);
 });
 
 const whole = { version: 1, auth: session, orders: { 7: [order('a')] }, selections: {} };
@@ -117,6 +117,21 @@ it('says that a change is not stored, and stores it as soon as that is possible'
   expect(stored().orders[7]).toHaveLength(1);
   await vault.flush();
   expect(stored().orders[7]).toHaveLength(2);
+});
+
+it('keeps what somebody may have paid for through a sign-out, until they are back', async () => {
+  const { open } = setUp(whole);
+  const vault = await open();
+  for (const state of ['pending', 'configured', 'paid', 'failed', 'provision_error'] as const) {
+    vault.write(order(state, { state }));
+  }
+  vault.select(7, selection);
+  vault.clearAccount();
+  await vault.flush();
+  const next = await open();
+  expect(next.readAuth()).toBeNull();
+  expect(next.selection(7)).toBeUndefined();
+  expect(next.list(7).map(({ id }) => id)).toEqual(['provision_error', 'paid', 'pending']);
 });
 
 it('refuses what it could not read again', async () => {

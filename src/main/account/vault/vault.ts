@@ -1,5 +1,5 @@
 import type { Logger } from '#main/log';
-import { ACCOUNT_SECRET_REF } from '#shared/account';
+import { ACCOUNT_SECRET_REF, isOpenOrder } from '#shared/account';
 import type { HostClient } from '#shared/host';
 import type { CheckoutOrder, OrderLedger } from '../contract.ts';
 import { AccountError } from '../error.ts';
@@ -17,8 +17,11 @@ export interface AccountVault extends SessionStore, OrderLedger {
   /** The key that the agent works with for a user. */
   selection(userId: number): KeySelection | undefined;
   select(userId: number, selection: KeySelection): void;
-  /** The providers that were made for keys, of all users. */
-  ownedProviderIds(): string[];
+  /** The providers that were made for keys, by the id of the user who pays for them. */
+  providersByOwner(): ReadonlyMap<number, string>;
+  /** Forgets which keys the others have chosen. */
+  keepSelectionOf(userId: number): void;
+  /** Forgets who was signed in, and all that is settled. Open orders wait for their user. */
   clearAccount(): void;
   flush(): Promise<void>;
 }
@@ -105,10 +108,26 @@ export async function openVault(
       state.selections[userId] = structuredClone(selection);
       void persist();
     },
-    ownedProviderIds: () => Object.values(state.selections).map(({ providerId }) => providerId),
+    providersByOwner: () =>
+      new Map(
+        Object.entries(state.selections).map(([userId, { providerId }]) => [
+          Number(userId),
+          providerId,
+        ]),
+      ),
+    keepSelectionOf(userId) {
+      const own = state.selections[userId];
+      state.selections = own ? { [userId]: own } : {};
+      void persist();
+    },
 
     clearAccount() {
-      Object.assign(state, structuredClone(EMPTY));
+      const open = Object.entries(state.orders).map(([userId, orders]) => [
+        userId,
+        orders.filter(isOpenOrder),
+      ]);
+      const orders = Object.fromEntries(open.filter(([, orders]) => orders?.length));
+      Object.assign(state, structuredClone(EMPTY), { orders });
       void persist();
     },
     flush: () =>

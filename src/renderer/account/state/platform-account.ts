@@ -103,7 +103,12 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     return () => isStarted && generation === started;
   };
 
-  const readFull = async (isCurrent: () => boolean, showsLoadError: boolean) => {
+  /** `before` is what was shown when the reading began. */
+  const readFull = async (
+    isCurrent: () => boolean,
+    before: AccountSnapshot | null,
+    showsLoadError: boolean,
+  ) => {
     const first = await accountApi.snapshot();
     if (!isCurrent()) return;
     if (!first.ok) {
@@ -117,7 +122,9 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     const { value: snapshot } = first;
     change({ snapshot, ...(showsLoadError && { error: snapshot.loadError ?? '' }) });
     const orders = configuredOrders(snapshot);
-    if (orders && orders !== knownOrders) {
+    // With another user, the providers of the one before have gone.
+    const isAnotherUser = before && snapshot.user && before.user?.id !== snapshot.user.id;
+    if (isAnotherUser || (orders && orders !== knownOrders)) {
       await useAppStore.getState().refreshProviders();
       if (isCurrent()) knownOrders = orders;
     }
@@ -125,12 +132,13 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
 
   const load = async ({ showsLoadError = true } = {}) => {
     const isCurrent = startReading();
-    if (!view.getState().snapshot) change({ checking: true });
+    const { snapshot: before } = view.getState();
+    if (!before) change({ checking: true });
     try {
       const local = await accountApi.snapshot('local');
       if (!isCurrent()) return;
       if (local.ok) change(({ snapshot }) => ({ snapshot: withLocal(snapshot, local.value) }));
-      await readFull(isCurrent, showsLoadError);
+      await readFull(isCurrent, before, showsLoadError);
     } catch {
       if (isCurrent()) change({ error: UNAVAILABLE });
     }
