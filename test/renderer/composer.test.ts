@@ -126,6 +126,41 @@ describe('the field', () => {
     expect(await written()).toBe('a\nb[board.ts][reminders.ts]');
   });
 
+  it('keeps line breaks at the end of a field that was emptied', async () => {
+    const anew = async () => {
+      await type('x');
+      await press('Control+a', 'Delete');
+    };
+    await anew();
+    await paste('npm test\n');
+    await type('fails');
+    expect(await written()).toBe('npm test\nfails');
+    await anew();
+    await press('Shift+Enter');
+    await type('a');
+    expect(await written()).toBe('\na');
+    await press('Shift+Enter');
+    await type('b');
+    await press('Backspace', 'Shift+Enter');
+    await type('c');
+    expect(await written()).toBe('\na\n\nc');
+  });
+
+  it.each([
+    ['a key', () => press('Backspace')],
+    ['a press', () => gallery.page.click('.composer-chip', { offset: { x: 6, y: 8 } })],
+  ])('keeps the line of a file that is deleted by %s', async (_how, remove) => {
+    await type('abc');
+    await press('Shift+Enter');
+    await choose('@board');
+    expect(await written()).toBe('abc\n[board.ts]');
+    await remove();
+    await type('z');
+    expect(await written()).toBe('abc\nz');
+    await press('Control+z', 'Control+z');
+    expect(await written()).toBe('abc\n[board.ts]');
+  });
+
   it('takes a text that is dropped on it, also on a file', async () => {
     await choose('@board');
     await type(' now');

@@ -19,7 +19,7 @@ export * from './rules/workspace-changes.ts';
 export { isSameData } from './same-data.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';
 export { isSessionRunning, runningIdsOf } from './sessions/running.ts';
-export { displayTitle, isDefaultSessionTitle } from './sessions/titles.ts';
+export { displayTitle } from './sessions/titles.ts';
 export { MAX_PROJECT_NAME_LENGTH } from './sidebar/preferences.ts';
 export * from './sidebar/projects.ts';
 export { loadRecentProjects, type RecentProject } from './sidebar/recent-projects.ts';

@@ -1,3 +1,4 @@
+export { isDefaultSessionTitle } from './default-titles.ts';
 export { readFullSessionHistory, type SessionHistory } from './history.ts';
 export * from './sorting.ts';
 

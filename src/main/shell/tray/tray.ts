@@ -6,6 +6,7 @@ import type { Application, Images, MenuItem, ShellImage, Trays } from '#platform
 import { APP_NAME } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
+import { isDefaultSessionTitle } from '#shared/sessions';
 import { textsIn } from '#shared/translations';
 import type { TraySessionGroup } from './groups.ts';
 import { traySessionTitle } from './title.ts';
@@ -58,7 +59,10 @@ export function createTrayIcon(options: TrayOptions) {
   function menu(locale: string): MenuItem[] {
     const { text } = textsIn(resolveLocale(locale));
     const titleOf = (title: string) => {
-      const label = traySessionTitle(title, text('chat.untitledTask'));
+      const label = traySessionTitle(
+        isDefaultSessionTitle(title) ? '' : title,
+        text('chat.untitledTask'),
+      );
       return isMac ? label : label.replaceAll('&', '&&');
     };
     const groupItems = ({ kind, sessions, hasMore }: TraySessionGroup): MenuItem[] => [

@@ -44,7 +44,10 @@ interface Arrival {
 const arrivalOf = (file: File): Arrival => ({
   name: file.name,
   mimeType: file.type,
-  read: () => file.arrayBuffer(),
+  read: () =>
+    file.arrayBuffer().catch(() => {
+      throw new Error(translator.t('chat.fileUnreadable', { name: file.name }));
+    }),
 });
 
 /** Pictures, as the main process tells them. */
@@ -89,9 +92,12 @@ class Place {
       return;
     }
     for (const key of this.#keys) {
-      const start = getDraft(key).text.indexOf(token);
+      const { text } = getDraft(key);
+      const start = text.indexOf(token);
       if (start < 0) continue;
-      replaceInDraft(key, { start, end: start + 1 }, '');
+      // Of two blanks around it, one stood there for its sake.
+      const isBetweenBlanks = /(?:^|\s)$/.test(text.slice(0, start)) && text[start + 1] === ' ';
+      replaceInDraft(key, { start, end: start + (isBetweenBlanks ? 2 : 1) }, '');
       if (saved) this.#change(key, (files) => [...files, saved]);
     }
   }

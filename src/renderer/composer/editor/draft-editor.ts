@@ -160,7 +160,9 @@ export class DraftEditor {
     document.addEventListener('selectionchange', () => this.#followSelection(), { signal });
   }
 
+  /** Read anew: the browser tells of a moved caret only after the next key may have come. */
   get selection(): TextSpan {
+    this.#followSelection();
     return this.#selection;
   }
 
@@ -171,17 +173,18 @@ export class DraftEditor {
     this.#followSelection();
     const selected = selectionAfter(this.#selection, span, text);
     const focused = document.activeElement;
-    const isAtEnd = end >= getDraft(this.#key).text.length && !hasRoomAtEnd(element);
+    const { text: before } = getDraft(this.#key);
+    const needsRoom = end >= before.length && !hasRoomAtEnd(element);
+    const lastLeft = text ? text.at(-1) : end > start && before[start - 1];
+    const filler = needsRoom && lastLeft === '\n' ? '\n' : '';
     const mode = element.contentEditable;
     // If this brings the keyboard here, the field selects what it knows to be selected.
     this.#selection = span;
     selectInEditor(element, span);
     // As plain text, a field takes no chips.
     element.contentEditable = 'true';
-    if (text) {
-      const filler = isAtEnd && text.endsWith('\n') ? '\n' : '';
-      document.execCommand('insertHTML', false, markupOf(text + filler));
-    } else if (end > start) document.execCommand('delete');
+    if (text || filler) document.execCommand('insertHTML', false, markupOf(text + filler));
+    else if (end > start) document.execCommand('delete');
     element.contentEditable = mode;
     this.#read();
     selectInEditor(element, selected);
@@ -222,10 +225,23 @@ export class DraftEditor {
 
   #beforeInput(event: InputEvent): void {
     const { inputType } = event;
-    if (inputType !== 'insertParagraph' && inputType !== 'insertLineBreak') return;
+    if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
+      event.preventDefault();
+      this.replace(this.selection, '\n');
+    } else if (/^delete(?:Content|Word)/.test(inputType)) this.#deleteFileAtEnd(event);
+  }
+
+  /** The browser keeps no room for the line that a deleted file leaves empty; `replace` does. */
+  #deleteFileAtEnd(event: InputEvent): void {
+    let { start, end } = this.selection;
+    if (start === end) {
+      if (event.inputType.endsWith('Backward')) start = Math.max(0, start - 1);
+      else end += 1;
+    }
+    const { text } = getDraft(this.#key);
+    if (end < text.length || filesIn(text.slice(start, end)).length === 0) return;
     event.preventDefault();
-    this.#followSelection();
-    this.replace(this.#selection, '\n');
+    this.replace({ start, end }, '');
   }
 
   #offsetUnder({ target, clientX, clientY }: MouseEvent): number {

@@ -45,9 +45,13 @@ export function readEditorText(editor: Element): string {
   return readAll(editor).replace(/\n$/, '');
 }
 
-/** Whether an empty line at the end would be seen. */
+/**
+ * Whether an empty line at the end would be seen. The element with which the browser keeps an emptied
+ * line open is no room: it goes with the next insertion.
+ */
 export function hasRoomAtEnd(editor: Element): boolean {
-  return readAll(editor).endsWith('\n');
+  const { lastChild } = editor;
+  return !(lastChild && isLineBreak(lastChild)) && readAll(editor).endsWith('\n');
 }
 
 /** Where a place in the document lies in the text; 0 for one outside of the field. */

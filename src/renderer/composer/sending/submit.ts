@@ -101,10 +101,11 @@ async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> 
   return draftKey(activeSessionId) === key && getDraft(key).text.startsWith(text);
 }
 
-async function send(key: string, draft: DraftText, steer: boolean): Promise<void> {
+/** Sends `text`, which is all of the draft or what its command has left of it. */
+async function send(key: string, draft: DraftText, text: string, steer: boolean): Promise<void> {
   const { sendPrompt, steerPrompt } = useAppStore.getState();
-  const content = expandFileTokens(draft.text, draft.fileReferences);
-  const prompt = promptOf(draft.text, draft);
+  const content = expandFileTokens(text, draft.fileReferences);
+  const prompt = promptOf(text, draft);
   const returnKey = createReturn(key);
   const letGo = keepWhileSending(key, draft);
   takeOut(key, draft);
@@ -121,15 +122,19 @@ async function send(key: string, draft: DraftText, steer: boolean): Promise<void
 /** Without the command's own word. */
 const bodyOf = (text: string) => text.trim().replace(/^\S+\s*/, '');
 
-/** Whether the draft was a command, or none that may go to the agent. Then nothing is left to do. */
-async function runCommand(key: string, draft: DraftText): Promise<boolean> {
-  const parsed = parseSlashCommand(composeFallbackPromptPaths(draft.text, draft.fileReferences));
-  if (!parsed) return false;
+/**
+ * Carries out what a draft commands. Answers what is left for the agent: all of a draft that is no
+ * command, and nothing when the command was all, or can't be carried out now.
+ */
+async function runCommand(key: string, draft: DraftText): Promise<string | undefined> {
+  const { text } = draft;
+  const parsed = parseSlashCommand(composeFallbackPromptPaths(text, draft.fileReferences));
+  if (!parsed) return text;
   const taken = slashCommandAction(parsed, await resolveComposerCommand(parsed.name));
-  if (taken.action === 'prompt') return false;
+  if (taken.action === 'prompt') return text;
   if (taken.action === 'blocked') {
     say('chat.slashCommandSourceUnavailable', 'error');
-    return true;
+    return undefined;
   }
   const { command, body } = taken;
   const extensionCommand = trustedExtensionCommandName(command.id);
@@ -137,13 +142,10 @@ async function runCommand(key: string, draft: DraftText): Promise<boolean> {
   else if (!body) await runBuiltinCommand(command.id);
   else if (isModeCommand(command.id)) {
     await runBuiltinCommand(command.id);
-    const prompt = promptOf(bodyOf(draft.text), draft);
-    const content = expandFileTokens(prompt.text, prompt.fileReferences);
-    const { sendPrompt } = useAppStore.getState();
-    if (!(await sendPrompt(content, prompt, draftSessionId(key)))) return true;
-  } else return false;
+    return bodyOf(text);
+  } else return text;
   takeOut(key, draft);
-  return true;
+  return undefined;
 }
 
 export interface SubmitOptions {
@@ -171,17 +173,19 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
     return;
   }
   if (sendBlocked) return;
+  let text: string | undefined = draft.text;
   if (!steer) {
     if (draft.text.trimStart().startsWith('/')) {
       setWaiting(key, true);
       try {
-        if (await runCommand(key, draft)) return;
+        text = await runCommand(key, draft);
       } catch (error) {
         showError(error);
         return;
       } finally {
         setWaiting(key, false);
       }
+      if (text === undefined) return;
     }
     if (!modelReady) {
       if ((await ensureChatAccess()) && getDraft(key).text === draft.text) {
@@ -192,5 +196,5 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   }
   focusComposer();
   if (key === HOME_DRAFT_KEY && !(await awaitAccount(key, draft))) return;
-  await send(key, draft, steer);
+  await send(key, draft, text, steer);
 }

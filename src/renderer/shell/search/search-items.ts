@@ -1,14 +1,9 @@
 import type { PickItem } from '#renderer/kit';
 import type { SettingsSection } from '#renderer/settings';
-import {
-  isDefaultSessionTitle,
-  projectDisplayName,
-  type SessionRow,
-  type SidebarProject,
-} from '#renderer/store';
+import { projectDisplayName, type SessionRow, type SidebarProject } from '#renderer/store';
 import type { SessionSearchHit } from '#shared/host';
 import type { PaletteCommand } from '#shared/ipc';
-import { type SessionMeta, sessionIsArchived } from '#shared/sessions';
+import { isDefaultSessionTitle, type SessionMeta, sessionIsArchived } from '#shared/sessions';
 import type { TextKey } from '#shared/texts';
 import { hasPage } from '../pages.tsx';
 import { OWN_COMMANDS, recencyBucket, SEARCH_PAGES } from './search-rules.ts';

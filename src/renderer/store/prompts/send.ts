@@ -1,5 +1,6 @@
 import { api, translator } from '#renderer/foundation';
 import { ErrorCodes, messageOf } from '#shared/errors';
+import { isDefaultSessionTitle } from '#shared/sessions';
 import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
@@ -8,11 +9,7 @@ import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
 import type { SessionCreation } from '../sessions/creation.ts';
 import { findSession } from '../sessions/rows.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
-import {
-  isDefaultSessionTitle,
-  promptFallbackSessionTitle,
-  untitledTaskTitle,
-} from '../sessions/titles.ts';
+import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';

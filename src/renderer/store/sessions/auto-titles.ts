@@ -1,12 +1,12 @@
 import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
-import type { SessionMeta } from '#shared/sessions';
+import { isDefaultSessionTitle, type SessionMeta } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { findSession } from './rows.ts';
-import { isDefaultSessionTitle, promptFallbackSessionTitle } from './titles.ts';
+import { promptFallbackSessionTitle } from './titles.ts';
 
 export interface AutoTitles {
   /** Sessions that the user has named. They keep their names. */

@@ -1,7 +1,7 @@
 import { api, translator } from '#renderer/foundation';
 import { trimmed } from '#shared/values';
 import type { StoreAccess } from '../store-access.ts';
-import { untitledTaskTitle } from './titles.ts';
+import { displayTitle } from './titles.ts';
 
 type PromptKind = 'ask' | 'permission' | 'plan';
 
@@ -43,7 +43,7 @@ export function createInteractivePromptNotifier({
 }: Pick<StoreAccess, 'get'>): NotifyInteractivePrompt {
   return (sessionId, kind, detail = {}) => {
     const session = get().sessions.find(({ id }) => id === sessionId);
-    const texts = textsOf(kind, session?.title || untitledTaskTitle(), detail);
+    const texts = textsOf(kind, displayTitle(session?.title), detail);
     const request = { id: crypto.randomUUID(), sessionId, kind: 'interactive' as const, ...texts };
     // Where the system shows none, the session's card is all there is.
     api.showNativeNotification(request).catch(() => {});

@@ -1,24 +1,11 @@
 import { translator } from '#renderer/foundation';
 import { legibleName } from '#shared/legible';
+import { isDefaultSessionTitle } from '#shared/sessions';
 
 const PROVISIONAL_TITLE_LENGTH = 48;
 
-/** What new sessions have been called, whatever the language was then. */
-const FORMER_DEFAULT_TITLES = ['new task', 'new chat', '新建任务', '新对话'];
-
 export function untitledTaskTitle(): string {
   return translator.t('chat.untitledTask');
-}
-
-/** Whether nobody has named the session yet. */
-export function isDefaultSessionTitle(title: string | undefined): boolean {
-  const name = title?.trim().toLowerCase() ?? '';
-  const current = [untitledTaskTitle(), translator.t('nav.newChat')];
-  return (
-    name === '' ||
-    FORMER_DEFAULT_TITLES.includes(name) ||
-    current.some((text) => text.toLowerCase() === name)
-  );
 }
 
 /**

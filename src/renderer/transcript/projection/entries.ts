@@ -1,4 +1,4 @@
-import { isShownMessage, messageThinking } from '#renderer/store';
+import { isSendFailure, isShownMessage, messageThinking } from '#renderer/store';
 import {
   type CompactionMark,
   type HostedSearchRound,
@@ -121,6 +121,8 @@ export function buildTranscriptEntries(
 
   for (const message of visible) {
     if (message.role === 'assistant') {
+      // Its prompt is back in the composer: what stands before it is the answer to an earlier one.
+      if (isSendFailure(message)) turn = undefined;
       addReply(turnOf(message), message);
     } else if (message.role === 'tool') {
       const delegate = delegates.get(message.toolCallId ?? '');

@@ -95,6 +95,15 @@ describe('the rows of a transcript', () => {
       rows: ['user u', 'user v', 'turn failed: failed'],
     },
     {
+      name: 'a prompt that could not be sent apart from the answer before it',
+      messages: transcript(
+        ['u', user],
+        ['a', { content: 'Text.' }],
+        ['unsent:1', { error: { code: 'HOST_UNAVAILABLE', message: 'Gone.' } }],
+      ),
+      rows: ['user u', 'turn a: a', 'turn unsent:1: unsent:1'],
+    },
+    {
       name: 'the searches that a provider made for a reply',
       messages: transcript([
         'a',
