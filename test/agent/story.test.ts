@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type DesktopAgent, startDesktopAgent } from '#test/desktop-agent';
+import { freeze } from '#test/frozen-programs';
 import { temporaryFolder } from '#test/host-core';
 import { type RunningService, startService } from '#test/service';
 
@@ -105,6 +106,39 @@ it('keeps a conversation whole through a permission, steering, an abort and a cr
     [fifth, 'assistant', 'complete', 'eggs'],
   ]);
   expect(ids).toBe(rows.length);
+});
+
+it('ends a turn at a press when the agent hangs, and goes on with another agent', async () => {
+  const turnId = await prompt('be slow for 60 seconds');
+  await speaks(turnId);
+  freeze('agent-sidecar');
+  const stoppedAt = performance.now();
+  expect(await agent.invoke('agentAbort', { sessionId })).toEqual({ aborted: true });
+  expect(performance.now() - stoppedAt).toBeLessThan(5000);
+  expect(agent.ended).toMatchObject([{ turnId, reason: 'aborted' }]);
+  await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'sidecar')));
+  await hasEnded(await prompt('say eggs'));
+  await agent.stored();
+  const { rows } = await transcript();
+  expect(rows.slice(1)).toMatchObject([
+    [turnId, 'assistant', 'aborted', beginning],
+    [text, 'user', 'complete', 'say eggs'],
+    [text, 'assistant', 'complete', 'eggs'],
+  ]);
+});
+
+it('replaces back ends that hang in a turn', async () => {
+  const turnId = await prompt('be slow for 60 seconds');
+  await speaks(turnId);
+  const frozenAt = performance.now();
+  freeze('host-core');
+  freeze('agent-sidecar');
+  for (const kind of ['host', 'sidecar']) {
+    await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, kind)));
+  }
+  expect(performance.now() - frozenAt).toBeLessThan(20_000);
+  await hasEnded(turnId);
+  await hasEnded(await prompt('say eggs'));
 });
 
 it('remembers a command that was cut off', async () => {

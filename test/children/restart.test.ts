@@ -5,6 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { createRuntimeLifecycle } from '#main/agent';
 import { AgentSidecar, type ChildrenState, createHostRuntime } from '#main/children';
 import { createBackends, createMainEvents } from '#main/core';
+import { freeze } from '#test/frozen-programs';
 import { startHostCore, temporaryFolder } from '#test/host-core';
 import { loneHostRuntime } from '#test/lone-host-runtime';
 
@@ -48,6 +49,7 @@ function setUp() {
       if (state.host) sidecar.setHost(state.host);
       await sidecar.call('sidecar.configure', { dataDir, networkProxy: { mode: 'direct' } });
     },
+    prepareSidecar: () => {},
     drainApprovedPlanExecutions: async () => {},
     applyNetworkProxyFromAppSettings: async () => {},
     plugins: { setServices: () => {}, loadFromPath: async () => {}, watchDevPlugin: () => {} },
@@ -79,6 +81,16 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
   });
   expect(state.sidecar).toBe(sidecar);
   expect(await sidecar?.call('sidecar.health')).toMatchObject({ ok: true });
+});
+
+it('starts with another host-core when the first one hangs', async () => {
+  const { state, statuses, lifecycle } = setUp();
+  const boot = lifecycle.bootBackends();
+  await vi.waitFor(() => expect(freeze('host-core')).toBe(true), { interval: 5 });
+  const hanging = state.host;
+  await boot;
+  expect(state.host).not.toBe(hanging);
+  expect(statuses.at(-1)).toEqual({ ok: true, component: 'host', restarted: true });
 });
 
 it('names a damaged store, and goes on with what it can save of it', async () => {

@@ -77,6 +77,8 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
   const running: { host: HostClient | null; sidecar: SidecarClient | null } = {
     host: { isAvailable: () => true, call: noted(host.call) as HostClient['call'] },
     sidecar: {
+      lastHeardAt: () => performance.now(),
+      killForRestart: () => note('sidecar killed'),
       setProjectInstructionRoot: () => {},
       clearProjectInstructionRoot: () => {},
       clearVendorAuthBindings: () => {},

@@ -22,6 +22,8 @@ export interface SidecarExitInfo extends ChildExitInfo {
 
 export interface AgentSidecarOptions {
   launch: Launch;
+  /** Whether somebody waits for what the agent says. */
+  isAwaited?(): boolean;
   onStderr(text: string): void;
 }
 
@@ -34,7 +36,7 @@ export class AgentSidecar extends HostProxy {
   #stderrTail: string[] = [];
   #disposal: Promise<void> | undefined;
 
-  constructor({ launch, onStderr }: AgentSidecarOptions) {
+  constructor({ launch, isAwaited, onStderr }: AgentSidecarOptions) {
     super((method, params) => {
       this.#rpc.write(lineOf({ method: 'host.notification', params: { method, params } }));
     });
@@ -48,6 +50,8 @@ export class AgentSidecar extends HostProxy {
       launch,
       name: 'sidecar',
       program: 'agent-sidecar',
+      healthMethod: 'sidecar.health',
+      isAwaited,
       onStderr: (text) => {
         const lines = text.split(/\r?\n/).filter((line) => line.trim());
         this.#stderrTail = [...this.#stderrTail, ...lines].slice(-SIDECAR_STDERR_TAIL_LINES);

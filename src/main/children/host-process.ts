@@ -29,6 +29,8 @@ export interface HostProcessOptions {
   dataDir: string;
   /** Variables on top of this process's own. */
   env?: Record<string, string>;
+  /** Multiplies the time in which it has to answer: a large store may take long to open. */
+  patience?(): number;
   onStderr(text: string): void;
   /** Finds the cause of a lost host-core in what it last wrote; nothing when it tells none. */
   diagnoseFailure?(failure: { lastStderr: string; message: string }): Error | null;
@@ -83,6 +85,8 @@ export class HostProcess implements HostClient {
       launch: launchOf(options),
       name: 'host',
       program: 'host-process',
+      healthMethod: 'app.health',
+      patience: options.patience,
       onStderr(text) {
         lastStderr = (lastStderr + text).slice(-STDERR_TAIL_LENGTH);
         options.onStderr(text);
@@ -120,6 +124,11 @@ export class HostProcess implements HostClient {
   /** When it last said anything, on the clock of `performance`. */
   lastHeardAt(): number {
     return this.#rpc.lastHeardAt;
+  }
+
+  /** True when it was ended because it did not answer. */
+  hasHung(): boolean {
+    return this.#rpc.hasHung;
   }
 
   /** `call` for a method that is known by its name only. */

@@ -4,6 +4,7 @@ import { inTime } from '#main/core';
 import { rpcErrorFromWire } from '#shared/errors';
 import { type NdjsonFrameError, type RpcRequest, readNdjsonLines } from '#shared/rpc';
 import { type JsonRecord, record } from '#shared/values';
+import { SilenceWatch } from './silence-watch.ts';
 
 /** How a program is started; its environment is that of this process unless one is given. */
 export interface Launch {
@@ -27,6 +28,12 @@ export interface RpcChildOptions {
   name: string;
   /** Names its program in the warning about a line that is no JSON. */
   program: string;
+  /** Asks the child whether it still answers. */
+  healthMethod: string;
+  /** Whether somebody waits for what the child says unasked. */
+  isAwaited?(): boolean;
+  /** Multiplies the time in which the child has to give a sign of life. */
+  patience?(): number;
   /** The child's error output, with the reason when the transport is given up. */
   onStderr(text: string): void;
   /** Every message of the child. One that answers a call belongs to `settle`. */
@@ -81,6 +88,7 @@ export class RpcChild {
   readonly #options: RpcChildOptions;
   readonly #child: ChildProcess;
   readonly #reader: { close(): void } | undefined;
+  readonly #silenceWatch: SilenceWatch;
   readonly #pending = new Map<string, PendingCall>();
   readonly #messageHandlers = new Set<MessageHandler>();
   readonly #exitHandlers = new Set<ExitHandler>();
@@ -89,6 +97,7 @@ export class RpcChild {
   #closed = false;
   #retired = false;
   #lastHeardAt = performance.now();
+  #hasHung = false;
 
   constructor(options: RpcChildOptions) {
     this.#options = options;
@@ -111,6 +120,17 @@ export class RpcChild {
           onError: (error) => this.#framingFailed(error),
         })
       : undefined;
+    this.#silenceWatch = new SilenceWatch({
+      lastHeardAt: () => this.#lastHeardAt,
+      isAwaited: () => this.#pending.size > 0 || options.isAwaited?.() === true,
+      ask: (timeoutMs) => this.call(options.healthMethod, {}, timeoutMs),
+      patience: options.patience,
+      onHang: () => {
+        this.#hasHung = true;
+        this.#note('the program does not answer, and is ended');
+        this.kill('SIGKILL');
+      },
+    });
   }
 
   get closed(): boolean {
@@ -128,6 +148,11 @@ export class RpcChild {
     return this.#lastHeardAt;
   }
 
+  /** True for a child that was ended because it kept somebody waiting and did not answer. */
+  get hasHung(): boolean {
+    return this.#hasHung;
+  }
+
   async call(method: string, params: unknown, timeoutMs: number): Promise<unknown> {
     const { name, admit, failures } = this.#options;
     if (this.#closed) throw failures.closed();
@@ -140,6 +165,7 @@ export class RpcChild {
         timeoutMs,
       );
       this.#pending.set(request.id, { resolve, reject, timer });
+      this.#silenceWatch.begin();
       this.write(line);
     });
   }
@@ -220,6 +246,7 @@ export class RpcChild {
   #close(error: Error): void {
     if (this.#closed) return;
     this.#closed = true;
+    this.#silenceWatch.dispose();
     for (const id of this.#pending.keys()) this.#take(id)?.reject(error);
     this.#messageHandlers.clear();
     this.#reader?.close();

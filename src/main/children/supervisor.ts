@@ -45,6 +45,8 @@ interface Supervision {
   count: number;
   windowStart: number;
   loop: Promise<void> | undefined;
+  /** Ends the pause after too many restarts. */
+  wake?(): void;
   /** The child has died while its loop was at work. */
   exitedAgain: boolean;
 }
@@ -92,6 +94,11 @@ export class RuntimeSupervisor {
     return child.loop;
   }
 
+  /** Tries again now what waits for its next attempts after too many. */
+  retryNow(): void {
+    for (const child of Object.values(this.#children)) child.wake?.();
+  }
+
   /** Tells a running restart that the child which it has just started is gone. */
   notifyChildExit(kind: ChildKind): void {
     this.#children[kind].exitedAgain = true;
@@ -116,7 +123,11 @@ export class RuntimeSupervisor {
       if (child.count > maxRestartsPerWindow) {
         this.#report({ kind, phase: 'fatal', reason: 'limit' });
         if (!retryAfterFatalMs || this.#isShuttingDown()) return;
-        await this.#sleep(retryAfterFatalMs);
+        const woken = new Promise<void>((resolve) => {
+          child.wake = resolve;
+        });
+        await Promise.race([this.#sleep(retryAfterFatalMs), woken]);
+        child.wake = undefined;
         openWindow();
         continue;
       }

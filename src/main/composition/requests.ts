@@ -39,6 +39,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
     renewStore: turns.runtime.renewStore,
+    retryStart: turns.runtime.retryStart,
     safeOpenExternal,
   });
   registerUpdateIpc({ registrar, updater });

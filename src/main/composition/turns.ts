@@ -218,7 +218,7 @@ export function composeTurns(options: TurnsOptions): Turns {
 
   // The children that do the work.
   const superviseRestart = (kind: ChildKind) => runtime.superviseRestart(kind);
-  const { startSidecar, reconfigureSidecar } = createSidecarRuntime({
+  const sidecarRuntime = createSidecarRuntime({
     state: children,
     dataDir,
     folders: options.folders,
@@ -268,7 +268,8 @@ export function composeTurns(options: TurnsOptions): Turns {
     logger,
     events,
     startHost,
-    startSidecar,
+    startSidecar: sidecarRuntime.startSidecar,
+    prepareSidecar: sidecarRuntime.prepareSidecar,
     renewStore,
     async drainApprovedPlanExecutions() {
       // Prompts that waited when the application ended, also after a late or second boot.
@@ -314,6 +315,7 @@ export function composeTurns(options: TurnsOptions): Turns {
   ends.add('ending the back ends', () => persistenceOutbox.dispose());
   ends.add('ending the back ends', () => children.host?.dispose());
   ends.add('ending the back ends', () => children.sidecar?.dispose());
+  ends.add('ending the back ends', sidecarRuntime.dispose);
 
   return {
     chat,
@@ -329,6 +331,6 @@ export function composeTurns(options: TurnsOptions): Turns {
       events,
       sendToRenderer,
     }),
-    reconfigureSidecar,
+    reconfigureSidecar: sidecarRuntime.reconfigureSidecar,
   };
 }

@@ -5,7 +5,12 @@ import type { HostClient } from '#shared/host';
 /** The agent sidecar, as far as requests and turns work with it. */
 export type SidecarClient = Pick<
   AgentSidecar,
-  'call' | 'setProjectInstructionRoot' | 'clearProjectInstructionRoot' | 'clearVendorAuthBindings'
+  | 'call'
+  | 'lastHeardAt'
+  | 'killForRestart'
+  | 'setProjectInstructionRoot'
+  | 'clearProjectInstructionRoot'
+  | 'clearVendorAuthBindings'
 >;
 
 /**

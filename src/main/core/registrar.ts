@@ -79,6 +79,7 @@ const ANSWERED_WHILE_STARTING: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'appOpenFeedback',
   'appQuit',
   'appRenewStore',
+  'appRetryStart',
   'closeBehaviorGet',
   'closeBehaviorSet',
   'logOpenFolder',

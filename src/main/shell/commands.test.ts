@@ -22,6 +22,7 @@ function setUp() {
     state,
     togglePluginLauncher: lifecycle.togglePluginLauncher,
     renewStore: async () => {},
+    retryStart: async () => {},
     safeOpenExternal: async () => {},
   });
   return { host, invoke, send };

@@ -10,6 +10,7 @@ export interface AppIpcOptions {
   state: Pick<LauncherState, 'pluginLauncherWindow'>;
   togglePluginLauncher(): Promise<void>;
   renewStore(): Promise<void>;
+  retryStart(): Promise<void>;
   safeOpenExternal(url: unknown): Promise<void>;
   platform?: string;
   arch?: string;
@@ -41,6 +42,10 @@ export function registerAppIpc(options: AppIpcOptions): void {
   });
   registrar.handle('appRenewStore', async () => {
     await options.renewStore();
+    return { ok: true };
+  });
+  registrar.handle('appRetryStart', async () => {
+    await options.retryStart();
     return { ok: true };
   });
   registrar.handle('appQuit', () => {

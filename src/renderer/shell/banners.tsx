@@ -1,9 +1,13 @@
 import './banners.css';
-import type { ReactNode } from 'react';
-import { runMenuCommand, useWindowState } from '#renderer/commands';
-import { useTranslator } from '#renderer/foundation';
+import { type ReactNode, useState } from 'react';
+import { runMenuCommand, showError, useWindowState } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
 import { Button, joinClassNames, Spinner } from '#renderer/kit';
 import type { HostStatus } from '#shared/ipc';
+
+/** With this build, or on this system, no further attempt helps. */
+export const isFinal = ({ message = '' }: Partial<HostStatus> = {}) =>
+  ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'].includes(message);
 
 /** What a back end that is not well means to the user. */
 export function useTroubleText({ fatal, message, schema }: Partial<HostStatus> = {}): string {
@@ -43,6 +47,22 @@ function OpenLogs() {
   );
 }
 
+/** Spares the user the pause after too many failures in a row. */
+function TryAgain() {
+  const { t } = useTranslator();
+  const [isTrying, setTrying] = useState(false);
+  const retry = async () => {
+    setTrying(true);
+    await api.retryStart().catch(showError);
+    setTrying(false);
+  };
+  return (
+    <Button size="sm" busy={isTrying} onClick={retry}>
+      {t('errors.action.retry')}
+    </Button>
+  );
+}
+
 function useArchNames() {
   const { find } = useTranslator();
   const mismatch = useWindowState((state) => state.archMismatch);
@@ -67,7 +87,12 @@ export function Banners() {
     <>
       {trouble && (
         <Banner isFatal={trouble.fatal} text={troubleText}>
-          {trouble.fatal && <OpenLogs />}
+          {trouble.fatal && (
+            <>
+              {!isFinal(trouble) && !trouble.damage && <TryAgain />}
+              <OpenLogs />
+            </>
+          )}
         </Banner>
       )}
       {!canStore && (

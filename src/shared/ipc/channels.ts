@@ -17,6 +17,7 @@ export const IPC = {
     appDismissOnboarding: 'wexa-desktop/app/dismissOnboarding',
     appQuit: 'wexa-desktop/app/quit',
     appRenewStore: 'wexa-desktop/app/renewStore',
+    appRetryStart: 'wexa-desktop/app/retryStart',
     systemFontsList: 'wexa-desktop/app/systemFonts',
     // updates
     updatesGetState: 'wexa-desktop/updates/getState',

@@ -1,5 +1,9 @@
+import { inTime } from '#main/core';
 import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
 import { type ChatCommandOptions, sessionOf } from './commands.ts';
+
+/** An agent that says nothing for so long after it was told to stop is ended. */
+const STOP_MS = 2000;
 
 export interface TurnAbortOptions extends ChatCommandOptions {
   /** Ends the session's running tools of plugins and of the user's MCP servers. */
@@ -27,6 +31,22 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
   const { getAgentHostBridge, coordination, plans, logger } = options;
   const { sidecar } = options.backends;
 
+  /** Tells the agent to stop. One that hangs is started anew, which ends its turns as well. */
+  async function stopAgent(request: AbortRequest): Promise<{ aborted: boolean }> {
+    const agent = sidecar();
+    const toldAt = performance.now();
+    const answer = agent.call('agent.abort', request);
+    const isTold = answer.then(
+      () => true,
+      () => true,
+    );
+    if ((await inTime(isTold, STOP_MS)) || agent.lastHeardAt() > toldAt) return answer;
+    logger.app('runtime', 'error', 'the agent does not stop; restarting it', { ...request });
+    agent.killForRestart();
+    await isTold;
+    return { aborted: true };
+  }
+
   async function abortRunningTurn(request: AbortRequest, reason: string) {
     const { sessionId } = request;
     const turnId = coordination.activeTurns.get(sessionId);
@@ -38,7 +58,7 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
     options.agentExtensions.cancelPrompts(sessionId);
     options.cancelSessionTools(sessionId, reason);
     try {
-      return await sidecar().call('agent.abort', request);
+      return await stopAgent(request);
     } finally {
       if (turnId) await plans.finishTurn(sessionId, 'aborted', 'TURN_ABORTED', { turnId });
       if (execution) {

@@ -59,6 +59,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
     events,
     startHost: startChild('host'),
     startSidecar: startChild('sidecar'),
+    prepareSidecar: () => {},
     renewStore: async () => void log.push('renewal'),
     drainApprovedPlanExecutions: async () => void log.push('plans'),
     applyNetworkProxyFromAppSettings: async ({ networkProxy }) =>
@@ -143,6 +144,24 @@ describe('the boot', () => {
       lifecycle.bootHostStatus(error),
     ]);
     expect(lifecycle.bootHostStatus(error)).toMatchObject({ ok: true });
+  });
+
+  it.each(['host', 'sidecar'] as const)('tries a lost %s again when asked', async (kind) => {
+    const { lifecycle, log, statuses, failures, boot } = setUp();
+    failures[kind] = Array.from({ length: 5 }, () => new Error('a full disk'));
+    expect(await boot()).toMatchObject({ message: 'a full disk' });
+    const retry = async () => {
+      log.length = 0;
+      const retried = lifecycle.retryStart();
+      await vi.advanceTimersByTimeAsync(10_000);
+      await retried;
+    };
+    await retry();
+    expect(log.filter((entry) => entry === kind)).toHaveLength(2);
+    expect(log.slice(-REST.length)).toEqual(REST);
+    expect(statuses.at(-1)).toEqual(lifecycle.bootHostStatus());
+    await retry();
+    expect(log).toEqual([]);
   });
 
   it('fails at once on what no restart cures, and says why', async () => {

@@ -26,6 +26,8 @@ export interface RuntimeLifecycleOptions extends RestoreOptions {
   /** Each starts a child and makes its client the current one, or fails and leaves none. */
   startHost(): Promise<void>;
   startSidecar(): Promise<void>;
+  /** Starts the sidecar's program ahead, so that it is ready by the time that it is needed. */
+  prepareSidecar(): void;
   /** Saves what can be read of a damaged store, and sets that aside. Needs host-core away. */
   renewStore(): Promise<void>;
   drainApprovedPlanExecutions(): Promise<void>;
@@ -44,6 +46,8 @@ export interface RuntimeLifecycle {
   renewStore(): Promise<void>;
   /** Brings back a child that has died. Done when it is up again, or lost for good. */
   superviseRestart(kind: ChildKind): Promise<void>;
+  /** Starts at once what could not be started so far. Done when it is up, or has failed again. */
+  retryStart(): Promise<void>;
   /** Whether the build is native to the processor; looked up once. */
   runtimeArch(): RuntimeArch;
   /** The status after the start; a failure that was made good meanwhile is none. */
@@ -162,20 +166,26 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
     resumeBoot();
   }
 
-  /** The first start of a child. When it dies in it, what the supervisor makes of it counts. */
+  /** Done when the supervisor has the child up again, or has given up for the time being. */
+  const untilTried = (kind: ChildKind) =>
+    new Promise<void>((resolve) => waiting[kind].push(resolve));
+
+  /** The first start of a child. When that fails, what the supervisor makes of it counts. */
   async function bringUp(kind: ChildKind): Promise<void> {
     if (state[kind]) return;
     try {
       await start[kind]();
     } catch (error) {
-      if (supervised.has(kind) && !isUnrecoverableHostFailure(error)) {
-        await new Promise<void>((resolve) => waiting[kind].push(resolve));
-      }
+      if (isUnrecoverableHostFailure(error) || isQuitting()) throw error;
+      const tried = untilTried(kind);
+      if (!supervised.has(kind)) void superviseRestart(kind);
+      await tried;
       if (!state[kind]) throw error;
     }
   }
 
   async function runBoot(): Promise<void> {
+    options.prepareSidecar();
     await bringUp('host');
     await restore.restoreNetwork();
     await bringUp('sidecar');
@@ -193,19 +203,26 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
   }
 
   function startBoot(): Promise<void> {
-    boot = runBoot().finally(() => {
+    boot ??= runBoot().finally(() => {
       boot = undefined;
     });
     return boot;
   }
 
+  /** Never fails: what comes of it is announced. */
+  async function bootAgain(): Promise<void> {
+    try {
+      await startBoot();
+      events.backends.emit(bootHostStatus());
+    } catch (error) {
+      logger.app('runtime', 'error', 'backend boot failed', { data: messageOf(error) });
+    }
+  }
+
   /** A boot that has failed goes on as soon as the supervisor has the children running. */
   function resumeBoot(): void {
     if (isBooted || boot || supervised.size > 0 || !state.host || isQuitting()) return;
-    startBoot().then(
-      () => events.backends.emit(bootHostStatus()),
-      (error) => logger.app('runtime', 'error', 'backend boot failed', { data: messageOf(error) }),
-    );
+    void bootAgain();
   }
 
   function runtimeArch(): RuntimeArch {
@@ -243,6 +260,14 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
     },
 
     superviseRestart,
+
+    async retryStart(): Promise<void> {
+      const tried = Promise.all([...supervised].map(untilTried));
+      supervisor.retryNow();
+      await tried;
+      if (!isBooted && !isQuitting()) await bootAgain();
+    },
+
     runtimeArch,
     bootHostStatus,
 

@@ -44,6 +44,8 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   const { state, dataDir, logger, coordination, plans, persistence, emitAgentEvent } = options;
   const { inflightCheckpointer, events } = options;
   const toolLog = createToolLog(logger);
+  /** Runs already, for the next start. */
+  let prepared: AgentSidecar | undefined;
 
   function handleEvent(envelope: AgentEventEnvelope): void {
     const { sessionId, ts, event, turnId, parentToolCallId, agentName } = envelope;
@@ -58,7 +60,10 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   }
 
   /** Ends a turn that the sidecar has taken with it. */
-  async function settleCrashedSession(sessionId: string, turnId: string, errorCode: string) {
+  async function settleCrashedSession(sessionId: string, turnId: string, crashCode: string) {
+    // The user may have stopped it before.
+    const isStopped = !coordination.isTurnDispatchable(sessionId, turnId);
+    const errorCode = isStopped ? 'TURN_ABORTED' : crashCode;
     inflightCheckpointer.settle(sessionId);
     await state.host?.call('plans.abort', { sessionId }).catch(() => {});
     // Host-core restores a reply from its last snapshot only when it has nothing newer.
@@ -118,13 +123,18 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     });
   }
 
-  /** Starts a new sidecar and makes it the current one. A failed start leaves none behind. */
-  async function startSidecar(): Promise<void> {
-    persistence.keepLastWords();
-    const sidecar = new AgentSidecar({
+  const launch = () =>
+    new AgentSidecar({
       launch: sidecarLaunch(options.folders),
+      isAwaited: () => coordination.activeTurns.size > 0,
       onStderr: (text) => logger.child('agent', text),
     });
+
+  /** Makes a new sidecar the current one. A failed start leaves none behind. */
+  async function startSidecar(): Promise<void> {
+    persistence.keepLastWords();
+    const sidecar = prepared ?? launch();
+    prepared = undefined;
     wireSidecar(sidecar);
     options.equipSidecar(sidecar);
     state.sidecar = sidecar;
@@ -142,6 +152,13 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
 
   return {
     startSidecar,
+
+    prepareSidecar(): void {
+      if (!state.sidecar) prepared ??= launch();
+    },
+
+    /** Ends one that was prepared and never needed. */
+    dispose: async () => prepared?.dispose(),
 
     /** Tells a running sidecar the way into the network anew. */
     async reconfigureSidecar(): Promise<void> {

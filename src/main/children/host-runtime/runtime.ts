@@ -49,11 +49,15 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   platform?: string;
 }
 
+const MAX_PATIENCE = 27;
+
 /** Starts host-core and ties it to the rest of the main process. */
 export function createHostRuntime(options: HostRuntimeOptions) {
   const { state, dataDir, folders, logger, events, sendToRenderer } = options;
   const { platform = process.platform } = options;
   const desktopTools = createDesktopTools(options);
+  /** Grows with each start that hangs: host-core may be at work on a large store. */
+  let patience = 1;
   /** It could not close what a crash left open, as on a full disk. */
   let unrecovered: HostProcess | undefined;
 
@@ -62,6 +66,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     return new HostProcess({
       binaryPath: resolveHostBinary(folders),
       dataDir,
+      patience: () => patience,
       env: builtinPlugins ? { WEXA_DESKTOP_BUILTIN_PLUGINS_DIR: builtinPlugins } : {},
       onStderr: (text) => logger.child('host', text),
       diagnoseFailure: diagnoseHostFailure,
@@ -165,6 +170,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     state.host = host;
     try {
       await host.handshake();
+      patience = 1;
       const data = { generation: host.generation };
       logger.app('runtime', 'info', 'host-core handshake ok', { data });
       options.onHandshake();
@@ -174,6 +180,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
         throw new CodedError('HOST_UNAVAILABLE', 'host-core exited during its start');
       }
     } catch (error) {
+      if (host.hasHung()) patience = Math.min(patience * 3, MAX_PATIENCE);
       if (state.host === host) state.host = null;
       logger.flushChild('host');
       await host.dispose();

@@ -66,6 +66,7 @@ const BARE = {
 
   openLogs: 'logOpenFolder',
   renewStore: 'appRenewStore',
+  retryStart: 'appRetryStart',
   browserGetState: 'browserGetState',
   fsIndex: 'fsIndex',
   getCloseBehavior: 'closeBehaviorGet',

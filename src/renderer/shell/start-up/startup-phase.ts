@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 
 /** How a start goes that is not over: as usual, slowly, or not at all. */
@@ -37,9 +38,11 @@ export function useStartupPhase(ready: boolean) {
       if (isRetrying) return;
       setRetrying(true);
       setTries(tries + 1);
-      void useAppStore
-        .getState()
-        .bootstrap()
+      // Whatever comes of it, the page then reads what there is.
+      void api
+        .retryStart()
+        .catch(() => {})
+        .then(() => useAppStore.getState().bootstrap())
         .finally(() => setRetrying(false));
     },
   };

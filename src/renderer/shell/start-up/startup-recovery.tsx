@@ -6,7 +6,7 @@ import { BrandLogo, Button, ProgressBar } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { HostStatus } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
-import { useTrouble, useTroubleText } from '../banners.tsx';
+import { isFinal, useTrouble, useTroubleText } from '../banners.tsx';
 import { copyStartupDiagnostics } from './diagnostics.ts';
 
 const COPY_TEXTS = {
@@ -15,16 +15,12 @@ const COPY_TEXTS = {
   failed: 'startup.diagnosticsFailed',
 } as const satisfies Record<string, TextKey>;
 
-/** With this build, or on this system, no further attempt helps. */
-const FINAL_TROUBLES = ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'];
-
 function useExplanation(isSlow: boolean, trouble: HostStatus | undefined) {
   const { t } = useTranslator();
   const reason = useTroubleText(trouble);
-  const isFinal = FINAL_TROUBLES.includes(trouble?.message ?? '');
-  if (trouble?.damage) return { isFinal, body: t('startup.damagedBody', trouble.damage) };
-  if (isFinal) return { isFinal, body: reason };
-  return { isFinal, body: t(isSlow ? 'startup.slowBody' : 'startup.stalledBody') };
+  if (trouble?.damage) return t('startup.damagedBody', trouble.damage);
+  if (isFinal(trouble)) return reason;
+  return t(isSlow ? 'startup.slowBody' : 'startup.stalledBody');
 }
 
 export interface StartupRecoveryProps {
@@ -44,7 +40,7 @@ export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: Startu
   const error = useAppStore((state) => state.error);
   const trouble = useTrouble();
   const isSlow = phase === 'slow';
-  const { isFinal, body } = useExplanation(isSlow, trouble);
+  const body = useExplanation(isSlow, trouble);
   const damage = trouble?.damage;
   const [isRenewing, setRenewing] = useState(false);
   const [copyState, setCopyState] = useState<keyof typeof COPY_TEXTS>('idle');
@@ -82,9 +78,9 @@ export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: Startu
         </h1>
         <p id="startup-recovery-body">{body}</p>
         {isSlow && <ProgressBar label={t('app.starting')} />}
-        {error && !damage && !isFinal && <pre>{error}</pre>}
+        {error && !damage && !isFinal(trouble) && <pre>{error}</pre>}
         <div ref={actions} className="startup-recovery-actions no-drag">
-          {!isSlow && !isFinal && (
+          {!isSlow && !isFinal(trouble) && (
             <Button variant="primary" busy={isBusy} onClick={retry}>
               {isBusy ? t('startup.retrying') : retryText}
             </Button>

@@ -19,6 +19,11 @@ export interface AppRequests {
    * the back ends. Fails with "CONFLICT" when the store is in order.
    */
   appRenewStore(): { ok: boolean };
+  /**
+   * Starts at once what of the back ends could not be started so far. Answers when that is up, or
+   * has failed again; `hostStatus` tells which.
+   */
+  appRetryStart(): { ok: boolean };
   /** Opens the form for a problem in the browser, with what is known of this machine filled in. */
   appOpenFeedback(): { ok: boolean };
   /** Answered before the application ends, or asks whether it may. */
