@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { PermissionSentence } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { PluginExecutionResult } from '#shared/host';
 import { DESKTOP_TOOL_DISPATCH_TIMEOUT_MS, isDesktopDispatchedTool } from '#shared/rpc';
@@ -8,11 +9,11 @@ import type { ToolPorts } from './ports.ts';
 import type { PreparedCall, ToolOutput } from './tool.ts';
 
 /** Tools that the desktop runs by itself, and asks leave for here. */
-const ONLY_ASKED_FOR: Record<string, string> = {
-  GenerateImages: 'Makes images with the service that is set up for it.',
-  PlatformMedia: 'Makes media with the service, which may use up credits.',
-  PluginScaffold: 'Makes a plugin in the project and loads it.',
-  PluginPack: 'Packs a plugin of the project.',
+const ONLY_ASKED_FOR: Readonly<Record<string, PermissionSentence['key']>> = {
+  GenerateImages: 'permission.why.images',
+  PlatformMedia: 'permission.why.media',
+  PluginScaffold: 'permission.why.pluginScaffold',
+  PluginPack: 'permission.why.pluginPack',
 };
 
 /** The text of a tool's result, whichever of the usual forms it has. */
@@ -38,16 +39,17 @@ export class DesktopTools {
   /** Nothing for a tool that is not the desktop's. */
   prepare(call: Call): PreparedCall | undefined {
     const { toolName } = call;
-    if (Object.hasOwn(ONLY_ASKED_FOR, toolName)) {
+    const onlyAsked = Object.hasOwn(ONLY_ASKED_FOR, toolName) && ONLY_ASKED_FOR[toolName];
+    if (onlyAsked) {
       return {
-        access: { kind: 'run', risk: 'medium', reason: ONLY_ASKED_FOR[toolName] ?? '' },
+        access: { kind: 'run', risk: 'medium', why: onlyAsked },
         run: async () => ({ content: 'Allowed.' }),
       };
     }
     if (!isDesktopDispatchedTool(toolName)) return undefined;
-    const from = toolName.startsWith('mcp_') ? 'an MCP server' : 'a plugin';
+    const why = toolName.startsWith('mcp_') ? 'permission.why.mcp' : 'permission.why.plugin';
     return {
-      access: { kind: 'run', risk: 'medium', reason: `Runs a tool of ${from}.` },
+      access: { kind: 'run', risk: 'medium', why },
       run: (signal) => this.#run(call, signal),
     };
   }

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { PermissionSentence } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { ToolDefinition, ToolPicture, ToolResultDetails } from '#shared/host';
 import type { CommandShellOption } from '#shared/shells';
@@ -39,7 +40,12 @@ export interface PreparedCall {
 export type Access =
   | { kind: 'read' | 'write'; place: Place }
   /** Anything at all: a command, or a tool that runs elsewhere. */
-  | { kind: 'run'; reason: string; risk: ToolDefinition['risk']; command?: string };
+  | {
+      kind: 'run';
+      why: PermissionSentence['key'];
+      risk: ToolDefinition['risk'];
+      command?: string;
+    };
 
 export interface ToolOutput {
   content: string;

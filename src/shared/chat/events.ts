@@ -1,4 +1,5 @@
 import type { AppError } from '#shared/errors';
+import type { TextKey } from '#shared/texts';
 import type { ProposalKind } from './modes.ts';
 import type {
   CompactionMark,
@@ -123,6 +124,13 @@ export interface RunActivity {
   agents?: { name: string; lastPhase?: string; lastToolName?: string }[];
 }
 
+/** A sentence for the user by the name of its text, since host-core knows no languages. */
+export interface PermissionSentence {
+  key: Extract<TextKey, `permission.why.${string}` | `permission.covers.${string}`>;
+  /** What a name in it is made of can't change how the sentence reads. */
+  values?: Readonly<Record<string, string>>;
+}
+
 export interface ToolPermissionRequest {
   requestId: string;
   sessionId: string;
@@ -131,10 +139,12 @@ export interface ToolPermissionRequest {
   /** The arguments, each text in them legible. */
   argsPreview: unknown;
   risk: 'low' | 'medium' | 'high';
-  /** Ready to be shown: what a name in it is made of can't change how the sentence reads. */
+  /** What the call does, in English. */
   reason: string;
-  /** What "allow-session" covers, as a sentence like `reason`. */
+  /** What "allow-session" covers, in English. */
   sessionScope?: string;
+  /** The same two for a reader of any language. */
+  sentences?: Record<'reason' | 'sessionScope', PermissionSentence>;
   agentName?: string;
   parentToolCallId?: string;
 }

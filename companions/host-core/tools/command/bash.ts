@@ -141,7 +141,7 @@ export const createBash = ({
         access: {
           kind: 'run',
           risk: 'high',
-          reason: 'Runs a command on this computer.',
+          why: 'permission.why.command',
           command: line,
         },
         async run(signal) {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { PermissionDecision, ToolPermissionRequest } from '#shared/chat';
+import type { PermissionDecision, PermissionSentence, ToolPermissionRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { legible, legibleName } from '#shared/legible';
 import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
+import { createTexts } from '#shared/texts';
 import { cutText, record } from '#shared/values';
 import { covers, type Grant, type Question } from './policy.ts';
 
@@ -11,6 +12,10 @@ import { covers, type Grant, type Question } from './policy.ts';
  * not be longer.
  */
 export const MAX_PREVIEW_CHARS = 100_000;
+
+/** For logs, and for readers elsewhere who have no texts. */
+const english = createTexts('en');
+const inEnglish = ({ key, values }: PermissionSentence) => english.text(key, values);
 
 type Asking = Pick<ToolPermissionRequest, 'sessionId' | 'toolCallId' | 'toolName'> & {
   args: unknown;
@@ -63,8 +68,9 @@ export class PermissionGate {
       toolName: legibleName(toolName),
       argsPreview: previewOf(args, question.isForProgram ? legibleToPrograms : legible),
       risk,
-      reason,
-      sessionScope: scope,
+      reason: inEnglish(reason),
+      sessionScope: inEnglish(scope),
+      sentences: { reason, sessionScope: scope },
     };
     const decision = await this.#ask(request, grant, signal);
     signal.throwIfAborted();

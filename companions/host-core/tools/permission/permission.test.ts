@@ -104,6 +104,10 @@ describe('a permission request', () => {
       reason: 'Changes a.txt.',
       sessionScope:
         'Allowing it for this chat covers Write for every file of the project, except in .git and .wexa.',
+      sentences: {
+        reason: { key: 'permission.why.change', values: { file: 'a.txt' } },
+        sessionScope: { key: 'permission.covers.project', values: { tool: 'Write' } },
+      },
     });
     expect(test.pending()).toEqual({ requests: [request] });
     expect(existsSync(join(test.bench.project, 'a.txt'))).toBe(false);

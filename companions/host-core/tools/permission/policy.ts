@@ -1,8 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, sep } from 'node:path';
-import { APP_NAME } from '#shared/app';
-import type { PermissionMode, SessionMode } from '#shared/chat';
+import type { PermissionMode, PermissionSentence, SessionMode } from '#shared/chat';
 import type { ErrorCode } from '#shared/errors';
 import type { ToolDefinition } from '#shared/host';
 import { legibleName } from '#shared/legible';
@@ -12,10 +11,10 @@ import type { Access } from '../tool.ts';
 /** What the user has to decide before a call may run. */
 export interface Question {
   risk: ToolDefinition['risk'];
-  reason: string;
+  reason: PermissionSentence;
   /** What "allow for this chat" covers, and how the user is told of it. */
   grant: Grant;
-  scope: string;
+  scope: PermissionSentence;
   /** Whether a program gets the arguments, which may read them otherwise than they look. */
   isForProgram?: boolean;
 }
@@ -56,13 +55,14 @@ export function disabledIn(mode: SessionMode, toolName: string): ErrorCode | und
     : undefined;
 }
 
-const ALLOWS = 'Allowing it for this chat covers';
-
-/** Folders whose files do more than be read, wherever they lie. */
-const STEERING: Record<string, string> = {
-  '.git': 'by which Git can be made to run commands',
-  '.wexa': 'which tells the agent how to work',
+/** Folders whose files do more than be read, wherever they lie, and what they do. */
+const STEERING: Record<string, PermissionSentence['key']> = {
+  '.git': 'permission.why.changeGit',
+  '.wexa': 'permission.why.changeInstructions',
 };
+
+/** How the sentences about a file begin. */
+const DOES = { read: 'permission.why.read', write: 'permission.why.change' } as const;
 
 const steeringIn = ({ path }: Place) =>
   path.split(sep).flatMap((name) => STEERING[name.toLowerCase()] ?? [])[0];
@@ -100,51 +100,56 @@ export function questionFor(
   access: Access,
   mode: PermissionMode,
 ): Question | undefined {
-  const tool = { tool: toolName };
+  const ofTool = { tool: toolName };
+  const tool = named(toolName);
   if (access.kind === 'run') {
     if (mode === 'auto') return undefined;
-    const { risk, reason, command } = access;
-    const asks = { risk, reason, isForProgram: true };
-    if (command === undefined) {
-      return { ...asks, grant: tool, scope: `${ALLOWS} every call of ${named(toolName)}.` };
-    }
-    const scope = `${ALLOWS} this command as it stands, and no other.`;
-    return { ...asks, grant: { ...tool, about: command }, scope };
+    const { risk, why, command } = access;
+    const asks = { risk, reason: { key: why }, isForProgram: true };
+    return command === undefined
+      ? { ...asks, grant: ofTool, scope: { key: 'permission.covers.tool', values: { tool } } }
+      : {
+          ...asks,
+          grant: { ...ofTool, about: command },
+          scope: { key: 'permission.covers.command' },
+        };
   }
 
   const { kind, place } = access;
-  const name = named(place.label);
-  const does = `${kind === 'read' ? 'Reads' : 'Changes'} ${name}`;
+  const file = named(place.label);
   /** For what nobody would want to allow along with something else. */
-  const alone = (why: string, risk: Question['risk'] = 'high'): Question => ({
+  const alone = (why: PermissionSentence['key'], risk: Question['risk'] = 'high'): Question => ({
     risk,
-    reason: `${does}, ${why}.`,
-    grant: { ...tool, about: place.path },
-    scope: `${ALLOWS} ${named(toolName)} for ${name} alone.`,
+    reason: { key: why, values: { file } },
+    grant: { ...ofTool, about: place.path },
+    scope: { key: 'permission.covers.file', values: { tool, file } },
   });
 
   if (kind === 'read' && place.freeToRead) return undefined;
   if (place.root === 'scratch') return undefined;
-  if (place.isPrivate) return alone(`where ${APP_NAME} keeps its own data`);
+  if (place.isPrivate) return alone(`${DOES[kind]}Private`);
   const steering = kind === 'write' && steeringIn(place);
   if (steering) return alone(steering);
   if (place.root === 'outside') {
-    const why = 'which is outside the project';
+    const why = `${DOES[kind]}Outside` as const;
     const risk = kind === 'read' ? 'medium' : 'high';
     const folder = place.isFolder ? place.path : dirname(place.path);
     if (isWithin(folder, homeFolder())) return alone(why, risk);
     return {
       risk,
-      reason: `${does}, ${why}.`,
+      reason: { key: why, values: { file } },
       grant: { kind, path: folder },
-      scope: `${ALLOWS} ${kind === 'read' ? 'reading' : 'changing'} everything in ${named(folder)}.`,
+      scope: {
+        key: kind === 'read' ? 'permission.covers.readFolder' : 'permission.covers.changeFolder',
+        values: { folder: named(folder) },
+      },
     };
   }
   if (mode !== 'ask') return undefined;
   return {
     risk: 'medium',
-    reason: `${does}.`,
-    grant: tool,
-    scope: `${ALLOWS} ${named(toolName)} for every file of the project, except in .git and .wexa.`,
+    reason: { key: 'permission.why.change', values: { file } },
+    grant: ofTool,
+    scope: { key: 'permission.covers.project', values: { tool } },
   };
 }

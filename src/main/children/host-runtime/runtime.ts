@@ -75,7 +75,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
 
   function askForPermission(request: ToolPermissionRequest): void {
     const { requestId, sessionId, toolCallId, toolName, argsPreview, risk, reason } = request;
-    const { sessionScope } = request;
+    const { sessionScope, sentences } = request;
     const { turnId, parentToolCallId, agentName } =
       options.findToolCall(sessionId, toolCallId) ?? {};
     logger.app('permission', 'info', 'permission requested', {
@@ -101,6 +101,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           risk,
           reason,
           ...(sessionScope && { sessionScope }),
+          ...(sentences && { sentences }),
           ...(agentName && { agentName }),
           ...(parentToolCallId && { parentToolCallId }),
         },

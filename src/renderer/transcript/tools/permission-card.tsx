@@ -31,8 +31,11 @@ export interface ToolPermissionCardProps {
 /** What the agent may not do unasked. Silence is a refusal. */
 export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCardProps) {
   const { t, pieces } = useTranslator();
-  const { sessionId, requestId, toolName, argsPreview, reason, sessionScope } = permission;
+  const { sessionId, requestId, toolName, argsPreview, sentences } = permission;
   const { agentName, receivedAt, risk = 'high' } = permission;
+  const [reason, sessionScope] = sentences
+    ? [sentences.reason, sentences.sessionScope].map(({ key, values }) => t(key, values))
+    : [permission.reason, permission.sessionScope];
   const [isBusy, setBusy] = useState(false);
   const wasDenied = useRef(false);
   const seconds = pendingRequestSecondsLeft(receivedAt, useNow());
