@@ -154,6 +154,7 @@ export function createStore(
         collaboration,
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
+        wasUnanswered: tools.wasUnanswered,
         interrupted() {
           collaboration.interruptLeft();
           plans.interruptLeft();

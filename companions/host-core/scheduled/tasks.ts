@@ -91,6 +91,13 @@ export function createScheduledTasks(
   const finish = database.prepare<[string, string | null, string, string]>(
     'UPDATE scheduled_runs SET status = ?, error_code = ?, finished_at = ? WHERE id = ?',
   );
+  /** What was amiss in the latest turn of a run, also when the agent came to its end. */
+  const faultOf = database
+    .prepare<[string], string | null>(`
+      SELECT t.error_code FROM scheduled_runs r JOIN sessions s ON s.id = r.session_id
+        JOIN turns t ON t.session = s.number
+      WHERE r.id = ? ORDER BY t.started_at DESC LIMIT 1`)
+    .pluck();
   const left = JSON.stringify(leftRunning(database, 'scheduled_runs'));
   const interrupt = database.prepare<[string, string]>(`
     UPDATE scheduled_runs SET status = 'aborted', finished_at = ?
@@ -205,7 +212,10 @@ export function createScheduledTasks(
           errorCode: optionalText,
         }),
         ({ runId, status, errorCode }) => {
-          const { changes } = finish.run(status, errorCode ?? null, now().toISOString(), runId);
+          const fault = status === 'completed' ? faultOf.get(runId) : undefined;
+          const end = fault ? 'aborted' : status;
+          const code = fault ?? errorCode ?? null;
+          const { changes } = finish.run(end, code, now().toISOString(), runId);
           return { ok: changes > 0 };
         },
       ),

@@ -45,6 +45,8 @@ export interface TurnDependencies {
   began(session: number, turnId: string): void;
   /** Told of each turn that has ended. */
   ended(turnId: string): void;
+  /** Whether the turn had to do without an answer of the user. */
+  wasUnanswered(turnId: string): boolean;
   /** Told once the turns that a stopped program left open are closed. */
   interrupted(): void;
 }
@@ -59,6 +61,7 @@ export function createTurnHandlers(
     collaboration,
     began,
     ended,
+    wasUnanswered,
     interrupted,
   }: TurnDependencies,
 ): TurnHandlers {
@@ -123,18 +126,20 @@ export function createTurnHandlers(
         usage: tokenUsage.nullish().catch(undefined),
         recoverInflight: z.boolean().nullish(),
       }),
-      ({ turnId, status, errorCode, createNotification, usage: used, recoverInflight }) => {
+      ({ turnId, status, createNotification, usage: used, recoverInflight, ...end }) => {
         const turn = find.get(turnId);
         const session = turn && sessions.byNumber(turn.session);
         if (!session) throw new CodedError('TURN_NOT_FOUND', `turn ${turnId} is unknown`);
         if (turn.status !== 'running' && turn.status !== 'interrupted') return {};
 
+        // The agent has said all that it could, but what it was to do is not done.
+        const errorCode = wasUnanswered(turnId) ? 'PERMISSION_TIMEOUT' : end.errorCode;
         const recovered = recoverInflight ? recover(turn) : undefined;
         close.run(status, errorCode ?? null, now().toISOString(), turnId);
         if (used) usage.add(turn, used);
         ended(turnId);
         // Somebody who stopped a turn needs no news of it.
-        const kind = status === 'completed' ? 'task.completed' : 'task.failed';
+        const kind = status === 'completed' && !errorCode ? 'task.completed' : 'task.failed';
         return {
           ...(recovered && { recovered }),
           ...(createNotification &&

@@ -38,6 +38,8 @@ export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
   /** Whether a call of the session waits for the user's leave. */
   asksUser(sessionId: string): boolean;
+  /** Whether the user was asked for leave in the turn, and did not answer. It is told once. */
+  wasUnanswered(turnId: string): boolean;
   /** Ends what runs or waits for the user: of a turn that has ended, or everything. */
   stop(calls?: CallFilter): void;
   /** Forgets what the user has allowed for the rest of the session. */
@@ -125,6 +127,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
       'commandShells.list': () => listShells(configuredShell()),
     },
     asksUser: (sessionId) => gate.pending(sessionId).length > 0,
+    wasUnanswered: (turnId) => gate.wasUnanswered(turnId),
     stop: (wanted) => void calls.abort(wanted),
     takeLeaveBack: (sessionId) => gate.forget(sessionId),
     forgetSession(sessionId) {

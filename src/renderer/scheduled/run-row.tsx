@@ -17,7 +17,7 @@ export async function openRun(sessionId: string): Promise<void> {
 }
 
 export function RunRow({ run, title }: { run: ScheduledRun; title: string | undefined }) {
-  const { t, language } = useTranslator();
+  const { t, find, language } = useTranslator();
   const { status, textKey } = useRunState(run);
   const { sessionId, startedAt, errorCode } = run;
   return (
@@ -40,7 +40,10 @@ export function RunRow({ run, title }: { run: ScheduledRun; title: string | unde
       </div>
       <p className="list-page-details">{new Date(startedAt).toLocaleString(language)}</p>
       {errorCode && (
-        <p className="list-page-details">{`${t('scheduled.runError')} (${errorCode})`}</p>
+        <p className="list-page-details">
+          {find(`notifications.failedBody.${errorCode}`) ??
+            `${t('scheduled.runError')} (${errorCode})`}
+        </p>
       )}
     </li>
   );

@@ -15,13 +15,13 @@ const store = useAppStore.getState;
 function announceTask(notification: NotificationRecord): void {
   if (!store().receiveNotification(notification)) return;
   const { id, sessionId, kind, sessionTitle = '', errorCode: code, createdAt } = notification;
-  const { t } = translator;
+  const { t, find } = translator;
   const hasFailed = kind === 'task.failed';
   const title = t(hasFailed ? 'notifications.failedTitle' : 'notifications.completedTitle', {
     sessionTitle,
   });
   const failure = code
-    ? t('notifications.failedBodyWithCode', { code })
+    ? (find(`notifications.failedBody.${code}`) ?? t('notifications.failedBodyWithCode', { code }))
     : t('notifications.failedBody');
   const body = hasFailed ? failure : t('notifications.completedBody');
   const native = { id, sessionId, kind: 'task', title, body, createdAt } as const;

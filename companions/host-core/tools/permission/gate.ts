@@ -18,14 +18,20 @@ const english = createTexts('en');
 const inEnglish = ({ key, values }: PermissionSentence) => english.text(key, values);
 
 type Asking = Pick<ToolPermissionRequest, 'sessionId' | 'toolCallId' | 'toolName'> & {
+  turnId?: string;
   args: unknown;
 };
 
 interface Pending {
   request: ToolPermissionRequest;
   grant: Grant;
-  settle(decision: PermissionDecision): void;
+  /** When nobody has decided, it is over. */
+  settle(decision?: PermissionDecision): void;
+  askedAt: number;
 }
+
+/** The card refuses by itself once its time is over, which may be told before our own time is. */
+const LAST_MOMENT_MS = 1000;
 
 /** For a shell, a line that ends in CR LF does not end as it looks: its CR is a sign like others. */
 const legibleToPrograms = (text: string) => legible(text.replaceAll('\r\n', '\\u000d\n'));
@@ -49,6 +55,8 @@ export class PermissionGate {
   readonly #announce: (request: ToolPermissionRequest) => void;
   readonly #pending = new Map<string, Pending>();
   readonly #grants = new Map<string, Grant[]>();
+  /** The turns whose latest request ran out. */
+  readonly #unanswered = new Set<string>();
 
   constructor(announce: (request: ToolPermissionRequest) => void) {
     this.#announce = announce;
@@ -56,7 +64,7 @@ export class PermissionGate {
 
   /** Comes back once the call may run; throws a `CodedError` when it may not. */
   async pass(asking: Asking, question: Question, signal: AbortSignal): Promise<void> {
-    const { sessionId, toolCallId, toolName, args } = asking;
+    const { sessionId, toolCallId, toolName, args, turnId } = asking;
     const { risk, reason, scope, grant } = question;
     if (this.#isGranted(sessionId, grant)) return;
     signal.throwIfAborted();
@@ -74,6 +82,10 @@ export class PermissionGate {
     };
     const decision = await this.#ask(request, grant, signal);
     signal.throwIfAborted();
+    if (turnId) {
+      if (decision === undefined) this.#unanswered.add(turnId);
+      else this.#unanswered.delete(turnId);
+    }
     if (decision === undefined) {
       throw new CodedError(
         'PERMISSION_TIMEOUT',
@@ -98,7 +110,8 @@ export class PermissionGate {
   resolve(requestId: string, decision: PermissionDecision): boolean {
     const answered = this.#pending.get(requestId);
     if (!answered) return false;
-    answered.settle(decision);
+    const isLate = Date.now() - answered.askedAt >= PERMISSION_TIMEOUT_MS - LAST_MOMENT_MS;
+    answered.settle(decision === 'deny' && isLate ? undefined : decision);
     if (decision === 'allow-session') {
       const { sessionId } = answered.request;
       this.#grants.set(sessionId, [...(this.#grants.get(sessionId) ?? []), answered.grant]);
@@ -113,6 +126,11 @@ export class PermissionGate {
   /** Takes back what the user has allowed for the rest of the chat. */
   forget(sessionId: string): void {
     this.#grants.delete(sessionId);
+  }
+
+  /** Whether the turn went on without an answer that it needed. It is told once. */
+  wasUnanswered(turnId: string): boolean {
+    return this.#unanswered.delete(turnId);
   }
 
   #isGranted(sessionId: string, wanted: Grant): boolean {
@@ -131,7 +149,7 @@ export class PermissionGate {
       const abort = () => settle();
       const timer = setTimeout(settle, PERMISSION_TIMEOUT_MS);
       signal.addEventListener('abort', abort);
-      this.#pending.set(request.requestId, { request, grant, settle });
+      this.#pending.set(request.requestId, { request, grant, settle, askedAt: Date.now() });
       this.#announce(request);
     });
   }

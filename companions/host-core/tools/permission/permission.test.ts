@@ -206,11 +206,17 @@ describe('a permission request', () => {
 
     test.bench.answer = undefined;
     vi.useFakeTimers();
-    const unanswered = test.bench.call('Bash', { command: 'touch a' });
-    await eventually(() => expect(test.bench.requests).toHaveLength(2));
-    await vi.advanceTimersByTimeAsync(120_000);
-    expect(await unanswered).toMatchObject({ ok: false, errorCode: 'PERMISSION_TIMEOUT' });
-    expect(test.pending()).toEqual({ requests: [] });
+    // The card refuses by itself at the end, and may be the first.
+    for (const isTold of [false, true]) {
+      const before = test.bench.requests.length;
+      const unanswered = test.bench.call('Bash', { command: 'touch a' });
+      await eventually(() => expect(test.bench.requests).toHaveLength(before + 1));
+      await vi.advanceTimersByTimeAsync(119_999);
+      if (isTold) test.resolve(test.bench.requests.at(-1)?.requestId, 'deny');
+      await vi.advanceTimersByTimeAsync(1);
+      expect(await unanswered).toMatchObject({ ok: false, errorCode: 'PERMISSION_TIMEOUT' });
+      expect(test.pending()).toEqual({ requests: [] });
+    }
     expect(existsSync(join(test.bench.project, 'a'))).toBe(false);
   });
 

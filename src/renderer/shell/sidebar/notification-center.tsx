@@ -198,11 +198,11 @@ interface NotificationItemProps {
 
 function NotificationItem({ notification, isBusy, onOpen }: NotificationItemProps) {
   const { id, kind, errorCode: code, createdAt, readAt } = notification;
-  const { t, language } = useTranslator();
+  const { t, find, language } = useTranslator();
   const hasFailed = kind === 'task.failed';
   const sessionTitle = displayTitle(notification.sessionTitle);
   const failure = code
-    ? t('notifications.failedBodyWithCode', { code })
+    ? (find(`notifications.failedBody.${code}`) ?? t('notifications.failedBodyWithCode', { code }))
     : t('notifications.failedBody');
   return (
     <button
