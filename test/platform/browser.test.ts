@@ -1,5 +1,6 @@
-import { readdir, readlink, writeFile } from 'node:fs/promises';
+import { readdir, readlink, symlink, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
+import { hostname } from 'node:os';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page, ShellWindow, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
@@ -395,6 +396,26 @@ it('opens windows again after the browser was killed', async () => {
   expect(shell.windows.all).toEqual([]);
   const next = await open();
   expect(await next.page.evaluate('typeof bridge')).toBe('object');
+});
+
+it('finds what pages have stored after a loss of power', async () => {
+  const start = async <T>(work: (page: Page) => Promise<T>): Promise<T> => {
+    const other = createShell({ applicationPath: files.path(''), headless: true, endProcess() {} });
+    other.application.setFolder('userData', files.path('power'));
+    await other.application.whenReady();
+    const { page } = other.windows.create({
+      title: 'W',
+      size: { width: 300, height: 200 },
+      page: {},
+    });
+    await page.loadFile(files.path('app/two.html'));
+    return work(page).finally(() => other.dispose());
+  };
+  await start((page) => page.evaluate(`localStorage.setItem('draft', 'typed')`));
+  // The lock that was left names a number that another program has by now.
+  const lock = files.path('power/browser/SingletonLock');
+  await symlink(`${hostname()}-${process.pid}`, lock);
+  expect(await start((page) => page.evaluate(`localStorage.getItem('draft')`))).toBe('typed');
 });
 
 it('gives instances that share a folder browsers of their own', async () => {

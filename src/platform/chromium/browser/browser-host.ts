@@ -77,11 +77,11 @@ export class BrowserHost {
   ): Promise<BrowserProcess> {
     const { userDataFolder, firstProfile } = this.#options;
     for (let triesLeft = 3; ; triesLeft -= 1) {
-      const folder = browserFolder(userDataFolder(), options.path);
+      const folder = await browserFolder(userDataFolder(), options.path);
       try {
         return await BrowserProcess.start({ ...options, folder, firstProfile });
       } catch (error) {
-        if (triesLeft === 0 || !isTaken(folder)) throw error;
+        if (triesLeft === 0 || !(await isTaken(folder))) throw error;
       }
     }
   }

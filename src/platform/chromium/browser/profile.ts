@@ -1,13 +1,19 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { homedir, hostname } from 'node:os';
+import { readFile, readlink, rm } from 'node:fs/promises';
+import { connect } from 'node:net';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-import process from 'node:process';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProxyRules } from '../../contract/sessions.ts';
 import { isConfined } from '../find-browser.mjs';
 
 /** How the folders of profiles begin that last no longer than the application. */
 export const PASSING = 'passing-';
+
+/** How long the browser of an application that was killed may take to end. */
+const ENDING_TIME = 4_000;
 
 const BLOCKED = 2;
 const DEVICES_AND_SERVICES = [
@@ -45,23 +51,38 @@ function proxyPreferences(proxy: ProxyRules): object {
   return { mode: 'fixed_servers', server: `${scheme}//${host}`, bypass_list: proxy.bypass };
 }
 
-function isRunning(pid: number): boolean {
+/** Whether somebody takes messages for the browser that keeps the folder. */
+async function answers(folder: string): Promise<boolean> {
+  const socket = connect(readlinkSync(join(folder, 'SingletonSocket')));
   try {
-    process.kill(pid, 0);
+    await once(socket, 'connect');
     return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  } finally {
+    socket.destroy();
   }
 }
 
-/** Whether a running browser of this machine keeps the folder: a second one would join it. */
-export function isTaken(folder: string): boolean {
-  try {
-    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock'))) ?? [];
-    return host === hostname() && isRunning(Number(pid));
-  } catch {
-    return false;
-  }
+/** A browser in a box of its own keeps its socket there, but Linux tells what it was started with. */
+async function isStartedWith(folder: string, pid: string): Promise<boolean> {
+  return (await readFile(`/proc/${pid}/cmdline`, 'utf8')).includes(`--user-data-dir=${folder}\0`);
+}
+
+/**
+ * Whether a running browser keeps the folder: a second one would join it. The lock alone says little:
+ * after a loss of power it is still there, and its number may be that of any other program.
+ */
+export async function isTaken(folder: string): Promise<boolean> {
+  const path = join(folder, 'SingletonLock');
+  const readLock = () => readlink(path).catch(() => undefined);
+  const lock = await readLock();
+  if (lock === undefined) return false;
+  const pid = lock.slice(lock.lastIndexOf('-') + 1);
+  const signs = [answers(folder), isStartedWith(folder, pid)];
+  const isKept = await Promise.all(signs.map((sign) => sign.catch(() => false)));
+  if (isKept.includes(true)) return true;
+  // A browser that finds the lock would end that other program, or refuse to start.
+  if ((await readLock()) === lock) await rm(path, { force: true });
+  return false;
 }
 
 /** Settles the settings of a profile that the browser has not opened yet. */
@@ -87,14 +108,21 @@ export function prepareProfile(folder: string, profile: string, proxy: ProxyRule
  * The folder for the browser's own files. Two instances of the application may share a user-data
  * folder; each gets a browser folder of its own, the same ones at every start.
  */
-export function browserFolder(userData: string, browser: string): string {
+export async function browserFolder(userData: string, browser: string): Promise<string> {
   const mark = createHash('sha256').update(userData).digest('hex').slice(0, 16);
   const base = isConfined(browser)
     ? join(homedir(), 'snap', 'chromium', 'common', `desktop-${mark}`)
     : userData;
+  const deadline = performance.now() + ENDING_TIME;
   for (let number = 1; ; number += 1) {
     const folder = join(base, number === 1 ? 'browser' : `browser-${number}`);
-    if (isTaken(folder)) continue;
+    let taken = await isTaken(folder);
+    // What the user has typed and arranged is in there, so a browser that is just ending is awaited.
+    while (taken && performance.now() < deadline) {
+      await sleep(50);
+      taken = await isTaken(folder);
+    }
+    if (taken) continue;
     mkdirSync(folder, { recursive: true });
     for (const name of readdirSync(folder)) {
       if (name.startsWith(PASSING)) rmSync(join(folder, name), { recursive: true, force: true });
