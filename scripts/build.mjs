@@ -9,6 +9,7 @@ import { ensurePackages, projectRoot } from './prepare.mjs';
 /** Programs that Node.js runs, by the name of their file in dist/. */
 const PROGRAMS = {
   'main/main': 'src/main/composition/main.ts',
+  'main/proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
   'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
   'companions/host-core': 'companions/host-core/main.ts',
   'companions/host-core-parent-watch': 'companions/host-core/parent-watch.ts',

@@ -9,6 +9,7 @@ import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { startProxy } from '#test/proxy';
 import { createNetwork, withRegistryOnlyProxy } from './index.ts';
 import { createProxyPassword } from './proxy-password.ts';
+import { createProxyScript } from './proxy-script.ts';
 import { createProxyTest } from './proxy-test.ts';
 import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 
@@ -233,6 +234,30 @@ it('asks the script of the system for each address, whatever the script does', a
   await applyNetworkProxy({ mode: 'direct' });
   expect(await (await fetch(targetUrl)).text()).toBe('target');
   expect(seen).toHaveLength(1);
+});
+
+it('goes on when the script of the system takes one endless step', async () => {
+  const script = `function FindProxyForURL(url, host) {
+    if (host === 'plain.test') return 'PROXY proxy.test:1';
+    const text = 'a'.repeat(8e6);
+    for (;;) text.indexOf('a'.repeat(4e6) + 'b');
+  }`;
+  const server = createServer((_, response) => response.end(script)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const { proxyFor, end } = createProxyScript(`http://127.0.0.1:${port}/proxy.pac`);
+  onTestFinished(end);
+  expect(await proxyFor(new URL('http://plain.test/'))).toBe('http://proxy.test:1');
+  let last = performance.now();
+  let longestPause = 0;
+  const clock = setInterval(() => {
+    longestPause = Math.max(longestPause, performance.now() - last);
+    last = performance.now();
+  }, 10);
+  expect(await proxyFor(new URL('http://endless.test/'))).toBeUndefined();
+  clearInterval(clock);
+  expect(longestPause).toBeLessThan(2_000);
 });
 
 it('tries a proxy by a request of its own', async () => {

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
+import { Worker } from 'node:worker_threads';
 import { inTime } from '#main/core';
 
 /** Then the script is asked anew: it may go by the time of day. */
@@ -34,29 +33,57 @@ function firstWay(answer: string): string | undefined {
 }
 
 /** Says through which proxy an address is reached; nothing for one that is reached directly. */
-export type ProxyScript = (url: URL) => Promise<string | undefined>;
+export interface ProxyScript {
+  proxyFor(url: URL): Promise<string | undefined>;
+  /** Whoever still waits for an answer is told to go directly. */
+  end(): void;
+}
 
-/** Runs a script walled in, with nothing in reach but names and addresses. */
-async function startScript(address: string): Promise<(url: string) => Promise<string>> {
+/** A program of the build, beside the main one. */
+const THREAD_FILE = new URL('./proxy-script-thread.mjs', import.meta.url);
+
+/** A script that runs in a thread of its own: one that never ends would stop the application. */
+interface ScriptThread {
+  /** What the script says, such as "PROXY host:port". Without an address: whether it still can. */
+  ask(url?: string): Promise<string>;
+  /** A script with a mistake ends its thread. */
+  readonly isRunning: boolean;
+  end(): void;
+}
+
+async function startScript(address: string): Promise<ScriptThread> {
   const response = await fetch(address, { signal: AbortSignal.timeout(LOAD_TIMEOUT_MS) });
   if (!response.ok) throw new Error(`the proxy script answers ${response.status}`);
   const script = await response.text();
   if (script.length > MAX_LENGTH) throw new Error('the proxy script is too long');
-  const [{ QuickJS }, { createPacResolver }] = await Promise.all([
-    import('quickjs-wasi'),
-    import('pac-resolver'),
-  ]);
-  const engine = createRequire(import.meta.url).resolve('quickjs-wasi/quickjs.wasm');
-  let deadline = performance.now() + RUN_TIMEOUT_MS;
-  const machine = await QuickJS.create({
-    wasm: await readFile(engine),
-    interruptHandler: () => performance.now() > deadline,
-    memoryLimit: MEMORY_LIMIT,
+  const workerData = { script, memoryLimit: MEMORY_LIMIT, runTimeout: RUN_TIMEOUT_MS };
+  const worker = new Worker(THREAD_FILE, { workerData });
+  worker.unref();
+  const waiting = new Map<number, (answer: string) => void>();
+  let last = 0;
+  let isRunning = true;
+  worker.on('message', ({ id, answer }: { id: number; answer: string }) => {
+    waiting.get(id)?.(answer);
+    waiting.delete(id);
   });
-  const find = createPacResolver(machine, script);
-  return (url) => {
-    deadline = performance.now() + RUN_TIMEOUT_MS;
-    return find(url);
+  worker.on('error', () => {});
+  worker.on('exit', () => {
+    isRunning = false;
+    for (const settle of waiting.values()) settle('DIRECT');
+    waiting.clear();
+  });
+  return {
+    ask: (url) =>
+      new Promise((resolve) => {
+        if (!isRunning) return resolve('DIRECT');
+        last += 1;
+        waiting.set(last, resolve);
+        worker.postMessage({ id: last, url });
+      }),
+    get isRunning() {
+      return isRunning;
+    },
+    end: () => void worker.terminate(),
   };
 }
 
@@ -67,26 +94,45 @@ async function startScript(address: string): Promise<(url: string) => Promise<st
 export function createProxyScript(address: string): ProxyScript {
   const answers = new Map<string, { proxy: Promise<string | undefined>; until: number }>();
   let running: ReturnType<typeof startScript> | undefined;
+  let restsUntil = 0;
 
-  async function ask(origin: string): Promise<string | undefined> {
-    running ??= startScript(address);
-    const find = await running.catch(() => {
-      running = undefined;
-    });
-    if (!find) return undefined;
-    // Paths and queries are nobody else's business.
-    const answer = find(`${origin}/`).catch(() => undefined);
-    return firstWay((await inTime(answer, ANSWER_TIMEOUT_MS)) ?? 'DIRECT');
+  function end(): void {
+    running?.then((thread) => thread.end()).catch(() => {});
+    running = undefined;
   }
 
-  return ({ origin }) => {
-    // The script itself can't tell how it is reached.
-    if (origin === new URL(address).origin) return Promise.resolve(undefined);
-    const known = answers.get(origin);
-    if (known && performance.now() < known.until) return known.proxy;
-    if (answers.size >= MAX_ANSWERS) answers.clear();
-    const proxy = ask(origin);
-    answers.set(origin, { proxy, until: performance.now() + ANSWER_HOLDS_MS });
-    return proxy;
+  async function ask(origin: string): Promise<string | undefined> {
+    if (performance.now() < restsUntil) return undefined;
+    running ??= startScript(address);
+    const started = running;
+    const thread = await started.catch(() => {
+      running = undefined;
+    });
+    if (!thread) return undefined;
+    // Paths and queries are nobody else's business.
+    const answer = await inTime(thread.ask(`${origin}/`), ANSWER_TIMEOUT_MS);
+    if (!thread.isRunning && running === started) running = undefined;
+    if (answer !== undefined) return firstWay(answer);
+    // It may wait for the address of a host; but then it still listens.
+    const listens = await inTime(thread.ask(), RUN_TIMEOUT_MS);
+    if (listens === undefined && running === started) {
+      restsUntil = performance.now() + ANSWER_HOLDS_MS;
+      end();
+    }
+    return undefined;
+  }
+
+  return {
+    proxyFor({ origin }) {
+      // The script itself can't tell how it is reached.
+      if (origin === new URL(address).origin) return Promise.resolve(undefined);
+      const known = answers.get(origin);
+      if (known && performance.now() < known.until) return known.proxy;
+      if (answers.size >= MAX_ANSWERS) answers.clear();
+      const proxy = ask(origin);
+      answers.set(origin, { proxy, until: performance.now() + ANSWER_HOLDS_MS });
+      return proxy;
+    },
+    end,
   };
 }

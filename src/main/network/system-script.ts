@@ -20,10 +20,11 @@ export function createSystemScript(): SystemScript {
   let script: ProxyScript | undefined;
   let watch: NodeJS.Timeout | undefined;
   let tellChanged = () => {};
-  const serviceProxy = () => script?.(SERVICE);
+  const serviceProxy = () => script?.proxyFor(SERVICE);
   return {
     follow(address) {
       clearInterval(watch);
+      script?.end();
       script = address ? createProxyScript(address) : undefined;
       if (!script) return;
       let last = serviceProxy();
@@ -33,7 +34,7 @@ export function createSystemScript(): SystemScript {
         if ((await last) !== before) tellChanged();
       }, WATCH_MS).unref();
     },
-    proxyFor: (url) => script?.(url),
+    proxyFor: (url) => script?.proxyFor(url),
     serviceProxy,
     onChanged(listener) {
       tellChanged = listener;
