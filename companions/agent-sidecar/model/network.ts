@@ -1,6 +1,6 @@
 import process from 'node:process';
 import type { Dispatcher } from 'undici';
-import { createProxyChoice, type NetworkProxySettings } from '#shared/network';
+import { createProxyChoice, type NetworkProxySettings, proxyAgentOptions } from '#shared/network';
 
 export interface Network {
   fetch: typeof fetch;
@@ -16,8 +16,7 @@ const CONNECTION = { headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 30_0
 
 async function connectThrough(proxy: string): Promise<Dispatcher> {
   const { ProxyAgent } = await import('undici');
-  // The proxy resolves names in any case, which is all that sets "socks5h" apart.
-  return new ProxyAgent({ ...CONNECTION, uri: proxy.replace(/^socks5h:/i, 'socks5:') });
+  return new ProxyAgent({ ...CONNECTION, ...proxyAgentOptions(proxy) });
 }
 
 /** Requests to the service, on the way that the user's proxy setting asks for. */

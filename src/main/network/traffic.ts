@@ -1,4 +1,5 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici';
+import { proxyAgentOptions } from '#shared/network';
 import { PLATFORM_MEDIA_TIMEOUT_MS } from '#shared/rpc';
 import type { Guard, RequestOrigin } from './guard.ts';
 
@@ -10,8 +11,7 @@ const CONNECTION = {
 
 /** Throws for a proxy that cannot be used. */
 export function connectThrough(proxy: string): Dispatcher {
-  // The proxy resolves names in any case, which is all that sets "socks5h" apart.
-  return new ProxyAgent({ ...CONNECTION, uri: proxy.replace(/^socks5h:/i, 'socks5:') });
+  return new ProxyAgent({ ...CONNECTION, ...proxyAgentOptions(proxy) });
 }
 
 /** Answers later where a script has to be asked. */

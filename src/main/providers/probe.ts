@@ -2,6 +2,7 @@ import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { ProviderTestResult } from '#shared/ipc';
 import { assertTessaryProvider } from '#shared/models';
+import { isRefusedByProxy } from '#shared/network';
 import { requestModels } from './endpoint.ts';
 
 const TIMEOUT_MS = 8000;
@@ -33,6 +34,7 @@ export async function testProvider(host: HostClient, id: string): Promise<Provid
     if (ok) return { ok, network: 'ok', status };
     return { ok, network: 'failed', status, errorCode: CODES[status] };
   } catch (error) {
-    return { ok: false, network: 'failed', errorCode: 'TIMEOUT', message: messageOf(error) };
+    const errorCode = isRefusedByProxy(error) ? 'PROXY_UNAUTHORIZED' : 'TIMEOUT';
+    return { ok: false, network: 'failed', errorCode, message: messageOf(error) };
   }
 }

@@ -42,6 +42,8 @@ it.each([
     'NETWORK_POLICY_BLOCKED',
     { retriable: false },
   ],
+  [refused(407, {}), 'PROXY_UNAUTHORIZED', { retriable: false }],
+  [broken('UND_ERR_SOCKS5_AUTH_FAILED'), 'PROXY_UNAUTHORIZED', { retriable: false }],
   [broken('CERT_HAS_EXPIRED'), 'NETWORK_ERROR', { retriable: false }],
 ])('%s is %s %j', (error, errorCode, data) => {
   const failure = modelFailure(error, provider as LaunchProvider, false, 1000);

@@ -1,5 +1,5 @@
 import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
-import { networkRefusalBehind } from '#shared/network';
+import { isRefusedByProxy, networkRefusalBehind } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record, trimmed } from '#shared/values';
 
@@ -117,6 +117,10 @@ export function modelFailure(
   if (refusal) {
     const retriable = refusal.reason === 'resolve-failed';
     return fail(refusal.errorCode ?? ErrorCodes.NETWORK_ERROR, refusal.message, { retriable });
+  }
+  if (isRefusedByProxy(error)) {
+    const message = 'The proxy refuses its user name or password';
+    return fail(ErrorCodes.PROXY_UNAUTHORIZED, message, { retriable: false });
   }
   if (isRefusal(error)) {
     const { status, headers, code: reason, type } = error;

@@ -40,7 +40,8 @@ export function formatProxyHref({ scheme, host, port, username, password }: Prox
   return `${scheme}://${credentials}${name}${port ? `:${port}` : ''}`;
 }
 
-function decodeCredentials({ username, password }: URL) {
+/** The credentials as typed; nothing when they cannot be read. */
+export function decodeCredentials({ username, password }: URL) {
   try {
     return { username: decodeURIComponent(username), password: decodeURIComponent(password) };
   } catch {
