@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import type { TranscriptMessage } from '#shared/chat';
+import { inCallOrder, type TranscriptMessage } from '#shared/chat';
 import { record } from '#shared/values';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
@@ -33,7 +33,7 @@ function remembered(newestFirst: Iterable<StoredMessage>): TranscriptMessage[] {
     if (messages.length > 0 && characters > PAGE_CHARACTERS) break;
     messages.push(message);
   }
-  return messages.reverse();
+  return inCallOrder(messages.reverse());
 }
 
 /** Answers what the agents of a session remember, for one that has to begin anew. */

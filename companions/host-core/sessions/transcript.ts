@@ -1,4 +1,4 @@
-import type { TranscriptMessage } from '#shared/chat';
+import { inCallOrder, type TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { cutText } from '#shared/values';
 import type { Core } from '../core.ts';
@@ -170,7 +170,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
         limited ||= cut;
         messages.push(message);
       }
-      return { messages: messages.reverse(), start: to - messages.length, limited };
+      return { messages: inCallOrder(messages.reverse()), start: to - messages.length, limited };
     },
 
     tail: (session, from) =>

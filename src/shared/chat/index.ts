@@ -1,3 +1,4 @@
+export { inCallOrder } from './call-order.ts';
 export { compactionMarkFromRecord } from './compaction.ts';
 export * from './events.ts';
 export { type HostedSearchRound, hostedSearchRounds } from './hosted-search.ts';

@@ -126,6 +126,8 @@ export interface MessageAttachment {
   ref: string;
   mimeType?: string;
   size?: number;
+  /** How the text that the agent reads names the file. */
+  agentPath?: string;
 }
 
 /** Where a skill is named in a prompt: offsets in UTF-16 units, `end` exclusive. */
@@ -173,6 +175,8 @@ export interface TranscriptMessage {
   sessionMessage?: CollaborationOrigin;
   /** The message was put into a turn that already ran. */
   steering?: true;
+  /** The prompt was sent to be planned, not done. */
+  planning?: ProposalKind;
   revisionRootId?: string;
   revisionCount?: number;
   activeRevision?: number;
@@ -189,6 +193,8 @@ export interface TranscriptMessage {
   responseOutputTokens?: number;
 
   toolCallId?: string;
+  /** Calls of one reply end in any order; this is the order in which the reply made them. */
+  callPlace?: number;
   toolName?: string;
   toolArgs?: unknown;
   toolStatus?: 'running' | 'success' | 'error' | 'denied';

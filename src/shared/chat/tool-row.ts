@@ -7,6 +7,8 @@ export interface ToolCallStart {
   args: unknown;
   /** Milliseconds since the epoch. */
   startedAt: number;
+  /** Grows with each call that begins. */
+  callPlace?: number;
   /** Of a subagent's call: the call that runs the subagent, and its name. */
   parentToolCallId?: string;
   agentName?: string;
@@ -15,10 +17,17 @@ export interface ToolCallStart {
 const timeOf = (milliseconds: number) => new Date(milliseconds).toISOString();
 
 /** The members of a row that say which call it shows. */
-export function callMembers({ toolName, args, parentToolCallId, agentName }: ToolCallStart) {
+export function callMembers({
+  toolName,
+  args,
+  callPlace,
+  parentToolCallId,
+  agentName,
+}: ToolCallStart) {
   return {
     toolName,
     toolArgs: args,
+    ...(callPlace !== undefined && { callPlace }),
     ...(parentToolCallId && { parentToolCallId }),
     ...(agentName && { agentName }),
   };

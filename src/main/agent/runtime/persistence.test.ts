@@ -97,6 +97,7 @@ it('gives a tool row to the turn that made the call', () => {
   expect(row).toEqual({
     id: 'c',
     role: 'tool',
+    callPlace: 0,
     content: '{"ok":1}',
     createdAt: '1970-01-01T00:00:01.000Z',
     status: 'complete',

@@ -15,6 +15,7 @@ const keyOf = (sessionId: string, toolCallId: string) => `${sessionId}:${toolCal
 /** The tool calls that run. Written from the agent's events, in their order. */
 export class ToolCalls {
   readonly #calls = new Map<string, RunningToolCall>();
+  #begun = 0;
 
   start(envelope: AgentEventEnvelope, turnId: string | undefined): void {
     const { sessionId, ts, event, parentToolCallId, agentName } = envelope;
@@ -26,6 +27,7 @@ export class ToolCalls {
       toolName,
       args,
       startedAt: ts,
+      callPlace: this.#begun++,
       turnId,
       ...(parentToolCallId && { parentToolCallId }),
       ...(agentName && { agentName }),
