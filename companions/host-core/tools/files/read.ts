@@ -1,8 +1,9 @@
 import * as z from 'zod';
+import { pictureType } from '#shared/media';
 import { cutText } from '#shared/values';
 import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
 import type { KnownFiles } from './known-files.ts';
-import { pictureOf, pictureType } from './picture.ts';
+import { pictureOf } from './picture.ts';
 import { locate } from './places.ts';
 import { readWholeFile, textOf } from './text-file.ts';
 

@@ -84,7 +84,7 @@ it('keeps a copy of an image, and shows the image itself to a model that sees', 
   const image = { kind: 'image', name: 'a.png', mimeType: 'image/png', size: 7 };
   const seen = await prepare({ path });
   expect(seen).toEqual({
-    message: { ...image, ref },
+    message: { ...image, ref, agentPath: path },
     fallbackPath: path,
     inlineImage: { ...image, path: ref, data: Buffer.from('picture').toString('base64') },
   });
@@ -92,8 +92,15 @@ it('keeps a copy of an image, and shows the image itself to a model that sees', 
   expect(readFileSync(at('data', ref), 'utf8')).toBe('picture');
 
   const unseen = await prepare({ path }, { vision: false });
-  expect(unseen).toEqual({ message: { ...image, ref }, fallbackPath: at('project', path) });
+  const agentPath = at('project', path);
+  expect(unseen).toEqual({ message: { ...image, ref, agentPath }, fallbackPath: agentPath });
   expect(readdirSync(at('data/attachments'))).toHaveLength(2);
+});
+
+it('tells the model what kind of picture it is, whatever the file is called', async () => {
+  writeFileSync(at('project/sub dir/a.png'), Buffer.from('ffd8ffe0', 'hex'));
+  const { inlineImage, message } = await prepare({ path: 'sub dir/a.png', mimeType: 'image/png' });
+  expect([inlineImage?.mimeType, message.mimeType]).toEqual(['image/jpeg', 'image/jpeg']);
 });
 
 it('recognises a stored image, and gives the agent a copy with a name', async () => {

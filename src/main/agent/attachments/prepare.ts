@@ -3,7 +3,7 @@ import { requireRegularFile } from '#main/core';
 import type { MessageAttachment, PromptAttachment } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { CodedError } from '#shared/errors';
-import { MAX_INLINE_IMAGE_BYTES } from '#shared/media';
+import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
 import type { InlineImageAttachment } from '#shared/sidecar';
 import {
   displayPromptPath,
@@ -56,11 +56,13 @@ async function prepareImage(
   file: NamedFile,
   supportsVision: boolean,
 ): Promise<PreparedAttachment> {
-  const { given, name, mimeType, absolute, root } = file;
+  const { given, name, absolute, root } = file;
   const { size } = await requireRegularFile(absolute);
   const bytes =
     supportsVision && size <= MAX_INLINE_IMAGE_BYTES ? await readFile(absolute) : undefined;
 
+  // Services refuse a picture that is of another type than they are told.
+  const mimeType = (bytes && pictureType(bytes)) ?? file.mimeType;
   let ref = given.path.trim();
   if (root !== 'attachment' || !ref.startsWith(`${STORE}/`)) {
     ref = bytes
@@ -99,11 +101,13 @@ export async function preparePromptAttachments(
     const name = given.name?.trim() || absolute.split(/[\\/]/).pop() || 'attachment';
     const mimeType = promptMimeType(absolute, given.mimeType, name);
     const file: NamedFile = { ...resolved, given, name, mimeType };
-    prepared.push(
-      isImagePromptAttachment(given, absolute, mimeType)
-        ? await prepareImage(places, file, supportsVision)
-        : await prepareFile(places, file),
-    );
+    const attachment = isImagePromptAttachment(given, absolute, mimeType)
+      ? await prepareImage(places, file, supportsVision)
+      : await prepareFile(places, file);
+    // Whoever rebuilds the agent's memory names the file as the agent knows it.
+    const { message, fallbackPath: agentPath } = attachment;
+    const isNamed = agentPath === message.ref;
+    prepared.push(isNamed ? attachment : { ...attachment, message: { ...message, agentPath } });
   }
   return prepared;
 }

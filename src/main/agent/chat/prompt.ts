@@ -150,6 +150,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
         ...userMessage(content, request.messageId, cut ? [] : session.messages, prepared),
         ...typed,
         ...(delivery && { sessionMessage: delivery.origin }),
+        ...(sidecarParams.mode !== 'agent' && { planning: sidecarParams.mode }),
       };
       const { queuedId } = request;
       const message = await storePrompt({ sessionId, message: given, turnId, queuedId }, cut);
