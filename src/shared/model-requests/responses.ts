@@ -77,7 +77,4 @@ const functionCall = ({ id, name, argumentsText }: ModelCall): JsonRecord => ({
 
 /** Thoughts are refused without what they led to. */
 const withoutStrayThoughts = (items: JsonRecord[]) =>
-  items.filter(({ type }, index) => {
-    const next = items[index + 1];
-    return type !== 'reasoning' || (next !== undefined && next.type !== 'reasoning');
-  });
+  items.slice(0, items.findLastIndex(({ type }) => type !== 'reasoning') + 1);

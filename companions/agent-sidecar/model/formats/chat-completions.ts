@@ -1,6 +1,13 @@
 import { usageOf } from '#shared/model-requests';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
-import { brokeOff, type ModelReply, newCallId, type ReplyCall, ReplyReader } from '../reply.ts';
+import {
+  brokeOff,
+  declined,
+  type ModelReply,
+  newCallId,
+  type ReplyCall,
+  ReplyReader,
+} from '../reply.ts';
 
 const THINKING_FIELDS = ['reasoning_content', 'reasoning'] as const;
 
@@ -32,7 +39,10 @@ export class ChatCompletionReader extends ReplyReader {
       this.thinkingField = field;
       break;
     }
-    if (typeof delta.content === 'string') this.grow('text', delta.content, true);
+    // A model that declines says so in a member of its own.
+    for (const piece of [delta.content, delta.refusal]) {
+      if (typeof piece === 'string') this.grow('text', piece, true);
+    }
     for (const piece of recordsOf(delta.tool_calls)) this.addCall(piece);
     if (choice.finish_reason) this.finishReason = choice.finish_reason;
   }
@@ -54,10 +64,14 @@ export class ChatCompletionReader extends ReplyReader {
   finish(): ModelReply {
     if (!this.finishReason && !this.usage) throw brokeOff();
     const { thinkingField, thinking } = this;
+    const toolCalls = this.calls.filter(({ name }) => name);
+    if (this.finishReason === 'content_filter' && !this.text && toolCalls.length === 0) {
+      throw declined();
+    }
     return {
       text: this.text,
       thinking,
-      toolCalls: this.calls.filter(({ name }) => name),
+      toolCalls,
       ...(thinkingField && { replay: { ...this.replay, pieces: [{ [thinkingField]: thinking }] } }),
       usage: usageOf('chat_completions', this.usage),
       cutOff: this.finishReason === 'length',
