@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { PlanExecution } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
 import { callsTools, refuses, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
@@ -86,6 +87,24 @@ it('keeps what the model has not answered yet', async () => {
   await sidecar.prompt(`What is in here? ${log('needle')}`, medium);
   await sidecar.ended();
   expect(lastMessages()?.at(-1)).toContain('needle');
+});
+
+it('knows its approved goal word for word after every summary', async () => {
+  const checks = Array.from({ length: 80 }, (_, index) => `- Check ${index} passes.`).join('\n');
+  const execution = { kind: 'goal', plan: checks, targetPermissionMode: 'auto' } as PlanExecution;
+  sidecar.tools({ Bash: () => 'word '.repeat(7_000) });
+  const work = callsTools({ name: 'Bash' });
+  sidecar.model.script(work, says('Half.'), work, says('Nearly all.'), says('Done.'));
+  await sidecar.call('agent.executeApprovedPlan', {
+    ...sidecar.launch(small()),
+    turnId: 'goal',
+    execution,
+  });
+  expect(await sidecar.ended('goal')).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('compaction_end')).toHaveLength(2);
+  expect(lastMessages()?.[1]).toContain('Nearly all.');
+  expect(lastMessages()?.[1]).toContain(`## The approved goal, word for word\n`);
+  expect(lastMessages()?.[1]).toContain(checks);
 });
 
 it('makes room after an overflow and asks again, until there is none to make', async () => {

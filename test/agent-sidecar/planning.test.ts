@@ -22,13 +22,10 @@ beforeEach(async () => {
   });
 });
 
-const toolNames = (call: number) =>
-  sidecar.model.calls[call]?.body.tools?.map((tool) => tool.function.name);
-
 it('plans on its own account, submits, and leaves the word to the user', async () => {
   sidecar.model.script(
     callsTools({ name: 'EnterPlan' }),
-    callsTools({ name: 'Read' }),
+    callsTools({ name: 'Read' }, { name: 'Edit' }, { name: 'GenerateImages' }),
     callsTools({ name: 'SubmitPlan', args: plan }),
     says('Never said'),
   );
@@ -36,11 +33,20 @@ it('plans on its own account, submits, and leaves the word to the user', async (
   await sidecar.prompt('Build a door', { ...project, desktopTools });
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
 
-  expect(toolNames(0)).toEqual(expect.arrayContaining(['Edit', 'EnterPlan', 'GenerateImages']));
-  expect(toolNames(1)).toEqual(['Read', 'BrowserPreview', 'Ask', 'SubmitPlan']);
+  // Another list of tools or other instructions would cost the whole conversation once more.
+  const [first, second] = sidecar.model.calls.map(({ body }) => body);
+  expect(second?.tools).toEqual(first?.tools);
+  expect(second?.messages.slice(0, 2)).toEqual(first?.messages);
+  expect(sidecar.all('tool_end').map(({ isError }) => isError)).toEqual([
+    false,
+    false,
+    true,
+    true,
+    false,
+  ]);
   const calls = sidecar.asked.filter(({ method }) => method === 'tools.execute');
   expect(calls).toMatchObject([{ params: { toolName: 'Read', mode: 'plan' } }]);
-  const [, , submit] = sidecar.all('tool_start');
+  const submit = sidecar.all('tool_start').at(-1);
   expect(sidecar.asked.find(({ method }) => method === 'plans.submit')?.params).toEqual({
     sessionId: 's',
     turnId: 'turn-1',
@@ -53,6 +59,34 @@ it('plans on its own account, submits, and leaves the word to the user', async (
     { state: 'awaiting_approval', proposalId: 'proposal', title: 'A door', artifact, version: 1 },
   ]);
   expect(sidecar.model.calls).toHaveLength(3);
+});
+
+it('says when planning begins and when it is over, and lets subagents change nothing meanwhile', async () => {
+  const subagents = ['scout', 'fixer'].map((name) => ({
+    name,
+    description: name,
+    prompt: `You are ${name}.`,
+    tools: name === 'fixer' ? ['Read', 'Edit'] : ['Read'],
+  }));
+  const asks = (agent: string) => ({ name: 'Task', args: { agent, description: 'x', task: 'Go' } });
+  sidecar.model.script(
+    callsTools(asks('fixer')),
+    callsTools(asks('scout')),
+    says('Looked.'),
+    says('It can be done.'),
+    says('Done.'),
+  );
+  await sidecar.prompt('Build a door', { ...project, subagents, mode: 'plan' });
+  await sidecar.ended();
+  expect(sidecar.all('tool_end').map(({ isError }) => isError)).toEqual([true, false]);
+  expect(sidecar.model.calls[2]?.body.messages[0]?.content).toMatch(/is planning\. Change nothing/);
+  await sidecar.prompt('Then do it', { ...project, subagents });
+  await sidecar.ended();
+  const said = sidecar.model.calls.at(-1)?.body.messages.filter(({ role }) => role === 'user');
+  expect(said?.map(({ content }) => content)).toEqual([
+    expect.stringMatching(/^Build a door\n\n\[You are planning now\./),
+    'Then do it\n\n[The planning is over. Do the work.]',
+  ]);
 });
 
 it('tells the model what became of its plan', async () => {
@@ -105,7 +139,7 @@ it('carries out an approved plan with the rights that came with the approval', a
   });
 });
 
-it('offers only the harmless actions of a plugin while planning', async () => {
+it('runs only the harmless actions of a plugin while planning', async () => {
   const parameters = { type: 'object' };
   const pluginTools = [
     { name: 'plugin_db', description: 'Queries', parameters, planSafeActions: ['list'] },
@@ -114,12 +148,15 @@ it('offers only the harmless actions of a plugin while planning', async () => {
   ];
   const call = (action: string) => callsTools({ name: 'plugin_db', args: { action } });
   sidecar.tools({ plugin_db: () => 'a, b' });
-  sidecar.model.script(call('drop'), call('list'), says('a and b'));
+  sidecar.model.script(
+    call('drop'),
+    callsTools({ name: 'plugin_mail' }),
+    call('list'),
+    says('a and b'),
+  );
   await sidecar.prompt('What is there?', { ...project, mode: 'plan', pluginTools });
   await sidecar.ended();
-  expect(toolNames(0)).toEqual(expect.arrayContaining(['plugin_db', 'mcp_docs']));
-  expect(toolNames(0)).not.toContain('plugin_mail');
-  expect(sidecar.all('tool_end').map(({ isError }) => isError)).toEqual([true, false]);
+  expect(sidecar.all('tool_end').map(({ isError }) => isError)).toEqual([true, true, false]);
   const calls = sidecar.asked.filter(({ method }) => method === 'tools.execute');
   expect(calls).toMatchObject([{ params: { args: { action: 'list' }, mode: 'goal' } }]);
 });

@@ -52,7 +52,7 @@ export function hearUser(
 ): void {
   let precedingAssistant = cut?.row('complete');
   for (const { message, content, images } of inbox.take()) {
-    conversation?.add({ role: 'user', id: message.id, text: content, images });
+    conversation?.hear({ role: 'user', id: message.id, text: content, images });
     events.emit({
       type: 'message_end',
       message,

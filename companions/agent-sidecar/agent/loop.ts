@@ -15,6 +15,11 @@ import { type AgentSetup, type AgentWork, type LoopServices, setupTokens } from 
 const MAX_CONTINUATIONS = 3;
 const CONTINUE = 'Your reply reached its longest length. Go on exactly where it broke off.';
 const PICTURES = 'The pictures that your calls read, in their order:';
+/** More calls than this in one reply are no plan, but a model that has lost its way. */
+const MAX_CALLS = 128;
+const TOO_MANY_CALLS = `Your reply made more than ${MAX_CALLS} calls. Only the first ${MAX_CALLS} were run.`;
+/** How many replies in a row may call nothing but tools that there are not. */
+const MAX_LOST_REPLIES = 5;
 const SPEAK = 'You ended without a word. Go on with the task, or say what came of it.';
 
 /** A failure as the transcript keeps it. */
@@ -32,6 +37,7 @@ export class AgentLoop {
   /** The reply that is being written. */
   private request?: ReplyRequest;
   private silentReplies = 0;
+  private lostReplies = 0;
   private continuations = 0;
 
   constructor(
@@ -73,10 +79,16 @@ export class AgentLoop {
         this.interrupted(message);
         return true;
       }
-      const calls = reply.toolCalls.map((call) => toolRequest(call, reply.cutOff));
+      const calls = reply.toolCalls
+        .slice(0, MAX_CALLS)
+        .map((call) => toolRequest(call, reply.cutOff));
       this.record(setup, message, reply, calls);
       if (calls.length === 0) return await this.finish(reply);
-      return await this.runTools(setup, calls);
+      const goesOn = await this.runTools(setup, calls);
+      if (reply.toolCalls.length > MAX_CALLS) {
+        work.conversation.add({ role: 'user', text: TOO_MANY_CALLS });
+      }
+      return goesOn;
     } finally {
       const subagentUsage = work.subagentUsage?.();
       work.events.emit({ type: 'turn_end', ...(subagentUsage ? { subagentUsage } : {}) });
@@ -104,6 +116,7 @@ export class AgentLoop {
   private async runTools({ tools, target }: AgentSetup, calls: ToolRequest[]): Promise<boolean> {
     const { conversation, events, signal } = this.work;
     this.silentReplies = 0;
+    this.lostReplies = calls.some(({ name }) => tools.has(name)) ? 0 : this.lostReplies + 1;
     let endsTurn = false;
     const { supportsVision } = target.provider;
     const context = { tools, supportsVision, events, signal, mutations: this.mutations };
@@ -115,6 +128,10 @@ export class AgentLoop {
     });
     // Results are texts for the service, so what they show comes behind them.
     if (pictures.length > 0) conversation.add({ role: 'user', text: PICTURES, images: pictures });
+    if (this.lostReplies >= MAX_LOST_REPLIES) {
+      const names = [...new Set(calls.map(({ name }) => name))].join(', ');
+      throw new CodedError(ErrorCodes.UNKNOWN_TOOLS_ONLY, `The model keeps calling ${names}`);
+    }
     if (!endsTurn) this.work.activity({ phase: 'preparing' });
     return !endsTurn;
   }
@@ -168,11 +185,13 @@ export class AgentLoop {
   }
 }
 
-function isJsonRecord(text: string): boolean {
+/** The object in its shortest form, in which it also comes back from the transcript. */
+function plainJson(text: string): string | undefined {
   try {
-    return record(JSON.parse(text)) !== undefined;
+    const value = record(JSON.parse(text));
+    return value && JSON.stringify(value);
   } catch {
-    return false;
+    return undefined;
   }
 }
 
@@ -182,8 +201,8 @@ function toolRequest(
   cutOff: boolean,
 ): ToolRequest {
   // A call without arguments may have none, unless it was cut off before they came.
-  const text = argumentsText.trim() || (cutOff ? '' : '{}');
-  if (isJsonRecord(text)) return { id, name, argumentsText: text };
+  const whole = plainJson(argumentsText.trim() || (cutOff ? '' : '{}'));
+  if (whole) return { id, name, argumentsText: whole };
   const fault = cutOff
     ? 'Your reply reached its longest length before the call was whole. Do it in smaller pieces.'
     : 'The arguments are no valid JSON object. Send the call again, whole.';

@@ -2,11 +2,18 @@ import { randomUUID } from 'node:crypto';
 import type { CompactionRecord } from '#shared/chat';
 import { ModelFailure } from '#shared/model-requests';
 import { COMPACTION_SUMMARY_MAX_RETRIES } from '#shared/rpc';
+import { cutText } from '#shared/values';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
 import type { Patience } from '../model/retry.ts';
 import { SUMMARY_SYSTEM } from '../prompts/compaction.ts';
-import { type ContextEntry, type Conversation, entryTokens, textTokens } from './conversation.ts';
+import {
+  type ContextEntry,
+  type Conversation,
+  entryTokens,
+  textTokens,
+  type UserEntry,
+} from './conversation.ts';
 
 const DEFAULT_WINDOW = 128_000;
 const DEFAULT_REPLY = 8_192;
@@ -52,14 +59,18 @@ export function unansweredFrom(entries: readonly ContextEntry[]): number {
   return entries[last + 1]?.role === 'tool' ? last : last + 1;
 }
 
-const shortened = (text: string, limit = MAX_PIECE_CHARS) =>
-  text.length <= limit
-    ? text
-    : `${text.slice(0, limit / 2)}\n[…]\n${text.slice(text.length - limit / 2)}`;
+function shortened(text: string, limit = MAX_PIECE_CHARS): string {
+  if (text.length <= limit) return text;
+  const half = Math.floor(limit / 2);
+  return `${cutText(text, half)}\n[…]\n${cutText(text, half, 'end')}`;
+}
 
-function written(entry: ContextEntry): string {
+/** `tools` names the tool of each call. */
+function written(entry: ContextEntry, tools: ReadonlyMap<string, string>): string {
   if (entry.role === 'user') return `[user]\n${shortened(entry.text, MAX_REQUEST_CHARS)}`;
-  if (entry.role === 'tool') return `[result]\n${shortened(entry.text)}`;
+  if (entry.role === 'tool') {
+    return `[result of ${tools.get(entry.id) ?? 'a tool'}]\n${shortened(entry.text)}`;
+  }
   const calls = entry.toolCalls.map(
     ({ name, argumentsText }) => `[calls ${name}] ${shortened(argumentsText)}`,
   );
@@ -69,9 +80,14 @@ function written(entry: ContextEntry): string {
 /** The entries as one text of at most `tokens`; the oldest give way. */
 function writtenDown(entries: readonly ContextEntry[], tokens: number): string {
   const parts: string[] = [];
+  const tools = new Map(
+    entries.flatMap((entry) =>
+      entry.role === 'assistant' ? entry.toolCalls.map(({ id, name }) => [id, name] as const) : [],
+    ),
+  );
   let left = tokens;
   for (const entry of entries.toReversed()) {
-    const part = written(entry);
+    const part = written(entry, tools);
     left -= textTokens(part);
     if (left < 0) break;
     parts.unshift(part);
@@ -120,18 +136,24 @@ async function summarize(
   }
 }
 
-/** What the user asked last, when it is about to leave the context. It may take a quarter of `room`. */
-function openRequest(
-  gone: readonly ContextEntry[],
-  kept: readonly ContextEntry[],
-  room: number,
-): string {
-  if (kept.some(({ role, id }) => role === 'user' && id)) return '';
-  const request = gone.findLast(({ role, id }) => role === 'user' && id);
-  if (!request) return '';
-  const text = shortened(request.text, Math.max(MAX_REQUEST_CHARS, room));
-  const wholly = text === request.text ? ', word for word' : ', without its middle';
-  return `\n\n## The user's latest message${wholly}\n${text}`;
+const HEADINGS: Record<NonNullable<UserEntry['kind']>, string> = {
+  plan: 'The approved plan',
+  goal: 'The approved goal',
+  task: 'The task',
+};
+
+/** What the work goes by, when it is about to leave the context. It may take a quarter of `room`. */
+function openRequests(gone: readonly UserEntry[], room: number): string {
+  let left = room;
+  return gone
+    .map((request) => {
+      const { kind } = request;
+      const text = shortened(request.text, Math.max(MAX_REQUEST_CHARS, left));
+      left -= text.length;
+      const wholly = text === request.text ? ', word for word' : ', without its middle';
+      return `\n\n## ${kind ? HEADINGS[kind] : "The user's message"}${wholly}\n${text}`;
+    })
+    .join('');
 }
 
 /** Replies that said nothing leave no row in the transcript. */
@@ -182,7 +204,7 @@ export async function compact(
   }
   const gone = entries.slice(0, cut);
   record.throughMessageId = gone.findLast(isStored)?.id;
-  record.summary = summary + openRequest(gone, entries.slice(cut), room);
+  record.summary = summary + openRequests(conversation.requestsBeside(entries.slice(cut)), room);
   conversation.compact(cut, { text: record.summary, generation });
   return record;
 }

@@ -1,6 +1,8 @@
-import type { TokenUsage } from '#shared/chat';
+import type { ProposalKind, SessionMode, TokenUsage } from '#shared/chat';
 import type { ModelCall, ModelImage, ModelMessage, Replay } from '#shared/model-requests';
 import { summaryMessage } from '../prompts/compaction.ts';
+import { modeNote } from '../prompts/planning.ts';
+import { KnownInstructions } from './known-instructions.ts';
 
 export interface ToolRequest extends ModelCall {
   /** Why the call cannot be run as the model wrote it. */
@@ -13,6 +15,10 @@ export interface UserEntry {
   id?: string;
   text: string;
   images?: ModelImage[];
+  /** Of what a turn begins with: the mode that holds from then on. */
+  mode?: SessionMode;
+  /** Work that was approved, or handed to a subagent. */
+  kind?: ProposalKind | 'task';
   /** The service has refused the images, so they are not sent again. */
   refused?: boolean;
 }
@@ -61,7 +67,7 @@ export function entryTokens(entry: ContextEntry): number {
   return tokens;
 }
 
-/** Images travel with every request; older ones stay behind when there is more than this of them. */
+/** Images travel with every request; the older half stays behind when there is more than this. */
 const MAX_IMAGE_CHARS = 20_000_000;
 
 const HIDDEN_IMAGES = '[Pictures that came with this cannot be shown to you.]';
@@ -72,11 +78,37 @@ const MISSING_RESULT = 'The call was stopped before it had a result.';
 export class Conversation {
   /** How much the service counted, and for how many entries. */
   private counted?: { tokens: number; entries: number };
+  /** What the work goes by: what the turn began with, and what the user has said since. */
+  private requests: UserEntry[];
+  instructions = new KnownInstructions();
+  /** The mode that held where the entries begin. */
+  private modeBefore: SessionMode = 'agent';
 
   constructor(
     public entries: ContextEntry[] = [],
     public summary?: ContextSummary,
-  ) {}
+  ) {
+    const asked = (entry: ContextEntry): entry is UserEntry =>
+      entry.role === 'user' && Boolean(entry.id ?? entry.kind);
+    this.requests = entries.filter(asked).slice(-1);
+  }
+
+  /** A turn begins with this. */
+  begin(request: UserEntry): void {
+    this.requests = [request];
+    this.add(request);
+  }
+
+  /** The user has said this in the middle of a turn. */
+  hear(message: UserEntry): void {
+    this.requests.push(message);
+    this.add(message);
+  }
+
+  /** What the work goes by and would be gone if only these entries were left. */
+  requestsBeside(kept: readonly ContextEntry[]): UserEntry[] {
+    return this.requests.filter((request) => !kept.includes(request));
+  }
 
   add(...entries: ContextEntry[]): void {
     this.entries.push(...entries);
@@ -104,9 +136,13 @@ export class Conversation {
 
   /** Puts a summary in the place of the first `count` entries. */
   compact(count: number, summary: ContextSummary | undefined): void {
+    for (const entry of this.entries.slice(0, count)) {
+      if (entry.role === 'user' && entry.mode) this.modeBefore = entry.mode;
+    }
     this.entries = this.entries.slice(count);
     this.summary = summary;
     this.counted = undefined;
+    this.instructions = new KnownInstructions();
   }
 
   /**
@@ -152,13 +188,22 @@ export class Conversation {
    */
   messages(supportsVision: boolean): ModelMessage[] {
     const messages: ModelMessage[] = [];
-    if (this.summary) messages.push({ role: 'user', text: summaryMessage(this.summary.text) });
+    let mode = this.modeBefore;
+    if (this.summary) {
+      const text = summaryMessage(this.summary.text);
+      messages.push({ role: 'user', text: mode === 'agent' ? text : withNote(text, mode) });
+    }
     const results = new Map(
       this.entries.flatMap((entry) => (entry.role === 'tool' ? [[entry.id, entry.text]] : [])),
     );
     const seen = supportsVision ? this.seenImages() : new Set<ModelImage>();
     for (const entry of this.entries) {
-      if (entry.role === 'user') messages.push(userMessage(entry, seen));
+      if (entry.role === 'user') {
+        const isNew = entry.mode !== undefined && entry.mode !== mode;
+        mode = entry.mode ?? mode;
+        const message = userMessage(entry, seen);
+        messages.push(isNew ? { ...message, text: withNote(message.text, mode) } : message);
+      }
       if (entry.role !== 'assistant') continue;
       const { text, toolCalls: calls, replay } = entry;
       messages.push({ role: 'assistant', text, calls, replay });
@@ -169,24 +214,41 @@ export class Conversation {
     return messages;
   }
 
+  /**
+   * Half of the images go at once, since each that goes changes the beginning of the request: the
+   * user pays for all that follows it again. What came last is seen as far as there is room at all.
+   */
   private seenImages(): Set<ModelImage> {
     const seen = new Set<ModelImage>();
-    let room = MAX_IMAGE_CHARS;
-    for (const entry of this.entries.toReversed()) {
-      if (entry.role !== 'user' || entry.refused) continue;
-      for (const image of entry.images ?? []) {
-        room -= image.data.length;
-        if (room >= 0) seen.add(image);
+    let size = 0;
+    const leaveOut = (images: Iterable<ModelImage>, limit: number) => {
+      for (const image of images) {
+        if (size <= limit) return;
+        seen.delete(image);
+        size -= image.data.length;
       }
+    };
+    for (const entry of this.entries) {
+      if (entry.role !== 'user' || entry.refused || !entry.images) continue;
+      const older = [...seen];
+      for (const image of entry.images) {
+        seen.add(image);
+        size += image.data.length;
+      }
+      if (size <= MAX_IMAGE_CHARS) continue;
+      leaveOut(older, MAX_IMAGE_CHARS / 2);
+      leaveOut(entry.images, MAX_IMAGE_CHARS);
     }
     return seen;
   }
 }
 
+const withNote = (text: string, mode: SessionMode) => `${text}\n\n${modeNote(mode)}`;
+
 function userMessage(
   { text, images = [] }: UserEntry,
   seen: ReadonlySet<ModelImage>,
-): ModelMessage {
+): Extract<ModelMessage, { role: 'user' }> {
   const shown = images.filter((image) => seen.has(image));
   const content = shown.length < images.length ? `${text}\n${HIDDEN_IMAGES}` : text;
   return { role: 'user', text: content, images: shown };

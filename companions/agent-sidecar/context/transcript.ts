@@ -1,18 +1,19 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { TranscriptMessage } from '#shared/chat';
+import type { ProposalKind, TranscriptMessage } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { ErrorCodes } from '#shared/errors';
-import { MAX_INLINE_IMAGE_BYTES } from '#shared/media';
+import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
 import { type ModelImage, readReplay } from '#shared/model-requests';
-import { record } from '#shared/values';
+import { record, recordsOf, trimmed } from '#shared/values';
 import { promptText } from '../prompts/origin.ts';
-import type { ContextEntry } from './conversation.ts';
+import { approvedPrompt } from '../prompts/system.ts';
+import type { ContextEntry, UserEntry } from './conversation.ts';
 import { contextText } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
-/** How many images of older prompts the model sees again; the newest go first. */
-const MAX_IMAGES = 8;
+/** More than any model reads; how many of them it sees again is decided where a request is made. */
+const MAX_IMAGES = 200;
 
 /** The file behind an attachment's reference, as the agent's tools find it. */
 function pathOf(ref: string, attachmentsDir: string): string {
@@ -43,8 +44,10 @@ export async function storedImages(
     });
   const read = await Promise.all(
     stored.slice(0, MAX_IMAGES).map(async ({ id, ref, mimeType = 'image/png' }) => {
-      const data = await readFile(pathOf(ref, attachmentsDir), 'base64').catch(() => undefined);
-      return data ? [{ id, image: { mimeType, data } }] : [];
+      const bytes = await readFile(pathOf(ref, attachmentsDir)).catch(() => undefined);
+      if (!bytes) return [];
+      const image = { mimeType: pictureType(bytes) ?? mimeType, data: bytes.toString('base64') };
+      return [{ id, image }];
     }),
   );
   const images = new Map<string, ModelImage[]>();
@@ -53,14 +56,38 @@ export async function storedImages(
 }
 
 function userEntry(
-  { id, content, sessionMessage, attachments = [] }: TranscriptMessage,
+  { id, content, sessionMessage, attachments = [], steering, planning }: TranscriptMessage,
   attachmentsDir: string,
   images: ModelImage[] | undefined,
 ): ContextEntry {
-  const files = attachments.map(({ ref }) => ({ path: pathOf(ref, attachmentsDir) }));
+  const files = attachments.map(({ ref, agentPath }) => ({
+    path: agentPath ?? pathOf(ref, attachmentsDir),
+  }));
   const text = composeFallbackPromptPaths(promptText(content, sessionMessage), files);
-  return { role: 'user', id, text, images };
+  return { role: 'user', id, text, images, ...(!steering && { mode: planning ?? 'agent' }) };
 }
+
+const SUBMITTED: Partial<Record<string, ProposalKind>> = { SubmitPlan: 'plan', SubmitGoal: 'goal' };
+
+/**
+ * What set the agent to work on a plan or goal that it had submitted. No row says so, but a turn
+ * without a prompt follows the submission.
+ */
+function approvalBetween(
+  before: TranscriptMessage | undefined,
+  row: TranscriptMessage,
+): UserEntry | undefined {
+  const kind = SUBMITTED[before?.toolName ?? ''];
+  const plan = trimmed(record(before?.toolArgs)?.plan);
+  if (!kind || !plan || row.role === 'user' || row.turnId === before?.turnId) return undefined;
+  return { role: 'user', kind, text: approvedPrompt(kind, plan), mode: 'agent' };
+}
+
+const showedPictures = ({ toolResult }: TranscriptMessage) =>
+  recordsOf(record(toolResult)?.content).some(({ type }) => type === 'picture');
+
+const PICTURES_GONE =
+  'You have seen the pictures that your calls read. Read them again to see them.';
 
 /** What an agent remembers, rebuilt from the rows that host-core keeps of it. */
 export async function contextFromTranscript(
@@ -70,7 +97,18 @@ export async function contextFromTranscript(
   const images = await storedImages(rows, attachmentsDir);
   const entries: ContextEntry[] = [];
   let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
-  for (const row of rows) {
+  let pictures = false;
+  const endCalls = () => {
+    if (pictures) entries.push({ role: 'user', text: PICTURES_GONE });
+    pictures = false;
+  };
+  for (const [index, row] of rows.entries()) {
+    if (row.role !== 'tool') endCalls();
+    const approval = approvalBetween(rows[index - 1], row);
+    if (approval) {
+      caller = undefined;
+      entries.push(approval);
+    }
     if (row.role === 'user') {
       caller = undefined;
       entries.push(userEntry(row, attachmentsDir, images.get(row.id)));
@@ -90,7 +128,9 @@ export async function contextFromTranscript(
       const argumentsText = JSON.stringify(record(row.toolArgs) ?? {});
       caller.toolCalls.push({ id: row.id, name: row.toolName ?? 'unknown', argumentsText });
       entries.push({ role: 'tool', id: row.id, text: contextText(resultText(row)) });
+      pictures ||= showedPictures(row);
     }
   }
+  endCalls();
   return entries;
 }

@@ -1,5 +1,5 @@
 /** Asks for a summary that lets the same agent go on as if nothing had been left out. */
-export const SUMMARY_SYSTEM = `You keep the memory of a coding agent. Its conversation with the user has grown too long for its model. You write the summary that takes its place; whatever you leave out is gone.
+export const SUMMARY_SYSTEM = `You keep the memory of a coding agent. Its conversation with the user has grown too long for its model. You see the older part. Your summary takes the place of that part; the newer messages follow it as they are. What you leave out of the older part is gone.
 
 Write in the language that the user writes in. Keep names, paths, commands, numbers and error texts exactly as they stand. Leave out greetings, detours that led nowhere (but say which approaches failed, and why), and the contents of files that can be read again.
 
@@ -14,8 +14,8 @@ Files made or changed, and what is different in them. Decisions, with their reas
 ## Where things stand
 What works, what was last tried and how it ended, what is broken.
 
-## What comes next
-The next steps, in order.
+## What was under way
+What this part ends in the middle of.
 
 ## Worth knowing
 Facts about the project that took effort to find.
@@ -24,5 +24,5 @@ At most 1,500 words.`;
 
 /** How the summary is put to the model. */
 export function summaryMessage(summary: string): string {
-  return `The beginning of this conversation was replaced by this summary of it. Go on from there; do not repeat what is done, and read files again before you change them.\n\n${summary}`;
+  return `The older part of this conversation was replaced by this summary. The messages behind it are newer: where they differ, they hold. Do not repeat what is done.\n\n${summary}`;
 }

@@ -14,7 +14,7 @@ export function placePrompt(
 ): string {
   const project = projectPath
     ? `Project: ${projectPath} (relative paths start here)`
-    : 'Project: none. Ask the user to open a folder when the task needs one.';
+    : 'Project: none. Commands and relative paths start in the scratch folder. Ask the user to open a folder when the task needs one.';
   return `# Where you are
 ${project}
 Scratch folder, for files that are not part of the project: ${scratchDir}

@@ -1,4 +1,3 @@
-import type { SessionMode } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
 import { instructionsPrompt } from './instructions.ts';
 import { placePrompt } from './place.ts';
@@ -26,18 +25,8 @@ const AGENT = `You are Tessary, a coding agent in a desktop application. You sha
 - At the end tell what is different now, how you checked it, and what is left open. Do not repeat code that the user can see.
 - Name places as \`src/file.ts:12\`, so that they can be opened with a click.`;
 
-const PLANNING: Record<Exclude<SessionMode, 'agent'>, string> = {
-  plan: `# You are planning
-Change nothing: no file, no setting, nothing outside. Look around until you know how the task can be done and what could go wrong, and ask what only the user can decide. Then put the plan before the user with SubmitPlan. The work begins after the approval.`,
-  goal: `# You are agreeing on a goal
-Change nothing yet. Find out what the user wants to have in the end and how anyone could check it; look into the project for that, and ask where it is unclear. Then put the goal before the user with SubmitGoal. After the approval you work on it by yourself, so leave nothing vague: the outcome, the checks, the limits.`,
-};
-
-const PLANNING_WITHOUT_PROJECT = `# You are planning
-Change nothing. No folder is open, so there is nowhere to submit a plan: think the task through, ask what only the user can decide, and write the plan as your reply.`;
-
-function skills({ pluginSkills }: SidecarParams, mode: SessionMode): string[] {
-  if (pluginSkills.length === 0 || mode !== 'agent') return [];
+function skills({ pluginSkills }: SidecarParams): string[] {
+  if (pluginSkills.length === 0) return [];
   const list = pluginSkills.map(({ id, description }) => `- ${id}: ${description}`);
   return [
     `# Skills\nInstructions for certain kinds of work. When a task fits one, read it with the tool Skill before you begin.\n${list.join('\n')}`,
@@ -45,13 +34,11 @@ function skills({ pluginSkills }: SidecarParams, mode: SessionMode): string[] {
 }
 
 /** All that the model is told before the conversation. */
-export function systemPrompt(params: SidecarParams, mode: SessionMode): string {
+export function systemPrompt(params: SidecarParams): string {
   const { replacement, appendix } = params.customSystemPrompt ?? {};
-  const planning = params.projectPath ? PLANNING : undefined;
   return [
     replacement?.trim() || AGENT,
-    ...(mode === 'agent' ? [] : [planning?.[mode] ?? PLANNING_WITHOUT_PROJECT]),
-    ...skills(params, mode),
+    ...skills(params),
     ...instructionsPrompt(params),
     ...(appendix?.trim() ? [appendix.trim()] : []),
     placePrompt(params),

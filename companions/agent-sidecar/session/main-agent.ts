@@ -25,7 +25,12 @@ import type { Delegations } from '../subagents/delegations.ts';
 import { createSubagentStarter } from '../subagents/start.ts';
 import type { Delegation } from '../subagents/subagent.ts';
 import { reports, taskTools } from '../subagents/task-tools.ts';
-import { type HostToolServices, loadProjectTools, type ProjectTools } from '../tools/host-tools.ts';
+import {
+  type HostToolServices,
+  loadProjectTools,
+  onlyWhenActing,
+  type ProjectTools,
+} from '../tools/host-tools.ts';
 import { enterPlanning, enterPlanTool, submitTool } from '../tools/planning-tools.ts';
 import type { Questions } from '../tools/questions.ts';
 import type { AgentTool } from '../tools/tool.ts';
@@ -125,16 +130,22 @@ export class MainAgent implements AgentWork {
     return true;
   }
 
-  /** Takes up the tools and the instructions of the present mode. */
+  /** Takes up the tools and the instructions, which stay the same for the whole turn. */
   private async equip(): Promise<void> {
     const { params } = this.options;
-    const project = await loadProjectTools(this.services, params, this.mode, this.signal);
+    const project = await loadProjectTools(this.services, params, this.signal);
     // The tools of an extension run without leave, so they stay out of planning.
-    const extensions = this.mode === 'agent' ? this.options.extensions.tools : [];
-    const tools = [...extensions, ...project.of(() => this.origin()), ...this.ownTools(project)];
+    const extensions = this.options.extensions.tools.map((tool) =>
+      onlyWhenActing(tool, () => this.mode),
+    );
+    const tools = [
+      ...extensions,
+      ...project.of(() => this.origin(), this.conversation),
+      ...this.ownTools(project),
+    ];
     this.current = {
       target: this.target,
-      system: systemPrompt(params, this.mode),
+      system: systemPrompt(params),
       tools: new Map(tools.map((tool) => [tool.name, tool])),
     };
   }
@@ -144,14 +155,18 @@ export class MainAgent implements AgentWork {
     const planning = {
       host: this.services.host,
       events: this.events,
-      entered: async (kind: ProposalKind) => {
+      mode: () => this.mode,
+      entered: (kind: ProposalKind) => {
         this.mode = kind;
-        await this.equip();
       },
     };
     const tools = [questions.tool(this.events, () => this.interruption())];
     if (params.projectPath) {
-      tools.push(this.mode === 'agent' ? enterPlanTool(planning) : submitTool(planning, this.mode));
+      tools.push(
+        enterPlanTool(planning),
+        submitTool(planning, 'plan'),
+        submitTool(planning, 'goal'),
+      );
     }
     const start = createSubagentStarter(
       {
@@ -161,11 +176,12 @@ export class MainAgent implements AgentWork {
         events: this.events,
         signal: this.signal,
         stop: this.stop,
-        tools: (own) =>
+        mode: () => this.mode,
+        tools: (own, conversation) =>
           project.of(() => {
             const origin = this.origin();
             return { ...origin, permissionMode: stricterPermission(origin.permissionMode, own) };
-          }),
+          }, conversation),
         changed: () => this.showWaiting(),
       },
       this.services.host,

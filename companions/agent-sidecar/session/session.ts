@@ -7,7 +7,7 @@ import {
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { AgentPromptParams, ApprovedPlanParams, SidecarParams } from '#shared/sidecar';
 import { AgentEvents } from '../agent/events.ts';
-import { type ContextEntry, Conversation } from '../context/conversation.ts';
+import { Conversation, type UserEntry } from '../context/conversation.ts';
 import { contextFromTranscript, storedImages } from '../context/transcript.ts';
 import { Extensions } from '../extensions/extensions.ts';
 import { promptText } from '../prompts/origin.ts';
@@ -52,9 +52,9 @@ export class AgentSession {
   }
 
   async prompt(params: AgentPromptParams): Promise<void> {
-    const { content, sessionMessage, attachments, userMessageId, permissionMode } = params;
+    const { content, sessionMessage, attachments, userMessageId, permissionMode, mode } = params;
     const text = promptText(content, sessionMessage);
-    const prompt = { role: 'user' as const, id: userMessageId, text, images: attachments };
+    const prompt = { role: 'user' as const, id: userMessageId, text, images: attachments, mode };
     await this.start(params, prompt, permissionMode);
   }
 
@@ -62,7 +62,7 @@ export class AgentSession {
     const { kind, plan, targetPermissionMode } = params.execution;
     await this.start(
       params,
-      { role: 'user', text: approvedPrompt(kind, plan) },
+      { role: 'user', kind, text: approvedPrompt(kind, plan), mode: 'agent' },
       targetPermissionMode,
     );
   }
@@ -112,7 +112,7 @@ export class AgentSession {
 
   private async start(
     params: SidecarParams & { turnId: string },
-    prompt: ContextEntry,
+    prompt: UserEntry,
     permissionMode?: PermissionMode,
   ): Promise<void> {
     // A turn that was just stopped may still be putting its things away.

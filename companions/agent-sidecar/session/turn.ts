@@ -5,7 +5,7 @@ import { AgentEvents, ReplyMessage } from '../agent/events.ts';
 import { hearUser, Inbox } from '../agent/inbox.ts';
 import { AgentLoop, appErrorOf } from '../agent/loop.ts';
 import type { Activity, LoopServices } from '../agent/work.ts';
-import type { ContextEntry, Conversation } from '../context/conversation.ts';
+import type { Conversation, UserEntry } from '../context/conversation.ts';
 import type { Extensions } from '../extensions/extensions.ts';
 import type { Connection } from '../protocol/connection.ts';
 import type { Delegations } from '../subagents/delegations.ts';
@@ -21,7 +21,7 @@ export interface TurnRequest {
   params: SidecarParams & { turnId: string };
   permissionMode?: PermissionMode;
   /** What the model is asked. */
-  prompt: ContextEntry;
+  prompt: UserEntry;
   conversation(signal: AbortSignal): Promise<Conversation>;
   questions: Questions;
   delegations: Delegations;
@@ -118,7 +118,7 @@ export class Turn {
     const { signal } = this.aborting;
     const conversation = await this.request.conversation(signal);
     // The transcript has it, also when the turn was stopped by now.
-    conversation.add(prompt);
+    conversation.begin(prompt);
     this.conversation = conversation;
     signal.throwIfAborted();
     const agent = await MainAgent.create(

@@ -1,4 +1,4 @@
-import type { SessionThinkingLevel, TranscriptMessage } from '#shared/chat';
+import type { SessionMode, SessionThinkingLevel, TranscriptMessage } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type {
   LaunchProvider,
@@ -14,6 +14,7 @@ import { contextFromTranscript } from '../context/transcript.ts';
 import type { ModelTarget } from '../model/client.ts';
 import { subagentPrompt } from '../prompts/subagent.ts';
 import type { HostCall } from '../protocol/host.ts';
+import { CHANGES_FILES } from '../tools/host-tools.ts';
 import type { AgentTool } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';
 import type { Subagent } from './subagent.ts';
@@ -26,8 +27,13 @@ export interface SubagentParent {
   events: AgentEvents;
   signal: AbortSignal;
   stop: AbortSignal;
+  /** Whether the parent plans now. */
+  mode(): SessionMode;
   /** What can be done in the project under a permission mode of the subagent's own. */
-  tools(permissionMode: SubagentDefinition['permissionMode']): AgentTool[];
+  tools(
+    permissionMode: SubagentDefinition['permissionMode'],
+    conversation: Conversation,
+  ): AgentTool[];
   changed(): void;
 }
 
@@ -109,15 +115,20 @@ export function createSubagentStarter(
   };
 
   return async ({ definition, task, toolCallId, model, resume }) => {
+    const mode = parent.mode();
+    if (mode !== 'agent' && definition.tools?.some((name) => CHANGES_FILES.has(name))) {
+      const text = `${definition.name} is there to change things. While you plan, ask one that only looks.`;
+      throw new CodedError(ErrorCodes.TOOL_DISABLED_IN_PLAN, text);
+    }
     const models = await modelsOf(definition, model);
     const conversation = resume ? await conversationOf(resume) : new Conversation();
-    conversation.add({ role: 'user', text: task });
+    conversation.begin({ role: 'user', kind: 'task', text: task });
     return delegations.start({
       definition,
       conversation,
       models,
-      system: subagentPrompt(params, definition),
-      tools: grantedTools(definition, tools(definition.permissionMode)),
+      system: subagentPrompt(params, definition, mode),
+      tools: grantedTools(definition, tools(definition.permissionMode, conversation)),
       events: events.forSubagent(toolCallId, definition.name),
       signal,
       stop,

@@ -9,7 +9,7 @@ export interface DesktopTool {
   description: string;
   parameters: JsonRecord;
   sideBySide?: boolean;
-  /** It stays while planning. */
+  /** It also runs while the agent plans. */
   whilePlanning?: boolean;
 }
 
@@ -21,6 +21,7 @@ const TOOLS: DesktopTool[] = [
     description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',
     parameters: schemaOf({ id: z.string().describe('Id from the list of skills.') }),
     sideBySide: true,
+    whilePlanning: true,
   },
   {
     name: 'BrowserPreview',
@@ -91,6 +92,7 @@ const TOOLS: DesktopTool[] = [
     description: 'Checks a plugin of the project for faults.',
     parameters: schemaOf({ directory }),
     sideBySide: true,
+    whilePlanning: true,
   },
   {
     name: 'PluginPack',

@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import type { SidecarParams } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
+import type { Conversation } from '../context/conversation.ts';
 import { instructionText } from '../prompts/instructions.ts';
 import type { HostCall } from '../protocol/host.ts';
 import type { AgentTool } from './tool.ts';
@@ -10,18 +11,20 @@ const FILE_TOOLS = new Set(['Read', 'Edit', 'Write']);
 
 /**
  * Hands an agent the instructions of a folder along with the first file that it touches there.
- * Those of the project itself it knows from the beginning.
+ * Those of the project itself it knows from the beginning. What stands in its conversation already
+ * does not come again, until a summary has taken its place.
  */
 export function withFolderInstructions(
   tools: readonly AgentTool[],
   { sessionId, projectPath, projectInstructions }: SidecarParams,
+  conversation: Pick<Conversation, 'instructions'>,
   host: HostCall,
 ): AgentTool[] {
   if (!projectPath) return [...tools];
-  const known = new Set(projectInstructions?.entries.map(({ source }) => source));
-  const folders = new Set([dirname('file')]);
+  const ofProject = new Set(projectInstructions?.entries.map(({ source }) => source));
 
   const news = async (path: string, signal: AbortSignal): Promise<string[]> => {
+    const { folders, sources } = conversation.instructions;
     const folder = dirname(path);
     if (folders.has(folder)) return [];
     folders.add(folder);
@@ -30,8 +33,10 @@ export function withFolderInstructions(
     const chain = await host('project.instructions.resolve', request, signal).catch(
       () => undefined,
     );
-    const entries = (chain?.entries ?? []).filter(({ source }) => !known.has(source));
-    for (const { source } of entries) known.add(source);
+    const entries = (chain?.entries ?? []).filter(
+      ({ source }) => !ofProject.has(source) && !sources.has(source),
+    );
+    for (const { source } of entries) sources.add(source);
     return entries.map(instructionText);
   };
 

@@ -3,6 +3,8 @@ import { ErrorCodes } from '#shared/errors';
 import type { ToolCall, ToolDefinition, ToolPicture } from '#shared/host';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { record } from '#shared/values';
+import type { Conversation } from '../context/conversation.ts';
+import { STILL_PLANNING } from '../prompts/planning.ts';
 import type { HostCall } from '../protocol/host.ts';
 import { desktopTools } from './desktop-tools.ts';
 import { withFolderInstructions } from './folder-instructions.ts';
@@ -76,65 +78,75 @@ function plainTool(
   };
 }
 
+/** The tool, refused for as long as its agent plans. */
+export const onlyWhenActing = (tool: AgentTool, mode: () => SessionMode): AgentTool => ({
+  ...tool,
+  async run(args, context) {
+    if (mode() === 'agent') return await tool.run(args, context);
+    return { text: STILL_PLANNING, isError: true, errorCode: ErrorCodes.TOOL_DISABLED_IN_PLAN };
+  },
+});
+
 /**
- * A plugin's tool while planning: only its harmless actions run. The call names the mode "goal",
+ * A plugin's tool. While planning, only its harmless actions run. Such a call names the mode "goal",
  * in which the desktop holds the action against the plugin's own list.
  */
-function planningTool(
-  tool: LaunchTool,
-  harmless: readonly string[],
-  options: HostToolOptions,
-): AgentTool {
-  const { name, description } = tool;
+function pluginTool(tool: LaunchTool, options: HostToolOptions): AgentTool {
+  const { name, risk, planSafeActions: harmless = [] } = tool;
+  const plain = plainTool(tool, risk === 'low', options);
+  if (!name.startsWith('plugin_')) return plain;
   const allowed = harmless.map((action) => JSON.stringify(action)).join(', ');
   return {
-    ...plainTool(tool, true, options),
-    description: `${description}\nWhile planning, only these actions: ${allowed}.`,
+    ...plain,
     async run(args, context) {
+      if (options.origin().mode === 'agent') return await plain.run(args, context);
       if (harmless.includes(String(args.action))) {
         return await execute(options, { toolName: name, args, mode: 'goal' }, context);
       }
-      const text = `While planning, ${name} only takes the actions ${allowed}.`;
+      const text = allowed
+        ? `While planning, ${name} only takes the actions ${allowed}.`
+        : STILL_PLANNING;
       return { text, isError: true, errorCode: ErrorCodes.PLUGIN_DISABLED_IN_PLAN };
     },
   };
 }
 
-/** Tools that have no place in a session that is to agree on a goal first. */
-const CHANGES_FILES = new Set(['Edit', 'Write']);
+/** Tools of host-core that have no place in planning. */
+export const CHANGES_FILES: ReadonlySet<string> = new Set(['Edit', 'Write']);
 
 /** What can be done from here in the project and on the desktop. */
 export interface ProjectTools {
-  /** The tools, run in the name of `origin`; which ones depends on its mode at this moment. */
-  of(origin: () => CallOrigin): AgentTool[];
+  /**
+   * The tools, run in the name of `origin` for the agent that has the conversation. They are the
+   * same in every mode, and some of them refuse while the agent plans.
+   */
+  of(origin: () => CallOrigin, conversation: Pick<Conversation, 'instructions'>): AgentTool[];
 }
 
 export async function loadProjectTools(
   services: HostToolServices,
   params: SidecarParams,
-  mode: SessionMode,
   signal: AbortSignal,
 ): Promise<ProjectTools> {
   const { sessionId, pluginTools } = params;
-  const { tools: listed } = await services.host('tools.list', { sessionId, mode }, signal);
-  const planning = mode !== 'agent';
+  const { tools: listed } = await services.host('tools.list', { sessionId, mode: 'agent' }, signal);
   return {
-    of(origin) {
+    of(origin, conversation) {
       const options = { ...services, origin };
-      const own = listed
-        .filter(({ name }) => !planning || !CHANGES_FILES.has(name))
-        .map((tool) => plainTool(tool, tool.risk === 'low', options));
-      const desktop = desktopTools(params)
-        .filter(({ whilePlanning }) => !planning || whilePlanning)
-        .map((tool) => plainTool(tool, tool.sideBySide ?? false, options));
-      const launched = pluginTools.flatMap((tool) => {
-        const { name, risk, planSafeActions = [] } = tool;
-        if (!planning || !name.startsWith('plugin_')) {
-          return [plainTool(tool, risk === 'low', options)];
-        }
-        return planSafeActions.length > 0 ? [planningTool(tool, planSafeActions, options)] : [];
+      const mode = () => origin().mode;
+      const own = listed.map((tool) => {
+        const plain = plainTool(tool, tool.risk === 'low', options);
+        return CHANGES_FILES.has(tool.name) ? onlyWhenActing(plain, mode) : plain;
       });
-      return [...withFolderInstructions(own, params, services.host), ...desktop, ...launched];
+      const desktop = desktopTools(params).map((tool) => {
+        const plain = plainTool(tool, tool.sideBySide ?? false, options);
+        return tool.whilePlanning ? plain : onlyWhenActing(plain, mode);
+      });
+      return [
+        ...withFolderInstructions(own, params, conversation, services.host),
+        ...desktop,
+        ...pluginTools.map((tool) => pluginTool(tool, options)),
+      ];
     },
   };
 }

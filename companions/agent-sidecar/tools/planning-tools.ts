@@ -1,15 +1,17 @@
 import * as z from 'zod';
-import { type ProposalKind, submissionText } from '#shared/chat';
-import { ErrorCodes, stableCode } from '#shared/errors';
+import { type ProposalKind, type SessionMode, submissionText } from '#shared/chat';
+import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
 import type { AgentEvents } from '../agent/events.ts';
+import { planningRules } from '../prompts/planning.ts';
 import type { HostCall } from '../protocol/host.ts';
 import { type AgentTool, defineTool } from './tool.ts';
 
 export interface PlanningOptions {
   host: HostCall;
   events: AgentEvents;
+  mode(): SessionMode;
   /** The turn plans from now on. */
-  entered(kind: ProposalKind): Promise<void>;
+  entered(kind: ProposalKind): void;
 }
 
 interface Wording {
@@ -60,15 +62,16 @@ export function enterPlanTool(options: PlanningOptions): AgentTool {
         .describe('"goal" agrees on an outcome instead of on steps.'),
     }),
     async run({ kind }) {
+      const mode = options.mode();
+      if (mode !== 'agent') return { text: planningRules(mode) };
       await enterPlanning(options, kind);
-      await options.entered(kind);
-      const { name } = SUBMIT[kind];
-      return { text: `You are planning now. Look around, then call ${name}. Change nothing.` };
+      options.entered(kind);
+      return { text: `${planningRules(kind)} This holds until your turn ends.` };
     },
   });
 }
 
-export function submitTool({ host, events }: PlanningOptions, kind: ProposalKind): AgentTool {
+export function submitTool({ host, events, mode }: PlanningOptions, kind: ProposalKind): AgentTool {
   const { name, description, text } = SUBMIT[kind];
   return defineTool({
     name,
@@ -83,6 +86,11 @@ export function submitTool({ host, events }: PlanningOptions, kind: ProposalKind
       plan: z.string().trim().min(1).describe(text),
     }),
     async run({ title, question, plan }, { toolCallId }) {
+      const present = mode();
+      if (present !== kind) {
+        const right = present === 'agent' ? 'EnterPlan first' : SUBMIT[present].name;
+        throw new CodedError(ErrorCodes.INVALID_ARGUMENT, `This is not the time. Call ${right}.`);
+      }
       const { sessionId, turnId = '' } = events.origin;
       const { proposal, state } = await host('plans.submit', {
         sessionId,

@@ -37,10 +37,17 @@ export interface AgentTool {
 }
 
 /** The form in which results reach the transcript. */
-export function resultRecord({ text, isError, errorCode, details }: ToolOutcome): JsonRecord {
+export function resultRecord({
+  text,
+  pictures = [],
+  isError,
+  errorCode,
+  details,
+}: ToolOutcome): JsonRecord {
   const shown = details ?? (isError ? { error: text, code: errorCode } : undefined);
   return {
-    content: [{ type: 'text', text }],
+    // The pictures themselves are not kept, only that the model has seen them.
+    content: [{ type: 'text', text }, ...pictures.map(() => ({ type: 'picture' }))],
     ...(shown === undefined ? {} : { details: shown }),
     ...(errorCode ? { errorCode } : {}),
   };
