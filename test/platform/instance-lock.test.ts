@@ -17,7 +17,7 @@ const SOURCE = `
   const held = lock.request(folder, argv);
   console.log(held ? 'held' : 'refused');
   if (held) setInterval(() => {}, 1000);
-  else await lock.told;
+  else console.log((await lock.told) ? 'told' : 'the holder hangs');
 `;
 
 let program: SourceProgram;
@@ -59,6 +59,17 @@ it('tells the holder what a second process was started with', async () => {
     expect(await start(`${userData}-other`).line()).toBe('held');
     for (const child of children) child.kill('SIGKILL');
   }
+});
+
+it('gives up on a holder that hangs', async () => {
+  const userData = join(folder, 'hanging');
+  const holder = start(userData);
+  expect(await holder.line()).toBe('held');
+  holder.child.kill('SIGSTOP');
+  const second = start(userData);
+  expect([await second.line(), await second.line()]).toEqual(['refused', 'the holder hangs']);
+  await once(second.child, 'exit');
+  holder.child.kill('SIGKILL');
 });
 
 it('passes to exactly one of many when the holder was killed', async () => {

@@ -4,7 +4,9 @@ import type { InvokeInternal, MainEvents, MainProcessState } from '#main/core';
 import { reportPreviousCrashDumps } from '#main/diagnostics';
 import type { Logger } from '#main/log';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
+import { messageOf } from '#shared/errors';
 import type { CurrentWorkspace } from './current-workspace.ts';
+import { showFailedStart } from './failed-start.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
 import { buildParts } from './parts.ts';
 import { registerRequests } from './requests.ts';
@@ -52,6 +54,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     logger,
     isInstallingUpdate: () => updater.isInstallingUpdate(),
     confirmQuitDialog: lifecycle.confirmQuitDialog,
+    showQuestions: shell.dialogs.bringForward,
     restoreMainWindow: lifecycle.restoreMainWindow,
     ends: parts.ends,
   });
@@ -75,7 +78,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     quitNow,
 
     async start(onBooted = () => {}) {
-      if (!hasSingleInstanceLock) return;
+      if (!hasSingleInstanceLock) return leaveToOther(foundation);
       await application.whenReady();
       await startUp({
         application,
@@ -97,6 +100,16 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
       });
     },
   };
+}
+
+/** The instance that runs comes forward, unless it hangs. */
+async function leaveToOther({ shell, logger }: Foundation): Promise<void> {
+  if (!(await shell.application.isOtherTold)) {
+    await showFailedStart(shell, (text) => text('startup.otherHangs')).catch((error) => {
+      logger.app('lifecycle', 'error', 'the other instance hangs', { data: messageOf(error) });
+    });
+  }
+  shell.application.quit();
 }
 
 /** What concerns earlier runs, and the place of a portable build. Nothing waits for it. */

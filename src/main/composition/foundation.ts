@@ -82,7 +82,6 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions): Fou
   env.WEXA_DESKTOP_SHELL_DIR = application.folder('userData');
   if (process.platform === 'win32') application.setUserModelId(APP_ID);
   const hasSingleInstanceLock = application.requestSingleInstanceLock();
-  if (!hasSingleInstanceLock) application.quit();
 
   const logger = new Logger({
     dataDir,

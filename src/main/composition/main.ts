@@ -7,7 +7,7 @@ import { APP_NAME } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import { createApplication, type DesktopApplication } from './application.ts';
 import { automationOf } from './automation.ts';
-import { showBuildFailure } from './build-failure.ts';
+import { showFailedStart } from './failed-start.ts';
 import { programsFolder } from './folders.ts';
 
 const programs = programsFolder(fileURLToPath(import.meta.url));
@@ -26,7 +26,7 @@ async function build(): Promise<DesktopApplication> {
   } catch (error) {
     console.error(`${APP_NAME} can't start: ${messageOf(error)}`);
     // Nobody looks at the screen of an automation.
-    if (!automation) await showBuildFailure(shell, error).catch(() => {});
+    if (!automation) await showFailedStart(shell, () => messageOf(error)).catch(() => {});
     return process.exit(1);
   }
 }

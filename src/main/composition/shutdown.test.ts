@@ -41,6 +41,7 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
     logger: { app: vi.fn() },
     isInstallingUpdate: () => false,
     confirmQuitDialog: async () => true,
+    showQuestions: () => done.push('question'),
     restoreMainWindow: () => done.push('restore'),
     ends,
     ...overrides,
@@ -62,13 +63,21 @@ describe('quitting', () => {
     quit();
     quit();
     // The window is gone, and there is no tray to bring it back from.
-    await vi.waitFor(() => expect(done).toEqual(['restore']));
+    await vi.waitFor(() => expect(done).toEqual(['question', 'restore']));
     expect(confirmQuitDialog).toHaveBeenCalledOnce();
     await vi.waitFor(() => {
       quit();
       expect(done).toContain('quit');
     });
     expect(confirmQuitDialog).toHaveBeenCalledTimes(2);
+  });
+
+  it('is not kept by a question that cannot be put', async () => {
+    const { quit, done } = application({
+      confirmQuitDialog: () => Promise.reject(new Error('no')),
+    });
+    quit();
+    await vi.waitFor(() => expect(done).toContain('quit'));
   });
 
   it('asks nobody once the session on the desktop is over', async () => {

@@ -13,6 +13,8 @@ export interface ShutdownOptions {
   logger: Pick<Logger, 'app'>;
   isInstallingUpdate(): boolean;
   confirmQuitDialog(): Promise<boolean>;
+  /** Brings an open question in front of the user. */
+  showQuestions(): void;
   restoreMainWindow(): void;
   ends: Pick<Ends, 'run'>;
 }
@@ -51,10 +53,14 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
 
   async function ask(): Promise<void> {
     // A second request while the question is open must not count as its answer.
-    if (state.quitQuestionOpen) return;
+    if (state.quitQuestionOpen) return options.showQuestions();
     state.quitQuestionOpen = true;
     try {
       state.quitConfirmed = await options.confirmQuitDialog();
+    } catch (error) {
+      // A question that can't be put keeps nobody.
+      logger.app('lifecycle', 'error', 'quit question failed', { data: messageOf(error) });
+      state.quitConfirmed = true;
     } finally {
       state.quitQuestionOpen = false;
     }
@@ -77,10 +83,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
       options.isInstallingUpdate() ||
       AUTOMATIONS.some((probe) => env[probe] === '1');
     if (!needsNoQuestion) {
-      ask().catch((error) => {
-        logger.app('lifecycle', 'error', 'quit question failed', { data: messageOf(error) });
-        if (isStranded()) quitNow();
-      });
+      void ask();
       return;
     }
     state.quitting = true;

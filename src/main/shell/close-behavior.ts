@@ -113,6 +113,8 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
           options.logger.app('lifecycle', 'error', 'closing the window failed', {
             data: messageOf(error),
           });
+          // Where nothing can be asked, the window must close all the same.
+          options.application.quit();
         });
       }
       return isDecided;
@@ -131,7 +133,8 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
           defaultId: 0,
           cancelId: 0,
         },
-        isOpen(state.mainWindow) ? state.mainWindow : undefined,
+        // Behind a hidden window, the question would have no place in the taskbar either.
+        isOpen(state.mainWindow) && state.mainWindow.isVisible ? state.mainWindow : undefined,
       );
       return button === 1;
     },

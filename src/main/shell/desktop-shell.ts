@@ -132,7 +132,13 @@ export function createApplicationLifecycle({
   const isQuitting = () => state.quitting;
 
   // The main window, and the ways to it.
-  const access = createWindowAccess({ state, windows, logger, createWindow: () => createWindow() });
+  const access = createWindowAccess({
+    state,
+    windows,
+    dialogs,
+    logger,
+    createWindow: () => createWindow(),
+  });
   const { ensureWindow, restoreMainWindow, toggleMainWindow, hasVisibleWindow } = access;
   const actions = createNativeActions({
     restoreMainWindow,

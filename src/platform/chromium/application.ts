@@ -124,6 +124,10 @@ export class ChromiumApplication implements Application {
     return this.#with.lock.request(this.folder('userData'), [...this.#with.argv]);
   }
 
+  get isOtherTold(): Promise<boolean> {
+    return this.#with.lock.told;
+  }
+
   whenReady(): Promise<void> {
     this.#ready ??= this.#with.start().then(() => {
       this.isReady = true;

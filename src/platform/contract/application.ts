@@ -34,6 +34,8 @@ export interface Application {
    * it; that one then hears `onSecondStart`.
    */
   requestSingleInstanceLock(): boolean;
+  /** Whether that other process has heard of this start. Settles within seconds also when it hangs. */
+  readonly isOtherTold: Promise<boolean>;
   readonly onSecondStart: Event<{ argv: string[] }>;
 
   readonly isReady: boolean;

@@ -33,6 +33,8 @@ export interface Dialogs {
   setTexts(texts: FileDialogTexts): void;
   /** Answers the index of the chosen button. */
   messageBox(options: MessageBoxOptions, owner?: ShellWindow): Promise<number>;
+  /** Puts the questions that wait for an answer in front, where the system lets us. */
+  bringForward(): void;
   /** Answers no paths when the user cancelled. */
   open(options: OpenDialogOptions, owner?: ShellWindow): Promise<{ paths: string[] }>;
   /** Answers nothing when the user cancelled. */

@@ -135,6 +135,8 @@ export class MemoryDialogs implements Dialogs {
   messageBox(options: MessageBoxOptions, owner?: ShellWindow): Promise<number> {
     return new Promise((answer) => this.questions.push({ options, owner, answer }));
   }
+  readonly broughtForward = new Emitter();
+  bringForward = () => this.broughtForward.emit();
   setTexts(): void {}
   open = async () => ({ paths: this.chosen });
   save = async () => this.chosen[0];

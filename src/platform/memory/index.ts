@@ -135,6 +135,8 @@ class MemoryApplication implements Application {
   }
   appendSwitch(): void {}
   setUserModelId(): void {}
+  readonly isOtherTold = Promise.resolve(true);
+
   requestSingleInstanceLock(): boolean {
     return this.isFirst;
   }

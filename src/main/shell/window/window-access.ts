@@ -1,6 +1,6 @@
 import type { MainWindowState } from '#main/core';
 import type { Logger } from '#main/log';
-import type { ShellWindow, Windows } from '#platform';
+import type { Dialogs, ShellWindow, Windows } from '#platform';
 import { messageOf } from '#shared/errors';
 
 /** Whether there is a window that can be shown and talked to. */
@@ -25,11 +25,14 @@ export interface WindowAccessOptions {
   windows: Pick<Windows, 'all'>;
   /** Settles once the new main window has loaded. */
   createWindow(): Promise<ShellWindow>;
+  dialogs: Pick<Dialogs, 'bringForward'>;
   logger: Pick<Logger, 'app'>;
 }
 
 /** There is at most one main window; whoever needs it gets it here. */
-export function createWindowAccess({ state, windows, createWindow, logger }: WindowAccessOptions) {
+export function createWindowAccess(options: WindowAccessOptions) {
+  const { state, windows, dialogs, createWindow, logger } = options;
+
   /** Answers whether the window is new. Everyone who asks meanwhile shares one creation. */
   async function ensureWindow(): Promise<boolean> {
     if (!state.windowCreationPromise) {
@@ -47,6 +50,7 @@ export function createWindowAccess({ state, windows, createWindow, logger }: Win
     ensureWindow()
       .then(() => {
         if (isOpen(state.mainWindow)) bringForward(state.mainWindow);
+        dialogs.bringForward();
       })
       .catch((error) => {
         logger.app('diagnostics', 'error', 'tray restore failed', { data: messageOf(error) });

@@ -13,8 +13,11 @@ export interface InstanceLock {
   /** False when another process holds the folder; that one is told these arguments. */
   request(userDataFolder: string, argv: string[]): boolean;
   readonly onSecondStart: Event<{ argv: string[] }>;
-  /** Settles once the holder was told, or could not be. Wait for it before ending the process. */
-  readonly told: Promise<void>;
+  /**
+   * Whether the holder has heard what it was told. Settles within seconds also when it hangs; wait
+   * for it before ending the process.
+   */
+  readonly told: Promise<boolean>;
   dispose(): void;
 }
 
@@ -84,6 +87,7 @@ function listen(address: string, heard: (argv: string[]) => void): Server {
 function send(address: string, argv: string[]): Promise<void> {
   return new Promise((settle, fail) => {
     const socket = createConnection(address, () => socket.end(JSON.stringify(argv)));
+    socket.setTimeout(TELL_TIMEOUT_MS, () => socket.destroy(new Error('the holder hangs')));
     socket.on('error', fail);
     socket.on('close', () => settle());
     socket.resume();
@@ -91,21 +95,23 @@ function send(address: string, argv: string[]): Promise<void> {
 }
 
 /** The holder may have taken the lock a moment ago and not listen yet. */
-async function tell(address: string, argv: string[]): Promise<void> {
+async function tell(address: string, argv: string[]): Promise<boolean> {
   const deadline = Date.now() + TELL_TIMEOUT_MS;
   while (Date.now() < deadline) {
     try {
-      return await send(address, argv);
+      await send(address, argv);
+      return true;
     } catch {
       await delay(50);
     }
   }
+  return false;
 }
 
 export function createInstanceLock(): InstanceLock {
   const secondStart = new Emitter<{ argv: string[] }>();
   let held: { folder: string; file: Database.Database | undefined; server: Server } | undefined;
-  let told = Promise.resolve();
+  let told = Promise.resolve(true);
 
   const dispose = () => {
     held?.server.close();

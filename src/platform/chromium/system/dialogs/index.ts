@@ -6,6 +6,7 @@ import type {
   OpenDialogOptions,
   ShellWindow,
 } from '#platform';
+import { Emitter } from '../../../support/emitter.ts';
 import type { ShowPanel } from '../panels/index.ts';
 import { folderServices } from './folders.ts';
 import { linuxDialogs } from './linux.ts';
@@ -67,6 +68,8 @@ export function createDialogs(ports: {
   const native = (options?: OpenDialogOptions) =>
     ports.hasSystemDialogs ? systemDialogs(options) : undefined;
 
+  const calls = new Emitter();
+
   const ask = async (options: MessageBoxOptions, owner?: ShellWindow): Promise<number> => {
     const { type, title, message, detail = '', buttons, defaultId = 0 } = options;
     const cancelId = options.cancelId ?? 0;
@@ -74,6 +77,7 @@ export function createDialogs(ports: {
       title: title || ports.applicationName(),
       size: QUESTION_SIZE,
       owner,
+      calls: calls.event,
       content: { kind: 'question', type, message, detail, buttons, defaultId },
     });
     return typeof chosen === 'number' && buttons[chosen] !== undefined ? chosen : cancelId;
@@ -119,6 +123,7 @@ export function createDialogs(ports: {
     async messageBox(options, owner) {
       return (await fromSystem(native()?.ask?.(options))) ?? ask(options, owner);
     },
+    bringForward: () => calls.emit(),
     async open(options, owner) {
       const paths = await fromSystem(native(options)?.open(options));
       return { paths: paths ?? (await pick('open', options, owner)) };

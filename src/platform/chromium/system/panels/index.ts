@@ -1,4 +1,5 @@
 import type {
+  Event,
   Page,
   PageRequests,
   Point,
@@ -17,6 +18,8 @@ export interface PanelOptions {
   services?: PanelServices;
   /** Stands in front of it, centred. */
   owner?: ShellWindow;
+  /** Brings it forward again. */
+  calls?: Event;
   /** A menu: opens there, without a frame, and closes when it loses the focus. */
   at?: Point;
 }
@@ -84,14 +87,20 @@ export function createPanels(ports: {
       alwaysOnTop: isMenu,
       parent: options.owner,
     });
+    let stopListening: (() => void) | undefined;
     try {
       return await new Promise((resolve, reject) => {
         shown.set(window.page, { options, window, choose: resolve });
         window.onClosed(() => resolve(undefined));
+        stopListening = options.calls?.(() => {
+          window.show();
+          window.focus();
+        });
         if (isMenu) window.onBlur(() => resolve(undefined));
         window.page.load(EMPTY_PAGE).catch(reject);
       });
     } finally {
+      stopListening?.();
       shown.delete(window.page);
       window.destroy();
     }

@@ -2,14 +2,16 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Shell } from '#platform';
-import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 
-/** Says why the application could not even be built, as where its data folder can't be made. */
-export async function showBuildFailure(shell: Shell, error: unknown): Promise<void> {
+/** Says why the application could not even be built, or must not run. `explain` gets its texts. */
+export async function showFailedStart(
+  shell: Shell,
+  explain: (text: ReturnType<typeof textsIn>['text']) => string,
+): Promise<void> {
   const { application, dialogs } = shell;
-  // The browser needs a folder, and the usual one may be what is missing.
+  // The browser needs a folder, and the usual one may be missing or taken.
   const folder = mkdtempSync(join(tmpdir(), 'tessary-'));
   try {
     application.setFolder('userData', folder);
@@ -21,7 +23,7 @@ export async function showBuildFailure(shell: Shell, error: unknown): Promise<vo
       type: 'error',
       title: message,
       message,
-      detail: messageOf(error),
+      detail: explain(text),
       buttons,
     });
     await shell.dispose();
