@@ -2,6 +2,7 @@ import type { ToolCallStart } from '#shared/chat';
 import type { SessionConfiguration } from '#shared/ipc';
 import type { DraftText } from './drafts/records.ts';
 import { createNavigationTokens, type NavigationTokens } from './navigation/navigation-tokens.ts';
+import { createMainProject, type MainProject } from './projects/main-project.ts';
 import { SessionMap, SessionMaps } from './session-maps.ts';
 import {
   createTranscripts,
@@ -27,6 +28,7 @@ export interface SubmittedPrompt {
  */
 export interface SessionRuntime extends NavigationTokens {
   readonly transcripts: Transcripts;
+  readonly mainProject: MainProject;
   /** What is kept in maps of these is forgotten with its session. */
   readonly sessionMaps: SessionMaps;
   /**
@@ -57,6 +59,7 @@ export function createSessionRuntime(
   return {
     ...createNavigationTokens(),
     transcripts: createTranscripts({ ...options, sessionMaps }),
+    mainProject: createMainProject(),
     sessionMaps,
     pendingNewSessionRequests: new Map(),
     submittedComposerDrafts: new SessionMap(sessionMaps),

@@ -57,13 +57,23 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     if (onboarding && isCurrent(intent)) store.set({ onboarding });
   }
 
+  const sendToProject = <Answer>(intent: number, request: () => Promise<Answer>) =>
+    runtime.mainProject.send(
+      request,
+      () => isCurrent(intent),
+      () => {
+        const { activeProjectPath } = store.get();
+        return activeProjectPath ? api.setProject(activeProjectPath) : api.clearProject();
+      },
+    );
+
   const activateProject: ProjectActions['activateProject'] = async (
     path,
     { navigationIntent: intent = runtime.beginNavigationIntent() } = {},
   ) => {
     const folder = path.trim();
     if (!folder) return null;
-    const answer = await api.setProject(folder);
+    const answer = await sendToProject(intent, () => api.setProject(folder));
     if (!isCurrent(intent) || !answer.workspace?.path) return null;
     const { projectMeta, activeProjectPath } = store.get();
     const workspace = withProjectDisplayName(answer.workspace, projectMeta);
@@ -96,7 +106,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     navigationIntent: intent = runtime.beginNavigationIntent(),
   } = {}) => {
     const isSelecting = runtime.isSessionSelectionForIntent(intent);
-    await api.clearProject();
+    await sendToProject(intent, api.clearProject);
     if (!isCurrent(intent)) return;
     const withoutProject = () => ({ workspace: null, activeProjectPath: undefined });
     if (isSelecting) store.set(withoutProject);

@@ -80,6 +80,41 @@ describe('projects', () => {
     expect(page.state()).toMatchObject({ activeProjectPath: '/b', page: 'settings' });
   });
 
+  it('are the same in the page and in the main process, however fast one goes between them', async () => {
+    const page = await openProjects();
+    let atMain = '/b';
+    page.script.projectSet = async (path) => {
+      await new Promise((over) => setTimeout(over, 5));
+      atMain = path;
+      return { workspace: { path, name: path } };
+    };
+    page.script.projectClear = async () => {
+      await new Promise((over) => setTimeout(over, 5));
+      atMain = '';
+      return { ok: true };
+    };
+    await page.list(
+      session('a', { projectPath: '/a' }),
+      session('b', { projectPath: '/b' }),
+      session('none'),
+    );
+    for (const way of [
+      ['a', 'b'],
+      ['none', 'b'],
+      ['a', 'none', 'a', 'b'],
+      ['b', 'none'],
+      ['a', ''],
+    ]) {
+      const walks = [];
+      for (const id of way) {
+        walks.push(id ? page.state().selectSession(id) : page.state().setPage('settings'));
+        await new Promise((over) => setTimeout(over, 2));
+      }
+      await Promise.all(walks);
+      expect([way, atMain]).toEqual([way, page.state().activeProjectPath ?? '']);
+    }
+  });
+
   it.each([
     ['a blank name', { name: ' ', folders: ['/a'] }, 'name'],
     ['a name that is too long', { name: 'x'.repeat(81), folders: ['/a'] }, 'name'],

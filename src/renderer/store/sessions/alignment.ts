@@ -17,9 +17,10 @@ export function createProjectAlignment(store: StoreAccess, runtime: SessionRunti
     const { workspace, activeProjectPath, activateProject, clearProject } = store.get();
     const isCurrent = () => runtime.navigationIntentIsCurrent(navigationIntent);
     const key = normalizeWorkspacePath(projectPath);
+    const isElsewhere = runtime.mainProject.isElsewhere();
     if (!projectPath || !key) {
-      if (workspace) await clearProject({ navigationIntent });
-    } else if (key !== normalizeWorkspacePath(activeProjectPath)) {
+      if (workspace || isElsewhere) await clearProject({ navigationIntent });
+    } else if (isElsewhere || key !== normalizeWorkspacePath(activeProjectPath)) {
       const activated = await activateProject(projectPath, { navigationIntent });
       if (!activated && isCurrent()) {
         throw new Error(translator.t('errors.workspaceActivationFailed'));
