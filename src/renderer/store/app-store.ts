@@ -11,7 +11,7 @@ import { createPromptSlice } from './prompts/prompt-slice.ts';
 import { createSessionRuntime } from './session-runtime.ts';
 import { createAutoTitles } from './sessions/auto-titles.ts';
 import { createConfigurationFlush } from './sessions/configuration.ts';
-import { createSessionCreation } from './sessions/creation.ts';
+import { createSessionCreation, newTaskOf } from './sessions/creation.ts';
 import { createInteractivePromptNotifier } from './sessions/notifier.ts';
 import { createSessionSlice } from './sessions/session-slice.ts';
 import { createSettingsSlice } from './settings/settings-slice.ts';
@@ -73,7 +73,11 @@ export function createAppStore() {
      * The active session, or one made of the draft, for what needs a session before the first
      * prompt. null when the user went elsewhere meanwhile.
      */
-    createSessionFromDraft: async (): Promise<string | null> =>
-      store.get().activeSessionId ?? creation.materializeDraftSession(),
+    async createSessionFromDraft(): Promise<string | null> {
+      const { activeSessionId } = store.get();
+      if (activeSessionId) return activeSessionId;
+      const made = await creation.materializeDraftSession(newTaskOf(store.get()));
+      return store.get().activeSessionId === made ? made : null;
+    },
   };
 }

@@ -17,6 +17,7 @@ export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';
 export * from './rules/workspace-changes.ts';
 export { isSameData } from './same-data.ts';
+export { type NewTask, newTaskOf } from './sessions/creation.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';
 export { isSessionRunning, runningIdsOf } from './sessions/running.ts';
 export { displayTitle } from './sessions/titles.ts';

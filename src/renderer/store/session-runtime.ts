@@ -32,8 +32,8 @@ export interface SessionRuntime extends NavigationTokens {
   /** What is kept in maps of these is forgotten with its session. */
   readonly sessionMaps: SessionMaps;
   /**
-   * Requests for a new session, by `newSessionScopeKey`. Each answers the session that it has shown,
-   * or null when the user went elsewhere meanwhile.
+   * Requests for a new session, by `newSessionScopeKey`. Each answers the session, or null when the
+   * user went elsewhere before it was made.
    */
   readonly pendingNewSessionRequests: Map<string, Promise<string | null>>;
   readonly submittedComposerDrafts: SessionMap<SubmittedPrompt>;

@@ -4,7 +4,6 @@ import { translator } from '#renderer/foundation';
 import {
   changeDraft,
   type DraftText,
-  draftKey,
   draftSessionId,
   ensureChatAccess,
   filesIn,
@@ -12,6 +11,8 @@ import {
   HOME_DRAFT_KEY,
   isEmptyDraft,
   keepWhileSending,
+  type NewTask,
+  newTaskOf,
   useAppStore,
 } from '#renderer/store';
 import {
@@ -87,7 +88,7 @@ function createReturn(key: string): () => string {
 
 /**
  * A new task has no conversation yet that could show its prompt while the service is asked about the
- * account. So the prompt stays in its field, and goes nowhere when it was changed or left there.
+ * account. So the prompt stays in its field until then, and goes nowhere when it was changed there.
  */
 async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> {
   const slow = setTimeout(setWaiting, SHORT_WAIT_MS, key, true);
@@ -97,12 +98,18 @@ async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> 
     clearTimeout(slow);
     setWaiting(key, false);
   }
-  const { activeSessionId } = useAppStore.getState();
-  return draftKey(activeSessionId) === key && getDraft(key).text.startsWith(text);
+  return getDraft(key).text.startsWith(text);
 }
 
-/** Sends `text`, which is all of the draft or what its command has left of it. */
-async function send(key: string, draft: DraftText, text: string, steer: boolean): Promise<void> {
+interface Sending {
+  /** All of the draft, or what its command has left of it. */
+  text: string;
+  target: string | NewTask;
+  steer: boolean;
+}
+
+async function send(key: string, draft: DraftText, sending: Sending): Promise<void> {
+  const { text, target, steer } = sending;
   const { sendPrompt, steerPrompt } = useAppStore.getState();
   const content = expandFileTokens(text, draft.fileReferences);
   const prompt = promptOf(text, draft);
@@ -112,7 +119,7 @@ async function send(key: string, draft: DraftText, text: string, steer: boolean)
   try {
     const isSent = await (steer
       ? steerPrompt(content, prompt)
-      : sendPrompt(content, prompt, draftSessionId(key)));
+      : sendPrompt(content, prompt, target));
     if (!isSent) giveBack(returnKey(), draft);
   } finally {
     letGo();
@@ -174,6 +181,8 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   }
   if (sendBlocked) return;
   let text: string | undefined = draft.text;
+  // Whoever looks elsewhere meanwhile has begun the task all the same.
+  const target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
   if (!steer) {
     if (draft.text.trimStart().startsWith('/')) {
       setWaiting(key, true);
@@ -196,5 +205,5 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   }
   focusComposer();
   if (key === HOME_DRAFT_KEY && !(await awaitAccount(key, draft))) return;
-  await send(key, draft, text, steer);
+  await send(key, draft, { text, target, steer });
 }

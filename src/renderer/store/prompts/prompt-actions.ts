@@ -1,5 +1,6 @@
 import type { QueueSummary } from '#shared/chat';
 import type { DraftText } from '../drafts/records.ts';
+import type { NewTask } from '../sessions/creation.ts';
 
 /**
  * The first three answer whether the prompt is on its way; the composer keeps its draft when not.
@@ -7,8 +8,11 @@ import type { DraftText } from '../drafts/records.ts';
  * what went wrong.
  */
 export interface PromptActions {
-  /** Starts a turn, or queues the prompt when one runs. Makes a session of a draft. */
-  sendPrompt(content: string, draft?: DraftText, sessionId?: string): Promise<boolean>;
+  /**
+   * Starts a turn, or queues the prompt when one runs. For a new task a session is made, on screen
+   * unless the user has gone elsewhere; without a target that is so where no session is active.
+   */
+  sendPrompt(content: string, draft?: DraftText, target?: string | NewTask): Promise<boolean>;
   /** Says something to the turn that runs. */
   steerPrompt(content: string, draft?: DraftText): Promise<boolean>;
   enqueuePrompt(content: string, draft?: DraftText, sessionId?: string): Promise<boolean>;

@@ -20,6 +20,8 @@ const entry = (id: string, more: Partial<QueueSummary> = {}): QueueSummary => ({
   ...more,
 });
 
+const subscriptions = [{ status: 'active' }];
+
 /** A page that shows one session. */
 async function openPage(...[script]: Parameters<typeof createPage>) {
   const page = createPage(script);
@@ -73,6 +75,36 @@ describe('a prompt', () => {
     expect(await sent).toBe(true);
     expect(page.sent('sessionCreate')).toHaveLength(1);
     expect(page.state().messages).toHaveLength(1);
+  });
+
+  it.each([
+    ['while the account is looked at', 'accountSnapshot'],
+    ['while its session is made', 'sessionCreate'],
+  ] as const)('begins its task also when one looks elsewhere %s', async (_, key) => {
+    const page = createPage();
+    await page.list(session('s', { projectPath: '/b' }));
+    await page.state().activateProject('/a');
+    await page.state().configureActiveSession({ mode: 'plan' });
+    const go = signal();
+    const answer = page.script[key] as ((request: never) => never) | undefined;
+    page.script[key] = async (request: unknown) => {
+      await go.told;
+      return (
+        answer?.(request as never) ?? ({ ok: true, value: { user: {}, subscriptions } } as never)
+      );
+    };
+    const sent = page.state().sendPrompt('hello');
+    await vi.waitFor(() => expect(page.sent(key)).toHaveLength(1));
+    await page.state().selectSession('s');
+    go.tell();
+    expect(await sent).toBe(true);
+    expect(page.sent('sessionCreate')).toMatchObject([[{ projectPath: '/a', mode: 'plan' }]]);
+    expect(page.state()).toMatchObject({
+      activeSessionId: 's',
+      draftConfiguration: null,
+      runningSessions: { 'new-2': true },
+      messages: [],
+    });
   });
 
   it('is sent once, however often it is sent while it is on its way', async () => {
@@ -162,7 +194,6 @@ describe('a prompt', () => {
 });
 
 describe('the account', () => {
-  const subscriptions = [{ status: 'active' }];
   const account = (value: object) => () => ({
     ok: true as const,
     value: value as AccountSnapshot,

@@ -6,9 +6,10 @@ import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
 import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
-import type { SessionCreation } from '../sessions/creation.ts';
+import { type NewTask, newTaskOf, type SessionCreation } from '../sessions/creation.ts';
 import { findSession } from '../sessions/rows.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
+import { newSessionScopeKey } from '../sessions/session-scope.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -130,18 +131,15 @@ export function createSendPrompt({
   const send = async (
     sending: SendingPrompt,
     draft: DraftText,
-    givenSessionId: string | undefined,
+    target: string | NewTask,
   ): Promise<boolean> => {
     const { content } = sending;
-    const { activeSessionId, sessions } = store.get();
-    const known = givenSessionId ?? activeSessionId;
-    const isOurs = findSession({ sessions }, known)?.source === 'desktop';
+    const known = typeof target === 'string' ? target : undefined;
+    const isOurs = findSession(store.get(), known)?.source === 'desktop';
     if (!(await ensureChatAccess({ existingLocalSession: isOurs }))) return false;
-    if (!givenSessionId && store.get().activeSessionId !== activeSessionId) return false;
     if (known && awaitsDecision(known)) return false;
 
-    const sessionId = known ?? (await materializeDraftSession());
-    if (!sessionId) return false;
+    const sessionId = typeof target === 'string' ? target : await materializeDraftSession(target);
     if (!known) {
       const before = underWay.get(sessionId);
       underWay.set(sessionId, sending);
@@ -170,17 +168,18 @@ export function createSendPrompt({
     }
   };
 
-  return async (content, draft = { text: content, fileReferences: [] }, sessionId) => {
-    const key = sessionId ?? store.get().activeSessionId ?? '';
+  return async (content, draft = { text: content, fileReferences: [] }, given) => {
+    const target = given ?? store.get().activeSessionId ?? newTaskOf(store.get());
+    const key = typeof target === 'string' ? target : newSessionScopeKey(target.projectPath);
     const before = underWay.get(key);
     // The same words again are a press too many.
     if (before?.content === content) return false;
     const sending: SendingPrompt = { content };
     const sent = before
       ? Promise.resolve(before.end).then(() =>
-          sendSafely(sending, draft, sessionId ?? before.sessionId),
+          sendSafely(sending, draft, before.sessionId ?? target),
         )
-      : sendSafely(sending, draft, sessionId);
+      : sendSafely(sending, draft, target);
     sending.end = sent;
     underWay.set(key, sending);
     const isSent = await sent;

@@ -19,8 +19,24 @@ import { decorateSessions } from './rows.ts';
 import { newSessionScopeKey } from './session-scope.ts';
 import { untitledTaskTitle } from './titles.ts';
 
+/** What a task becomes that is begun on the home page. */
+export interface NewTask {
+  projectPath: string | null;
+  draftConfiguration: DraftConfiguration | null;
+}
+
+/** The task that would be begun now. */
+export const newTaskOf = ({
+  workspace,
+  draftConfiguration,
+}: Pick<AppState, 'workspace' | 'draftConfiguration'>): NewTask => ({
+  projectPath: workspace?.path ?? null,
+  draftConfiguration,
+});
+
 export interface NewSessionRequest {
-  intent: number;
+  /** The session is shown while this is current. Without it, it is made out of sight. */
+  intent?: number | undefined;
   /** null for none; without the member, the active project. */
   projectPath?: string | null;
   /** null for the usual configuration; without the member, what the composer shows. */
@@ -29,13 +45,13 @@ export interface NewSessionRequest {
 
 /** How sessions come into the page that host-core has just made. */
 export interface SessionCreation {
-  /** Answers the new session when it was shown, null when the user went elsewhere meanwhile. */
-  persistSessionAndSelect(request: NewSessionRequest): Promise<string | null>;
+  /** Answers the new session. It is not shown when the user went elsewhere meanwhile. */
+  persistSessionAndSelect(request: NewSessionRequest): Promise<string>;
   /**
-   * The session that a prompt from the draft goes to: the one that is being made for the project, or
-   * a new one. null as above.
+   * The session of a task: the one that is being made for its project, or a new one. It is shown
+   * where the task was begun, unless the user has left that place.
    */
-  materializeDraftSession(): Promise<string | null>;
+  materializeDraftSession(task: NewTask): Promise<string>;
   commitForkedSession(
     session: SessionWindow,
     options: { activate: boolean; clearError?: boolean },
@@ -98,7 +114,7 @@ export function createSessionCreation(
 
   const persistSessionAndSelect: SessionCreation['persistSessionAndSelect'] = async (request) => {
     const { intent } = request;
-    const isCurrent = () => runtime.navigationIntentIsCurrent(intent);
+    const isCurrent = () => intent !== undefined && runtime.navigationIntentIsCurrent(intent);
     const state = store.get();
     const { projectPath = state.workspace?.path } = request;
     const { draftConfiguration: draft = state.draftConfiguration } = request;
@@ -127,23 +143,34 @@ export function createSessionCreation(
 
     const activate = isCurrent();
     if (activate) claimHomeDraft(session.id);
-    install(session, [], { activate, ...(activate && { draftConfiguration: null }) });
-    return activate ? session.id : null;
+    const isUsed = activate || (draft !== null && store.get().draftConfiguration === draft);
+    install(session, [], { activate, ...(isUsed && { draftConfiguration: null }) });
+    return session.id;
   };
 
   return {
     persistSessionAndSelect,
-    async materializeDraftSession() {
-      const scope = newSessionScopeKey(store.get().workspace?.path);
+    async materializeDraftSession(task) {
+      const scope = newSessionScopeKey(task.projectPath);
       const underWay = runtime.pendingNewSessionRequests.get(scope);
       if (underWay) {
         try {
-          return await underWay;
+          const sessionId = await underWay;
+          if (sessionId) return sessionId;
         } catch {
           // Whoever asked for it has been told. This prompt still needs a session.
         }
       }
-      return persistSessionAndSelect({ intent: runtime.beginNavigationIntent() });
+      const { activeSessionId, selectingSessionId, page, workspace } = store.get();
+      const isThere =
+        !activeSessionId &&
+        !selectingSessionId &&
+        page === 'chat' &&
+        newSessionScopeKey(workspace?.path) === scope;
+      return persistSessionAndSelect({
+        ...task,
+        intent: isThere ? runtime.beginNavigationIntent() : undefined,
+      });
     },
     commitForkedSession(session, { activate, clearError = false }) {
       const { messages, ...record } = session;
