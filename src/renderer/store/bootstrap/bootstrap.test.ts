@@ -89,6 +89,26 @@ it('leaves who has opened a session at once where they are', async () => {
   expect(page.state().activeSessionId).toBe('a');
 });
 
+it('keeps a notification that arrives while the list of them is read', async () => {
+  const list = signal();
+  const page = createPage();
+  page.script.notificationList = async () => {
+    const told = page.state().notifications;
+    await list.told;
+    return { notifications: told, unreadCount: told.length };
+  };
+  const started = page.state().bootstrap();
+  await vi.waitFor(() => expect(page.sent('notificationList')).toHaveLength(1));
+  const createdAt = '2026-01-01T00:00:00Z';
+  page.state().receiveNotification({ id: 'n', sessionId: 's', kind: 'task.failed', createdAt });
+  list.tell();
+  await started;
+  expect(page.state()).toMatchObject({
+    notifications: [{ id: 'n' }],
+    sessionOutcomes: { s: 'failed' },
+  });
+});
+
 it('lets the latest start win', async () => {
   const slow = signal();
   const page = createPage();

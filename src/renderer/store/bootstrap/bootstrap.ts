@@ -143,6 +143,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
   };
 
   const run = async (isCurrent: () => boolean, settings: Promise<AppSettings | null>) => {
+    const { notifications: listedBefore } = store.get();
     const [stored, snapshot] = await Promise.all([settings, readSnapshot(), restoreDrafts()]);
     const providerModels = await readKnownModels(snapshot.providers);
     if (!isCurrent()) return;
@@ -162,11 +163,20 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
         plugins,
         ...projects(state, snapshot.workspace),
         ...planning(sessions, plans),
-        notifications: inbox.notifications,
-        unreadNotificationCount: inbox.unreadCount,
-        sessionOutcomes: latestSessionOutcomes(inbox.notifications),
+        // One that has arrived meanwhile is newer than the list, which is then read anew.
+        ...(state.notifications === listedBefore && {
+          notifications: inbox.notifications,
+          unreadNotificationCount: inbox.unreadCount,
+          sessionOutcomes: latestSessionOutcomes(inbox.notifications),
+        }),
       };
     });
+    if (store.get().notifications !== inbox.notifications) {
+      void store
+        .get()
+        .refreshNotifications()
+        .catch(() => {});
+    }
     const begun = store.get();
     await store.get().refreshPluginViews();
     const now = store.get();

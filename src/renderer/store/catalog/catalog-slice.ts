@@ -4,7 +4,6 @@ import type { ModelInfo } from '#shared/models';
 import { accountEpoch } from '../account/account.ts';
 import { orNothing } from '../areas.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import { withSessions } from '../sessions/rows.ts';
 import type { StoreAccess } from '../store-access.ts';
 import type { CatalogActions } from './catalog-actions.ts';
 import { readKnownModels } from './known-models.ts';
@@ -62,17 +61,17 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       refreshed.clear();
       const counts = startReading();
       const settingsBefore = store.get().settings;
-      const [{ providers }, { sessions }, settings, onboarding] = await Promise.all([
+      const [{ providers }, settings, onboarding] = await Promise.all([
         api.listProviders(),
-        api.listSessions(),
         api.getSettings(),
         api.getOnboarding(),
+        // Their models may have changed. They are shown at once: one may change them here meanwhile.
+        store.get().refreshSessions(),
       ]);
       // Their names and levels are on screen, next to the composer.
       const providerModels = await readKnownModels(providers);
       if (!counts()) return;
       store.set((state) => ({
-        ...withSessions(state, sessions),
         providers,
         providerModels,
         // What was changed meanwhile is newer than the answer.

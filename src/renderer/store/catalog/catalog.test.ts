@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { NotificationRecord } from '#shared/host';
 import type { ModelListResult } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
@@ -78,6 +78,19 @@ describe('notifications', () => {
     await page.state().openNotification('a');
     expect(page.state().activeSessionId).toBe('s');
   });
+});
+
+it('keeps what is changed of a session while the providers are read', async () => {
+  const models = signal<ModelListResult>();
+  const page = createPage({ providersListModels: () => models.told });
+  await page.list(session('s', { permissionMode: 'ask' }));
+  await page.state().selectSession('s');
+  const refreshed = page.state().refreshProviders();
+  await vi.waitFor(() => expect(page.sent('providersListModels')).toHaveLength(1));
+  await page.state().configureActiveSession({ permissionMode: 'auto' } as never);
+  models.tell({ models: [], source: 'cache' });
+  await refreshed;
+  expect(page.state().sessions[0]?.permissionMode).toBe('auto');
 });
 
 describe('the models of a provider', () => {

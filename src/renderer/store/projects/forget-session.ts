@@ -14,7 +14,10 @@ function withoutNavEntries(
 }
 
 /** Takes a session that was deleted out of the page. The chat shows a draft in its place. */
-export function forgetSession({ transcripts }: SessionRuntime, sessionId: string): void {
+export function forgetSession(runtime: SessionRuntime, sessionId: string): void {
+  const { transcripts } = runtime;
+  // Whoever is on the way to it goes nowhere.
+  if (runtime.isSessionSelectionPending(sessionId)) runtime.beginNavigationIntent();
   deleteDraft(sessionId);
   transcripts.forget(sessionId, (state) => {
     // Its panel is put away first, so that it is forgotten with the rest.

@@ -148,6 +148,11 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
   }
 
   const forget = (sessionId: string) => forgetSession(runtime, sessionId);
+  /** What is told of sessions that are gone has gone with them. */
+  const refreshLists = async () => {
+    const { refreshSessions, refreshNotifications } = store.get();
+    await Promise.all([refreshSessions(), refreshNotifications().catch(() => {})]);
+  };
   const marks = createMarkActions(store);
   const activate = (path: string): Promise<Workspace | null> => activateProject(path);
 
@@ -203,7 +208,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       const isListed = [activeProjectPath, ...openProjectPaths].some((one) => isSamePath(one, key));
       if (isListed) await closeProject(path);
       saveSidebar();
-      await store.get().refreshSessions();
+      await refreshLists();
     },
 
     async renameSession(sessionId, given) {
@@ -243,7 +248,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       }
       forget(sessionId);
       saveSidebar();
-      await store.get().refreshSessions();
+      await refreshLists();
     },
   };
 }

@@ -258,6 +258,26 @@ describe('sessions', () => {
     expect(state).toMatchObject({ messages: [], workPanelOpen: false });
   });
 
+  it('do not come on screen any more when they are deleted on the way there', async () => {
+    const page = createPage({ sessionDelete: () => ({ ok: true }) });
+    await page.list(session('s'), session('other'));
+    await page.state().selectSession('other');
+    const { sessionGet } = page.script;
+    const read = signal();
+    page.script.sessionGet = async (request) => {
+      const answer = await sessionGet?.(request);
+      await read.told;
+      return answer as never;
+    };
+    const selected = page.state().selectSession('s');
+    page.script.sessionList = () => ({ sessions: [session('other')] });
+    await page.state().deleteSession('s');
+    read.tell();
+    await selected;
+    expect(page.state().activeSessionId).not.toBe('s');
+    expect(page.state().selectingSessionId).toBeUndefined();
+  });
+
   it('go with their project', async () => {
     const page = await openProjects({
       projectRemove: () => ({ removed: true, sessionsRemoved: 1 }),
