@@ -23,6 +23,30 @@ async function storedIds(host: HostCore, id: string): Promise<string[]> {
   return session?.messages.map((stored) => stored.id) ?? [];
 }
 
+it('does without single settings and providers that are damaged', async () => {
+  const folder = newFolder();
+  const host = await startHostCore(folder);
+  const settings = { theme: 'dark', language: 'de', fontScale: 1, imageGeneration: null };
+  await host.request('settings.set', { ...settings, ofAPlugin: [1] });
+  const provider = { baseUrl: 'http://a', authKind: 'none' };
+  for (const name of ['Cut', 'Whole'])
+    await host.request('providers.create', { ...provider, name });
+  await host.end();
+
+  const store = new SqliteDatabase(join(folder, 'host-core.sqlite'));
+  store.exec(`
+    UPDATE settings SET value = '7' WHERE name = 'theme';
+    UPDATE settings SET value = '["de"]' WHERE name = 'language';
+    UPDATE settings SET value = '1.' WHERE name = 'fontScale';
+    UPDATE providers SET fields = substr(fields, 1, 20) WHERE fields LIKE '%Cut%'`);
+  store.close();
+  const next = await startHostCore(folder);
+  expect(await next.call('settings.get')).toEqual({ imageGeneration: null, ofAPlugin: [1] });
+  expect(await next.call('providers.list')).toMatchObject({ providers: [{ name: 'Whole' }] });
+  await next.end();
+  expect(next.errorOutput.match(/is unreadable/g)).toHaveLength(2);
+});
+
 it('has every acknowledged message once after a kill in the middle of a thousand', async () => {
   const folder = newFolder();
   let host = await startHostCore(folder);

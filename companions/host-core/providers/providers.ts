@@ -3,7 +3,9 @@ import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
 import { API_STYLES, type ModelBinding, OAUTH_AUTH_KIND, type ProviderRow } from '#shared/models';
+import { record } from '#shared/values';
 import type { Core } from '../core.ts';
+import { readStoredJson } from '../database/stored-json.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText } from '../server/params.ts';
 import type { Secrets } from './secrets.ts';
@@ -65,8 +67,19 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
     'UPDATE providers SET known_models = ? WHERE id = ?',
   );
 
-  const record = ({ id, enabled, fields, updatedAt }: StoredProvider): ProviderRow => {
-    const stored = JSON.parse(fields);
+  const fieldsOf = ({ id, fields }: StoredProvider) =>
+    record(readStoredJson(`provider ${id}`, fields));
+  /** A damaged provider counts as unknown. */
+  const isSound = (stored: StoredProvider) => fieldsOf(stored) !== undefined;
+  const rows = () => all.all().filter(isSound);
+  const find = (id: string): StoredProvider | undefined => {
+    const stored = byId.get(id);
+    return stored && isSound(stored) ? stored : undefined;
+  };
+
+  const rowOf = (row: StoredProvider): ProviderRow => {
+    const { id, enabled, updatedAt } = row;
+    const stored = fieldsOf(row) as Omit<ProviderRow, 'id'>;
     const hasSecret = secrets.has(secretRef(id));
     return {
       ...stored,
@@ -78,7 +91,7 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
     };
   };
   const get = (id: string): StoredProvider => {
-    const stored = byId.get(id);
+    const stored = find(id);
     if (stored) return stored;
     throw new CodedError('NOT_FOUND', `provider ${id} is unknown`);
   };
@@ -91,32 +104,31 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
     update.run({
       id,
       enabled: enabled === undefined ? stored.enabled : Number(enabled),
-      fields: JSON.stringify({ ...JSON.parse(stored.fields), ...changes }),
+      fields: JSON.stringify({ ...fieldsOf(stored), ...changes }),
       updatedAt: changeTime(stored.updatedAt),
     });
-    return record(get(id));
+    return rowOf(get(id));
   }
 
   const named = z.object({ id });
   return {
     find(id) {
-      const stored = byId.get(id);
-      return stored && record(stored);
+      const stored = find(id);
+      return stored && rowOf(stored);
     },
-    all: () => all.all().map(record),
+    all: () => rows().map(rowOf),
     handlers: {
       'providers.list': accept(
         z.object({ includeDisabled: z.boolean().default(true) }),
         ({ includeDisabled }) => ({
-          providers: all
-            .all()
+          providers: rows()
             .filter(({ enabled }) => includeDisabled || enabled === 1)
-            .map(record),
+            .map(rowOf),
         }),
       ),
       'providers.get': accept(named, ({ id }) => {
-        const stored = byId.get(id);
-        return stored ? { provider: record(stored) } : {};
+        const stored = find(id);
+        return stored ? { provider: rowOf(stored) } : {};
       }),
       'providers.create': accept(
         providerFields.extend({
@@ -132,7 +144,7 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
             updatedAt: changeTime(),
           });
           if (secretValue) secrets.write(secretRef(id), secretValue);
-          return { provider: record(get(id)) };
+          return { provider: rowOf(get(id)) };
         },
       ),
       'providers.update': accept(
@@ -155,7 +167,7 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
       'providers.reorder': accept(z.object({ ids: z.array(id) }), ({ ids }) => {
         const others = all.all().flatMap(({ id }) => (ids.includes(id) ? [] : id));
         for (const [position, id] of [...ids, ...others].entries()) place.run(position, id);
-        return { providers: all.all().map(record) };
+        return { providers: rows().map(rowOf) };
       }),
       'providers.getSecret': accept(named, ({ id }) => ({ value: secrets.read(secretRef(id)) })),
       'providers.setSecret': accept(named.extend({ value: z.string() }), ({ id, value }) => {
@@ -164,7 +176,7 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
         return { provider: change(id, {}) };
       }),
       'providers.getCachedModels': accept(named, ({ id }) => ({
-        models: JSON.parse(get(id).knownModels ?? '[]'),
+        models: (readStoredJson(`models of ${id}`, get(id).knownModels ?? '[]') ?? []) as unknown[],
       })),
       'providers.setCachedModels': accept(
         named.extend({ models: z.array(z.unknown()) }),

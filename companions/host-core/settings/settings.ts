@@ -1,6 +1,7 @@
 import * as z from 'zod';
-import type { AppSettings } from '#shared/settings';
+import { type AppSettings, soundSettings } from '#shared/settings';
 import type { Core } from '../core.ts';
+import { readStoredJson } from '../database/stored-json.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 
 export interface SettingsStore {
@@ -23,7 +24,14 @@ export function createSettingsStore({ database }: Core): SettingsStore {
   const remove = database.prepare<[string]>('DELETE FROM settings WHERE name = ?');
 
   const read = (): AppSettings =>
-    Object.fromEntries(all.all().map(({ name, value }) => [name, JSON.parse(value)]));
+    soundSettings(
+      Object.fromEntries(
+        all.all().flatMap(({ name, value }) => {
+          const stored = readStoredJson(`setting ${name}`, value);
+          return stored === undefined ? [] : [[name, stored]];
+        }),
+      ),
+    );
 
   return {
     read,

@@ -3,9 +3,8 @@ import { CodedError } from '#shared/errors';
 import { IPC, IPC_WHITELIST, wrap } from './index.ts';
 
 it('names every channel once', () => {
-  expect(Object.keys(IPC.invoke)).toHaveLength(278);
-  expect(Object.keys(IPC.event)).toHaveLength(30);
-  expect(IPC_WHITELIST.size).toBe(308);
+  const channels = [...Object.values(IPC.invoke), ...Object.values(IPC.event)];
+  expect([...IPC_WHITELIST].sort()).toEqual(channels.sort());
 });
 
 describe('the reply envelope', () => {
