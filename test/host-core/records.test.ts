@@ -289,6 +289,11 @@ it('delivers promoted prompts first, sorts the others on request, and lets go wh
   await host.call('session.appendMessage', { sessionId, message: message('m'), queuedId: 'd' });
   const { entries: left } = await host.call('session.queueList', { sessionId });
   expect(left.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
+  await host.call('session.queueDemote', { id: 'c' });
+  await host.call('session.queueReorder', { id: 'a', direction: 'up' });
+  const { entries: sorted } = await host.call('session.queueList', { sessionId });
+  expect(sorted.map(({ id }) => id)).toEqual(['c', 'a', 'b']);
+  expect(sorted[0]).not.toHaveProperty('priority');
 });
 
 it('lets a folder belong to one group, and removes a project only while it rests', async () => {

@@ -49,6 +49,9 @@ export function createPromptQueue({ database, now }: Core, sessions: Sessions): 
   const promote = database.prepare<[number, string]>(`
     UPDATE queued_prompts SET priority =
       (SELECT ifnull(max(priority), 0) + 1 FROM queued_prompts WHERE session = ?) WHERE id = ?`);
+  const demote = database.prepare<[number, string]>(`
+    UPDATE queued_prompts SET priority = NULL, position =
+      (SELECT min(position) - 1 FROM queued_prompts WHERE session = ?) WHERE id = ?`);
   const place = database.prepare<[number, string]>(
     'UPDATE queued_prompts SET position = ? WHERE id = ?',
   );
@@ -79,6 +82,11 @@ export function createPromptQueue({ database, now }: Core, sessions: Sessions): 
       if (!queued) return {};
       if (queued.priority === null) promote.run(queued.session, id);
       return { entry: record(find.get(id) ?? queued) };
+    }),
+    'session.queueDemote': accept(named, ({ id }) => {
+      const queued = find.get(id);
+      if (queued && queued.priority !== null) demote.run(queued.session, id);
+      return { ok: queued !== undefined };
     }),
     'session.queueReorder': accept(
       named.extend({ direction: z.enum(['up', 'down']) }),

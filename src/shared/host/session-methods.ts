@@ -158,6 +158,8 @@ export interface SessionMethods {
   };
   'session.queueRemove': (params: { id: string }) => { removed: boolean };
   'session.queuePrioritize': (params: { id: string }) => { entry?: QueueRecord };
+  /** Undoes it: the prompt stays before all that were never moved to the front. */
+  'session.queueDemote': (params: { id: string }) => { ok: boolean };
   'session.queueReorder': (params: { id: string; direction: 'up' | 'down' }) => { moved: boolean };
 
   /** Newest first, in pages; `nextOffset` is null on the last one. */

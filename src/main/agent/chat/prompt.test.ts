@@ -121,6 +121,15 @@ it('replaces the running turn and its prompt', async () => {
   expect(turns.detail('event message_end')).toMatchObject({ message: stored });
 });
 
+it('does not replace a prompt of the queue that has just begun', async () => {
+  const turns = createTurns();
+  await turns.invoke('agentPrompt', { ...prompt, queuedId: 'q' });
+  const regenerated = turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: 'root' });
+  await expect(regenerated).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  expect(turns.steps).not.toContain('agent.abort');
+  expect(turns.coordination.isTurnDispatchable('s', 'turn-1')).toBe(true);
+});
+
 it('does not begin beside a turn that host-core has forgotten in a crash', async () => {
   const turns = createTurns();
   turns.coordination.beginTurn('s', 'running');

@@ -49,6 +49,8 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   const { dataDir, coordination, plans, logger, backends, persistenceOutbox } = options;
   const { host, sidecar } = backends;
   const expandPrompt = createPromptExpansion(options);
+  /** The last turn of each session, where no press in the window has begun it. */
+  const deliveredTurns = new Map<string, string>();
 
   const readSession = async (id: string) => {
     const { session } = await host().call('session.get', {
@@ -123,16 +125,21 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     const { projectPath, sidecarParams, providerId, modelId } = launch;
 
     assertWanted();
+    const busy = () => new CodedError('AGENT_BUSY', 'the session already runs a turn');
     const cut = cutPointOf(request);
     if (cut) {
+      // The user has seen a session at rest, and does not mean the prompt that came out of its queue.
+      const running = coordination.activeTurns.get(sessionId);
+      if (running && deliveredTurns.get(sessionId) === running) throw busy();
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
     }
     await plans.tellMissedEnds();
     // A host-core that was started anew in the middle of a turn takes the session for free.
     if (coordination.isTurnDispatchable(sessionId, coordination.activeTurns.get(sessionId))) {
-      throw new CodedError('AGENT_BUSY', 'the session already runs a turn');
+      throw busy();
     }
     const turnId = await beginTurn(sessionId, launch, delivery?.origin.messageId);
+    if (request.queuedId || delivery) deliveredTurns.set(sessionId, turnId);
     try {
       const { content, ...typed } = delivery
         ? { content: delivery.content }

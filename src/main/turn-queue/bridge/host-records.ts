@@ -29,6 +29,9 @@ export function createHostQueueStore(backends: Backends): QueueStore {
     remove: async (id) => (await host().call('session.queueRemove', { id })).removed,
     prioritize: async (id) =>
       (await host().call('session.queuePrioritize', { id })).entry?.priority,
+    async demote(id) {
+      await host().call('session.queueDemote', { id });
+    },
     reorder: async (id, direction) =>
       (await host().call('session.queueReorder', { id, direction })).moved,
   };

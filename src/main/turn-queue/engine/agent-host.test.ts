@@ -29,6 +29,12 @@ function memoryStore(): QueueStore {
       Object.assign(find(id) ?? {}, { priority });
       return priority;
     },
+    async demote(id) {
+      const record = find(id);
+      if (!record) return;
+      records.splice(records.indexOf(record), 1);
+      records.unshift({ ...record, priority: undefined });
+    },
     async reorder(id, direction) {
       const from = records.findIndex((record) => record.id === id);
       const [record] = records.splice(from, 1);
@@ -249,6 +255,20 @@ describe('a start that goes wrong', () => {
     expect([waiting(), complaints]).toEqual([['a', 'b'], [new Error('sidecar unavailable')]]);
     engine.retry();
     await vi.waitFor(() => expect(delivered).toEqual(['now', 'a']));
+  });
+
+  it('lets a turn that was to be sent at once be moved, and sent at once again', async () => {
+    const { engine, options, push, end, waiting, delivered } = setUp();
+    for (const text of ['now', 'a', 'b']) await push(text);
+    const [, { id = '' } = {}] = engine.queueEntries('s').map(({ turn }) => turn);
+    await engine.prioritizeTurn(USER, id);
+    options.runtime.prompt.mockRejectedValueOnce(new Error('no'));
+    await end();
+    expect(waiting()).toEqual(['b', 'a']);
+    expect(engine.queueEntries('s')[0]).not.toHaveProperty('priority');
+    expect((await options.queueStore.list()).map(({ content }) => content)).toEqual(['b', 'a']);
+    await engine.prioritizeTurn(USER, id);
+    await vi.waitFor(() => expect(delivered).toEqual(['now', 'b']));
   });
 
   it('passes over the message of another session, whose sender learns of it', async () => {

@@ -139,6 +139,9 @@ export class HostedSession {
       return turn;
     });
     this.#queue.unshift(...turns);
+    for (const { id, priority } of records.toReversed()) {
+      if (priority !== undefined) this.ports.queueStore.demote(id).catch(() => {});
+    }
     this.#hold = 'restored';
     this.#queueChanged();
   }
@@ -421,11 +424,22 @@ export class HostedSession {
       this.#fail(turn, error);
     } else {
       turn.isInDoubt = stillWaits === undefined;
+      await this.#demote(turn);
       this.#putBack(turn);
     }
     this.ports.onStartFailed?.(this.id, error);
     if (isOver) void this.deliverNext();
     else this.#hold = 'failed';
+  }
+
+  /**
+   * Being next has not helped the turn: its user may edit it, move it, or ask again for it to be
+   * sent at once.
+   */
+  async #demote(turn: AdmittedTurn): Promise<void> {
+    if (turn.priority === undefined) return;
+    await this.ports.queueStore.demote(turn.id).catch(() => {});
+    turn.priority = undefined;
   }
 
   /** Whether the text has yet to reach the transcript. Nothing when that cannot be told now. */
