@@ -12,7 +12,11 @@ export { isPendingProposal, isPlanExecutionActive } from './plans/proposals.ts';
 export { normalizeWorkspacePath } from './projects/paths.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
 export { isSendFailure } from './prompts/failures.ts';
-export { isPendingQueuedPrompt, isPrioritizedQueuedPrompt } from './prompts/queue.ts';
+export {
+  isPendingQueuedPrompt,
+  isPrioritizedQueuedPrompt,
+  queuedPromptWords,
+} from './prompts/queue.ts';
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';
 export * from './rules/workspace-changes.ts';

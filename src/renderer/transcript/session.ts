@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import { isSessionRunning, useAppStore } from '#renderer/store';
+import { isPendingProposal, isSessionRunning, useAppStore } from '#renderer/store';
 
 /** The session whose transcript is drawn. */
 export const TranscriptSession = createContext<string | undefined>(undefined);
@@ -8,4 +8,10 @@ export const TranscriptSession = createContext<string | undefined>(undefined);
 export function useIsRunning(): boolean {
   const sessionId = useContext(TranscriptSession);
   return useAppStore((state) => isSessionRunning(state, sessionId));
+}
+
+/** Whether a plan of that session waits for the user: nothing that has led to it may change then. */
+export function useAwaitsDecision(): boolean {
+  const sessionId = useContext(TranscriptSession) ?? '';
+  return useAppStore((state) => isPendingProposal(state.pendingPlans[sessionId]));
 }

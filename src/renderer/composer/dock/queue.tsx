@@ -18,6 +18,7 @@ import {
   isPendingQueuedPrompt,
   isPrioritizedQueuedPrompt,
   type QueuedPromptItem,
+  queuedPromptWords,
   useAppStore,
 } from '#renderer/store';
 import { useComposer } from './composer-context.ts';
@@ -45,11 +46,10 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
   const { t } = useTranslator();
   const { approvalPending } = useComposer();
   const { moveQueuedPrompt, sendQueuedNow } = useAppStore.getState();
-  const { id, content, draft } = item;
+  const { id } = item;
   const isPending = isPendingQueuedPrompt(item);
   const isNext = isPrioritizedQueuedPrompt(item);
-  const names = draft.fileReferences.map(({ name }) => name).join(', ');
-  const text = content.trim() || names || t('chat.queuedPromptEmpty');
+  const text = queuedPromptWords(item) || t('chat.queuedPromptEmpty');
   return (
     <li data-testid="queued-prompt" data-priority={isNext}>
       {isNext ? <QueuedNextIcon size={14} /> : <QueuedIcon size={14} />}

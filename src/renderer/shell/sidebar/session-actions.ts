@@ -2,6 +2,7 @@ import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   displayTitle,
+  isPendingProposal,
   normalizeWorkspacePath,
   type SessionRow,
   useAppStore,
@@ -146,6 +147,8 @@ export async function moveSessions(ids: readonly string[], target: ProjectGroup)
   const warn = (text: string) => store().showToast(text, { variant: 'warning' });
   const move = async (id: string) => {
     if (store().runningSessions[id]) warn(t('nav.moveRunningSessionBlocked'));
+    // The document of the plan stays where it was written.
+    else if (isPendingProposal(store().pendingPlans[id])) warn(t('nav.moveWaitingPlanBlocked'));
     else if (await store().moveSessionProject(id, target.path)) moved += 1;
     else warn(t('nav.moveSessionUnavailable'));
   };

@@ -1,6 +1,7 @@
 import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { withoutRecordKey } from '../keyed.ts';
+import { isPendingProposal } from '../plans/proposals.ts';
 import { SessionMap } from '../session-maps.ts';
 import { isSessionRunning } from '../sessions/running.ts';
 import type { AppStore, StateChange } from '../store-access.ts';
@@ -93,8 +94,9 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
       if (sessionId) await deleteStored(sessionId, messageId);
     },
     async deleteMessageSoon(messageId) {
-      const { activeSessionId: sessionId } = store.get();
+      const { activeSessionId: sessionId, pendingPlans } = store.get();
       if (!sessionId || isSessionRunning(store.get())) return;
+      if (isPendingProposal(pendingPlans[sessionId])) return;
       await settleDeletion(sessionId);
       store.set((state) => ({
         deletedMessages: { ...state.deletedMessages, [sessionId]: messageId },

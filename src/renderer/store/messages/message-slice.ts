@@ -1,6 +1,7 @@
 import { api, translator } from '#renderer/foundation';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { isSettledView } from '../navigation/navigation-tokens.ts';
+import { isPendingProposal } from '../plans/proposals.ts';
 import { isSendFailure, messageErrorFromUnknown } from '../prompts/failures.ts';
 import { withReviewState } from '../rules/workspace-changes.ts';
 import { isSessionRunning, withRunning, withTurnBegun } from '../sessions/running.ts';
@@ -41,8 +42,8 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
     messageId: string,
     work: (state: AppStore, sessionId: string, position: number) => Promise<void>,
   ): Promise<void> {
-    const { activeSessionId: sessionId } = store.get();
-    if (!sessionId) return;
+    const { activeSessionId: sessionId, pendingPlans } = store.get();
+    if (!sessionId || isPendingProposal(pendingPlans[sessionId])) return;
     await store.get().settleDeletion(sessionId);
     try {
       const state = await showWholeTranscript(store, runtime);

@@ -74,6 +74,34 @@ describe('asking again', () => {
     });
   });
 
+  it('lets the next prompt of the queue go first', async () => {
+    const waiting = { id: 'q', sessionId: 's', content: 'next', position: 1, createdAt: '' };
+    const agentQueueList = () => ({ entries: [waiting] });
+    const page = await openSession(exchange, { agentQueueList });
+    page.state().applyQueueChanged({ sessionId: 's', entries: [waiting] });
+    page.tell('s', { type: 'agent_start' });
+    page.tell('s', { type: 'agent_end' });
+    const asked = page.state().retryLastPrompt();
+    await new Promise((over) => setTimeout(over, 60));
+    page.tell('s', { type: 'agent_start' });
+    await asked;
+    expect(page.sent('agentPrompt')).toEqual([]);
+    expect(page.ids()).toEqual(['u1', 'a1', 'u2', 't2', 'a2']);
+    expect(page.state().toasts).toMatchObject([{ message: expect.stringContaining('working') }]);
+  });
+
+  it('keeps a prompt of the queue that has begun first all the same', async () => {
+    const page = await openSession(exchange);
+    page.script.agentPrompt = () => {
+      page.tell('s', { type: 'agent_start' });
+      page.tell('s', { type: 'message_end', message: message('q', 'user') });
+      return busy();
+    };
+    expect(await page.state().editUserMessage('u1', 'Other words')).toBe(false);
+    expect(page.ids()).toEqual(['u1', 'a1', 'u2', 't2', 'a2', 'q']);
+    expect(isSessionRunning(page.state())).toBe(true);
+  });
+
   it('finds the prompt of a reply, and none for a message of another session', async () => {
     const origin = { sessionMessage: { messageId: 'x' } } as Partial<TranscriptMessage>;
     const blank = message('blank', 'user', { content: ' ' });

@@ -1,4 +1,4 @@
-import { api } from '#renderer/foundation';
+import { api, translator } from '#renderer/foundation';
 import type { MessageAttachment, TranscriptMessage } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import { isAccountGateError } from '../account/account.ts';
@@ -8,8 +8,14 @@ import { isPendingProposal } from '../plans/proposals.ts';
 import { optimisticUserMessage, promptAttachmentsFromMessage } from '../prompts/attachments.ts';
 import { ensureChatAccess } from '../prompts/chat-access.ts';
 import { messageErrorFromUnknown } from '../prompts/failures.ts';
+import { letQueueGoOn } from '../prompts/queue.ts';
 import { viewingSessionIdForPrompt } from '../prompts/send.ts';
-import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
+import {
+  isSessionRunning,
+  withRunning,
+  withTurnBegun,
+  withTurnFailed,
+} from '../sessions/running.ts';
 import type { SessionHistoryWindow } from '../state.ts';
 import type { AppStore } from '../store-access.ts';
 import { LATEST_PAGE, windowOf } from '../transcripts/history-window.ts';
@@ -55,6 +61,8 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
     transcripts.replace(sessionId, session.messages, windowOf(session, true));
   }
 
+  const sayBusy = () => store.get().showToast(translator.t('errors.AGENT_BUSY'));
+
   async function sendAgain(
     found: FoundMessage,
     text: string,
@@ -66,6 +74,10 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
       ...(attachments.length > 0 && { attachments }),
     };
     const { kept, window } = partBefore(found);
+    const before = {
+      messages: transcripts.known(sessionId) ?? [],
+      window: store.get().sessionHistory[sessionId],
+    };
     transcripts.replace(sessionId, [...kept, prompt], window, (state) => ({
       ...withTurnBegun(state, sessionId),
       transcriptViews: withoutRecordKey(state.transcriptViews, sessionId),
@@ -84,8 +96,17 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
       });
       return true;
     } catch (error) {
-      await showStored(sessionId).catch(() => {});
       const { code, message } = messageErrorFromUnknown(error);
+      if (code === ErrorCodes.AGENT_BUSY) {
+        // The queue was faster: its prompt goes on behind all that stood here.
+        const isNew = ({ id }: TranscriptMessage) =>
+          id !== prompt.id && !before.messages.some((known) => known.id === id);
+        const since = (transcripts.known(sessionId) ?? []).filter(isNew);
+        transcripts.replace(sessionId, [...before.messages, ...since], before.window);
+        sayBusy();
+        return false;
+      }
+      await showStored(sessionId).catch(() => {});
       const isStopped = code === ErrorCodes.TURN_ABORTED;
       const isKnown = isStopped || isAccountGateError(error);
       store.set((state) => ({
@@ -107,7 +128,10 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
     const isHere = ({ activeSessionId }: AppStore) => activeSessionId === sessionId;
     if (!sessionId || !(await ensureChatAccess())) return false;
     await store.get().settleDeletion(sessionId);
-    return isHere(store.get());
+    await letQueueGoOn(store, sessionId);
+    if (!isHere(store.get())) return false;
+    if (isSessionRunning(store.get())) sayBusy();
+    return !isSessionRunning(store.get());
   }
 
   const isFree = ({ state, sessionId }: FoundMessage) =>

@@ -4,7 +4,7 @@ import type { PlanProposal, QueueSummary } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
 import { ACCOUNT_CHAT_REQUIRED_EVENT, announceAccountSignedOut } from '../account/account.ts';
 import { isSessionRunning } from '../sessions/running.ts';
-import { moved, prioritized } from './queue.ts';
+import { moved, prioritized, queuedPromptWords } from './queue.ts';
 
 const refusal =
   (errorCode: string, text = 'no') =>
@@ -278,6 +278,16 @@ describe('the queue', () => {
     ['c', 'down', 'abc'],
   ] as const)('moves %s %s', (id, direction, expected) => {
     expect(order(moved(items, id, direction) as typeof items)).toBe(expected);
+  });
+
+  it.each([
+    ['see @/data/scratch/s/notes.txt now', 'see notes.txt now'],
+    ['@"/a b/My notes.txt"', 'My notes.txt'],
+    ['ask @ann about a/b', 'ask @ann about a/b'],
+    [' ', 'Picture.png'],
+  ])('shows the words of %j', (content, words) => {
+    const fileReferences = [{ path: '/x.png', name: 'Picture.png' }];
+    expect(queuedPromptWords({ content, draft: { text: '', fileReferences } })).toBe(words);
   });
 
   it('says when a prompt has started before it was taken out', async () => {

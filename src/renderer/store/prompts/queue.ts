@@ -1,8 +1,9 @@
 import type { QueueSummary } from '#shared/chat';
-import { formatFileInsert } from '#shared/composer';
+import { fileReferenceName, formatFileInsert } from '#shared/composer';
 import type { DraftFileReference, DraftText } from '../drafts/records.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import type { AppState, QueuedPromptItem } from '../state.ts';
+import type { StoreAccess } from '../store-access.ts';
 
 const PENDING = 'pending:';
 
@@ -68,6 +69,35 @@ export function queuedItem(entry: QueueSummary, draft: DraftText | undefined): Q
     createdAt: Date.parse(createdAt) || Date.now(),
     ...(priority !== undefined && { priority }),
   };
+}
+
+const FILE_MENTION = /@(?:"([^"\n]+)"|(\S*[\\/]\S*))/g;
+
+/** What a queue shows of a prompt: its words, with the names of its files instead of their places. */
+export function queuedPromptWords({
+  content,
+  draft,
+}: Pick<QueuedPromptItem, 'content' | 'draft'>): string {
+  const words = content.replace(FILE_MENTION, (_, quoted?: string, plain?: string) =>
+    fileReferenceName(quoted ?? plain ?? ''),
+  );
+  return words.trim() || draft.fileReferences.map(({ name }) => name).join(', ');
+}
+
+/** So long the next prompt of a queue may take to start. */
+const BETWEEN_TURNS_MS = 1000;
+
+/**
+ * Between two turns a session looks free. What waits in its queue is about to start then, unless
+ * something holds it up.
+ */
+export async function letQueueGoOn(store: StoreAccess, sessionId: string): Promise<void> {
+  const { latestTurnResults, queuedPrompts } = store.get();
+  const { finishedAt = 0 } = latestTurnResults[sessionId] ?? {};
+  if (!queuedPrompts[sessionId]) return;
+  while (!store.get().runningSessions[sessionId] && Date.now() - finishedAt < BETWEEN_TURNS_MS) {
+    await new Promise((over) => setTimeout(over, 20));
+  }
 }
 
 /** The queue with a prompt that starts next: behind the others that were moved to the front. */

@@ -17,7 +17,7 @@ import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments
 import { ensureChatAccess } from './chat-access.ts';
 import { isSendFailure, messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
 import type { PromptActions } from './prompt-actions.ts';
-import { copyDraft } from './queue.ts';
+import { copyDraft, letQueueGoOn } from './queue.ts';
 
 const NO_ERROR = { error: null, errorCode: null, errorRetriable: null } as const;
 
@@ -28,9 +28,6 @@ export function viewingSessionIdForPrompt(
 ): string | undefined {
   return page === 'chat' && activeSessionId === sessionId ? sessionId : undefined;
 }
-
-/** So long the next prompt of a queue may take to start. */
-const BETWEEN_TURNS_MS = 1000;
 
 /** Prompts go one after the other, in the order in which they were sent. */
 interface SendingPrompt {
@@ -57,19 +54,6 @@ export function createSendPrompt({
 
   const awaitsDecision = (sessionId: string) =>
     isPendingProposal(store.get().pendingPlans[sessionId]);
-
-  /**
-   * Between two turns a session looks free. What waits in its queue is about to start then, unless
-   * something holds it up.
-   */
-  const letQueueGoOn = async (sessionId: string) => {
-    const { latestTurnResults, queuedPrompts } = store.get();
-    const { finishedAt = 0 } = latestTurnResults[sessionId] ?? {};
-    if (!queuedPrompts[sessionId]) return;
-    while (!store.get().runningSessions[sessionId] && Date.now() - finishedAt < BETWEEN_TURNS_MS) {
-      await new Promise((over) => setTimeout(over, 20));
-    }
-  };
 
   /** A session that nobody has named is called by its first words until it gets a better name. */
   const nameByPrompt = async (sessionId: string, content: string) => {
@@ -148,7 +132,7 @@ export function createSendPrompt({
     sending.sessionId = sessionId;
     if (awaitsDecision(sessionId)) return false;
     await store.get().settleDeletion(sessionId);
-    await letQueueGoOn(sessionId);
+    await letQueueGoOn(store, sessionId);
     if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
     if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
       store.get().showToast(translator.t('chat.nativeSessionBusy'));

@@ -14,7 +14,7 @@ import { useAppStore } from '#renderer/store';
 import { hasText, type TranscriptMessage } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
 import { CopyButton, MessageTimestamp } from '../message-meta.tsx';
-import { TranscriptSession } from '../session.ts';
+import { TranscriptSession, useAwaitsDecision } from '../session.ts';
 import { readMessageText } from './copied-text.ts';
 import { MessageEditor } from './message-editor.tsx';
 import { messageMenuItems, type ShownRevision } from './message-menu.ts';
@@ -31,11 +31,11 @@ function revisionOf({ revisionCount = 0, activeRevision }: TranscriptMessage) {
 
 interface RevisionPagerProps {
   revision: ShownRevision;
-  isRunning: boolean;
+  isLocked: boolean;
   onActivate(revision: number): void;
 }
 
-function RevisionPager({ revision, isRunning, onActivate }: RevisionPagerProps) {
+function RevisionPager({ revision, isLocked, onActivate }: RevisionPagerProps) {
   const { t } = useTranslator();
   const { active, count } = revision;
   return (
@@ -43,7 +43,7 @@ function RevisionPager({ revision, isRunning, onActivate }: RevisionPagerProps) 
       <TooltipButton
         className="icon-btn is-back"
         tooltip={t('chat.revisionPrev')}
-        disabled={isRunning || active <= 1}
+        disabled={isLocked || active <= 1}
         onClick={() => onActivate(active - 1)}
       >
         <ChevronIcon size={14} />
@@ -52,7 +52,7 @@ function RevisionPager({ revision, isRunning, onActivate }: RevisionPagerProps) 
       <TooltipButton
         className="icon-btn"
         tooltip={t('chat.revisionNext')}
-        disabled={isRunning || active >= count}
+        disabled={isLocked || active >= count}
         onClick={() => onActivate(active + 1)}
       >
         <ChevronIcon size={14} />
@@ -90,13 +90,14 @@ export interface MessageRowProps {
 /** What the user has written, or what another session has sent in their place. */
 export const MessageRow = memo(function MessageRow({ message, isRunning }: MessageRowProps) {
   const { t } = useTranslator();
+  const isLocked = useAwaitsDecision() || isRunning;
   const { id, content, createdAt, steering, sessionMessage } = message;
   const isOwn = !sessionMessage;
   const revision = isOwn ? revisionOf(message) : null;
   const sessionId = useContext(TranscriptSession) ?? '';
   const isDeleted = useAppStore((state) => state.deletedMessages[sessionId] === id);
   const copied = hasText(content) ? () => readMessageText(sessionId, message) : undefined;
-  const edit = useMessageEdit(message, isRunning);
+  const edit = useMessageEdit(message, isLocked);
   const bubble = useRef<HTMLDivElement>(null);
   const openMenu = useTranscriptContextMenu();
   const actions = useCopyActions();
@@ -124,7 +125,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
             text: edit.text ?? copied,
             selectTarget: () => bubble.current?.querySelector('textarea') ?? bubble.current,
             editable: isOwn && edit.text === undefined && !edit.isPreparing,
-            running: isRunning,
+            running: isLocked,
             revision: edit.text === undefined ? revision : null,
             actions,
             onEdit: edit.start,
@@ -150,7 +151,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
             <footer className="message-actions">
               <MessageTimestamp createdAt={createdAt} />
               {revision && (
-                <RevisionPager revision={revision} isRunning={isRunning} onActivate={activate} />
+                <RevisionPager revision={revision} isLocked={isLocked} onActivate={activate} />
               )}
               {copied && <CopyButton text={copied} label={t('chat.copy')} />}
               {isOwn && (
@@ -158,7 +159,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
                   <TooltipButton
                     className="icon-btn"
                     tooltip={t('chat.editMessage')}
-                    disabled={isRunning || edit.isPreparing}
+                    disabled={isLocked || edit.isPreparing}
                     onClick={edit.start}
                   >
                     <EditIcon size={14} />
@@ -166,7 +167,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
                   <TooltipButton
                     className="icon-btn danger"
                     tooltip={t('chat.deleteMessage')}
-                    disabled={isRunning}
+                    disabled={isLocked}
                     onClick={remove}
                   >
                     <DeleteIcon size={14} />

@@ -17,7 +17,7 @@ import {
   turnResponseDuration,
   turnUsage,
 } from '../projection/turns.ts';
-import { TranscriptSession } from '../session.ts';
+import { TranscriptSession, useAwaitsDecision } from '../session.ts';
 import {
   ActivityGroup,
   delegationStatuses,
@@ -72,6 +72,7 @@ function TurnFooter(props: {
 }) {
   const { turn, messages, answer } = props;
   const { t } = useTranslator();
+  const awaitsDecision = useAwaitsDecision();
   const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
   const meta = metaMessage(messages);
   const last = messages.findLast(({ content }) => hasText(content));
@@ -101,6 +102,7 @@ function TurnFooter(props: {
           <TooltipButton
             className="icon-btn"
             tooltip={t('chat.retry')}
+            disabled={awaitsDecision}
             onClick={() => retryAssistantMessage(complete.id)}
           >
             <RetryIcon size={14} />
