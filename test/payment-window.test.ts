@@ -25,6 +25,17 @@ const server = createServer(async (request, response) => {
     return;
   }
   if (pathname === '/api/slow') return;
+  if (pathname === '/api/rude') {
+    response.end(`<title>/api/rude</title><script>
+      const outcome = (attempt) => attempt.then(() => 'done', () => 'refused');
+      attempts = Promise.all([
+        outcome(document.documentElement.requestFullscreen()),
+        outcome(navigator.clipboard.writeText('pay to this account')),
+        document.execCommand('copy') ? 'done' : 'refused',
+      ]);
+    </script>`);
+    return;
+  }
   response.setHeader('set-cookie', 'visited=yes; Max-Age=1000');
   response.end(`<!doctype html><title>${pathname}</title>
     <p id="cookie">${headers.cookie ?? ''}</p><p id="body">${await text(request)}</p>`);
@@ -111,6 +122,11 @@ it('gives the page nothing of the application, and keeps nothing of it', async (
   expect(windows()).toHaveLength(1);
   expect(await textOf(second, 'cookie')).toBe('');
   expect(await second.evaluate(`localStorage.getItem('visited')`)).toBeNull();
+});
+
+it('lets a page neither fill the screen nor write to the clipboard before it is touched', async () => {
+  const page = await openOrder({ url: `${origin}/api/rude` });
+  expect(await page.evaluate('attempts')).toEqual(['refused', 'refused', 'refused']);
 });
 
 it('ends when the payment leads back to the site of the service', async () => {

@@ -33,10 +33,12 @@ export class ChromiumSession implements BrowserSession {
   #filter: ((url: string) => boolean) | null = null;
   #mayUse: PermissionHandler | null = null;
   #mayDownload: ((url: string) => boolean) | null = null;
-  #proxy: ProxyRules = { mode: 'system' };
+  #proxy: ProxyRules;
+  #cleanUp: (() => void) | undefined;
 
-  constructor(partition: string, onFilter: () => void) {
+  constructor(partition: string, proxy: ProxyRules, onFilter: () => void) {
     this.partition = partition;
+    this.#proxy = proxy;
     this.#onFilter = onFilter;
     const mark = createHash('sha256').update(partition).digest('hex').slice(0, 16);
     this.profile = partition === '' ? 'Default' : `${this.isKept ? 'kept-' : PASSING}${mark}`;
@@ -114,7 +116,15 @@ export class ChromiumSession implements BrowserSession {
       browserContextId: contextId,
       eventsEnabled: true,
     });
-    return () => this.#pages.delete(page);
+    return () => {
+      this.#pages.delete(page);
+      if (this.#pages.size === 0 && !this.isKept) this.#cleanUp?.();
+    };
+  }
+
+  /** `cleanUp` is called when the last page of a session that is not kept has closed. */
+  whenUnused(cleanUp: () => void): void {
+    this.#cleanUp = cleanUp;
   }
 
   allows(url: string): boolean {
@@ -164,7 +174,8 @@ export class SessionTable implements BrowserSessions {
   of(partition: string): ChromiumSession {
     let session = this.#all.get(partition);
     if (!session) {
-      session = new ChromiumSession(partition, this.#onFilter);
+      const proxy: ProxyRules = this.#all.get('')?.proxy ?? { mode: 'system' };
+      session = new ChromiumSession(partition, proxy, this.#onFilter);
       this.#all.set(partition, session);
     }
     return session;

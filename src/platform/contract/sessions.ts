@@ -30,6 +30,6 @@ export type ProxyRules =
 
 export interface BrowserSessions {
   readonly default: BrowserSession;
-  /** The same session for the same partition. */
+  /** The same session for the same partition. A new one begins with the proxy of the default one. */
   of(partition: string): BrowserSession;
 }

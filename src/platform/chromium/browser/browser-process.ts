@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readlinkSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -10,12 +11,16 @@ import { prepareProfile } from './profile.ts';
 import { rootSwitches } from './switches.ts';
 
 const CLOSE_TIME = 3_000;
+/** So long the browser may still write to a profile whose last window has closed. */
+const LAST_WORDS_MS = 3_000;
 
 /** What a window's page shares with others: cookies, storage, proxy. */
 export interface Profile {
   /** The folder among the browser's files. */
   profile: string;
   proxy: ProxyRules;
+  /** Calls back when nothing of the profile is wanted any more. */
+  whenUnused?(cleanUp: () => void): void;
 }
 
 export interface StartOptions {
@@ -83,9 +88,11 @@ export class BrowserProcess {
    * but a browser that is started a second time hands its arguments to the first: said over the
    * socket that it uses for that, or with a real second start where there is no such socket.
    */
-  async openApplicationWindow(address: string, { profile, proxy }: Profile): Promise<void> {
+  async openApplicationWindow(address: string, options: Profile): Promise<void> {
+    const { profile, proxy } = options;
     if (!this.#profiles.has(profile)) prepareProfile(this.#folder, profile, proxy);
     this.#profiles.add(profile);
+    options.whenUnused?.(() => this.#discard(profile));
     const args = [...rootSwitches(), `--profile-directory=${profile}`, `--app=${address}`];
     try {
       const socket = connect(readlinkSync(join(this.#folder, 'SingletonSocket')));
@@ -102,6 +109,19 @@ export class BrowserProcess {
       });
       second.once('error', () => {});
     }
+  }
+
+  /** Takes a profile off the disk, with the history of its pages and all that was typed there. */
+  #discard(profile: string): void {
+    this.#profiles.delete(profile);
+    const waited = new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS).unref());
+    Promise.race([waited, this.ended])
+      .then(async () => {
+        if (this.#profiles.has(profile)) return;
+        await rm(join(this.#folder, profile), { recursive: true, force: true, maxRetries: 3 });
+      })
+      // What is still in use goes at the next start.
+      .catch(() => {});
   }
 
   /** Lets the browser write its files; one that does not end by itself is killed. */

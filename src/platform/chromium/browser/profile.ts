@@ -15,6 +15,9 @@ export const PASSING = 'passing-';
 /** How long the browser of an application that was killed may take to end. */
 const ENDING_TIME = 4_000;
 
+/** Where the browser notes the address of every page, whatever becomes of its profile. */
+const VISITS = 'segmentation_platform';
+
 const BLOCKED = 2;
 const DEVICES_AND_SERVICES = [
   'bluetooth_guard',
@@ -125,7 +128,8 @@ export async function browserFolder(userData: string, browser: string): Promise<
     if (taken) continue;
     mkdirSync(folder, { recursive: true });
     for (const name of readdirSync(folder)) {
-      if (name.startsWith(PASSING)) rmSync(join(folder, name), { recursive: true, force: true });
+      const isPassing = name.startsWith(PASSING) || name === VISITS;
+      if (isPassing) rmSync(join(folder, name), { recursive: true, force: true });
     }
     return folder;
   }

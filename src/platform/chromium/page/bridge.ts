@@ -162,9 +162,13 @@ export class PageBridge {
     });
   }
 
-  /** A page that nobody has touched would be closed without a question. */
+  /**
+   * A page that nobody has touched would be closed without a question. Only the application's own
+   * pages are: a touch also lets a page fill the screen and write to the clipboard.
+   */
   #touch(): void {
-    if (!this.#options.appearance().canBeClosed) return;
+    const { script, appearance } = this.#options;
+    if (script === undefined || !appearance().canBeClosed) return;
     this.#session?.post('Runtime.evaluate', { expression: '0', userGesture: true });
   }
 
