@@ -180,6 +180,14 @@ it('refuses a new message when 1024 wait, but takes a newer form of one of them'
   expect(inFile()[7]).toEqual(entry('m7', 'new'));
 });
 
+it('finds room for thousands that come at once, in their order', async () => {
+  const store = createStore();
+  const ids = Array.from({ length: 3_500 }, (_, index) => `m${index}`);
+  await Promise.all(ids.map((id) => outbox.enqueue(entry(id), store.getHost)));
+  await outbox.flush(store.getHost);
+  expect(store.texts).toEqual(ids);
+});
+
 it('goes on sending when the disk is full, and mends the file later', async () => {
   const store = createStore();
   store.available = false;

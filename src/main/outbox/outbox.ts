@@ -80,6 +80,8 @@ export class PersistenceOutbox {
   #retryTimer: NodeJS.Timeout | undefined;
   #retryDelayMs = FIRST_RETRY_MS;
   #disposed = false;
+  /** How many messages host-core has taken. */
+  #sent = 0;
 
   constructor(options: OutboxOptions) {
     this.#options = options;
@@ -121,7 +123,11 @@ export class PersistenceOutbox {
     await this.#loading;
     this.#letGo(entry.key);
     if (!this.#replace(entry)) {
-      if (this.#queue.length >= MAX_ENTRIES) await this.flush(getHost);
+      // Many may wait for room at once, and find it taken again by the others.
+      for (let sent = -1; this.#queue.length >= MAX_ENTRIES && sent < this.#sent; ) {
+        sent = this.#sent;
+        await this.flush(getHost);
+      }
       if (this.#queue.length >= MAX_ENTRIES) {
         const { key, sessionId } = entry;
         const size = this.#queue.length;
@@ -215,6 +221,7 @@ export class PersistenceOutbox {
       // Another one may have taken its place meanwhile, or its session was dropped.
       if (this.#queue[0] === head) this.#queue.shift();
       this.#stale = true;
+      this.#sent += 1;
     }
     return true;
   }
