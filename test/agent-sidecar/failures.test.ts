@@ -149,3 +149,25 @@ it('outlives broken lines, and answers what it does not know', async () => {
   await sidecar.prompt('Speak');
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
 });
+
+it('ends a turn in which the model calls nothing but tools that there are not', async () => {
+  const lost = callsTools({ name: 'multi_tool_use.parallel' }, { name: 'functions.Read' });
+  sidecar.model.script(...Array.from({ length: 6 }, () => lost));
+  await sidecar.prompt('Look');
+  expect(await sidecar.ended()).toMatchObject({ error: { code: 'UNKNOWN_TOOLS_ONLY' } });
+  expect(sidecar.model.calls).toHaveLength(5);
+  // The result tells the name as it was; the call has one that services take.
+  const [, , call, result] = sidecar.model.calls[1]?.body.messages ?? [];
+  expect(call?.tool_calls?.[0]?.function.name).toBe('multi_tool_use_parallel');
+  expect(result?.content).toContain('There is no tool "multi_tool_use.parallel"');
+});
+
+it('runs only the first calls of a reply without end', async () => {
+  sidecar.tools({ Read: () => 'x' });
+  const calls = Array.from({ length: 5_000 }, () => ({ name: 'Read' }));
+  sidecar.model.script(callsTools(...calls), says('Enough.'));
+  await sidecar.prompt('Look');
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(sidecar.all('tool_end')).toHaveLength(128);
+  expect(sidecar.model.calls[1]?.body.messages.at(-1)?.content).toContain('Only the first 128');
+});

@@ -67,7 +67,7 @@ it('lets subagents work side by side with their own context and tools, and reads
   ).toBe(true);
   expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)).toMatchObject({
     role: 'tool',
-    content: 'Here.',
+    content: expect.stringMatching(/^Report of scout-\w+:\n\nHere\.$/),
   });
   const usage = sidecar.all('turn_end').flatMap(({ subagentUsage }) => subagentUsage ?? []);
   expect(usage).toMatchObject([{ totalTokens: 60 }]);

@@ -113,7 +113,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
         );
       }
       subagent.reported = true;
-      return outcome(subagent, subagent.report);
+      return outcome(subagent, `Report of ${subagent.id}:\n\n${subagent.report}`);
     },
   });
 

@@ -21,7 +21,6 @@ const TOOLS: DesktopTool[] = [
     description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',
     parameters: schemaOf({ id: z.string().describe('Id from the list of skills.') }),
     sideBySide: true,
-    whilePlanning: true,
   },
   {
     name: 'BrowserPreview',
@@ -92,7 +91,6 @@ const TOOLS: DesktopTool[] = [
     description: 'Checks a plugin of the project for faults.',
     parameters: schemaOf({ directory }),
     sideBySide: true,
-    whilePlanning: true,
   },
   {
     name: 'PluginPack',

@@ -1,6 +1,7 @@
 import type { HostProxy } from '#main/children';
 import { notAvailableYet } from '#main/core';
 import type { ShellWindow } from '#platform';
+import { CodedError } from '#shared/errors';
 import type { PastedFile } from '#shared/ipc';
 import type {
   ExtensionCommand,
@@ -115,7 +116,8 @@ export function createPluginServices(): PluginServices {
       getSkills: () => [],
       getThemes: () => [],
       getAgentExtensions: () => [],
-      loadSkillBody: () => Promise.reject(notAvailableYet('The skill of a plugin')),
+      loadSkillBody: (id) =>
+        Promise.reject(new CodedError('NOT_FOUND', `there is no skill "${id}"`)),
       resolveThemeAsset: async () => null,
       setServices() {},
       loadFromPath: () => Promise.reject(notAvailableYet('Loading a plugin')),

@@ -55,7 +55,7 @@ export function createBrowserPreviewTool(options: BrowserPreviewOptions): LocalT
 
 export interface SkillToolOptions {
   sessionProjects: ReadonlyMap<string, string>;
-  builtinSkills: Pick<BuiltinSkills, 'load'>;
+  builtinSkills: BuiltinSkills;
   extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
   plugins: Pick<PluginRuntime, 'loadSkillBody' | 'getSkills'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -79,7 +79,8 @@ export function createSkillTool(options: SkillToolOptions): LocalToolHandler {
       .getSkills()
       .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath));
     const ofUser = await extensions.activeUserSkills(projectPath);
-    return [...ofUser, ...ofPlugins].map(({ id }) => id);
+    const builtin = await builtinSkills.list({ workspacePath: projectPath, pluginPaths: [] });
+    return [...builtin, ...ofUser, ...ofPlugins].map(({ id }) => id);
   }
 
   return async ({ sessionId, args }) => {

@@ -37,7 +37,7 @@ export interface SidecarEquipmentOptions {
   providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;
   vendorOAuth: Pick<VendorOAuth, 'resolveAuth'>;
   extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
-  builtinSkills: Pick<BuiltinSkills, 'load'>;
+  builtinSkills: BuiltinSkills;
   agentExtensions: AgentExtensionBridge;
   plugins: PluginRuntime;
   sessionProjects: ReadonlyMap<string, string>;
