@@ -175,7 +175,7 @@ it('saves what the page has made, when the user has pressed for it', async () =>
   await eventually(async () => expect(await readdir(downloadPath)).toEqual(['asked.txt']));
 });
 
-it('shows a picture of the web once the user has pressed for its host', async () => {
+it('shows a picture of the web once the user has pressed for its host and mark', async () => {
   const { page } = await open();
   const asked = vi.fn();
   const server = createServer((socket) => {
@@ -184,15 +184,21 @@ it('shows a picture of the web once the user has pressed for its host', async ()
   }).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const show = `new Promise((resolve) => {
+  const show = (mark: string) => `new Promise((resolve) => {
     picture.onerror = resolve;
-    picture.src = 'https://${host}/' + Math.random();
+    picture.src = 'https://${host}/' + Math.random() + '${mark}';
   })`;
-  await page.evaluate(`button.dataset.pictureHost = '${host}'; button.click(); ${show}`);
+  await page.evaluate(`button.dataset.pictureHost = '${host}#chat'; button.click();`);
+  await page.evaluate(show('#chat'));
   expect(asked).not.toHaveBeenCalled();
-  await page.evaluate(`void (button.onclick = () => ${show})`);
+  await page.evaluate(`void (button.onclick = () => ${show('#chat')})`);
   await click(page);
   await eventually(() => expect(asked).toHaveBeenCalled());
+  await page.evaluate(show('#chat'));
+  asked.mockClear();
+  await page.evaluate(show('#another-chat'));
+  await page.evaluate(show(''));
+  expect(asked).not.toHaveBeenCalled();
   server.close();
 });
 
@@ -416,20 +422,4 @@ it('finds what pages have stored after a loss of power', async () => {
   const lock = files.path('power/browser/SingletonLock');
   await symlink(`${hostname()}-${process.pid}`, lock);
   expect(await start((page) => page.evaluate(`localStorage.getItem('draft')`))).toBe('typed');
-});
-
-it('gives instances that share a folder browsers of their own', async () => {
-  const shells = ['one', 'two'].map(() => {
-    const other = createShell({ applicationPath: files.path(''), headless: true, endProcess() {} });
-    other.application.setFolder('userData', files.path('shared'));
-    return other;
-  });
-  const titles = shells.map(async ({ application, windows }) => {
-    await application.whenReady();
-    const { page } = windows.create({ title: 'W', size: { width: 300, height: 200 }, page: {} });
-    await page.loadFile(files.path('app/two.html'));
-    return page.evaluate('document.title');
-  });
-  expect(await Promise.all(titles)).toEqual(['Two', 'Two']);
-  await Promise.all(shells.map((other) => other.dispose()));
 });

@@ -47,7 +47,7 @@ it('shows pictures of a host once its name was pressed, and of that host only', 
   await read(
     '![a](https://a.example/1.png) ![b](https://a.example/2.png) ![c](https://b.example/3.png)',
   );
-  await gallery.page.click('[data-picture-host="a.example"]');
+  await gallery.page.click('[data-picture-host^="a.example#"]');
   await vi.waitFor(async () =>
     expect(await gallery.page.$$('[data-picture-host]')).toHaveLength(1),
   );

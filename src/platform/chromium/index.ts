@@ -68,6 +68,7 @@ export function createShell(options: ShellOptions): Shell {
 
   const browser = new BrowserHost({
     userDataFolder: () => application.folder('userData'),
+    isOnlyInstance: () => system.lock.isHeld,
     firstProfile: sessions.default,
     async start() {
       await connectDesktop();

@@ -1,13 +1,15 @@
 import { CodedError } from '#shared/errors';
 import type { RunningBrowser } from '../desktop/window-system.ts';
 import { findBrowser } from '../find-browser.mjs';
-import { BrowserProcess, type Profile, type StartOptions } from './browser-process.ts';
-import { browserFolder, isTaken } from './profile.ts';
+import { BrowserProcess, type Profile } from './browser-process.ts';
+import { browserFolder, freeFolder } from './profile.ts';
 import { Targets } from './targets.ts';
 import { Traffic, type TrafficOptions } from './traffic.ts';
 
 export interface BrowserHostOptions {
   userDataFolder(): string;
+  /** Whether no other instance of the application may use that folder. */
+  isOnlyInstance(): boolean;
   firstProfile: Profile;
   /** What the browser is started with. Settles when the desktop is known. */
   start(): Promise<{ switches: string[]; env: NodeJS.ProcessEnv }>;
@@ -54,7 +56,10 @@ export class BrowserHost {
     // A browser that is just ending still keeps the folder.
     await this.#last?.ended;
     const { switches, env } = await this.#options.start();
-    const process = await this.#startProcess({ path, switches, env });
+    const { userDataFolder, isOnlyInstance, firstProfile } = this.#options;
+    const folder = browserFolder(userDataFolder(), path);
+    await freeFolder(folder, isOnlyInstance());
+    const process = await BrowserProcess.start({ path, folder, firstProfile, switches, env });
     this.#last = process;
     const { connection } = process;
     connection.browser.onEnded(() => {
@@ -69,20 +74,5 @@ export class BrowserHost {
     await this.#options.onStarted(running);
     this.current = running;
     return running;
-  }
-
-  /** Another instance may take the same folder in the same moment; then its browser takes ours in. */
-  async #startProcess(
-    options: Pick<StartOptions, 'path' | 'switches' | 'env'>,
-  ): Promise<BrowserProcess> {
-    const { userDataFolder, firstProfile } = this.#options;
-    for (let triesLeft = 3; ; triesLeft -= 1) {
-      const folder = await browserFolder(userDataFolder(), options.path);
-      try {
-        return await BrowserProcess.start({ ...options, folder, firstProfile });
-      } catch (error) {
-        if (triesLeft === 0 || !(await isTaken(folder))) throw error;
-      }
-    }
   }
 }

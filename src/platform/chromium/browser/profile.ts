@@ -5,14 +5,16 @@ import { readFile, readlink, rm } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import process from 'node:process';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { CodedError } from '#shared/errors';
 import type { ProxyRules } from '../../contract/sessions.ts';
 import { isConfined } from '../find-browser.mjs';
 
 /** How the folders of profiles begin that last no longer than the application. */
 export const PASSING = 'passing-';
 
-/** How long the browser of an application that was killed may take to end. */
+/** How long a browser may take to end after its application. */
 const ENDING_TIME = 4_000;
 
 /** Where the browser notes the address of every page, whatever becomes of its profile. */
@@ -71,21 +73,45 @@ async function isStartedWith(folder: string, pid: string): Promise<boolean> {
 }
 
 /**
- * Whether a running browser keeps the folder: a second one would join it. The lock alone says little:
- * after a loss of power it is still there, and its number may be that of any other program.
+ * The number of the running browser that keeps the folder: a second one would join it. The lock alone
+ * says little: after a loss of power it is still there, and its number may be any other program's.
  */
-export async function isTaken(folder: string): Promise<boolean> {
+async function keeperOf(folder: string): Promise<number | undefined> {
   const path = join(folder, 'SingletonLock');
-  const readLock = () => readlink(path).catch(() => undefined);
-  const lock = await readLock();
-  if (lock === undefined) return false;
+  const lock = await readlink(path).catch(() => undefined);
+  if (lock === undefined) return undefined;
   const pid = lock.slice(lock.lastIndexOf('-') + 1);
   const signs = [answers(folder), isStartedWith(folder, pid)];
   const isKept = await Promise.all(signs.map((sign) => sign.catch(() => false)));
-  if (isKept.includes(true)) return true;
+  if (isKept.includes(true)) return Number(pid);
   // A browser that finds the lock would end that other program, or refuse to start.
-  if ((await readLock()) === lock) await rm(path, { force: true });
-  return false;
+  await rm(path, { force: true });
+  return undefined;
+}
+
+/**
+ * Waits for the browser of an application that was killed: what the user has typed and arranged is in
+ * its folder. One that hangs is killed, unless it may belong to another instance.
+ */
+export async function freeFolder(folder: string, mayKill: boolean): Promise<void> {
+  const deadline = performance.now() + ENDING_TIME;
+  let isKilled = false;
+  for (let pid = await keeperOf(folder); pid; pid = await keeperOf(folder)) {
+    if (performance.now() > deadline) {
+      if (!mayKill) throw new CodedError('BROWSER_FAILED', 'another instance uses the browser');
+      try {
+        if (!isKilled) process.kill(pid, 'SIGKILL');
+      } catch {
+        // It has just ended by itself.
+      }
+      isKilled = true;
+    }
+    await sleep(50);
+  }
+  for (const name of readdirSync(folder)) {
+    const isPassing = name.startsWith(PASSING) || name === VISITS;
+    if (isPassing) rmSync(join(folder, name), { recursive: true, force: true });
+  }
 }
 
 /** Settles the settings of a profile that the browser has not opened yet. */
@@ -107,30 +133,13 @@ export function prepareProfile(folder: string, profile: string, proxy: ProxyRule
   writeFileSync(path, JSON.stringify(preferences));
 }
 
-/**
- * The folder for the browser's own files. Two instances of the application may share a user-data
- * folder; each gets a browser folder of its own, the same ones at every start.
- */
-export async function browserFolder(userData: string, browser: string): Promise<string> {
+/** The folder for the browser's own files. */
+export function browserFolder(userData: string, browser: string): string {
   const mark = createHash('sha256').update(userData).digest('hex').slice(0, 16);
   const base = isConfined(browser)
     ? join(homedir(), 'snap', 'chromium', 'common', `desktop-${mark}`)
     : userData;
-  const deadline = performance.now() + ENDING_TIME;
-  for (let number = 1; ; number += 1) {
-    const folder = join(base, number === 1 ? 'browser' : `browser-${number}`);
-    let taken = await isTaken(folder);
-    // What the user has typed and arranged is in there, so a browser that is just ending is awaited.
-    while (taken && performance.now() < deadline) {
-      await sleep(50);
-      taken = await isTaken(folder);
-    }
-    if (taken) continue;
-    mkdirSync(folder, { recursive: true });
-    for (const name of readdirSync(folder)) {
-      const isPassing = name.startsWith(PASSING) || name === VISITS;
-      if (isPassing) rmSync(join(folder, name), { recursive: true, force: true });
-    }
-    return folder;
-  }
+  const folder = join(base, 'browser');
+  mkdirSync(folder, { recursive: true });
+  return folder;
 }

@@ -16,8 +16,8 @@ export interface TrafficSource {
   allowsDocument(url: string, frameId: string): boolean;
   /** Whether a key is kept from the page. `secret` proves that the page itself did not ask. */
   keepsKey(key: KeyPress, secret: string | undefined): boolean;
-  /** Whether a picture or sound may come from the web. */
-  allowsPicture(url: URL): boolean;
+  /** Whether a picture or sound may come from the web. `mark` is what follows a "#" in its address. */
+  allowsPicture(url: URL, mark: string): boolean;
   /** Whether the server may send a document's request elsewhere. */
   allowsRedirect(url: string, frameId: string): boolean;
   /** Aborted when the document that asks is going away. */
@@ -167,12 +167,12 @@ export class Traffic {
       return;
     }
     const answerer = this.#options.answererOf(url);
+    const isAllowed = () => source?.allowsPicture(url, request.urlFragment?.slice(1) ?? '') ?? true;
     if (answerer) this.#answer(event, answerer, source);
-    else if (!/^(Image|Media)$/.test(resourceType) || !source || source.allowsPicture(url))
-      proceed();
+    else if (!/^(Image|Media)$/.test(resourceType) || isAllowed()) proceed();
     else {
       setTimeout(() => {
-        if (source.allowsPicture(url)) proceed();
+        if (isAllowed()) proceed();
         else refuse('BlockedByClient');
       }, PRESS_TIME);
     }

@@ -53,6 +53,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly debugger = new ProtocolDebugger(this.#target.promise);
   readonly #stopTheme: () => void;
   readonly #secret = randomUUID();
+  /** Hosts, each with the mark of the pictures that the user has asked for: "example.com#mark". */
   readonly #pictureHosts = new Set<string>();
   #pressedAt = Number.NEGATIVE_INFINITY;
   #protocol: ProtocolSession | undefined;
@@ -199,8 +200,8 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   /** The application's own documents show what the web has only once the user has asked for it. */
-  allowsPicture({ host }: URL): boolean {
-    return this.#pictureHosts.has(host) || !this.#with.isOwnFile(this.url);
+  allowsPicture({ host }: URL, mark: string): boolean {
+    return this.#pictureHosts.has(`${host}#${mark}`) || !this.#with.isOwnFile(this.url);
   }
 
   /** A script that saves files unasked could fill the user's folder, or leave something there. */

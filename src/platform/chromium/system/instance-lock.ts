@@ -12,6 +12,8 @@ import { Emitter } from '../../support/emitter.ts';
 export interface InstanceLock {
   /** False when another process holds the folder; that one is told these arguments. */
   request(userDataFolder: string, argv: string[]): boolean;
+  /** Whether this process holds a folder. */
+  readonly isHeld: boolean;
   readonly onSecondStart: Event<{ argv: string[] }>;
   /**
    * Whether the holder has heard what it was told. Settles within seconds also when it hangs; wait
@@ -120,6 +122,9 @@ export function createInstanceLock(): InstanceLock {
   };
 
   return {
+    get isHeld() {
+      return held !== undefined;
+    },
     onSecondStart: secondStart.event,
     get told() {
       return told;

@@ -51,14 +51,15 @@ export function MarkdownImage(props: MarkdownImageProps) {
   if (isOnWeb) {
     return (
       <WebMedia url={src} label={alt}>
-        <WebImage {...props} src={src} />
+        {(address) => <WebImage {...props} src={src} address={address} />}
       </WebMedia>
     );
   }
   return path ? <LocalImage {...props} path={path} /> : <span>{alt || legibleName(src)}</span>;
 }
 
-function WebImage({ src, alt, width, height, isInLink }: MarkdownImageProps) {
+function WebImage(props: MarkdownImageProps & { address: string }) {
+  const { src, address, alt, width, height, isInLink } = props;
   const { t } = useTranslator();
   const [hasFailed, setFailed] = useState(false);
   if (hasFailed) {
@@ -73,7 +74,7 @@ function WebImage({ src, alt, width, height, isInLink }: MarkdownImageProps) {
   const image = (
     <img
       className="chat-image-remote"
-      src={src}
+      src={address}
       alt={alt}
       width={width}
       height={height}

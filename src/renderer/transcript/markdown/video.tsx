@@ -44,7 +44,14 @@ export function LocalVideo({ source, label = '' }: { source: string; label?: str
   if (/^https?:/i.test(source)) {
     return (
       <WebMedia url={source} label={label}>
-        <Player key={attempt} url={source} name={label} onRetry={() => setAttempt(attempt + 1)} />
+        {(address) => (
+          <Player
+            key={attempt}
+            url={address}
+            name={label}
+            onRetry={() => setAttempt(attempt + 1)}
+          />
+        )}
       </WebMedia>
     );
   }

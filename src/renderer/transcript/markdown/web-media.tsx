@@ -1,14 +1,18 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
+import { type ReactNode, useContext, useSyncExternalStore } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { ImageIcon } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
 import { legibleName } from '#shared/legible';
+import { TranscriptSession } from '../session.ts';
 
 /*
  * A picture of the web tells its host who reads it, and when, and its address can carry what the
- * agent knows. So none is fetched before the user has pressed a button that names the host. The
- * desktop holds the page to that as well; it hears of the press by `data-picture-host`.
+ * agent knows. So none is fetched before the user has pressed a button that names the host, and the
+ * leave holds for one session. The desktop holds the page to that as well: it hears of the press by
+ * `data-picture-host`, and knows the session's pictures by the end of their addresses.
  */
 
+/** As in "example.com#session". */
 const allowedHosts = new Set<string>();
 const listeners = new Set<() => void>();
 
@@ -22,24 +26,33 @@ function allowHost(host: string) {
   for (const listener of [...listeners]) listener();
 }
 
-/** Shows what lies on the web, or until its host is allowed, a button that asks for it. */
-export function WebMedia(props: { url: string; label: string; children: ReactNode }) {
+/**
+ * Shows what lies on the web, or until its host is allowed, a button that asks for it. `children` get
+ * the address to fetch it from.
+ */
+export function WebMedia(props: {
+  url: string;
+  label: string;
+  children(address: string): ReactNode;
+}) {
   const { url, label, children } = props;
   const { t } = useTranslator();
-  const host = URL.canParse(url) ? new URL(url).host : '';
-  const isAllowed = useSyncExternalStore(subscribe, () => allowedHosts.has(host));
-  if (isAllowed) return children;
+  const onScreen = useAppStore((state) => state.activeSessionId);
+  const mark = `#${useContext(TranscriptSession) ?? onScreen ?? ''}`;
+  const { host, href } = URL.canParse(url) ? new URL(url) : { host: '', href: '' };
+  const isAllowed = useSyncExternalStore(subscribe, () => allowedHosts.has(host + mark));
+  if (isAllowed) return children(href.replace(/#.*$/, '') + mark);
   return (
     <button
       type="button"
       className="chat-image-chip"
-      data-picture-host={host}
+      data-picture-host={host + mark}
       disabled={!host}
       onClick={(event) => {
         // It may stand in a link.
         event.preventDefault();
         event.stopPropagation();
-        allowHost(host);
+        allowHost(host + mark);
       }}
     >
       <ImageIcon size={14} />
@@ -54,7 +67,7 @@ export function WebAudio({ url }: { url: string }) {
   return (
     <WebMedia url={url} label="">
       {/* biome-ignore lint/a11y/useMediaCaption: what the agent finds has none */}
-      <audio className="chat-audio" controls preload="metadata" src={url} />
+      {(address) => <audio className="chat-audio" controls preload="metadata" src={address} />}
     </WebMedia>
   );
 }

@@ -19,7 +19,7 @@ export type PageNews =
   | ['screen']
   /** The user has pressed something: what the page does next may be their wish. */
   | ['press']
-  /** The user has asked for pictures of this host. */
+  /** The user has asked for pictures of this host with this mark: "example.com#mark". */
   | ['pictures', host: string]
   /** Another window is wanted for the address. */
   | ['open', address: string]
