@@ -59,6 +59,8 @@ export interface ToolResultDetails {
   lineCount?: number;
   files?: string[];
   matches?: { path: string; line: number; text: string }[] | string[];
+  /** How many lines match in a file, where there are too many to name each. */
+  counts?: { path: string; count: number }[];
   count?: number;
   replacements?: number;
   warnings?: string[];

@@ -1,8 +1,9 @@
 import { basename, dirname } from 'node:path';
 import * as z from 'zod';
+import type { ToolResultDetails } from '#shared/host';
 import { requireRegularFile } from '../../files/regular-file.ts';
 import { locate, type Place } from '../files/places.ts';
-import { createTool, pathArgument, type Tool, wholeNumber } from '../tool.ts';
+import { createTool, pathArgument, type Tool, type ToolOutput, wholeNumber } from '../tool.ts';
 import { labelWithin } from './folder.ts';
 import { scopeOf, search } from './ripgrep.ts';
 
@@ -10,6 +11,8 @@ const MAX_LINES = 400;
 const MAX_CHARS = 40_000;
 const MAX_LINE_CHARS = 400;
 const MAX_FILES = 500;
+/** Of a search that matches too much. */
+const MAX_COUNTED_FILES = 40;
 
 interface FoundLine {
   number: number;
@@ -34,6 +37,10 @@ const printed = (lines: readonly FoundLine[]) =>
     return isApart ? ['--', line] : [line];
   });
 
+/**
+ * The matching lines of each file. Files are searched side by side, so when there are too many lines
+ * it is chance which files they are from, unless there is only one.
+ */
 async function findLines(
   folder: string,
   args: readonly string[],
@@ -61,6 +68,23 @@ async function findLines(
   return { truncated, files: [...files].sort(([one], [other]) => (one < other ? -1 : 1)) };
 }
 
+/** How many lines match in each file, the most first. */
+async function countLines(
+  folder: string,
+  args: readonly string[],
+  includes: (file: string) => boolean,
+  signal: AbortSignal,
+) {
+  const counts: { file: string; count: number }[] = [];
+  const onLine = (line: string) => {
+    const [file = '', count] = line.split('\0');
+    if (includes(file)) counts.push({ file, count: Number(count) });
+    return true;
+  };
+  await search(folder, ['--count', '--null', '--with-filename', ...args], onLine, signal);
+  return counts.sort((one, other) => other.count - one.count || (one.file < other.file ? -1 : 1));
+}
+
 async function findFilesWith(
   folder: string,
   args: readonly string[],
@@ -70,10 +94,10 @@ async function findFilesWith(
   const files: string[] = [];
   const onLine = (file: string) => {
     if (includes(file)) files.push(file);
-    return files.length <= MAX_FILES;
+    return true;
   };
   await search(folder, ['--files-with-matches', ...args], onLine, signal);
-  return { truncated: files.length > MAX_FILES, files: files.slice(0, MAX_FILES).sort() };
+  return files.sort();
 }
 
 /** A search in one file runs in the file's folder. */
@@ -84,7 +108,30 @@ async function targetOf(place: Place): Promise<{ base: Place; targets: string[] 
   return { base, targets: [`./${basename(place.path)}`] };
 }
 
-const MORE = '(There is more. Use a narrower pattern, folder or file name.)';
+const NARROWER = 'Use a narrower pattern, folder or file name.';
+
+/** Where to go on, in place of lines that would only be some of them. */
+function tooMany(
+  found: readonly { file: string; count: number }[],
+  label: (file: string) => string,
+  about: ToolResultDetails,
+  context: number | undefined,
+): ToolOutput {
+  const lines = found.reduce((sum, { count }) => sum + count, 0);
+  const counts = found
+    .slice(0, MAX_COUNTED_FILES)
+    .map(({ file, count }) => ({ path: label(file), count }));
+  const much = context ? 'too much to show with their `context`' : 'too many to show';
+  const where = counts.length < found.length ? 'Most are in:' : 'They are in:';
+  return {
+    content: [
+      `${lines} lines in ${found.length} files match, ${much}. ${where}`,
+      ...counts.map(({ path, count }) => `${count}\t${path}`),
+      'Search again in one of them, or with a narrower pattern.',
+    ].join('\n'),
+    details: { ...about, counts, count: lines, truncated: true },
+  };
+}
 
 export const createGrep = (): Tool =>
   createTool({
@@ -122,7 +169,6 @@ export const createGrep = (): Tool =>
           const options = [
             ...args,
             ...(ignoreCase ? ['--ignore-case'] : []),
-            ...(context && !filesOnly ? [`--context=${context}`] : []),
             '--regexp',
             pattern,
             '--',
@@ -135,21 +181,27 @@ export const createGrep = (): Tool =>
 
           if (filesOnly) {
             const found = await findFilesWith(base.path, options, isIncluded, signal);
-            const files = found.files.map(label);
-            const said = found.truncated ? [...files, MORE] : files;
+            const files = found.slice(0, MAX_FILES).map(label);
+            const left = found.length - files.length;
+            const said = left > 0 ? [...files, `(${left} more. ${NARROWER})`] : files;
             return {
               content: said.join('\n') || 'No file matches.',
-              details: { ...about, files, count: files.length, truncated: found.truncated },
+              details: { ...about, files, count: found.length, truncated: left > 0 },
             };
           }
-          const { files, truncated } = await findLines(base.path, options, isIncluded, signal);
+          const around = context ? [`--context=${context}`, ...options] : options;
+          const { files, truncated } = await findLines(base.path, around, isIncluded, signal);
+          if (truncated) {
+            const found = await countLines(base.path, options, isIncluded, signal);
+            if (found.length > 1) return tooMany(found, label, about, context);
+          }
           const matches = files.flatMap(([file, lines]) =>
             lines
               .filter(({ isMatch }) => isMatch)
               .map(({ number, text }) => ({ path: label(file), line: number, text })),
           );
           const said = files.map(([file, lines]) => [label(file), ...printed(lines)].join('\n'));
-          if (truncated) said.push(MORE);
+          if (truncated) said.push('(More lines follow that match. Use a narrower pattern.)');
           return {
             content: said.join('\n\n') || 'No line matches.',
             details: { ...about, matches, count: matches.length, truncated },

@@ -92,9 +92,28 @@ describe('Grep', () => {
     });
     const many = await bench.call('Grep', { pattern: 'match' });
     expect(many.details).toMatchObject({ truncated: true });
+    expect(many.content).toMatch(/^many.txt\n1:match\n2:match\n/);
     expect(many.content.length).toBeLessThan(50_000);
     const wide = await bench.call('Grep', { pattern: 'needle' });
     expect(wide.content.length).toBeLessThan(1000);
+  });
+
+  it('says where the lines are when there are too many to show', async () => {
+    const bench = toolBench({
+      ...Object.fromEntries([...'abcd'].map((name) => [`${name}.txt`, 'match\n'.repeat(150)])),
+      'main.txt': 'match\n'.repeat(300),
+    });
+    const { content, details } = await bench.call('Grep', { pattern: 'match', glob: '*.txt' });
+    expect(content).toBe(
+      `900 lines in 5 files match, too many to show. They are in:
+300\tmain.txt
+150\ta.txt
+150\tb.txt
+150\tc.txt
+150\td.txt
+Search again in one of them, or with a narrower pattern.`,
+    );
+    expect(details).toMatchObject({ count: 900, truncated: true });
   });
 
   it('survives a pattern that ruins other engines, and explains a wrong one', async () => {
