@@ -300,17 +300,22 @@ it('answers an empty reply with a second chance, and a second one with an error'
   expect(await sidecar.ended()).toMatchObject({ error: { code: 'EMPTY_MODEL_RESPONSE' } });
 });
 
-it('brings the instructions of a folder along with the first file from it', async () => {
+it('brings the instructions of a folder along once, and again when a summary has replaced them', async () => {
   const entry = (source: string) => ({ source, content: `Rules of ${source}` });
   sidecar.tools({ Read: () => 'x' });
   sidecar.host['project.instructions.resolve'] = () => ({
     entries: [entry('AGENTS.md'), entry('docs/AGENTS.md')],
   });
   const read = callsTools({ name: 'Read', args: { path: 'docs/a.md' } });
-  sidecar.model.script(read, read, says('Read.'));
-  const projectInstructions = { entries: [entry('AGENTS.md')] };
-  await sidecar.prompt('Read twice', { projectPath: '/tmp', projectInstructions });
-  await sidecar.ended();
+  sidecar.model.script(read, says('Read.'), read, says('Read again.'));
+  const project = {
+    projectPath: '/tmp',
+    projectInstructions: { entries: [entry('AGENTS.md')] },
+  };
+  for (const words of ['Read it', 'Once more']) {
+    await sidecar.prompt(words, project);
+    await sidecar.ended();
+  }
   const [system, ...rest] = sidecar.model.calls.at(-1)?.body.messages ?? [];
   expect(system?.content).toContain('Rules of AGENTS.md');
   const results = rest.filter(({ role }) => role === 'tool').map(({ content }) => content);
@@ -319,6 +324,12 @@ it('brings the instructions of a folder along with the first file from it', asyn
     'x',
   ]);
   expect(results[0]).not.toContain('Rules of AGENTS.md');
+
+  sidecar.model.script(says('They read.'), read, says('And again.'));
+  await sidecar.call('agent.compact', sidecar.launch(project));
+  await sidecar.prompt('Read it', project);
+  await sidecar.ended();
+  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toContain('Rules of docs');
 });
 
 it('tells the model when a prompt comes from another session', async () => {

@@ -111,6 +111,16 @@ it('answers what each agent remembers by itself', async () => {
   expect((await context('Scout-3')).ids).toEqual([]);
 });
 
+it('gives the calls of a reply back as they were made, whichever ended first', async () => {
+  const sessionId = await newSession('u1', 'a1');
+  for (const [id, callPlace] of Object.entries({ quick: 1, slow: 0 })) {
+    await append(sessionId, message(id, id, { role: 'tool', callPlace }));
+  }
+  expect(await ids(sessionId)).toEqual(['u1', 'a1', 'slow', 'quick']);
+  const { messages } = await host.call('session.context', { sessionId });
+  expect(messages.map(({ id }) => id)).toEqual(['u1', 'a1', 'slow', 'quick']);
+});
+
 it('takes the files of a session along, unless a fork of it names them', async () => {
   const [alone, forked] = [await newSession('u1'), await newSession('u2')];
   const [gone = '', kept = ''] = await Promise.all(

@@ -108,6 +108,21 @@ it.each(['chat_completions', 'responses', 'anthropic_messages'] as const)(
   },
 );
 
+it('gives "responses" all thoughts that led to something', () => {
+  const reasoning = (id: string) => ({ type: 'reasoning', id, encrypted_content: id });
+  const said = { type: 'message', role: 'assistant', content: 'Yes.' };
+  const pieces = [reasoning('a'), reasoning('b'), said, reasoning('c')];
+  const { input } = requestBody({
+    ...ask({
+      role: 'assistant',
+      text: 'Yes.',
+      replay: { ...replay(...pieces), format: 'responses' },
+    }),
+    provider: { ...provider, apiStyle: 'responses' },
+  });
+  expect(input).toEqual(pieces.slice(0, 3));
+});
+
 it('keeps the reply within the window that is left', () => {
   const modelConfig = {
     id: 'm',
