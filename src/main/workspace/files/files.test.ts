@@ -153,6 +153,36 @@ describe('a file that a page shows', () => {
     expect(await readOpenableFile(path, roots())).toMatchObject(preview);
   });
 
+  it.each([
+    ['latin1', 'F\xfcnf gr\xfcne \xc4pfel und B\xe4ume'],
+    ['utf16le', '\ufeffGrüße'],
+  ] as const)('is shown in %s, too', async (encoding, content) => {
+    writeFileSync(at('project/old.txt'), Buffer.from(content, encoding));
+    const text = content.replace('\ufeff', '');
+    expect(await readOpenableFile('old.txt', roots())).toMatchObject({
+      kind: 'text',
+      content: text,
+    });
+    rmSync(at('project/old.txt'));
+  });
+
+  it('may have a name that begins with a blank', async () => {
+    writeFileSync(at('project/ notes.txt'), 'blank');
+    expect(await readOpenableFile(' notes.txt', roots())).toMatchObject({ content: 'blank' });
+    expect(await readOpenableFile(' src/main.ts ', roots())).toMatchObject({ content: 'main' });
+    rmSync(at('project/ notes.txt'));
+  });
+
+  it('is not looked for outside of the roots', async () => {
+    symlinkSync(at('project'), at('way-in'));
+    const reading = readOpenableFile(at('way-in/src/main.ts'), roots());
+    await expect(reading).rejects.toThrow('path outside allowed roots');
+    const known = { ...roots(), workspace: at('way-in') };
+    expect(await readOpenableFile(at('project/src/main.ts'), known)).toMatchObject({
+      kind: 'text',
+    });
+  });
+
   it('lies in a folder of the project, also behind a link', async () => {
     for (const path of ['link.txt', '../secret.txt', at('secret.txt'), '~/secret.txt', ' ']) {
       await expect(readOpenableFile(path, roots())).rejects.toThrow('path outside allowed roots');

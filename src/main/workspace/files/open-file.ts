@@ -12,10 +12,12 @@ import { textsIn } from '#shared/translations';
 /** What systems run, or have run by another program, when somebody opens it. */
 const PROGRAMS = new Set(
   (
-    'action app appimage application appref-ms bash bat chm cmd com command cpl csh desktop dll ' +
-    'exe fish gadget hta inf ins iso jar jnlp js jse ksh library-ms lnk mjs msc msi msix msp mst ' +
-    'pif pkg pl prf ps1 ps1xml ps2 psc1 py pyc pyw pyz rb reg run scf scpt scr sct ' +
-    'settingcontent-ms sh shb shs terminal tool url vb vbe vbs webloc wf workflow ws wsc wsf wsh zsh'
+    'action app appimage appinstaller application appref-ms bash bat chm cmd com command cpl ' +
+    'csh desktop diagcab dll dmg exe fileloc fish gadget hta img inetloc inf ins iso jar jnlp ' +
+    'js jse ksh library-ms lnk mjs mpkg msc msi msix msp mst pif pkg pl prf ps1 ps1xml ps2 ' +
+    'psc1 py pyc pyw pyz rb rdp reg run scf scpt scr sct settingcontent-ms sh shb shs ' +
+    'terminal tool url vb vbe vbs vhd vhdx webloc wf workflow ws wsb wsc wsf wsh xla xlam xll ' +
+    'zsh'
   ).split(' '),
 );
 

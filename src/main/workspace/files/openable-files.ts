@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, resolve } from 'node:path';
 import { isWithin, readRegularFile, requireRegularFile } from '#main/core';
 import type { FilePreview, ImageAnswer } from '#shared/ipc';
+import { decodeText } from './decode-text.ts';
 
 /** The folders whose files a page may show. */
 export interface OpenableRoots {
@@ -35,17 +36,26 @@ export async function resolveOpenablePath(
   path: string,
   roots: OpenableRoots,
 ): Promise<string | undefined> {
-  const place = placeOf(path.trim(), roots);
-  const target = place && (await real(place));
-  if (!target) return undefined;
   const { workspace, attachments, others } = roots;
-  const folders = await Promise.all([workspace ?? '', attachments, ...others].map(real));
-  return folders.some((folder) => folder && isWithin(folder, target)) ? target : undefined;
+  const folders = [...(workspace ? [workspace] : []), attachments, ...others];
+  const realFolders = (await Promise.all(folders.map(real))).filter(
+    (folder) => folder !== undefined,
+  );
+  const isIn = (some: readonly string[], place: string) =>
+    some.some((folder) => isWithin(folder, place));
+  // Names may begin with a blank. Around a path that somebody has written, blanks mean nothing.
+  for (const written of new Set([path, path.trim()])) {
+    const place = placeOf(written, roots);
+    // Windows would sign the user in on another machine, only to look whether something is there.
+    const mayLook = place && isIn([...folders, ...realFolders], place);
+    const target = mayLook && (await real(place));
+    if (target && isIn(realFolders, target)) return target;
+  }
+  return undefined;
 }
 
 const MAX_TEXT_BYTES = 512 * 1024;
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
-const PROBE_BYTES = 8000;
 
 const IMAGE_TYPES: Record<string, string> = {
   '.png': 'image/png',
@@ -80,8 +90,8 @@ async function preview(file: string, path: string, mimeType?: string): Promise<F
     const dataUrl = `data:${imageType};base64,${bytes.toString('base64')}`;
     return { kind: 'image', dataUrl, size: bytes.length };
   }
-  if (bytes.subarray(0, PROBE_BYTES).includes(0)) return { kind: 'binary', size };
-  return { kind: 'text', content: bytes.toString('utf8'), size };
+  const content = decodeText(bytes);
+  return content === undefined ? { kind: 'binary', size } : { kind: 'text', content, size };
 }
 
 export async function readOpenableFile(

@@ -102,6 +102,18 @@ it('lists all new files by name, behind however many changed ones', async () => 
   expect(read).toMatchObject([{ path: 'new/99', additions: 1 }]);
 });
 
+it('reads the lines of a file in its own encoding', async () => {
+  const latin = (text: string) => writeFileSync(at('old.txt'), Buffer.from(text, 'latin1'));
+  latin('F\xfcnf gr\xfcne \xc4pfel und B\xe4ume\n');
+  commit();
+  latin('F\xfcnf gr\xfcne \xc4pfel und B\xfcsche\n');
+  const { files } = await collectWorkspaceDiff(folder, { paths: ['old.txt'] });
+  expect(files[0]?.hunks[0]?.lines.map(({ text }) => text)).toEqual([
+    'Fünf grüne Äpfel und Bäume',
+    'Fünf grüne Äpfel und Büsche',
+  ]);
+});
+
 it('starts no program that a repository names', async () => {
   write('.gitattributes', '* filter=a=b diff=own\n');
   write('file', 'old\n');

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readProjectFile } from '#main/core';
 import type { FileDiff, WorkspaceDiff, WorkspaceDiffRequest } from '#shared/ipc';
+import { decodeText } from '../files/decode-text.ts';
 import {
   linesOf,
   MAX_PATCH_LENGTH,
@@ -17,8 +18,6 @@ const MAX_DIFF_FILES = 100;
 const MAX_LIST_BYTES = 1024 * 1024;
 const MAX_DIFF_BYTES = 64 * 1024 * 1024;
 const MAX_UNTRACKED_BYTES = 4 * 1024 * 1024;
-/** Git looks for a zero in as many bytes. */
-const PROBE_BYTES = 8000;
 
 const NO_REPOSITORY: WorkspaceDiff = { repo: false, clean: true, files: [] };
 
@@ -74,8 +73,8 @@ async function readNewFile(top: string, path: string): Promise<FileDiff> {
   if (!found?.isFile()) return bare;
   const start = await readProjectFile(top, file, MAX_UNTRACKED_BYTES).catch(() => undefined);
   if (!start || start.bytes.length === 0) return bare;
-  if (start.bytes.subarray(0, PROBE_BYTES).includes(0)) return { ...bare, binary: true };
-  const text = start.bytes.toString('utf8');
+  const text = decodeText(start.bytes);
+  if (text === undefined) return { ...bare, binary: true };
   const lines = linesOf(text);
   const additions = lines.length;
   if (!start.isWhole || text.length + additions > MAX_PATCH_LENGTH) {
@@ -107,15 +106,23 @@ export async function collectWorkspaceDiff(
   const files = ['--', ...paths.map((path) => `:(literal)${path}`)];
   const statusArgs = ['status', '--porcelain=v1', '-z', '--untracked-files=all', SUBMODULES];
   const diffArgs = ['diff', ...DIFF_ARGS, ...(withoutLines ? SUMMARY : LINES), base];
+  const pieces: Buffer[] = [];
   const [status, diff] = await Promise.all([
     runGit(repository, [...statusArgs, ...files], { maxBytes: MAX_LIST_BYTES, config }),
-    runGit(repository, [...diffArgs, ...files], { maxBytes: MAX_DIFF_BYTES, config }),
+    runGit(repository, [...diffArgs, ...files], {
+      maxBytes: MAX_DIFF_BYTES,
+      config,
+      onOutput: (piece) => pieces.push(piece),
+    }),
   ]);
   if (status.code !== 0 && !status.isCut) return NO_REPOSITORY;
   const entries = parseStatusZ(status.stdout.slice(0, status.stdout.lastIndexOf('\0') + 1));
   if (entries.length === 0) return { repo: true, clean: !status.isCut, files: [] };
 
-  const tracked = (withoutLines ? parseDiffSummary : parseDiff)(diff.stdout);
+  const output = Buffer.concat(pieces);
+  // Many files may come in as many encodings; those that somebody looks at are asked for by name.
+  const text = (paths.length > 0 && decodeText(output)) || output.toString('utf8');
+  const tracked = (withoutLines ? parseDiffSummary : parseDiff)(text);
   // The last file may have lost its end.
   if (diff.isCut) tracked.pop();
 

@@ -67,17 +67,29 @@ function OpenOutside({ path, mimeType }: ShownFile) {
   return <Button onClick={open}>{t('chat.openFile')}</Button>;
 }
 
+/** A picture, unless it turns out to be something else under a picture's name. */
+function Picture({ address, path }: { address: string | undefined; path: string }) {
+  const { t } = useTranslator();
+  const [isTorn, setTorn] = useState(false);
+  if (isTorn) {
+    return (
+      <div className="work-panel-empty">
+        <EmptyState title={t('chat.imagePreview.error')} />
+      </div>
+    );
+  }
+  return (
+    <div className="file-viewer-image" data-scroll-owner="">
+      <img src={address} alt={path} onError={() => setTorn(true)} />
+    </div>
+  );
+}
+
 function Content({ file, preview }: { file: ShownFile; preview: FilePreview }) {
   const { t } = useTranslator();
   const { path } = file;
   const { kind, content = '', dataUrl } = preview;
-  if (kind === 'image') {
-    return (
-      <div className="file-viewer-image" data-scroll-owner="">
-        <img src={dataUrl} alt={path} />
-      </div>
-    );
-  }
+  if (kind === 'image') return <Picture key={dataUrl} address={dataUrl} path={path} />;
   if (kind !== 'text' && isFilm(file)) {
     return (
       <div className="file-viewer-video" data-scroll-owner="">

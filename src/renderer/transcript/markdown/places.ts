@@ -16,10 +16,10 @@ export function isVideoReference(address: string): boolean {
   return URL.canParse(address) && VIDEO.test(decodeAddress(new URL(address).pathname) ?? '');
 }
 
-/** A path of this computer from its root on. Two slashes would name another one. */
+/** A path of this computer from its root on. Two slashes, of whichever kind, would name another one. */
 export function absoluteLocalPath(address: string): string | undefined {
   const path = decodeAddress(address) ?? '';
-  return /^(?:[a-z]:[\\/]|\/(?!\/))[^\0\r\n]+$/i.test(path) ? path : undefined;
+  return /^(?:[a-z]:[\\/]|\/(?![\\/]))[^\0\r\n]+$/i.test(path) ? path : undefined;
 }
 
 function pathOfFileAddress(address: string): string | undefined {
