@@ -16,15 +16,11 @@ import {
 import { useAppStore } from '#renderer/store';
 import type { PullRequestSummary } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
+import { REVIEW_ALL, reviewOf } from './review-prompt.ts';
 import { usePullRequests } from './use-pull-requests.ts';
 
 const OpenMark = scaledIcon(GitPullRequest);
 const DraftMark = scaledIcon(GitPullRequestDraft);
-
-const REVIEW_ALL =
-  'List open pull requests and current branch status for this repository. Summarize what needs review.';
-const reviewOf = ({ number, title }: PullRequestSummary) =>
-  `Review pull request #${number}${title && ` (${title})`}. Summarize changes, risks, and suggested next steps.`;
 
 /** Has the agent look at something in a task of its own. A second press starts no second one. */
 function useReview() {
