@@ -5,6 +5,7 @@ import { useTranslator } from '#renderer/foundation';
 import { CrashBoundary, EmptyState, joinClassNames, useNearWindow } from '#renderer/kit';
 import { summarizeWorkspaceChanges, useAppStore, workspaceChangesOf } from '#renderer/store';
 import { FileDiffCard, ReviewChangeCard } from '#renderer/transcript';
+import type { FileDiff } from '#shared/ipc';
 import { useEarlierChanges } from './use-earlier-changes.ts';
 import { useWorkTree } from './use-work-tree.ts';
 
@@ -41,8 +42,8 @@ function Group({ size, isFirst, children }: GroupProps) {
 interface ChangeListProps<Item> {
   /** Says how many there are. */
   title: string;
-  additions: number;
-  deletions: number;
+  /** Nothing while not all lines are counted. */
+  counts: { additions: number; deletions: number } | undefined;
   items: readonly Item[];
   /** How many of them come from before, and may be joined by others still. */
   earlierCount?: number;
@@ -55,7 +56,7 @@ interface ChangeListProps<Item> {
  * others come on both sides.
  */
 function ChangeList<Item>(props: ChangeListProps<Item>) {
-  const { title, additions, deletions, items, earlierCount = 0, keyOf, draw } = props;
+  const { title, counts, items, earlierCount = 0, keyOf, draw } = props;
   const groups = new Map<number, Item[]>();
   for (const [index, item] of items.entries()) {
     const number = Math.floor((index - earlierCount) / GROUP_SIZE);
@@ -68,10 +69,12 @@ function ChangeList<Item>(props: ChangeListProps<Item>) {
     <>
       <p className="review-tab-summary">
         {title}
-        <span className="diff-counts tabular">
-          <ins>+{additions}</ins>
-          <del>−{deletions}</del>
-        </span>
+        {counts && (
+          <span className="diff-counts tabular">
+            <ins>+{counts.additions}</ins>
+            <del>−{counts.deletions}</del>
+          </span>
+        )}
       </p>
       {[...groups].map(([number, group], index) => (
         <Group key={number} size={group.length} isFirst={index === 0}>
@@ -80,6 +83,17 @@ function ChangeList<Item>(props: ChangeListProps<Item>) {
       ))}
     </>
   );
+}
+
+/** Of many new files, some come by name alone. */
+const isCounted = ({ lacksLines, additions, deletions }: FileDiff) =>
+  !lacksLines || additions + deletions > 0;
+
+function sumOf(files: readonly FileDiff[]): ChangeListProps<FileDiff>['counts'] {
+  if (!files.every(isCounted)) return undefined;
+  const sum = (which: 'additions' | 'deletions') =>
+    files.reduce((count, file) => count + file[which], 0);
+  return { additions: sum('additions'), deletions: sum('deletions') };
 }
 
 /**
@@ -112,17 +126,17 @@ export function ReviewTab() {
     <div className="review-tab-changes" data-scroll-owner="">
       <ChangeList
         title={t('panel.review.changes', { count: changeCount })}
-        additions={counts.additions}
-        deletions={counts.deletions}
+        counts={counts}
         items={changes}
         earlierCount={earlierCount}
         keyOf={({ change }) => change.snapshotId}
         draw={({ message }) => <ReviewChangeCard message={message} onRolledBack={markRolledBack} />}
       />
       <ChangeList
-        title={t('panel.review.filesChanged', { count: files.length })}
-        additions={files.reduce((sum, file) => sum + file.additions, 0)}
-        deletions={files.reduce((sum, file) => sum + file.deletions, 0)}
+        title={t(truncated ? 'panel.review.moreFilesChanged' : 'panel.review.filesChanged', {
+          count: files.length,
+        })}
+        counts={sumOf(files)}
         items={files}
         keyOf={({ path }) => path}
         draw={(file) => <FileDiffCard file={file} />}
