@@ -64,6 +64,18 @@ describe('the instructions for the agent', () => {
     expect(readFileSync(project('CLAUDE.md'), 'utf8')).toBe('new');
   });
 
+  it('keep what others have written since they were read', async () => {
+    const { invoke } = setUp();
+    const save = (content: string, known: string) =>
+      invoke('agentInstructionsSave', { scope: 'global', content, known });
+    await save('Be brief.', '');
+    writeFileSync(globalFile(), 'Be brief.\nUse tabs.');
+    await expect(save('Be kind.', 'Be brief.')).rejects.toMatchObject({ errorCode: 'CONFLICT' });
+    expect(readFileSync(globalFile(), 'utf8')).toBe('Be brief.\nUse tabs.');
+    await save('Be kind.', 'Be brief.\nUse tabs.');
+    expect(readFileSync(globalFile(), 'utf8')).toBe('Be kind.');
+  });
+
   it('never take the place of a file that could not be shown', async () => {
     const { invoke } = setUp();
     const latin = Buffer.from('Grüße', 'latin1');

@@ -68,12 +68,15 @@ export function registerInstructionIpc(options: InstructionIpcOptions): void {
   });
 
   registrar.handle('agentInstructionsSave', async (request) => {
-    const { scope, content, projectPath } = request ?? {};
+    const { scope, content, projectPath, known } = request ?? {};
     if (scope !== 'global' && scope !== 'project') throw wrong('instruction scope required');
     if (typeof content !== 'string') throw wrong('instruction content required');
     const path = scope === 'global' ? globalInstructionPath() : await projectFile(projectPath);
     // What could not be shown to the user must not be lost to them.
-    await read(scope, path);
+    const current = await read(scope, path);
+    if (known !== undefined && known !== current.content) {
+      throw new CodedError('CONFLICT', `${path} was changed meanwhile`);
+    }
     await replaceFile(path, content);
     return { file: { scope, path, content, exists: true } };
   });

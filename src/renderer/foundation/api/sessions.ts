@@ -4,7 +4,7 @@ import {
   type SessionWindowRequest,
   type TranscriptMessage,
 } from '#shared/chat';
-import type { InstructionFile, RequestArgs, SessionConfiguration } from '#shared/ipc';
+import type { RequestArgs, SessionConfiguration } from '#shared/ipc';
 import {
   type AppSettings,
   normalizePageSettings,
@@ -90,10 +90,6 @@ export const sessionRequests = {
   configSyncUnlock: (backupPassword: string) => invoke('configSyncUnlock', { backupPassword }),
   getAgentInstructions: (projectPath?: string) =>
     invoke('agentInstructionsGet', projectPath === undefined ? {} : { projectPath }),
-  saveAgentInstructions: (scope: InstructionFile['scope'], content: string, projectPath?: string) =>
-    invoke('agentInstructionsSave', {
-      scope,
-      content,
-      ...(projectPath !== undefined && { projectPath }),
-    }),
+  saveAgentInstructions: (request: RequestArgs<'agentInstructionsSave'>[0]) =>
+    invoke('agentInstructionsSave', request),
 };

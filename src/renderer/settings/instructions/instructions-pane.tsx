@@ -5,15 +5,22 @@ import { api, useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, Textarea } from '#renderer/kit';
 import { messageOf } from '#shared/errors';
 import type { InstructionFile } from '#shared/ipc';
+import { ChangedElsewhere, isConflict } from '../projects/changed-elsewhere.tsx';
+
+interface Written {
+  text: string;
+  /** What the file held when the text was begun. */
+  base: string;
+}
 
 /** What was typed and not saved: it waits for whoever looks at something else meanwhile. */
-let draft: string | undefined;
+let draft: Written | undefined;
 
 /** What the agent is told before every session, whatever the project. */
 export function InstructionsPane() {
   const { t } = useTranslator();
   const [file, setFile] = useState<InstructionFile>();
-  const [text, setText] = useState('');
+  const [{ text, base }, setWritten] = useState<Written>({ text: '', base: '' });
   const [problem, setProblem] = useState<string>();
   const { isBusy: isSaving, run } = useTask();
   const load = useCallback(async () => {
@@ -21,16 +28,33 @@ export function InstructionsPane() {
     try {
       const { global } = await api.getAgentInstructions();
       setFile(global);
-      setText(draft ?? global.content);
+      setWritten(draft ?? { text: global.content, base: global.content });
     } catch (error) {
       setProblem(messageOf(error));
     }
   }, []);
   useEffect(() => void load(), [load]);
+
+  const type = (next: string) => {
+    draft = next === base ? undefined : { text: next, base };
+    setWritten({ text: next, base });
+  };
+  const discard = () => {
+    draft = undefined;
+    void load();
+  };
   const save = () =>
     run(async () => {
-      setFile((await api.saveAgentInstructions('global', text)).file);
-      if (draft === text) draft = undefined;
+      const request = { scope: 'global', content: text, known: file?.content ?? '' } as const;
+      try {
+        setFile((await api.saveAgentInstructions(request)).file);
+        // What was typed meanwhile goes on from the text that is saved now.
+        draft = draft && draft.text !== text ? { text: draft.text, base: text } : undefined;
+        setWritten(draft ?? { text, base: text });
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+        await load();
+      }
     });
   return (
     <SettingsCard
@@ -47,6 +71,7 @@ export function InstructionsPane() {
             </Button>
           </p>
         )}
+        {file && file.content !== base && <ChangedElsewhere onLoad={discard} />}
         <Textarea
           className="settings-instruction-editor"
           aria-label={t('settings.instructionsGlobal')}
@@ -55,10 +80,7 @@ export function InstructionsPane() {
           autoCapitalize="off"
           disabled={!file}
           value={text}
-          onChange={({ target }) => {
-            draft = target.value;
-            setText(target.value);
-          }}
+          onChange={({ target }) => type(target.value)}
         />
         <Button
           variant="primary"

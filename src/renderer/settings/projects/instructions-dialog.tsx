@@ -21,8 +21,10 @@ const storageOf = ({ path, groupId }: WrittenProject) =>
     : {
         place: `${path.replace(/[\\/]$/, '')}/AGENTS.md`,
         read: async () => (await api.getAgentInstructions(path)).project?.content ?? '',
-        save: async (text: string) =>
-          (await api.saveAgentInstructions('project', text, path)).file.content,
+        save: async (content: string, known: string) => {
+          const request = { scope: 'project', projectPath: path, content, known } as const;
+          return (await api.saveAgentInstructions(request)).file.content;
+        },
       };
 
 /** What the agent is told about one project before each of its sessions. */

@@ -4,6 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions } from '#renderer/kit';
 import { isSameData, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
+import { ChangedElsewhere, isConflict } from './changed-elsewhere.tsx';
 import type { ProjectEntry } from './project-index.ts';
 
 /** What such a dialog is about. */
@@ -15,8 +16,8 @@ export interface ProjectTextDialogProps<Text> {
   /** What is there before it has been read. */
   empty: Text;
   read(): Promise<Text>;
-  /** Answers what is stored now. */
-  save(text: Text): Promise<Text>;
+  /** Answers what is stored now. May fail with CONFLICT where that is not `known` any more. */
+  save(text: Text, known: Text): Promise<Text>;
   onClose(): void;
   /** Draws the text. It can't be changed while it is read or saved. */
   children(text: Text, change: (text: Text) => void, isResting: boolean): ReactNode;
@@ -28,10 +29,13 @@ export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
   const { t } = useTranslator();
   /** Nothing while it isn't read, or can't be. */
   const [stored, setStored] = useState<Text>();
+  /** What the text was begun with. */
+  const [base, setBase] = useState<Text>();
   const [text, setText] = useState(props.empty);
   const { isBusy, run } = useTask();
   const take = (next: Text) => {
     setStored(next);
+    setBase(next);
     setText(next);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once
@@ -45,12 +49,18 @@ export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
       isWanted = false;
     };
   }, []);
+  const isRead = stored !== undefined;
   const submit = () =>
     run(async () => {
-      take(await save(text));
-      useAppStore.getState().showToast(t(texts.saved), { variant: 'success' });
+      if (!isRead) return;
+      try {
+        take(await save(text, stored));
+        useAppStore.getState().showToast(t(texts.saved), { variant: 'success' });
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+        setStored(await read());
+      }
     });
-  const isRead = stored !== undefined;
   return (
     <Dialog
       title={t(texts.title)}
@@ -59,7 +69,10 @@ export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
       busy={isBusy}
       onClose={onClose}
     >
-      <div className="project-text">{props.children(text, setText, !isRead || isBusy)}</div>
+      <div className="project-text">
+        {isRead && !isSameData(stored, base) && <ChangedElsewhere onLoad={() => take(stored)} />}
+        {props.children(text, setText, !isRead || isBusy)}
+      </div>
       <DialogActions>
         <Button variant="ghost" disabled={isBusy} onClick={onClose}>
           {t('settings.cancel')}

@@ -40,10 +40,12 @@ export interface AppRequests {
     global: InstructionFile;
     project?: InstructionFile;
   };
+  /** With `known`, what was read before, it fails with CONFLICT where something else stands by now. */
   agentInstructionsSave(request: {
     scope: InstructionFile['scope'];
     projectPath?: string;
     content: string;
+    known?: string;
   }): { file: InstructionFile };
 
   /** Shows the log in the system's file manager. */
