@@ -3,7 +3,7 @@ import { type Act, act, type Part, type Stage, say } from './acts.ts';
 import { runErrand } from './errands.ts';
 import { readInstructions } from './instructions.ts';
 import { HELP } from './samples.ts';
-import { toolFor } from './tools.ts';
+import { toolFor, toolsWhile } from './tools.ts';
 import { currentTurn, type Turn } from './turn.ts';
 
 export type { Part, WebSearch } from './acts.ts';
@@ -29,7 +29,8 @@ export function createScriptedModel() {
       if (before < times) failures.set(place, before + 1);
       return before < times;
     };
-    const { tools, webSearch } = request;
+    const { webSearch } = request;
+    const tools = toolsWhile(turn.planning, request.tools);
     const stage = { tools, reasons, webSearch, askedToPlan: turn.askedToPlan };
     return play(script(turn, stage, failureIsDue), turn.done);
   };

@@ -69,6 +69,18 @@ export function toolFor(purpose: Purpose, offers: ToolOffer[]): ToolOffer | unde
   return undefined;
 }
 
+/**
+ * The tools that serve in the present mode. Some applications offer others while the model plans;
+ * those that always offer a way into planning say the mode in words.
+ */
+export function toolsWhile(planning: 'plan' | 'goal' | undefined, offers: ToolOffer[]) {
+  const enter = toolFor('enterPlan', offers);
+  if (!enter) return offers;
+  const isOfUse = (name: string) =>
+    !/^submit/i.test(name) || plainName(name) === `submit${planning}`;
+  return offers.filter((offer) => (offer === enter ? !planning : isOfUse(offer.name)));
+}
+
 /** Arguments that say what `values` say, in the form that the schema asks for. */
 export function argumentsFor(schema: JsonRecord, values: Values): JsonRecord {
   const required = Array.isArray(schema.required) ? schema.required : [];

@@ -10,6 +10,8 @@ export interface Turn {
   done: string[][];
   /** Whether the model has already asked to plan. */
   askedToPlan: boolean;
+  /** What the model is to submit before it may change anything. */
+  planning?: 'plan' | 'goal';
 }
 
 const GO_ON = /^(?:please )?(?:continue|go on|carry on|resume)\b/i;
@@ -17,6 +19,22 @@ const GO_ON = /^(?:please )?(?:continue|go on|carry on|resume)\b/i;
 const PICTURES = /^The pictures that your calls read\b/;
 /** An application puts the summary of a long conversation in the place of its beginning. */
 const SUMMARY = /^.*\b(?:replaced by|summary of) (?:this|the|our) (?:summary|conversation)\b/i;
+
+/** An application says below a prompt, or in a result, that planning begins or is over. */
+const MODE_NOTE = /\s*\[(?:You are planning|The planning is over)\b[^\]]*\]\s*$/;
+const BEGINS = /\bYou are planning now\b/;
+const IS_OVER = /\bThe planning is over\b|^The user has approved this (?:plan|goal)\b/;
+
+function planningIn(messages: ChatMessage[], since: ChatMessage[]): Turn['planning'] {
+  const told = messages.findLast(
+    // What the model entered by itself ends with its turn.
+    (message) =>
+      (message.role === 'user' || since.includes(message)) &&
+      (BEGINS.test(message.text) || IS_OVER.test(message.text)),
+  );
+  if (!told || !BEGINS.test(told.text)) return undefined;
+  return /\bSubmitGoal\b/.test(told.text) ? 'goal' : 'plan';
+}
 
 const isPlanRequest = (name: string) => /^enter_?plan/i.test(name);
 
@@ -32,12 +50,13 @@ export function currentTurn(messages: ChatMessage[]): Turn {
   const results = new Map(since.map((message) => [message.callId, message.text]));
   const calls = since.map((message) => message.calls).filter(({ length }) => length > 0);
   return {
-    text: instruction?.text.trim() ?? '',
+    text: instruction?.text.replace(MODE_NOTE, '').trim() ?? '',
     images: instruction?.images ?? 0,
     place: messages.slice(0, messages.length - since.length + 1).map(({ text }) => text),
     done: calls
       .filter((group) => !group.some(({ name }) => isPlanRequest(name)))
       .map((group) => group.map(({ id }) => results.get(id) ?? '')),
+    planning: planningIn(messages, since),
     askedToPlan: calls.flat().some(({ name }) => isPlanRequest(name)),
   };
 }
