@@ -141,21 +141,25 @@ it('replaces back ends that hang in a turn', async () => {
   await hasEnded(await prompt('say eggs'));
 });
 
-it('remembers a command that was cut off', async () => {
-  await agent.host().call('session.configure', { id: sessionId, permissionMode: 'auto' });
-  const turnId = await prompt('run touch begun && sleep 60');
-  await vi.waitFor(() => expect(existsSync(join(folder.path, 'project/begun'))).toBe(true));
-  agent.state.sidecar?.killForRestart();
-  await hasEnded(turnId);
-  await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'sidecar')));
-  await agent.stored();
-  const { messages } = await agent.host().call('session.context', { sessionId });
-  expect(messages.map(({ role }) => role)).toEqual(['user', 'assistant', 'tool']);
-  expect(messages.at(-1)).toMatchObject({
-    toolArgs: { command: 'touch begun && sleep 60' },
-    toolResult: { content: [{ text: expect.stringContaining('may have taken effect') }] },
-  });
-});
+it.each(['sidecar', 'host'] as const)(
+  'remembers a command that the %s took with it',
+  async (kind) => {
+    const begun = join(folder.path, 'project', kind);
+    await agent.host().call('session.configure', { id: sessionId, permissionMode: 'auto' });
+    const command = `touch ${kind} && sleep 60`;
+    const turnId = await prompt(`run ${command}`);
+    await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
+    agent.state[kind]?.killForRestart();
+    await hasEnded(turnId);
+    await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, kind)));
+    await agent.stored();
+    const { messages } = await agent.host().call('session.context', { sessionId });
+    expect(messages.findLast(({ role }) => role === 'tool')).toMatchObject({
+      toolArgs: { command },
+      toolResult: { content: [{ text: expect.stringContaining('may have taken effect') }] },
+    });
+  },
+);
 
 const isRestart = (payload: unknown, component: string) =>
   JSON.stringify(payload) === JSON.stringify({ ok: true, component, restarted: true });

@@ -1,3 +1,4 @@
+import { MAY_HAVE_TAKEN_EFFECT } from '#shared/chat';
 import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { record } from '#shared/values';
 import type { ToolRequest } from '../context/conversation.ts';
@@ -46,8 +47,9 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
   try {
     outcome = await perform();
   } catch (error) {
+    const stopped = tool?.sideBySide ? 'Stopped.' : `Stopped. ${MAY_HAVE_TAKEN_EFFECT}`;
     outcome = signal.aborted
-      ? failed('Stopped by the user.', ErrorCodes.TOOL_ABORTED)
+      ? failed(stopped, ErrorCodes.TOOL_ABORTED)
       : failed(messageOf(error), stableCode(error) ?? ErrorCodes.TOOL_FAILED);
   }
   events.emit({

@@ -1,6 +1,7 @@
-import type { PermissionMode, SessionMode } from '#shared/chat';
-import { ErrorCodes } from '#shared/errors';
+import { MAY_HAVE_TAKEN_EFFECT, type PermissionMode, type SessionMode } from '#shared/chat';
+import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
 import type { ToolCall, ToolDefinition, ToolPicture } from '#shared/host';
+import { isRpcTimeoutError } from '#shared/rpc';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { record } from '#shared/values';
 import type { Conversation } from '../context/conversation.ts';
@@ -42,6 +43,10 @@ function outcomeOf(answer: unknown): ToolOutcome {
   return outcome;
 }
 
+/** The program is gone, or said nothing. What it had begun may go on without it. */
+const wasLost = (error: unknown) =>
+  stableCode(error) === ErrorCodes.HOST_UNAVAILABLE || isRpcTimeoutError(error);
+
 async function execute(
   { host, output, origin }: HostToolOptions,
   call: Pick<ToolCall, 'toolName' | 'args'> & { mode?: SessionMode },
@@ -56,6 +61,9 @@ async function execute(
   } catch (error) {
     if (signal.aborted) {
       void host('tools.abort', { sessionId: request.sessionId, toolCallId }).catch(() => undefined);
+    } else if (wasLost(error)) {
+      const lost = `The application lost the program that ran ${call.toolName}.`;
+      throw new CodedError(stableCode(error), `${lost} ${MAY_HAVE_TAKEN_EFFECT}`);
     }
     throw error;
   } finally {

@@ -15,6 +15,7 @@ export {
   callMembers,
   endedToolRow,
   interruptedToolRow,
+  MAY_HAVE_TAKEN_EFFECT,
   type ToolCallStart,
 } from './tool-row.ts';
 export { addUsage } from './usage.ts';

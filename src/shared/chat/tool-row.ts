@@ -63,8 +63,11 @@ export function endedToolRow(
   };
 }
 
-const INTERRUPTED =
-  'This was interrupted when the application lost the agent, and may have taken effect. Look at what is there before you do it again.';
+/** For the model, when nobody knows how far a call has come. */
+export const MAY_HAVE_TAKEN_EFFECT =
+  'It may have taken effect. Look at what is there before you do it again.';
+
+const INTERRUPTED = `This was interrupted when the application lost the agent. ${MAY_HAVE_TAKEN_EFFECT}`;
 
 /** The row of a call whose end nobody will tell. */
 export function interruptedToolRow(toolCallId: string, start: ToolCallStart): TranscriptMessage {
