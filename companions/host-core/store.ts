@@ -155,9 +155,9 @@ export function createStore(
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
         wasUnanswered: tools.wasUnanswered,
-        interrupted() {
+        interrupted(goingOn) {
           collaboration.interruptLeft();
-          plans.interruptLeft();
+          plans.interruptLeft(goingOn);
           scheduled.interruptLeft();
         },
       }),

@@ -213,6 +213,35 @@ it('carries out an approved plan, and then the prompt that has waited for it', a
   ]);
 });
 
+it('goes on with an approved plan when host-core is lost over it', async () => {
+  await agent.host().call('session.configure', { id: sessionId, mode: 'plan' });
+  const planning = await prompt('make a plan for be slow for 2 seconds');
+  await hasEnded(planning);
+  const { plans } = await agent.invoke('plansPending', { sessionId });
+  const { id: proposalId = '', toolCallId = '' } = plans[0] ?? {};
+  await agent.invoke('plansResolve', {
+    ...{ proposalId, sessionId, turnId: planning, toolCallId },
+    action: 'approve',
+    targetPermissionMode: 'auto',
+  });
+  await agent.until(() =>
+    agent.events.some(
+      ({ turnId, event }) =>
+        turnId !== planning &&
+        event.type === 'message_update' &&
+        JSON.stringify(event).includes('This'),
+    ),
+  );
+  agent.host().killForRestart();
+  await agent.until(() => agent.ended.length === 2);
+  expect(agent.ended[1]).toMatchObject({ reason: 'completed' });
+  await vi.waitFor(async () =>
+    expect(await agent.invoke('plansPending', { sessionId })).toMatchObject({
+      plans: [{ status: 'approved', executionState: 'completed' }],
+    }),
+  );
+});
+
 it('puts a new answer in the place of the one that is being written', async () => {
   const replaced = await prompt('be slow for 60 seconds');
   await speaks(replaced);

@@ -13,7 +13,6 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
   tellPage(events, sendToRenderer);
   const calls = {
     emitAgentEvent: vi.fn(),
-    interruptApprovedPlans: vi.fn(),
     superviseRestart: vi.fn(async () => {}),
     onHandshake: vi.fn(),
   };
@@ -75,12 +74,11 @@ const CRASH = `function receive({ id, method }) {
   send({ id, result: {} });
 }`;
 
-it('ends the approved plans and asks for a restart when host-core crashes', async () => {
+it('asks for a restart when host-core crashes', async () => {
   const { runtime, state, pushes, calls } = await setUp(CRASH);
   await runtime.startHost();
   await expect(state.host?.call('app.health')).rejects.toThrow('host-core exited');
   expect(state.host).toBeNull();
-  expect(calls.interruptApprovedPlans).toHaveBeenCalledOnce();
   expect(pushes).toEqual([['hostStatus', { ok: false, component: 'host', restarting: true }]]);
   expect(calls.superviseRestart).toHaveBeenCalledExactlyOnceWith('host');
 });

@@ -23,8 +23,8 @@ import type { Proposals, StoredProposal } from './proposals.ts';
  * follows its newest proposal, and every change is told as "plans.changed".
  */
 export interface Plans {
-  /** Ends the executions that a stopped program left behind. */
-  interruptLeft(): void;
+  /** Ends the executions that a stopped program left behind, except in turns that go on. */
+  interruptLeft(goingOn: ReadonlySet<string>): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
   requireNoneWaiting(session: SessionRow): void;
   /**
@@ -128,8 +128,9 @@ export function createPlans(
   }
 
   return {
-    interruptLeft() {
+    interruptLeft(goingOn) {
       for (const id of left) {
+        if (goingOn.has(proposals.executionTurn(id) ?? '')) continue;
         const { execution } = proposals.find(id) ?? {};
         if (execution) finish(execution.id, 'interrupted');
       }

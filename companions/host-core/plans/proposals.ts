@@ -54,6 +54,8 @@ export interface Proposals {
   setExecutionState(executionId: string, state: PlanExecution['state']): void;
   /** A turn of the session has begun; it carries out what was claimed just before. */
   turnBegan(session: number, turnId: string): void;
+  /** The turn that carries out what was approved, once that has begun. */
+  executionTurn(id: string): string | undefined;
   /** What the approval allows, while the turn that carries it out runs. */
   runningPermission(session: number): PermissionMode | undefined;
 }
@@ -123,6 +125,9 @@ export function createProposals({ database, now }: Core): Proposals {
     SELECT p.permission_mode AS permissionMode
     FROM proposals p JOIN turns t ON t.id = p.execution_turn_id
     WHERE p.session = ? AND p.execution_state = 'running' AND t.status = 'running'`);
+  const executionTurn = database
+    .prepare<[string], string | null>('SELECT execution_turn_id FROM proposals WHERE id = ?')
+    .pluck();
   const at = () => now().toISOString();
   const one = (row: ProposalRow | undefined) => row && stored(row);
 
@@ -144,6 +149,7 @@ export function createProposals({ database, now }: Core): Proposals {
       approve.run({ id, permissionMode, executionId: randomUUID(), at: at() }),
     setExecutionState: (executionId, state) => progress.run(state, at(), executionId),
     turnBegan: (session, turnId) => bind.run(turnId, session),
+    executionTurn: (id) => executionTurn.get(id) ?? undefined,
     runningPermission: (session) => running.get(session)?.permissionMode,
   };
 }

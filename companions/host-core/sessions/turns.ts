@@ -47,8 +47,8 @@ export interface TurnDependencies {
   ended(turnId: string): void;
   /** Whether the turn had to do without an answer of the user. */
   wasUnanswered(turnId: string): boolean;
-  /** Told once the turns that a stopped program left open are closed. */
-  interrupted(): void;
+  /** Told once the turns that a stopped program left open are closed, except those that go on. */
+  interrupted(goingOn: ReadonlySet<string>): void;
 }
 
 export function createTurnHandlers(
@@ -161,13 +161,17 @@ export function createTurnHandlers(
       },
     ),
 
-    'session.recoverInflightMessages': () => {
-      const open = [...left].flatMap((id) => find.get(id) ?? []);
-      const turns = open.filter(({ status }) => status === 'running');
-      const recovered = turns.filter((turn) => recover(turn) !== undefined);
-      for (const { id } of turns) close.run('interrupted', null, now().toISOString(), id);
-      interrupted();
-      return { recovered: recovered.length };
-    },
+    'session.recoverInflightMessages': accept(
+      z.object({ runningTurns: z.array(z.string()).default([]) }),
+      ({ runningTurns }) => {
+        const goingOn = new Set(runningTurns);
+        const open = [...left].flatMap((id) => find.get(id) ?? []);
+        const turns = open.filter(({ id, status }) => status === 'running' && !goingOn.has(id));
+        const recovered = turns.filter((turn) => recover(turn) !== undefined);
+        for (const { id } of turns) close.run('interrupted', null, now().toISOString(), id);
+        interrupted(goingOn);
+        return { recovered: recovered.length };
+      },
+    ),
   };
 }

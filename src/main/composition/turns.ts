@@ -251,7 +251,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     emitAgentEvent,
     findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
     isTurnDispatchable: coordination.isTurnDispatchable,
-    interruptApprovedPlans: plans.interruptApprovedPlans,
+    runningTurns: () => [...coordination.activeTurns.values()],
     togglePluginLauncher: lifecycle.togglePluginLauncher,
     onHandshake() {
       void importLegacyScheduled();

@@ -122,7 +122,9 @@ export interface SessionMethods {
    * Closes the turns that were open when host-core started, and stores what their replies had so
    * far. Asked again, it leaves alone whatever has begun since.
    */
-  'session.recoverInflightMessages': () => { recovered: number };
+  'session.recoverInflightMessages': (params?: { runningTurns?: string[] }) => {
+    recovered: number;
+  };
 
   'session.replaceMessages': (params: { sessionId: string; messages: TranscriptMessage[] }) => {
     ok: boolean;

@@ -97,11 +97,8 @@ it('tells the end that came first, as soon as host-core can hear it', async () =
   await turns.plans.dispatchApprovedPlan(execution);
   const { host } = turns.running;
   turns.running.host = null;
-  turns.plans.interruptApprovedPlans();
-  expect(turns.detail('agent.abort')).toEqual({ sessionId: 's', turnId: 'turn-1' });
-  expect(turns.detail('event error')).toMatchObject({
-    error: { code: 'PLAN_EXECUTION_INTERRUPTED' },
-  });
+  turns.tell({ type: 'error', error: { code: 'BROKEN', message: '', retriable: false } });
+  await vi.waitFor(() => expect(turns.coordination.isSessionBusy('s')).toBe(false));
   await turns.plans.executions.finish('e', 'completed');
   turns.running.host = host;
   turns.host.answers['plans.queuedExecutions'] = {
@@ -126,8 +123,6 @@ it('keeps a plan carried out when host-core is lost over the end of its turn', a
   turns.host.answers['session.endTurn'] = failing('HOST_UNAVAILABLE', 'host-core exited');
   turns.tell({ type: 'agent_end' });
   turns.running.host = null;
-  turns.plans.interruptApprovedPlans();
-  expect(turns.steps).not.toContain('event error');
   await vi.waitFor(() => expect(turns.coordination.isSessionBusy('s')).toBe(false));
 
   turns.running.host = host;

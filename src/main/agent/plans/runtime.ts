@@ -39,8 +39,6 @@ export interface PlanRuntime {
    * queued. One drain runs at a time. Fails when the queue cannot be read.
    */
   drainApprovedPlanExecutions(): Promise<void>;
-  /** Ends the approved plans at work, and their turns: the record of them is out of reach. */
-  interruptApprovedPlans(): void;
 }
 
 export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
@@ -165,25 +163,6 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
         draining = undefined;
       });
       return draining;
-    },
-
-    interruptApprovedPlans(): void {
-      for (const { id, sessionId, turnId } of executions.unfinished()) {
-        if (turnId) {
-          // The agent would go on, in a turn that nobody can see or stop.
-          backends
-            .getSidecar()
-            ?.call('agent.abort', { sessionId, turnId })
-            .catch(() => {});
-          // What the agent says of its end comes too late for a turn that has ended here.
-          const message = 'The approved plan was interrupted.';
-          const error = { code: PLAN_EXECUTION_INTERRUPTED, message, retriable: false };
-          const event = { type: 'error', error } as const;
-          options.emitAgentEvent({ sessionId, turnId, ts: Date.now(), event });
-          void finishTurn(sessionId, 'aborted', PLAN_EXECUTION_INTERRUPTED, { turnId });
-        }
-        void executions.finish(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
-      }
     },
   };
 }

@@ -37,8 +37,8 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
   togglePluginLauncher(): Promise<void>;
-  /** Ends the approved plans that are being carried out, and the turns that do it. */
-  interruptApprovedPlans(): void;
+  /** The turns that the agent is at: they go on with the next host-core. */
+  runningTurns(): string[];
   /**
    * Called whenever a new host-core has shaken hands: for what it must be told again, like the
    * launcher's shortcut, and for the import of older tasks. Nothing waits for it.
@@ -122,7 +122,6 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     logger.flushChild('host');
     state.host = null;
     if (intentional || options.isQuitting()) return;
-    options.interruptApprovedPlans();
     logger.app('runtime', 'error', 'host-core exited unexpectedly', {
       code: 'HOST_UNAVAILABLE',
       data: { exitCode: code, signal },
@@ -192,7 +191,8 @@ export function createHostRuntime(options: HostRuntimeOptions) {
   /** Closes what a crash left open; the messages that were under way are stored by now. */
   async function recoverReplies(host: HostProcess): Promise<void> {
     try {
-      await host.call('session.recoverInflightMessages');
+      const runningTurns = options.runningTurns();
+      await host.call('session.recoverInflightMessages', { runningTurns });
       unrecovered = undefined;
     } catch (error) {
       unrecovered = host;
