@@ -200,6 +200,9 @@ it('saves what a crash left of a reply, and takes the whole reply when it comes 
   await beginTurn(other);
   expect(await host.call('session.recoverInflightMessages')).toEqual({ recovered: 1 });
   await expect(beginTurn(other)).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  const { notifications } = await host.call('notification.list');
+  const news = { kind: 'task.failed', sessionId, turnId, errorCode: 'TURN_INTERRUPTED' };
+  expect(notifications[0]).toMatchObject(news);
   expect((await read(sessionId)).messages[1]).toMatchObject({
     content: 'Half a',
     status: 'aborted',

@@ -168,7 +168,12 @@ export function createTurnHandlers(
         const open = [...left].flatMap((id) => find.get(id) ?? []);
         const turns = open.filter(({ id, status }) => status === 'running' && !goingOn.has(id));
         const recovered = turns.filter((turn) => recover(turn) !== undefined);
-        for (const { id } of turns) close.run('interrupted', null, now().toISOString(), id);
+        for (const { id: turnId, session: number } of turns) {
+          close.run('interrupted', null, now().toISOString(), turnId);
+          const session = sessions.byNumber(number);
+          const entry = { kind: 'task.failed', turnId, errorCode: 'TURN_INTERRUPTED' } as const;
+          if (session) inbox.add(session, entry);
+        }
         interrupted(goingOn);
         return { recovered: recovered.length };
       },

@@ -119,8 +119,9 @@ export interface SessionMethods {
     message: TranscriptMessage;
   }) => { ok: boolean };
   /**
-   * Closes the turns that were open when host-core started, and stores what their replies had so
-   * far. Asked again, it leaves alone whatever has begun since.
+   * Closes the turns that were open when host-core started, stores what their replies had so far,
+   * and tells the inbox. Leaves alone those that the agent is still at, and, when asked again,
+   * whatever has begun since.
    */
   'session.recoverInflightMessages': (params?: { runningTurns?: string[] }) => {
     recovered: number;
