@@ -37,12 +37,24 @@ describe('in a text', () => {
       '“[https://a.example/x]” 和 [https://b.example]，',
     ],
     ['write to ada@atlas.example', 'write to ada@atlas.example'],
+    ['in src\\index.ts:3 too', 'in [src\\index.ts:3→src/index.ts] too'],
+    ['\\\\server\\share\\a.ts and D:\\other\\a.ts', '\\\\server\\share\\a.ts and D:\\other\\a.ts'],
+    ['请看src/index.ts文件', '请看[src/index.ts]文件'],
+    ['src/a.ts和b.ts。文档/说明.md也是', '[src/a.ts]和[b.ts]。[文档/说明.md]也是'],
+    ['docs/v1.2版本说明.md を見る', '[docs/v1.2版本说明.md] を見る'],
+    [
+      'README.mdとsrc/テスト.tsを、@src/a.ts中',
+      '[README.md]と[src/テスト.ts]を、[@src/a.ts→src/a.ts]中',
+    ],
+    ['src/index.ts를 보세요', '[src/index.ts]를 보세요'],
+    ['周报2024.md', '[周报2024.md]'],
   ])('%s', (text, expected) => {
     expect(marked(splitReferences(text, ROOT))).toBe(expected);
   });
 
   it('reads a long word once', () => {
-    const text = `${'a.b'.repeat(30_000)} ${'x/'.repeat(30_000)} ${'@'.repeat(30_000)}`;
+    const pieces = ['a.b', 'x/', '@', '文', '文a', '文1', '文.', 'a文', '文/', 'x\\', 'a.b文'];
+    const text = pieces.map((piece) => piece.repeat(30_000)).join(' ');
     const begun = process.cpuUsage();
     splitReferences(text, ROOT);
     expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000);
@@ -55,6 +67,15 @@ it.each([
   ['HTTPS://a.example/', { kind: 'url', url: 'HTTPS://a.example/' }],
 ])('%s alone refers to %j', (text, target) => {
   expect(parseReference(text, ROOT)).toEqual(target);
+});
+
+it.each([
+  ['C:\\work\\Atlas\\src\\a.ts', 'src/a.ts'],
+  ['c:/Work/atlas/src/a.ts', 'src/a.ts'],
+  ['C:\\work\\atlas2\\a.ts', undefined],
+])('finds %s in a project on a drive', (text, path) => {
+  expect(resolveWorkspacePath(text, 'C:\\work\\atlas')).toBe(path);
+  expect(parseReference(text, 'C:\\work\\atlas')).toEqual(path && { kind: 'file', path });
 });
 
 it('follows "../" from the folder of the text, not out of the project', () => {

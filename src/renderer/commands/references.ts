@@ -21,21 +21,32 @@ const BARE_FILE_NAMES = new Set(['Makefile', 'Dockerfile', 'LICENSE', 'README', 
 const LONGEST_REFERENCE = 512;
 
 const LETTER = String.raw`[\p{L}\p{N}_@+.\-]`;
-/** Only where a word begins, so that a long one is not read anew from each of its letters. */
-const START = `(?<!${LETTER}|[~/])`;
+/** Of scripts that are written without blanks, or that join endings to a name. */
+const WIDE = String.raw`(?:(?=\p{L})[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])`;
+/** A letter, unless the name has ended before it: in "a.ts文件", the last two are text again. */
+const INNER = `(?!${WIDE}(?<=\\.[A-Za-z][A-Za-z0-9]{0,7}${WIDE}))${LETTER}`;
+/** The same where a name begins. There, text can't go over into one: "请看src" is no folder. */
+const FIRST = `${INNER}(?<!${WIDE}(?=[A-Za-z]))`;
+/** Only where a word or another script begins, so that a long one is not read anew at each letter. */
+const START = `(?<!(?!${WIDE})${LETTER}|[~/\\\\])(?<!${WIDE}(?![A-Za-z~/]|\\.\\.?/))`;
+const SLASH = String.raw`[/\\]`;
+const ROOT = `(?:~/|/|[A-Za-z]:${SLASH})?`;
 const LINE = String.raw`(?::\d+(?::\d+)?)?`;
 const CANDIDATES = new RegExp(
   [
     String.raw`@"[^"\r\n]+"`,
-    String.raw`@\S+`,
+    `@(?:(?!${WIDE}(?<=\\.[A-Za-z][A-Za-z0-9]{0,7}${WIDE}))\\S)+`,
     String.raw`https?://(?=[^\s<>"'()[\]{}])`,
-    `${START}(?:~/)?/?\\.\\.?/(?:${LETTER}+/)*${LETTER}+${LINE}`,
-    `${START}(?:~/)?/?(?:${LETTER}+/)+${LETTER}+${LINE}`,
-    `${START}[\\p{L}\\p{N}_@+\\-]${LETTER}*\\.[A-Za-z0-9]{1,8}(?![A-Za-z0-9_])`,
+    `${START}(?:~/)?/?\\.\\.?${SLASH}(?:(?:${INNER})+${SLASH})*(?:${INNER})+${LINE}`,
+    `${START}${ROOT}(?:${FIRST})+${SLASH}(?:(?:${INNER})+${SLASH})*(?:${INNER})+${LINE}`,
+    `${START}(?=[^.])(?:${FIRST})+\\.[A-Za-z0-9]{1,8}(?![A-Za-z0-9_]|${SLASH})`,
   ].join('|'),
   'gu',
 );
-const BARE_REFERENCE = new RegExp(`^(?:~/|/)?(?:\\.\\.?/)?${LETTER}+(?:/${LETTER}+)*${LINE}$`, 'u');
+const BARE_REFERENCE = new RegExp(
+  `^${ROOT}(?:\\.\\.?${SLASH})?${LETTER}+(?:${SLASH}${LETTER}+)*${LINE}$`,
+  'u',
+);
 const LINE_SUFFIX = /:\d+(?::\d+)?$/;
 const WEB_ADDRESS = /^https?:\/\/\S+$/i;
 
@@ -58,8 +69,11 @@ function addressAtStart(text: string): string {
   return text.slice(0, end).replace(CLOSING_MARKS, '');
 }
 
-function looksLikeFilePath(path: string): boolean {
-  const name = path.slice(path.lastIndexOf('/') + 1);
+const withSlashes = (path: string) => path.replaceAll('\\', '/');
+
+function looksLikeFilePath(written: string): boolean {
+  const path = withSlashes(written);
+  const name = fileNameOf(path);
   const dot = name.lastIndexOf('.');
   const extension = dot > 0 ? name.slice(dot + 1).toLowerCase() : '';
   if (BARE_FILE_NAMES.has(name)) return true;
@@ -70,7 +84,7 @@ function looksLikeFilePath(path: string): boolean {
 
 function normalizeRelativePath(path: string): string | undefined {
   const segments: string[] = [];
-  for (const segment of path.replaceAll('\\', '/').split('/')) {
+  for (const segment of withSlashes(path).split('/')) {
     if (segment === '..') {
       if (segments.pop() === undefined) return undefined;
     } else if (segment !== '' && segment !== '.') segments.push(segment);
@@ -85,16 +99,17 @@ export function resolveWorkspacePath(
   baseDir = '',
 ): string | undefined {
   if (!reference || reference.startsWith('~')) return undefined;
-  if (reference.startsWith('/')) {
-    const root = workspaceRoot.replace(/\/+$/, '');
-    return root && reference.startsWith(`${root}/`)
-      ? normalizeRelativePath(reference.slice(root.length + 1))
-      : undefined;
+  const path = withSlashes(reference);
+  const drive = /^[a-z]:(?=\/)/i.exec(path)?.[0];
+  if (drive || path.startsWith('/')) {
+    const root = withSlashes(workspaceRoot).replace(/\/*$/, '/');
+    const start = path.slice(0, root.length);
+    // Windows knows a folder by small and capital letters alike.
+    const isInside = drive ? start.toLowerCase() === root.toLowerCase() : start === root;
+    return isInside && root !== '/' ? normalizeRelativePath(path.slice(root.length)) : undefined;
   }
-  const base = baseDir.replaceAll('\\', '/').replace(/\/+$/, '');
-  return normalizeRelativePath(
-    base && /^\.\.?(?:\/|$)/.test(reference) ? `${base}/${reference}` : reference,
-  );
+  const base = withSlashes(baseDir).replace(/\/+$/, '');
+  return normalizeRelativePath(base && /^\.\.?(?:\/|$)/.test(path) ? `${base}/${path}` : path);
 }
 
 /** What a text as a whole refers to, if anything. */
@@ -151,6 +166,6 @@ const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 /** The folder of a file, for what is mentioned in it; empty when it lies in none. */
 export function parentFolderPath(path: string): string {
-  const plain = path.replaceAll('\\', '/').replace(/\/+$/, '');
+  const plain = withSlashes(path).replace(/\/+$/, '');
   return plain.slice(0, Math.max(0, plain.lastIndexOf('/')));
 }
