@@ -252,6 +252,28 @@ it('keeps every version of a prompt with what followed it', async () => {
     ],
   });
   expect((await activate(1)).messages.at(-1)).toMatchObject({ id: 'u3' });
+
+  await sendAnew('u2c');
+  const afterDeletion = await host.call('session.activateRevision', {
+    sessionId,
+    rootUserId: 'u2',
+    revisionIndex: 2,
+    deletesCurrent: true,
+  });
+  expect(afterDeletion.messages.map(({ id }) => id)).toEqual(['u1', 'a1', 'u2b', 'a2b']);
+  expect(afterDeletion.messages[2]).toMatchObject({ revisionCount: 2, activeRevision: 2 });
+  await host.call('session.activateRevision', {
+    sessionId,
+    rootUserId: 'u2',
+    revisionIndex: 1,
+    deletesCurrent: true,
+  });
+  expect((await read(sessionId)).messages[2]).toMatchObject({
+    id: 'u2',
+    revisionCount: 1,
+    activeRevision: 1,
+  });
+  expect(await sendAnew('u2d')).toMatchObject({ message: marks });
 });
 
 it('cuts nothing for a prompt that was never stored', async () => {

@@ -69,6 +69,12 @@ export function createRevisions(
     VALUES (@session, @rootId, @number, @promptId, @messages, @messageCount, @createdAt)
     ON CONFLICT DO UPDATE SET prompt_id = excluded.prompt_id, messages = excluded.messages,
       message_count = excluded.message_count`);
+  const remove = database.prepare<[number, string, number]>(
+    'DELETE FROM revisions WHERE session = ? AND root_id = ? AND number = ?',
+  );
+  const moveUp = database.prepare<[number, string, number]>(
+    'UPDATE revisions SET number = number - 1 WHERE session = ? AND root_id = ? AND number = ?',
+  );
   const copy = database.prepare<[number, number]>(`
     INSERT INTO revisions (session, root_id, number, prompt_id, messages, message_count, created_at)
     SELECT ?, root_id, number, prompt_id, messages, message_count, created_at
@@ -122,11 +128,11 @@ export function createRevisions(
     return position === undefined ? undefined : truncate(session, position);
   }
 
-  /** Puts a filed revision where another one stands now. */
-  function activate(session: SessionRow, rootId: string, number: number) {
+  /** Puts a filed revision where another one stands now, which is filed or deleted. */
+  function activate(session: SessionRow, rootId: string, wantedNumber: number, deletes = false) {
     const revisions = all.all(session.number, rootId);
-    const wanted = revisions.find((revision) => revision.number === number);
-    if (!wanted) throw new CodedError('NOT_FOUND', `the prompt has no revision ${number}`);
+    const wanted = revisions.find((revision) => revision.number === wantedNumber);
+    if (!wanted) throw new CodedError('NOT_FOUND', `the prompt has no revision ${wantedNumber}`);
     if (!wanted.messages) return;
     const standing = revisions.find(isStanding);
     const position = standing && transcript.position(session.number, standing.promptId);
@@ -135,13 +141,22 @@ export function createRevisions(
     }
     const [prompt, ...rest]: TranscriptMessage[] = JSON.parse(wanted.messages);
     if (!prompt) return;
-    const branch = transcript.tail(session.number, position);
-    store(session, rootId, standing.number, standing.promptId, branch);
+    let number = wantedNumber;
+    if (deletes) {
+      remove.run(session.number, rootId, standing.number);
+      for (const later of revisions.slice(standing.number)) {
+        moveUp.run(session.number, rootId, later.number);
+      }
+      if (number > standing.number) number -= 1;
+    } else {
+      const branch = transcript.tail(session.number, position);
+      store(session, rootId, standing.number, standing.promptId, branch);
+    }
     store(session, rootId, number, prompt.id);
     const marked = {
       ...prompt,
       revisionRootId: rootId,
-      revisionCount: revisions.length,
+      revisionCount: revisions.length - (deletes ? 1 : 0),
       activeRevision: number,
     };
     cut(session, position, [marked, ...rest]);
@@ -221,11 +236,11 @@ export function createRevisions(
       }),
 
       'session.activateRevision': accept(
-        ofRoot.extend({ revisionIndex: count }),
-        ({ sessionId, rootUserId, revisionIndex }) => {
+        ofRoot.extend({ revisionIndex: count, deletesCurrent: z.boolean().default(false) }),
+        ({ sessionId, rootUserId, revisionIndex, deletesCurrent }) => {
           const session = sessions.get(sessionId);
           sessions.requireIdle(session);
-          activate(session, rootUserId, revisionIndex);
+          activate(session, rootUserId, revisionIndex, deletesCurrent);
           const { messageCount } = sessions.get(sessionId);
           return { messages: transcript.read(session.number, 0, messageCount).messages };
         },

@@ -151,6 +151,8 @@ export interface SessionMethods {
     sessionId: string;
     rootUserId: string;
     revisionIndex: number;
+    /** The version that stands there now is deleted, and can't be shown again. */
+    deletesCurrent?: boolean;
     /** The messages before the root as the caller knows them. */
     prefix?: TranscriptMessage[];
   }) => { messages: TranscriptMessage[] };

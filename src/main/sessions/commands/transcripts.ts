@@ -26,10 +26,16 @@ export function createTranscriptCommands({ host, changeTranscript }: SessionAcce
     },
 
     activateRevision(request: RequestArgs<'sessionActivateRevision'>[0]) {
-      const { rootUserId, revisionIndex, prefix } = request;
+      const { rootUserId, revisionIndex, deletesCurrent, prefix } = request;
       const sessionId = desktopSession(request.sessionId, 'revision activation');
       return changeTranscript(sessionId, () =>
-        host().call('session.activateRevision', { sessionId, rootUserId, revisionIndex, prefix }),
+        host().call('session.activateRevision', {
+          sessionId,
+          rootUserId,
+          revisionIndex,
+          ...(deletesCurrent === true && { deletesCurrent }),
+          prefix,
+        }),
       );
     },
   };

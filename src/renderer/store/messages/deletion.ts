@@ -49,12 +49,36 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
   const timers = new SessionMap<ReturnType<typeof setTimeout>>(runtime.sessionMaps);
   const underWay = new SessionMap<Promise<void>>(runtime.sessionMaps);
 
+  /**
+   * Lets another version of a prompt take the place of the deleted one. False where there is none, or
+   * where the conversation has gone on from the answer: what was said since then stays.
+   */
+  async function showOtherVersion(
+    sessionId: string,
+    stored: readonly TranscriptMessage[],
+    position: number,
+  ): Promise<boolean> {
+    const { revisionRootId, revisionCount = 1, activeRevision } = stored[position] ?? {};
+    const isLast = endOfExchange(stored, position) === stored.length;
+    if (!revisionRootId || revisionCount < 2 || !isLast) return false;
+    const current = activeRevision ?? revisionCount;
+    const { messages } = await api.activateSessionRevision({
+      sessionId,
+      rootUserId: revisionRootId,
+      revisionIndex: current > 1 ? current - 1 : 2,
+      deletesCurrent: true,
+    });
+    transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, withoutErrorOf(sessionId));
+    return true;
+  }
+
   async function deleteStored(sessionId: string, messageId: string): Promise<void> {
     if (isSessionRunning(store.get(), sessionId)) return;
     try {
       const stored = await transcripts.loadFullSessionMessages(sessionId);
       const position = stored?.findIndex(({ id }) => id === messageId) ?? -1;
       if (!stored || position < 0 || isSessionRunning(store.get(), sessionId)) return;
+      if (await showOtherVersion(sessionId, stored, position)) return;
       const messages = stored.toSpliced(position, endOfExchange(stored, position) - position);
       transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, withoutErrorOf(sessionId));
       try {

@@ -205,6 +205,28 @@ describe('the transcript', () => {
     ]);
   });
 
+  it('shows the version before a deleted one, unless the conversation has gone on', async () => {
+    const version = message('b', 'user', {
+      revisionRootId: 'a',
+      revisionCount: 3,
+      activeRevision: 3,
+    });
+    const script: Script = {
+      sessionActivateRevision: () => ({ messages: [message('a', 'user')] }),
+    };
+    const page = await openSession([version, message('a1')], script);
+    await page.state().deleteMessage('b');
+    expect(page.ids()).toEqual(['a']);
+    expect(page.sent('sessionActivateRevision')).toEqual([
+      [{ sessionId: 's', rootUserId: 'a', revisionIndex: 2, deletesCurrent: true }],
+    ]);
+    expect(page.sent('sessionReplaceMessages')).toEqual([]);
+
+    const longer = await openSession([version, message('a1'), message('u2', 'user')], script);
+    await longer.state().deleteMessage('b');
+    expect(longer.ids()).toEqual(['u2']);
+  });
+
   it('keeps a message that could not be deleted, and says why', async () => {
     const page = await openSession(exchange, { sessionReplaceMessages: busy });
     await page.state().deleteMessage('u2');

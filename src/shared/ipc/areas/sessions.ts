@@ -80,6 +80,8 @@ export interface SessionRequests {
     sessionId: string;
     rootUserId: string;
     revisionIndex: number;
+    /** The version that stands there now is deleted, and can't be shown again. */
+    deletesCurrent?: boolean;
     /** The messages before the root as the page knows them. */
     prefix?: TranscriptMessage[];
   }): { messages: TranscriptMessage[] };
