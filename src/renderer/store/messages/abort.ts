@@ -1,13 +1,16 @@
 import { api } from '#renderer/foundation';
 import { ErrorCodes } from '#shared/errors';
+import { isDefaultSessionTitle } from '#shared/sessions';
 import { record } from '#shared/values';
 import { withoutRecordKey, withRecordKey } from '../keyed.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SubmittedPrompt } from '../session-runtime.ts';
 import { findSession } from '../sessions/rows.ts';
 import { isSessionRunning, withRunning } from '../sessions/running.ts';
+import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import { mergeTranscripts } from '../transcripts/message-lists.ts';
+import { isPrompt } from '../transcripts/messages.ts';
 import { classifyAbortedTurn, promptPosition, withTurnStopped } from './aborted-turn.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
 
@@ -79,6 +82,16 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     }
   }
 
+  /** A task that has lost its first prompt is called as before it, so that the next one names it. */
+  async function unname(sessionId: string, prompt: string): Promise<void> {
+    const title = findSession(store.get(), sessionId)?.title;
+    const isOfPrompt = title?.trim() === promptFallbackSessionTitle(prompt, '');
+    // The list may not show yet that the prompt has named it.
+    if (!isOfPrompt && !isDefaultSessionTitle(title)) return;
+    await api.renameSession(sessionId, untitledTaskTitle());
+    await store.get().refreshSessions();
+  }
+
   /** Gives the prompt back, if nothing has come of it and nobody has gone on meanwhile. */
   async function restorePrompt(turn: StoppedTurn): Promise<boolean> {
     const { sessionId, submitted, isOpen, hasSuccessor } = turn;
@@ -106,6 +119,8 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
       ...withRunning(state, sessionId, false),
       composerPrefill: { ...draft, sessionId },
     }));
+    const [prompt] = whole.slice(messages.length);
+    if (!messages.some(isPrompt)) unname(sessionId, prompt?.content ?? draft.text).catch(() => {});
     return true;
   }
 

@@ -332,6 +332,21 @@ describe('stopping', () => {
     });
   });
 
+  it('takes the name back that a first prompt has given its task', async () => {
+    const page = await openSession([]);
+    await page.list(session('s', { title: 'New task' }));
+    page.script.agentPrompt = ({ messageId = '', content }) => {
+      page.transcripts.set('s', [message(messageId, 'user', { content })]);
+      page.tell('s', { type: 'agent_start' });
+      return { turnId: 't' };
+    };
+    const title = () => page.state().sessions[0]?.title;
+    await page.state().sendPrompt('Be slow');
+    await vi.waitFor(() => expect(title()).toBe('Be slow'));
+    await page.state().abort();
+    await vi.waitFor(() => expect(title()).toBe('New task'));
+  });
+
   it('keeps a prompt that was asked again: the way back to the earlier answers', async () => {
     const page = await sendPrompt();
     const stored = page.transcripts.get('s') ?? [];
