@@ -40,15 +40,20 @@ it('leaves a draft the same object until it is changed', () => {
   expect(getDraft('s')).toBe(before);
 });
 
-it('takes back what was being sent when the page ended', () => {
+it('takes back what was being sent when the page ended, unless it has arrived', async () => {
   const file = { path: '/p/a.png', name: 'a.png' };
   const arrived = keepWhileSending('u', { text: 'arrived', fileReferences: [] });
   keepWhileSending('u', { text: 'sent', fileReferences: [file] });
   keepWhileSending('u', { text: 'next', fileReferences: [] });
   arrived();
   changeDraft('u', { text: 'written since' });
-  takeBackUnsent();
-  takeBackUnsent();
+  keepWhileSending('u', { text: 'stored', fileReferences: [] });
+  const hasArrived = async (_key: string, { text }: { text: string }) => {
+    if (text === 'next') throw new Error('nobody knows');
+    return text === 'stored';
+  };
+  await takeBackUnsent(hasArrived);
+  await takeBackUnsent(hasArrived);
   expect(getDraft('u')).toMatchObject({
     text: 'sent\nnext\nwritten since',
     fileReferences: [file],

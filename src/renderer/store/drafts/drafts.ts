@@ -61,8 +61,11 @@ export function releaseHomeDraftClaim(sessionId: string): void {
   moveHomeDraft(sessionId);
 }
 
-const SENDING = /^sending:\d+:/;
+const SENDING = /^sending:(\d+):/;
 let lastSending = 0;
+
+/** Whether a draft is one that was taken out to be sent. */
+export const isSending = (key: string) => SENDING.test(key);
 
 /**
  * Keeps what was taken out of a draft to be sent: the page may end before it has arrived. Answers
@@ -75,15 +78,32 @@ export function keepWhileSending(key: string, { text, fileReferences }: DraftTex
   return () => deleteDraft(place);
 }
 
-/** Puts what an earlier page was sending when it ended back before what was written since. */
-export function takeBackUnsent(): void {
-  const places = Object.keys(useDrafts.getState()).filter((key) => SENDING.test(key));
-  for (const place of places.sort().reverse()) {
-    const key = place.replace(SENDING, '');
-    const [unsent, draft] = [getDraft(place), getDraft(key)];
-    const text = [unsent.text, draft.text].filter(Boolean).join('\n');
-    const fileReferences = [...unsent.fileReferences, ...draft.fileReferences];
-    changeDraft(key, { text, fileReferences, caret: text.length });
+/** Whether a prompt that was sent from a draft, at a time in milliseconds, is where it belongs. */
+export type HasArrived = (key: string, draft: DraftText, sentAt: number) => Promise<boolean>;
+
+/**
+ * Puts what an earlier page was sending when it ended back before what was written since, unless it
+ * has arrived all the same.
+ */
+export async function takeBackUnsent(hasArrived: HasArrived): Promise<void> {
+  const places = Object.keys(useDrafts.getState()).filter(isSending).sort().reverse();
+  const sent = places.map((place) => {
+    const [prefix = '', time] = SENDING.exec(place) ?? [];
+    return { place, key: place.slice(prefix.length), sentAt: Number(time) };
+  });
+  const arrived = await Promise.all(
+    // To write something twice is better than to lose it.
+    sent.map(({ place, key, sentAt }) =>
+      hasArrived(key, getDraft(place), sentAt).catch(() => false),
+    ),
+  );
+  for (const [index, { place, key }] of sent.entries()) {
+    if (!arrived[index]) {
+      const [unsent, draft] = [getDraft(place), getDraft(key)];
+      const text = [unsent.text, draft.text].filter(Boolean).join('\n');
+      const fileReferences = [...unsent.fileReferences, ...draft.fileReferences];
+      changeDraft(key, { text, fileReferences, caret: text.length });
+    }
     deleteDraft(place);
   }
 }

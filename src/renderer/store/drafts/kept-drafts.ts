@@ -1,4 +1,5 @@
-import { getDraft, isEmptyDraft, takeBackUnsent, useDrafts } from './drafts.ts';
+import { hasArrived } from './arrival.ts';
+import { getDraft, isEmptyDraft, isSending, takeBackUnsent, useDrafts } from './drafts.ts';
 import { adoptDraft } from './file-tokens.ts';
 import type { ComposerDraft } from './records.ts';
 
@@ -32,7 +33,12 @@ async function readAll(database: IDBDatabase): Promise<Map<string, ComposerDraft
   return new Map(keys.map((key, index) => [String(key), values[index] as ComposerDraft]));
 }
 
-/** Writes every change soon after it was made, and at once when the page is left. */
+const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join();
+
+/**
+ * Writes every change soon after it was made, and at once when the page is left or a prompt goes or
+ * arrives: whoever finds one here that has arrived would send it again.
+ */
 function keepWriting(database: IDBDatabase): void {
   let written = useDrafts.getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -52,8 +58,9 @@ function keepWriting(database: IDBDatabase): void {
       else drafts.put(draft, key);
     }
   };
-  useDrafts.subscribe(() => {
-    timer ??= setTimeout(write, WRITE_DELAY_MS);
+  useDrafts.subscribe((now, before) => {
+    if (sendingIn(now) !== sendingIn(before)) write();
+    else timer ??= setTimeout(write, WRITE_DELAY_MS);
   });
   document.addEventListener('visibilitychange', write);
   window.addEventListener('pagehide', write);
@@ -72,7 +79,7 @@ async function restore(): Promise<void> {
       }
     }
     keepWriting(database);
-    takeBackUnsent();
+    await takeBackUnsent(hasArrived);
   } catch (error) {
     console.warn('Drafts are not kept', error);
   }
