@@ -114,8 +114,9 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   const content = expandFileTokens(text, draft.fileReferences);
   const prompt = promptOf(text, draft);
   const returnKey = createReturn(key);
-  const letGo = keepWhileSending(key, draft);
   takeOut(key, draft);
+  // Kept from here on, when it no longer stands in the draft: after a crash it must not come twice.
+  const letGo = keepWhileSending(key, draft);
   try {
     const isSent = await (steer
       ? steerPrompt(content, prompt)
