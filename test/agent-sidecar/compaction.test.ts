@@ -104,7 +104,7 @@ it('knows its approved goal word for word after every summary', async () => {
   expect(sidecar.all('compaction_end')).toHaveLength(2);
   expect(lastMessages()?.[1]).toContain('Nearly all.');
   expect(lastMessages()?.[1]).toContain(`## The approved goal, word for word\n`);
-  expect(lastMessages()?.[1]).toContain(checks);
+  expect(lastMessages()?.[1]?.split(checks)).toHaveLength(2);
 });
 
 it('makes room after an overflow and asks again, until there is none to make', async () => {

@@ -2,18 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { CompactionRecord } from '#shared/chat';
 import { ModelFailure } from '#shared/model-requests';
 import { COMPACTION_SUMMARY_MAX_RETRIES } from '#shared/rpc';
-import { cutText } from '#shared/values';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
 import type { Patience } from '../model/retry.ts';
 import { SUMMARY_SYSTEM } from '../prompts/compaction.ts';
-import {
-  type ContextEntry,
-  type Conversation,
-  entryTokens,
-  textTokens,
-  type UserEntry,
-} from './conversation.ts';
+import { type ContextEntry, type Conversation, entryTokens, textTokens } from './conversation.ts';
+import { MAX_REQUEST_CHARS, openRequests, shortened } from './requests.ts';
 
 const DEFAULT_WINDOW = 128_000;
 const DEFAULT_REPLY = 8_192;
@@ -26,7 +20,6 @@ const SHARE_UNANSWERED = 0.8;
 const LONGEST_RESERVE = 20_000;
 /** Longest piece of one result or of one argument list that the summary is made from. */
 const MAX_PIECE_CHARS = 2_000;
-const MAX_REQUEST_CHARS = 6_000;
 
 /** Tokens that a request may take before the conversation must get shorter. */
 export function contextLimit({ provider, maxTokens }: ModelTarget): number {
@@ -59,20 +52,14 @@ export function unansweredFrom(entries: readonly ContextEntry[]): number {
   return entries[last + 1]?.role === 'tool' ? last : last + 1;
 }
 
-function shortened(text: string, limit = MAX_PIECE_CHARS): string {
-  if (text.length <= limit) return text;
-  const half = Math.floor(limit / 2);
-  return `${cutText(text, half)}\n[…]\n${cutText(text, half, 'end')}`;
-}
-
 /** `tools` names the tool of each call. */
 function written(entry: ContextEntry, tools: ReadonlyMap<string, string>): string {
   if (entry.role === 'user') return `[user]\n${shortened(entry.text, MAX_REQUEST_CHARS)}`;
   if (entry.role === 'tool') {
-    return `[result of ${tools.get(entry.id) ?? 'a tool'}]\n${shortened(entry.text)}`;
+    return `[result of ${tools.get(entry.id) ?? 'a tool'}]\n${shortened(entry.text, MAX_PIECE_CHARS)}`;
   }
   const calls = entry.toolCalls.map(
-    ({ name, argumentsText }) => `[calls ${name}] ${shortened(argumentsText)}`,
+    ({ name, argumentsText }) => `[calls ${name}] ${shortened(argumentsText, MAX_PIECE_CHARS)}`,
   );
   return ['[agent]', entry.text, ...calls].filter(Boolean).join('\n');
 }
@@ -136,26 +123,6 @@ async function summarize(
   }
 }
 
-const HEADINGS: Record<NonNullable<UserEntry['kind']>, string> = {
-  plan: 'The approved plan',
-  goal: 'The approved goal',
-  task: 'The task',
-};
-
-/** What the work goes by, when it is about to leave the context. It may take a quarter of `room`. */
-function openRequests(gone: readonly UserEntry[], room: number): string {
-  let left = room;
-  return gone
-    .map((request) => {
-      const { kind } = request;
-      const text = shortened(request.text, Math.max(MAX_REQUEST_CHARS, left));
-      left -= text.length;
-      const wholly = text === request.text ? ', word for word' : ', without its middle';
-      return `\n\n## ${kind ? HEADINGS[kind] : "The user's message"}${wholly}\n${text}`;
-    })
-    .join('');
-}
-
 /** Replies that said nothing leave no row in the transcript. */
 const isStored = (entry: ContextEntry) =>
   Boolean(entry.id) && (entry.role !== 'assistant' || entry.text || entry.toolCalls.length > 0);
@@ -204,7 +171,8 @@ export async function compact(
   }
   const gone = entries.slice(0, cut);
   record.throughMessageId = gone.findLast(isStored)?.id;
-  record.summary = summary + openRequests(conversation.requestsBeside(entries.slice(cut)), room);
-  conversation.compact(cut, { text: record.summary, generation });
+  const requests = openRequests(conversation.requestsBeside(entries.slice(cut)), room);
+  record.summary = summary + requests;
+  conversation.compact(cut, { text: summary, requests, generation });
   return record;
 }

@@ -39,6 +39,8 @@ export type ContextEntry =
 /** What stands for all that came before the entries. */
 export interface ContextSummary {
   text: string;
+  /** What the running turn goes by, word for word: every summary of the turn ends with that. */
+  requests?: string;
   generation: number;
 }
 
@@ -95,6 +97,10 @@ export class Conversation {
 
   /** A turn begins with this. */
   begin(request: UserEntry): void {
+    if (this.summary) {
+      const { text, requests = '', generation } = this.summary;
+      this.summary = { text: text + requests, generation };
+    }
     this.requests = [request];
     this.add(request);
   }
@@ -128,7 +134,7 @@ export class Conversation {
   /** Tokens that the next request will take; `base` counts what travels beside the messages. */
   tokens(base = 0): number {
     const { tokens, entries } = this.counted ?? {
-      tokens: base + textTokens(this.summary?.text ?? ''),
+      tokens: base + textTokens((this.summary?.text ?? '') + (this.summary?.requests ?? '')),
       entries: 0,
     };
     return this.entries.slice(entries).reduce((sum, entry) => sum + entryTokens(entry), tokens);
@@ -190,7 +196,7 @@ export class Conversation {
     const messages: ModelMessage[] = [];
     let mode = this.modeBefore;
     if (this.summary) {
-      const text = summaryMessage(this.summary.text);
+      const text = summaryMessage(this.summary.text + (this.summary.requests ?? ''));
       messages.push({ role: 'user', text: mode === 'agent' ? text : withNote(text, mode) });
     }
     const results = new Map(

@@ -39,7 +39,14 @@ export type AgentEvent =
       /** An earlier reply that this one takes the place of. */
       replacesMessageId?: string;
     }
-  | { type: 'tool_start'; toolCallId: string; toolName: string; args: unknown }
+  | {
+      type: 'tool_start';
+      toolCallId: string;
+      toolName: string;
+      args: unknown;
+      /** Told to a page that comes late, which may have the calls behind it already. */
+      callPlace?: number;
+    }
   | { type: 'tool_update'; toolCallId: string; partialResult?: unknown }
   | {
       type: 'tool_end';

@@ -102,8 +102,9 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
       const turnId = coordination.activeTurns.get(sessionId);
       if (!turnId) return;
       for (const call of coordination.toolCalls.ofTurn(sessionId, turnId)) {
-        const { toolCallId, toolName, args, startedAt: ts, parentToolCallId, agentName } = call;
-        const event = { type: 'tool_start', toolCallId, toolName, args } as const;
+        const { toolCallId, toolName, args, callPlace, startedAt: ts } = call;
+        const { parentToolCallId, agentName } = call;
+        const event = { type: 'tool_start', toolCallId, toolName, args, callPlace } as const;
         const envelope = { sessionId, turnId, ts, event, parentToolCallId, agentName };
         sendToRenderer('agentMessage', envelope);
       }

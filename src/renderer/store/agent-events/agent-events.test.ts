@@ -117,6 +117,14 @@ it('puts a prompt that had to wait for another where it is answered', async () =
   expect(page.state().messages.map(({ id }) => id)).toEqual(['queued', 'a1', 'sent', 'a2']);
 });
 
+it('shows a call that still runs before those that the same reply made after it', async () => {
+  const page = await openPage();
+  const ended = { ...message('quick', 'tool'), toolCallId: 'quick', callPlace: 1 };
+  page.store.setState({ messages: [message('m'), ended] });
+  page.tell('s', { ...started('slow'), callPlace: 0 } as AgentEvent);
+  expect(page.state().messages.map(({ id }) => id)).toEqual(['m', 'slow', 'quick']);
+});
+
 it('keeps a tool call together from its start to its end', async () => {
   const page = await openPage();
   page.tell('s', started('call'), { ts: 1000 });

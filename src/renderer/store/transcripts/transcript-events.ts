@@ -3,6 +3,7 @@ import {
   applyMessageUpdate,
   callMembers,
   endedToolRow,
+  inCallOrder,
   type ToolCallStart,
   type TranscriptMessage,
 } from '#shared/chat';
@@ -13,13 +14,14 @@ const timeOf = ({ ts }: AgentEventEnvelope) => new Date(ts).toISOString();
 
 export function toolStartOf(
   envelope: AgentEventEnvelope,
-  { toolName, args }: Pick<ToolCallStart, 'toolName' | 'args'>,
+  { toolName, args, callPlace }: Pick<ToolCallStart, 'toolName' | 'args' | 'callPlace'>,
 ): ToolCallStart {
   const { ts, parentToolCallId, agentName } = envelope;
   return {
     toolName,
     args,
     startedAt: ts,
+    callPlace,
     ...(parentToolCallId && { parentToolCallId }),
     ...(agentName && { agentName }),
   };
@@ -77,10 +79,10 @@ export function applyTranscriptEvent(
     }
     case 'message_end':
       return applyMessageEnd(messages, event);
-    case 'tool_start':
+    case 'tool_start': {
       // A page that comes late is told again, and may know more of the call by then.
       if (rowOf(event.toolCallId)?.toolStatus === 'running') return messages;
-      return upsertMessage(messages, {
+      const shown = upsertMessage(messages, {
         id: event.toolCallId,
         toolCallId: event.toolCallId,
         role: 'tool',
@@ -90,6 +92,8 @@ export function applyTranscriptEvent(
         toolStatus: 'running',
         status: 'streaming',
       });
+      return event.callPlace === undefined ? shown : inCallOrder(shown);
+    }
     case 'tool_update': {
       const row = rowOf(event.toolCallId);
       const { partialResult } = event;
