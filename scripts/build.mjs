@@ -4,7 +4,8 @@ import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
-import { ensurePackages, projectRoot } from './prepare.mjs';
+import { ensurePackages } from './prepare.mjs';
+import { projectRoot } from './runtime.mjs';
 
 /** Programs that Node.js runs, by the name of their file in dist/. */
 const PROGRAMS = {
@@ -69,7 +70,7 @@ export async function build({ development = false } = {}) {
       ...common,
       entryPoints: existing(PROGRAMS),
       platform: 'node',
-      target: 'node20',
+      target: 'node26',
       format: 'esm',
       outExtension: { '.js': '.mjs' },
       external: EXTERNAL,
@@ -160,6 +161,6 @@ async function buildPage(bundle, common, development) {
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  ensurePackages();
+  await ensurePackages();
   await build({ development: process.argv.includes('--development') });
 }

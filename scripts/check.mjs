@@ -1,28 +1,31 @@
 // The fast part of the tests: format and lint, types, import directions, unused code.
 // With --fix, formats and mends what can be mended.
 import { spawn } from 'node:child_process';
-import { isAbsolute, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
-import { ensurePackages, projectRoot } from './prepare.mjs';
+import { ensurePackages } from './prepare.mjs';
+import { projectRoot, runtime } from './runtime.mjs';
+
+/** Node.js runs the tools' own scripts: a shell would part the project's path at its blanks. */
+const BIOME = 'node_modules/@biomejs/biome/bin/biome';
+const TSC = 'node_modules/typescript/bin/tsc';
+const KNIP = 'node_modules/knip/bin/knip.js';
 
 const CHECKS = {
-  'format and lint': ['biome', 'check', '--error-on-warnings'],
-  'types of the programs': ['tsc', '-p', 'tsconfig.node.json'],
-  'types of the pages': ['tsc', '-p', 'tsconfig.page.json'],
-  'types of the pages in tests': ['tsc', '-p', 'tsconfig.page-tests.json'],
-  'import directions': [process.execPath, 'scripts/directions.mjs'],
-  'translated texts': [process.execPath, 'scripts/texts.mjs'],
-  'translated release notes': [process.execPath, 'scripts/release-notes.mjs'],
-  'unused code': ['knip', '--no-progress'],
+  'format and lint': [BIOME, 'check', '--error-on-warnings'],
+  'types of the programs': [TSC, '-p', 'tsconfig.node.json'],
+  'types of the pages': [TSC, '-p', 'tsconfig.page.json'],
+  'types of the pages in tests': [TSC, '-p', 'tsconfig.page-tests.json'],
+  'import directions': ['scripts/directions.mjs'],
+  'translated texts': ['scripts/texts.mjs'],
+  'translated release notes': ['scripts/release-notes.mjs'],
+  'unused code': [KNIP, '--no-progress'],
 };
 
-function run([tool, ...args]) {
+function run(command) {
   return new Promise((resolve) => {
-    const command = isAbsolute(tool) ? tool : join(projectRoot, 'node_modules', '.bin', tool);
-    const child = spawn(command, args, {
+    const child = spawn(runtime(), command, {
       cwd: projectRoot,
-      shell: process.platform === 'win32',
       env: { ...process.env, FORCE_COLOR: process.stdout.isTTY ? '1' : '0' },
     });
     let output = '';
@@ -46,8 +49,8 @@ export async function check() {
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  ensurePackages();
+  await ensurePackages();
   if (process.argv.includes('--fix')) {
-    console.log((await run(['biome', 'check', '--write'])).output);
+    console.log((await run([BIOME, 'check', '--write'])).output);
   } else if (!(await check())) process.exitCode = 1;
 }

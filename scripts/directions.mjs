@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
-import { projectRoot } from './prepare.mjs';
+import { projectRoot } from './runtime.mjs';
 
 /** The folders of the pages from the top down: each may import those of its own row and below. */
 const PAGE_ROWS = [

@@ -8,7 +8,8 @@ import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { pageBundles } from './build.mjs';
-import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+import { ensureBrowser, ensurePackages } from './prepare.mjs';
+import { projectRoot } from './runtime.mjs';
 
 /** As in the application: what needs more than this would not work there. */
 const POLICY = [
@@ -154,7 +155,7 @@ async function settle() {
 async function takePictures(address, folder, only) {
   const { launch } = await import('puppeteer-core');
   const browser = await launch({
-    executablePath: ensureBrowser(),
+    executablePath: await ensureBrowser(),
     pipe: true,
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
   });
@@ -194,7 +195,7 @@ async function takePictures(address, folder, only) {
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  ensurePackages();
+  await ensurePackages();
   const { values } = parseArgs({
     options: { shots: { type: 'string' }, only: { type: 'string' }, port: { type: 'string' } },
   });

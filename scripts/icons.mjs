@@ -2,9 +2,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import puppeteer from 'puppeteer-core';
-import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+import { ensureBrowser, ensurePackages } from './prepare.mjs';
+import { projectRoot } from './runtime.mjs';
 
-ensurePackages();
+await ensurePackages();
 const folder = join(projectRoot, 'resources/icons');
 const logo = readFileSync(join(projectRoot, 'src/renderer/kit/pictures/logo.svg'), 'utf8');
 
@@ -61,7 +62,7 @@ function sheet(margin) {
 }
 
 const browser = await puppeteer.launch({
-  executablePath: ensureBrowser(),
+  executablePath: await ensureBrowser(),
   args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
 });
 const page = await browser.newPage();

@@ -1,55 +1,81 @@
 // Brings a fresh machine to the point where the application builds and runs: the packages of the
 // lock file, and a browser to show windows in. Works with Node.js alone.
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import process from 'node:process';
-import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../src/platform/chromium/find-browser.mjs';
+import { giveUp, projectRoot, runtime, userEnvironment } from './runtime.mjs';
+import { step } from './steps.mjs';
 
-export const projectRoot = fileURLToPath(new URL('..', import.meta.url));
-
+const LOCK = join(projectRoot, 'package-lock.json');
 const STAMP = join(projectRoot, 'node_modules', '.installed-lock');
 
-function run(command, args) {
-  const { status, error } = spawnSync(command, args, {
-    cwd: projectRoot,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
+/** Runs a command line quietly, and answers whether it went well. What it said is shown if not. */
+function run(command) {
+  return new Promise((resolve) => {
+    const child = spawn(command, {
+      cwd: projectRoot,
+      env: userEnvironment(),
+      shell: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    let output = '';
+    child.stdout.on('data', (chunk) => (output += chunk));
+    child.stderr.on('data', (chunk) => (output += chunk));
+    child.on('error', (error) => resolve({ done: false, output: String(error) }));
+    child.on('close', (code) => resolve({ done: code === 0, output }));
   });
-  return !error && status === 0;
 }
 
-/** A start that cannot go on says why in a sentence; where in the code is nobody's concern. */
-export function giveUp(reason) {
-  console.error(`\n${reason}`);
-  process.exit(1);
+/** Tells how many packages are there of those that every system gets. */
+function countPackages(lock) {
+  const files = Object.entries(JSON.parse(lock).packages)
+    .filter(([folder, { os, cpu, optional }]) => folder && !os && !cpu && !optional)
+    .map(([folder]) => join(projectRoot, folder, 'package.json'));
+  return () => {
+    const there = files.filter((file) => existsSync(file)).length;
+    return there < files.length ? `${there} of ${files.length}` : 'unpacking';
+  };
 }
 
 /** Installs the packages of the lock file unless exactly these are there already. */
-export function ensurePackages() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(projectRoot, 'package-lock.json')))
-    .digest('hex');
-  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
-  console.log('Installing packages. This takes about a minute, and happens once…');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+export async function ensurePackages() {
+  const lock = readFileSync(LOCK);
+  const hash = createHash('sha256').update(lock).digest('hex');
+  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === hash) return;
+  // No package has to build or fetch anything: what they need for each system lies in them.
+  const { done, output } = await step(
+    'Installing packages, which happens once',
+    run('npm ci --ignore-scripts --no-audit --no-fund --loglevel=error'),
+    countPackages(lock),
+  );
+  if (!done) {
+    console.error(output);
     giveUp('The packages could not be installed; npm says why above. Then run this again.');
   }
-  writeFileSync(STAMP, lock);
+  runtime();
+  if (process.platform === 'win32') {
+    // npm would run these scripts on our Node.js, and Windows replaces no program that runs.
+    for (const name of ['node', 'node.cmd', 'node.ps1'])
+      rmSync(join(projectRoot, 'node_modules', '.bin', name), { force: true });
+  }
+  writeFileSync(STAMP, hash);
 }
 
 /** Finds the browser; on Debian and as root, installs one that is missing. */
-export function ensureBrowser() {
+export async function ensureBrowser() {
   const found = findBrowser();
   if (found) return found;
   if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
-    console.log('Installing Chromium. This takes a minute or two, and happens once…');
-    run('apt-get', ['update', '-qq']);
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium']);
+    const { output } = await step(
+      'Installing Chromium, which happens once',
+      run('apt-get update -qq; apt-get install -y -qq --no-install-recommends chromium'),
+    );
     const installed = findBrowser();
     if (installed) return installed;
+    console.error(output);
   }
   return giveUp(
     'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',

@@ -3,7 +3,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import process from 'node:process';
-import { projectRoot } from './prepare.mjs';
+import { projectRoot } from './runtime.mjs';
 
 const FOLDER = join(projectRoot, 'resources/release-notes');
 const read = (name) => JSON.parse(readFileSync(join(FOLDER, name), 'utf8'));

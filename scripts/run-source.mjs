@@ -2,11 +2,12 @@ import { spawnSync } from 'node:child_process';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { build } from './build.mjs';
-import { ensurePackages, projectRoot } from './prepare.mjs';
+import { ensurePackages } from './prepare.mjs';
+import { projectRoot, runtime } from './runtime.mjs';
 
 /** Runs a TypeScript program of the tests on freshly built programs, and ends with its exit code. */
 export async function runSource(source, args) {
-  ensurePackages();
+  await ensurePackages();
   await build();
   const { build: bundle } = await import('esbuild');
   const outfile = join(projectRoot, 'dist', 'test', `${basename(source, '.ts')}.mjs`);
@@ -16,11 +17,11 @@ export async function runSource(source, args) {
     outfile,
     bundle: true,
     platform: 'node',
-    target: 'node20',
+    target: 'node26',
     format: 'esm',
     packages: 'external',
   });
-  const { status } = spawnSync(process.execPath, [outfile, ...args], {
+  const { status } = spawnSync(runtime(), [outfile, ...args], {
     cwd: projectRoot,
     stdio: 'inherit',
   });

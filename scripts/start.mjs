@@ -6,11 +6,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { build } from './build.mjs';
-import { ensureBrowser, ensurePackages, giveUp, projectRoot } from './prepare.mjs';
+import { ensureBrowser, ensurePackages } from './prepare.mjs';
+import { giveUp, projectRoot, runtime, userEnvironment } from './runtime.mjs';
+import { step } from './steps.mjs';
 
-ensurePackages();
-const browser = ensureBrowser();
-await build();
+await ensurePackages();
+const browser = await ensureBrowser();
+await step('Building the application', build());
 // The bundler's own process would stay as long as the application.
 await (await import('esbuild')).stop();
 
@@ -20,7 +22,7 @@ const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desk
 function startService() {
   return new Promise((resolve, reject) => {
     const service = spawn(
-      process.execPath,
+      runtime(),
       [join(projectRoot, 'dist/companions/service.mjs'), '--data-dir', join(dataDir, 'service')],
       {
         stdio: ['pipe', 'pipe', 'inherit'],
@@ -42,19 +44,21 @@ const isAutomated = ['BOOT_PROBE', 'SUPERVISION_PROBE', 'CAPTURE'].some(
 const hasDisplay =
   process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
 const showsInTerminal = !hasDisplay && !isAutomated;
-if (showsInTerminal) {
-  console.log('There is no display, so this shows in the terminal what the window would.\n');
-}
+console.log(
+  showsInTerminal
+    ? 'There is no display, so this shows in the terminal what the window would.\n'
+    : 'Starting. The window opens in a moment.',
+);
 
 const { url, keyFile, accountFile } = await startService().catch((error) => giveUp(error.message));
 /** The application ends with this code when it wants to be started again. */
 const RELAUNCH_CODE = 75;
 let application;
 function startApplication() {
-  application = spawn(process.execPath, [join(projectRoot, 'dist/main/main.mjs')], {
+  application = spawn(runtime(), [join(projectRoot, 'dist/main/main.mjs')], {
     stdio: 'inherit',
     env: {
-      ...process.env,
+      ...userEnvironment(),
       WEXA_DESKTOP_DEV: '1',
       TESSARY_BROWSER: browser,
       TESSARY_SERVICE_URL: url,
@@ -76,5 +80,9 @@ function startApplication() {
   });
 }
 startApplication();
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
-  process.on(signal, () => application.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => {
+    // On Windows the console tells all its programs by itself, and every signal sent there kills.
+    if (process.platform !== 'win32') application.kill(signal);
+  });
+}

@@ -7,10 +7,11 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { build } from './build.mjs';
 import { check } from './check.mjs';
-import { ensureBrowser, ensurePackages, projectRoot } from './prepare.mjs';
+import { ensureBrowser, ensurePackages } from './prepare.mjs';
+import { projectRoot, runtime } from './runtime.mjs';
 
-ensurePackages();
-process.env.TESSARY_BROWSER = ensureBrowser();
+await ensurePackages();
+process.env.TESSARY_BROWSER = await ensureBrowser();
 
 const only = process.argv.slice(2);
 const checked = only.length > 0 || (await check());
@@ -19,7 +20,7 @@ await build();
 const folder = mkdtempSync(join(tmpdir(), 'tessary-test-'));
 const report = join(folder, 'report.json');
 const { status } = spawnSync(
-  process.execPath,
+  runtime(),
   [
     join(projectRoot, 'node_modules/vitest/vitest.mjs'),
     'run',

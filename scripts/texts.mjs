@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
-import { projectRoot } from './prepare.mjs';
+import { projectRoot } from './runtime.mjs';
 
 const FOLDER = join(projectRoot, 'resources/texts');
 const read = (...path) => JSON.parse(readFileSync(join(FOLDER, ...path), 'utf8'));

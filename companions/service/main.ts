@@ -66,4 +66,7 @@ server.on('error', (error) => {
 });
 server.listen(Number(values.port ?? lastPort), '127.0.0.1');
 
+// A terminal's Ctrl+C reaches the service, too, where it cannot be detached. Running turns still
+// talk to their model then; the end comes with the end of the input.
+process.on('SIGINT', () => {});
 process.stdin.resume().once('close', () => process.exit(0));

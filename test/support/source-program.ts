@@ -20,7 +20,7 @@ export async function createSourceProgram(source: string): Promise<SourceProgram
     bundle: true,
     platform: 'node',
     format: 'esm',
-    target: 'node20',
+    target: 'node26',
     packages: 'external',
   });
   return {

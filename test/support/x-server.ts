@@ -24,7 +24,7 @@ export async function buildDisplayWorker(outfile: string): Promise<void> {
     bundle: true,
     platform: 'node',
     format: 'esm',
-    target: 'node20',
+    target: 'node26',
     banner: {
       js: "import { createRequire as $c } from 'node:module'; const require = $c(import.meta.url);",
     },

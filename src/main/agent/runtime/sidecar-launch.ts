@@ -7,14 +7,6 @@ type Launch = ConstructorParameters<typeof AgentSidecar>[0]['launch'];
 
 const MAX_HEAP_MIB = 2048;
 
-/** Where systems keep the certificates that they trust, all in one file. */
-const SYSTEM_CERTIFICATES = [
-  '/etc/ssl/certs/ca-certificates.crt',
-  '/etc/pki/tls/certs/ca-bundle.crt',
-  '/etc/ssl/ca-bundle.pem',
-  '/etc/ssl/cert.pem',
-];
-
 /** The agent's program: the one shipped with the application, else that of a development build. */
 function resolveSidecarEntry({ resourcesPath, programPath }: ApplicationFolders): string {
   const shipped = join(resourcesPath, 'agent-runtime', 'agent-sidecar.mjs');
@@ -26,9 +18,6 @@ function resolveSidecarEntry({ resourcesPath, programPath }: ApplicationFolders)
  * trust in the certificates of the system, which a company's proxy may need.
  */
 export function sidecarLaunch(folders: ApplicationFolders): Launch {
-  const args = [`--max-old-space-size=${MAX_HEAP_MIB}`];
-  const env = { ...process.env };
-  if (process.allowedNodeEnvironmentFlags.has('--use-system-ca')) args.push('--use-system-ca');
-  else env.NODE_EXTRA_CA_CERTS ??= SYSTEM_CERTIFICATES.find(existsSync);
-  return { command: process.execPath, args: [...args, resolveSidecarEntry(folders)], env };
+  const options = [`--max-old-space-size=${MAX_HEAP_MIB}`, '--use-system-ca'];
+  return { command: process.execPath, args: [...options, resolveSidecarEntry(folders)] };
 }
