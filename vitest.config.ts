@@ -2,6 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
+    // Tests bring a page's storage themselves, where they need one.
+    execArgv: ['--no-experimental-webstorage'],
     projects: [
       {
         test: {
