@@ -1,10 +1,12 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Shell, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
 import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 import { startXServer } from '#test/x-server';
+import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 
 const hasDesktop = ['Xvfb', 'openbox', 'xdotool'].every(
   (program) => spawnSync('which', [program]).status === 0,
@@ -18,6 +20,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     'app/main.css': 'body { margin: 0 } header { height: 40px; -webkit-app-region: drag }',
   });
   const display = process.env.DISPLAY;
+  const browser = findBrowser() ?? '';
   let shell: Shell;
   let stop = () => {};
 
@@ -28,6 +31,14 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
       manager.kill();
       server.stop();
     };
+    // In place of the user's own browser: notes what it is to show.
+    const script = `#!/bin/sh
+      case "$*" in
+        *--user-data-dir=*) exec '${browser}' "$@" ;;
+        *) echo "$*" > '${files.path('passed-on')}' ;;
+      esac`;
+    writeFileSync(files.path('browser'), script, { mode: 0o755 });
+    vi.stubEnv('TESSARY_BROWSER', files.path('browser'));
     shell = createShell({ applicationPath: files.path(''), endProcess() {} });
     shell.application.setFolder('userData', files.path('data'));
     shell.application.setName('Tessary');
@@ -37,6 +48,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await shell.dispose();
     stop();
     process.env.DISPLAY = display;
+    vi.unstubAllEnvs();
     files.remove();
   });
 
@@ -88,7 +100,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await eventually(() => expect(window.isDestroyed).toBe(true));
   });
 
-  it('comes back from minimised as large as it was', async () => {
+  it('comes back from minimised and full screen as large as it was', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));
     const become = (change: () => void) =>
@@ -103,7 +115,27 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await become(() => window.minimize());
     await become(() => window.restore());
     expect(window.isMaximized).toBe(true);
+    await become(() => window.setFullScreen(true));
+    expect(window.isFullScreen).toBe(true);
+    await become(() => window.setFullScreen(false));
+    expect(window.isMaximized).toBe(true);
     await eventually(async () => expect(await window.page.evaluate('innerWidth')).toBe(640));
+    window.destroy();
+  });
+
+  it('passes on the links that the system hands to its browser, and comes when it is called', async () => {
+    const window = await open();
+    const activated = vi.fn();
+    shell.application.onActivate(activated);
+    const call = (...args: string[]) =>
+      spawn(browser, [`--user-data-dir=${files.path('data/browser')}`, '--no-sandbox', ...args]);
+    call('http://example.com/link');
+    await eventually(() =>
+      expect(readFileSync(files.path('passed-on'), 'utf8')).toContain('http://example.com/link'),
+    );
+    expect(activated).not.toHaveBeenCalled();
+    call();
+    await eventually(() => expect(activated).toHaveBeenCalledOnce());
     window.destroy();
   });
 

@@ -183,6 +183,11 @@ export class ChromiumApplication implements Application {
         }
       : undefined;
 
+  /** The user has called the application, by its icon in the dock. */
+  activated(): void {
+    if (!this.#ending) this.#activate.emit();
+  }
+
   /** What showed the windows is gone. */
   sessionEnded(): void {
     if (!this.#ending) this.#sessionEnd.emit();

@@ -1,6 +1,7 @@
 // Plain JavaScript: the start-up scripts look for the browser before any package is installed.
+import { execFileSync } from 'node:child_process';
 import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { basename, delimiter, join } from 'node:path';
 import process from 'node:process';
 
 const BROWSERS = {
@@ -46,6 +47,33 @@ export function isConfined(path) {
   }
 }
 
+const MAC_IDENTIFIERS = {
+  'Google Chrome': 'com.google.chrome',
+  Chromium: 'org.chromium.chromium',
+  'Microsoft Edge': 'com.microsoft.edgemac',
+};
+
+/**
+ * Whether macOS opens links with the browser. It would hand them, and clicks on the browser's icon, to
+ * the copy that runs for the application.
+ */
+function isDefaultOnMac(path) {
+  if (process.platform !== 'darwin') return false;
+  try {
+    const list = 'com.apple.LaunchServices/com.apple.launchservices.secure';
+    const handlers = execFileSync('defaults', ['read', list, 'LSHandlers'], {
+      encoding: 'utf8',
+      timeout: 2_000,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    const [, identifier = ''] =
+      /LSHandlerRoleAll = "?([^";]+)"?;[^}]*LSHandlerURLScheme = https;/.exec(handlers) ?? [];
+    return identifier.toLowerCase() === MAC_IDENTIFIERS[basename(path)];
+  } catch {
+    return false;
+  }
+}
+
 /** The browser named by `TESSARY_BROWSER`, one on PATH, or one in its usual place. */
 export function findBrowser() {
   if (process.env.TESSARY_BROWSER) return process.env.TESSARY_BROWSER;
@@ -53,5 +81,6 @@ export function findBrowser() {
   const found = (BROWSERS[process.platform] ?? BROWSERS.linux)
     .flatMap((name) => (/[\\/]/.test(name) ? [name] : folders.map((folder) => join(folder, name))))
     .filter(isExecutable);
-  return found.find((path) => !isConfined(path)) ?? found[0];
+  const free = found.filter((path) => !isConfined(path));
+  return (free.length > 1 && free.find((path) => !isDefaultOnMac(path))) || free[0] || found[0];
 }

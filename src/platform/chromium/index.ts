@@ -35,6 +35,9 @@ export interface ShellOptions {
   endProcess?(code: number): void;
 }
 
+/** What the browser shows when it is called without an address. */
+const NEW_TAB = /^[a-z]+:\/\/(newtab|new-tab-page)\b/;
+
 const hasDisplay = () =>
   process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
@@ -91,7 +94,13 @@ export function createShell(options: ShellOptions): Shell {
       proxyCredentials: () => sessions.default.proxyCredentials,
       sourceOf: (frameId) => pages.ofFrame(frameId),
     }),
-    onUnexpected: (targetId, { targets }) => targets.close(targetId),
+    onUnexpected({ id, address, isOpenedByPage }, { targets, process: browser }) {
+      targets.close(id);
+      if (isOpenedByPage) return;
+      // macOS hands links, and clicks on the dock, to any running copy of a program.
+      if (/^https?:/.test(address) && !isFileAddress(address)) browser.openForUser(address);
+      else if (NEW_TAB.test(address)) application.activated();
+    },
     async onStarted(running) {
       running.traffic.setComplete(sessions.hasFilter);
       pages.listen(running);

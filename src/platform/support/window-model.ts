@@ -37,7 +37,7 @@ export class WindowModel implements ShellWindow {
   #visible = false;
   #focused = false;
   #state: WindowState = 'normal';
-  /** What it comes back to from minimised. */
+  /** What it comes back to from minimised or full screen. */
   #settled: 'normal' | 'maximized' = 'normal';
   #alwaysOnTop: boolean;
   minimumSize: Size;
@@ -167,7 +167,7 @@ export class WindowModel implements ShellWindow {
 
   setFullScreen(fullScreen: boolean): void {
     if (fullScreen) this.#setState('fullscreen');
-    else if (this.#state === 'fullscreen') this.#setState('normal');
+    else if (this.#state === 'fullscreen') this.#setState(this.#settled);
   }
 
   close(): void {

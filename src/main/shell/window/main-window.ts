@@ -204,7 +204,13 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       isLive,
       isRecovering,
     });
-    followWindowState({ window, state, isMac, refit: placement.refitWindowToWorkArea });
+    followWindowState({
+      window,
+      state,
+      isMac,
+      canHide: options.windows.canHide,
+      refit: placement.refitWindowToWorkArea,
+    });
 
     let wasVisible = false;
     window.onShow(() => {

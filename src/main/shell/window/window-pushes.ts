@@ -6,12 +6,15 @@ export interface WindowStateOptions {
   window: ShellWindow;
   state: Pick<QuitState, 'quitting' | 'tray'>;
   isMac: boolean;
+  /** Whether a hidden window is out of sight. */
+  canHide: boolean;
   /** The window is back from maximised or full screen. */
   refit(): void;
 }
 
 /** Tells the page what its own title bar has to show. */
-export function followWindowState({ window, state, isMac, refit }: WindowStateOptions): void {
+export function followWindowState(options: WindowStateOptions): void {
+  const { window, state, isMac, canHide, refit } = options;
   const push = <Key extends keyof WindowPushes>(key: Key, payload: WindowPushes[Key]) => {
     if (!window.isDestroyed && !window.page.isDestroyed) window.page.send(IPC.event[key], payload);
   };
@@ -21,7 +24,7 @@ export function followWindowState({ window, state, isMac, refit }: WindowStateOp
   window.onStateChange(() => {
     if (window.isMinimized) {
       // It comes back from the tray or the dock.
-      if (isMac && !state.quitting && state.tray) window.hide();
+      if (isMac && canHide && !state.quitting && state.tray) window.hide();
       return;
     }
     const before = { isMaximized, isFullScreen };

@@ -3,7 +3,7 @@ import type { RunningBrowser } from '../desktop/window-system.ts';
 import { findBrowser } from '../find-browser.mjs';
 import { BrowserProcess, type Profile } from './browser-process.ts';
 import { browserFolder, freeFolder } from './profile.ts';
-import { Targets } from './targets.ts';
+import { Targets, type UnexpectedPage } from './targets.ts';
 import { Traffic, type TrafficOptions } from './traffic.ts';
 
 export interface BrowserHostOptions {
@@ -15,7 +15,7 @@ export interface BrowserHostOptions {
   start(): Promise<{ switches: string[]; env: NodeJS.ProcessEnv }>;
   traffic(): TrafficOptions;
   /** A page opened a window that nobody has asked for. */
-  onUnexpected(targetId: string, browser: RunningBrowser): void;
+  onUnexpected(page: UnexpectedPage, browser: RunningBrowser): void;
   /** The browser answers, and no page is open yet. */
   onStarted(browser: RunningBrowser): Promise<void>;
 }
@@ -68,7 +68,7 @@ export class BrowserHost {
     });
     const running: RunningBrowser = {
       process,
-      targets: new Targets(connection, ({ id }) => this.#options.onUnexpected(id, running)),
+      targets: new Targets(connection, (page) => this.#options.onUnexpected(page, running)),
       traffic: new Traffic(connection.browser, this.#options.traffic()),
     };
     await this.#options.onStarted(running);

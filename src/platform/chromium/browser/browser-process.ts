@@ -124,6 +124,14 @@ export class BrowserProcess {
       .catch(() => {});
   }
 
+  /** Shows an address in the user's own browser: the same program, with the user's own files. */
+  openForUser(address: string): void {
+    const options = { detached: true, stdio: 'ignore' } as const;
+    const browser = spawn(this.#path, [...rootSwitches(), address], options);
+    browser.once('error', () => {});
+    browser.unref();
+  }
+
   /** Lets the browser write its files; one that does not end by itself is killed. */
   async close(): Promise<void> {
     this.connection.browser.post('Browser.close');

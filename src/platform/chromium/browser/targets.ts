@@ -8,6 +8,13 @@ export interface NewTarget {
   session: ProtocolSession;
 }
 
+/** A page that the browser has opened by itself, for a page or for the system. */
+export interface UnexpectedPage {
+  id: string;
+  address: string;
+  isOpenedByPage: boolean;
+}
+
 /** What happens to a page, told by the browser. */
 export interface TargetWatcher {
   crashed?(reason: string, exitCode: number): void;
@@ -29,7 +36,7 @@ export class Targets {
   readonly #watchers = new Map<string, TargetWatcher>();
 
   /** `onUnexpected` hears of pages that nobody here has asked for. */
-  constructor(connection: Connection, onUnexpected: (target: NewTarget) => void) {
+  constructor(connection: Connection, onUnexpected: (page: UnexpectedPage) => void) {
     const { browser } = connection;
     this.#connection = connection;
     this.browser = browser;
@@ -44,7 +51,8 @@ export class Targets {
       };
       const expected = this.#expected;
       if (targetInfo.openerId || expected?.place !== placeOf(targetInfo.url)) {
-        onUnexpected(target);
+        const { targetId: id, url: address, openerId } = targetInfo;
+        onUnexpected({ id, address, isOpenedByPage: openerId !== undefined });
         return;
       }
       this.#expected = undefined;

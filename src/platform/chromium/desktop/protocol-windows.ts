@@ -1,4 +1,5 @@
 import process from 'node:process';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { Rectangle, Size } from '../../contract/geometry.ts';
 import type { ShellImage } from '../../contract/images.ts';
@@ -95,6 +96,9 @@ export class HeadlessWindows implements WindowSystem {
   }
 }
 
+const ENTER_TRIES = 10;
+const ENTER_PAUSE = 50;
+
 const STATES: Record<string, WindowState> = {
   minimized: 'minimized',
   maximized: 'maximized',
@@ -111,6 +115,8 @@ class ProtocolWindow implements NativeWindow {
   readonly onReport = this.#reports.event;
   #minimum: Size = { width: 1, height: 1 };
   #visible = false;
+  #wasShown = false;
+  #state: WindowState = 'normal';
   #overlay: Promise<void> = Promise.resolve();
 
   constructor(
@@ -128,18 +134,24 @@ class ProtocolWindow implements NativeWindow {
     this.#page = page;
     this.#isSeen = isSeen;
     page.onWindowMessage(([kind, focused]) => {
-      if (kind !== 'focus' && kind !== 'resize') return;
-      if (kind === 'focus') this.#reports.emit({ focused: this.#visible && focused === true });
-      if (isSeen) this.#read();
+      if (kind !== 'focus' && kind !== 'resize' && kind !== 'appear') return;
+      const hasFocus = kind === 'focus' && focused === true;
+      if (kind === 'focus') this.#reports.emit({ focused: this.#visible && hasFocus });
+      if (isSeen) this.#read(hasFocus || kind === 'appear');
     });
     this.setBounds(bounds);
     if (isSeen) this.#set({ windowState: 'minimized' });
   }
 
+  /** Leaves a window as it is that the user sees already. */
   show(): void {
-    this.#visible = true;
-    if (this.#isSeen) this.#set({ windowState: 'normal' });
-    this.#reports.emit({ visible: true });
+    const isAway = !this.#visible || this.#state === 'minimized';
+    if (this.#isSeen && isAway) {
+      const isLarge = this.#state === 'maximized' || this.#state === 'fullscreen';
+      this.#enter(isLarge ? this.#state : 'normal', true);
+    }
+    this.#wasShown = true;
+    this.#appear();
   }
 
   hide(): void {
@@ -162,7 +174,24 @@ class ProtocolWindow implements NativeWindow {
   }
 
   setState(state: WindowState): void {
-    this.#set({ windowState: state }, { state });
+    const isCovered = this.#state === 'minimized' || this.#state === 'fullscreen';
+    this.#state = state;
+    // One that is hidden takes its state when it is shown.
+    if (this.#isSeen && !this.#visible) {
+      this.#reports.emit({ state });
+      return;
+    }
+    this.#enter(state, isCovered);
+  }
+
+  /** The browser goes from minimised and full screen to no state but the normal one. */
+  async #enter(state: WindowState, throughNormal: boolean): Promise<void> {
+    if (throughNormal && state !== 'normal') await this.#set({ windowState: 'normal' });
+    // Some systems take a moment to bring a window back.
+    for (let triesLeft = ENTER_TRIES; triesLeft > 0; triesLeft -= 1) {
+      if (await this.#set({ windowState: state }, { state })) return;
+      await sleep(ENTER_PAUSE);
+    }
   }
 
   setMinimumSize(size: Size): void {
@@ -199,23 +228,39 @@ class ProtocolWindow implements NativeWindow {
     this.#session.post('Page.bringToFront');
   }
 
-  async #set(change: Protocol.Browser.Bounds, report: Partial<WindowReport> = {}): Promise<void> {
-    const windowId = this.#windowId;
-    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: change }).then(
-      () => this.#reports.emit(report),
-      () => {},
-    );
+  #appear(): void {
+    if (this.#visible) return;
+    this.#visible = true;
+    this.#reports.emit({ visible: true });
   }
 
-  /** The user may have moved the window. */
-  async #read(): Promise<void> {
+  /** Answers whether the browser did it. */
+  async #set(
+    change: Protocol.Browser.Bounds,
+    report: Partial<WindowReport> = {},
+  ): Promise<boolean> {
+    const windowId = this.#windowId;
+    try {
+      await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: change });
+    } catch {
+      return false;
+    }
+    this.#reports.emit(report);
+    return true;
+  }
+
+  /** The user may have moved the window, or brought back one that is hidden: here that is minimised. */
+  async #read(mayAppear: boolean): Promise<void> {
     const windowId = this.#windowId;
     const answer = await this.#browser
       .send('Browser.getWindowBounds', { windowId })
       .catch(() => undefined);
+    const isAway = answer?.bounds.windowState === 'minimized';
+    if (mayAppear && this.#wasShown && !isAway) this.#appear();
     if (!answer || !this.#visible) return;
     const { left = 0, top = 0, width = 0, height = 0, windowState = '' } = answer.bounds;
     const state = STATES[windowState] ?? 'normal';
+    this.#state = state;
     this.#reports.emit({ state, bounds: { x: left, y: top, width, height } });
   }
 }

@@ -130,7 +130,8 @@ export class X11Window implements NativeWindow {
       return;
     }
     for (const [other, atoms] of Object.entries(STATE_ATOMS)) {
-      if (other !== state) this.#setStates(atoms, false);
+      // Below full screen, a maximised window stays so.
+      if (other !== state && state !== 'fullscreen') this.#setStates(atoms, false);
     }
     this.#setStates(STATE_ATOMS[state] ?? [], true);
     if (this.#isShown) server.client.MapWindow(id);
@@ -366,8 +367,8 @@ export class X11Window implements NativeWindow {
     else if (has('_NET_WM_STATE_FULLSCREEN')) state = 'fullscreen';
     else if (has('_NET_WM_STATE_MAXIMIZED_VERT')) state = 'maximized';
     // What the user did is what the window comes back with when it was hidden.
-    for (const [other, names] of Object.entries(STATE_ATOMS)) {
-      for (const name of names) this.#states[other === state ? 'add' : 'delete'](name);
+    for (const name of Object.values(STATE_ATOMS).flat()) {
+      this.#states[has(name) ? 'add' : 'delete'](name);
     }
     this.#reports.emit({ state });
   }

@@ -97,6 +97,7 @@ export interface PageWindow extends PageNode {
   readonly location: { readonly href: string; readonly origin: string };
   readonly document: PageNode & {
     title: string;
+    readonly visibilityState: string;
     /** Absent in documents that are no HTML. */
     readonly head: PageElement | null;
     readonly documentElement: PageElement | null;

@@ -29,6 +29,8 @@ export type PageNews =
 export type WindowMessage =
   | ['focus', focused: boolean]
   | ['resize']
+  /** The user can see the page again. */
+  | ['appear']
   /** The pointer took hold of the window, at a point of the screen. */
   | ['grip', grip: Grip, x: number, y: number]
   | ['pull', x: number, y: number]

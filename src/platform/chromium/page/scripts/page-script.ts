@@ -103,6 +103,9 @@ export function pageScript(
   window.addEventListener('focus', () => post(['focus', true]));
   window.addEventListener('blur', () => post(['focus', false]));
   window.addEventListener('resize', () => post(['resize']));
+  window.document.addEventListener('visibilitychange', () => {
+    if (window.document.visibilityState === 'visible') post(['appear']);
+  });
   tools.tellPresses(window, post);
   window.screen.addEventListener('change', () => post(['screen']));
   const dark = window.matchMedia('(prefers-color-scheme: dark)');
