@@ -255,8 +255,8 @@ it('tells that a link leads nowhere', async () => {
   expect(page.url).toBe('https://nowhere.invalid/page');
 });
 
-it('tells the path of a dropped file', async () => {
-  const { page } = await open();
+/** Drops a file on a page, which asks for its path and for that of one that it has made itself. */
+async function dropFile(page: Page): Promise<void> {
   const path = files.path('dröpped file.txt');
   await writeFile(path, 'x');
   await page.evaluate(`addEventListener('dragover', (event) => event.preventDefault());
@@ -269,6 +269,11 @@ it('tells the path of a dropped file', async () => {
   }
   const dropped = 'globalThis.dropped';
   await eventually(async () => expect(await page.evaluate(dropped)).toEqual([path, '']));
+}
+
+it('tells the path of a dropped file', async () => {
+  const { page } = await open();
+  await dropFile(page);
 });
 
 it('takes texts that are dropped into a field, and no other page in its own place', async () => {
@@ -380,6 +385,21 @@ it('hears of a page that crashed, and can load it again', async () => {
   page.reload();
   await loaded;
   expect(await page.evaluate('typeof bridge')).toBe('object');
+  await dropFile(page);
+});
+
+it('takes a page that is loaded anew from outside for no closed window', async () => {
+  const window = await open();
+  const asked = vi.fn();
+  window.onClose(asked);
+  await click(window.page);
+  const loaded = new Promise<void>((resolve) => window.page.onLoadFinished(resolve));
+  await window.page.debugger.send('Page.reload');
+  await loaded;
+  expect(asked).not.toHaveBeenCalled();
+  expect(window.isDestroyed).toBe(false);
+  await window.page.debugger.send('Page.close');
+  await eventually(() => expect(asked).toHaveBeenCalledOnce());
 });
 
 it('closes a page that never answers', async () => {

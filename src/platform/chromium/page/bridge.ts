@@ -54,6 +54,7 @@ export class PageBridge {
   readonly #sender = createChunkedSender((piece) => this.#write(piece), setImmediate);
   #asksForKeys = false;
   #isStretched = false;
+  #isNewProcess = false;
 
   constructor(options: PageBridgeOptions) {
     this.#options = options;
@@ -85,10 +86,7 @@ export class PageBridge {
       },
       script,
     );
-    if (script !== undefined) {
-      session.post('Debugger.enable', { maxScriptsCacheSize: 0 });
-      session.post('DOM.enable');
-    }
+    this.#hearQuestions();
     this.#forgetLogged(session);
     session.post('Runtime.enable');
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
@@ -102,6 +100,12 @@ export class PageBridge {
       worldName: WORLD,
       runImmediately: true,
     });
+  }
+
+  /** The process behind the page has ended. What was said to it is not known to the next one. */
+  processEnded(): void {
+    this.forget();
+    this.#isNewProcess = true;
   }
 
   push(channel: string, payload: unknown): void {
@@ -131,6 +135,12 @@ export class PageBridge {
       if (message[0] === 'hello') {
         this.forget();
         this.#document = { world: this.#world };
+        if (this.#isNewProcess) {
+          // The browser takes the debugger for switched on, and would leave it at that.
+          this.#session?.post('Debugger.disable');
+          this.#hearQuestions();
+        }
+        this.#isNewProcess = false;
         this.#touch();
         if (this.#asksForKeys) this.#post(this.#document, ['keys', true]);
         if (this.#isStretched) this.#post(this.#document, ['stretched', true]);
@@ -170,6 +180,13 @@ export class PageBridge {
     const { script, appearance } = this.#options;
     if (script === undefined || !appearance().canBeClosed) return;
     this.#session?.post('Runtime.evaluate', { expression: '0', userGesture: true });
+  }
+
+  /** Lets the page stand still when it asks for the path of a file. */
+  #hearQuestions(): void {
+    if (this.#options.script === undefined) return;
+    this.#session?.post('Debugger.enable', { maxScriptsCacheSize: 0 });
+    this.#session?.post('DOM.enable');
   }
 
   /** The page stands still for the path of a file, or for a statement of its own. */

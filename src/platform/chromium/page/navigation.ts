@@ -77,10 +77,9 @@ export class PageNavigation {
 
     protocol.on('Page.frameStartedNavigating', ({ frameId: frame, url, navigationType }) => {
       const isInPage = /sameDocument/i.test(navigationType);
+      // The developer tools, too, can load the page anew.
+      if (isMain(frame) && !isInPage) this.#isLeaving = true;
       this.started.emit({ url, isMainFrame: isMain(frame), isInPage });
-    });
-    protocol.on('Page.frameRequestedNavigation', ({ frameId: frame }) => {
-      if (isMain(frame)) this.#isLeaving = true;
     });
     protocol.on('Page.frameStartedLoading', ({ frameId: frame }) => {
       if (!isMain(frame) || this.isLoading) return;

@@ -224,7 +224,7 @@ export class ChromiumPage implements Page, TrafficSource {
   /** The process behind the page ended by itself. */
   gone(reason: string, exitCode: number): void {
     if (this.isDestroyed) return;
-    this.#bridge.forget();
+    this.#bridge.processEnded();
     this.#navigation.fail(`the page's process ended (${reason})`);
     this.#gone.emit({ reason, exitCode });
   }
