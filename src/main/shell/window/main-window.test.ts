@@ -91,6 +91,17 @@ describe('the main window', () => {
     expect(saved()).toEqual({ ...bounds, x: 30 });
   });
 
+  it('is maximised again when the user left it so', async () => {
+    const { shell, lifecycle } = open();
+    const window = await application.window();
+    window.change({ state: 'maximized' });
+    window.change({ state: 'fullscreen' });
+    await vi.advanceTimersByTimeAsync(0);
+    window.destroy();
+    await lifecycle.ensureWindow();
+    expect(shell.windows.all[0]?.isMaximized).toBe(true);
+  });
+
   it("keeps the user's place when the system moves the window to another display", async () => {
     const { shell } = open();
     const window = await application.window();

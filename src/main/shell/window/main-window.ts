@@ -114,7 +114,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         };
 
   function openWindow(): OpenedWindow {
-    const { bounds, size, minimumSize } = initialPlacement(options);
+    const { bounds, size, minimumSize, isMaximized } = initialPlacement(options);
     const iconPath = windowsIconPath();
     const window = options.windows.create({
       title: APP_NAME,
@@ -128,6 +128,9 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       ...paper(),
       ...(iconPath && { iconPath }),
     });
+    const startsMaximized = env.WEXA_DESKTOP_START_MAXIMIZED === '1' && !isMac;
+    // A run that takes pictures chooses the size itself.
+    if (startsMaximized || (isMaximized && !options.capture)) window.maximize();
     const opened: OpenedWindow = {
       window,
       restoredBounds: bounds,
@@ -266,7 +269,6 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     state.notificationViewingSessionId = null;
     state.mainWindow = window;
     menuCommands.resetMenuRendererReady(window);
-    if (env.WEXA_DESKTOP_START_MAXIMIZED === '1' && !isMac) window.maximize();
     followWindow(opened);
     followPage(opened);
     handleWindowKeys({

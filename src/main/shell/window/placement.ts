@@ -8,9 +8,11 @@ import {
   windowBoundsEqual,
 } from './geometry.ts';
 import {
+  readIsMaximized,
   readWindowState,
   WINDOW_MIN_HEIGHT,
   WINDOW_MIN_WIDTH,
+  writeIsMaximized,
   writeWindowState,
 } from './window-state.ts';
 import type { WorkPanelRuntime } from './work-panel.ts';
@@ -37,6 +39,7 @@ export function initialPlacement({ dataDir, displays }: { dataDir: string; displ
     bounds,
     size: within(bounds ?? DEFAULT_SIZE, workArea),
     minimumSize: minimumSizeIn(workArea),
+    isMaximized: readIsMaximized(dataDir),
   };
 }
 
@@ -118,6 +121,10 @@ export function followPlacement(options: PlacementOptions) {
     saveLater.start();
   });
   window.onResize(() => saveLater.start());
+  window.onStateChange(() => {
+    const isPassing = window.isMinimized || window.isFullScreen;
+    if (isLive() && !isPassing) writeIsMaximized(options.dataDir, window.isMaximized);
+  });
   const stopWatchingDisplays = displays.onChange(() => {
     state.workPanelUserMovePending = false;
   });

@@ -8,6 +8,8 @@ export const WINDOW_MIN_HEIGHT = 700;
 
 const windowStatePath = (dataDir: string) => join(dataDir, 'window-state.json');
 
+const maximizedPath = (dataDir: string) => join(dataDir, 'window-maximized.json');
+
 const isLargeEnough = ({ width, height }: Rectangle) =>
   width >= WINDOW_MIN_WIDTH && height >= WINDOW_MIN_HEIGHT;
 
@@ -23,4 +25,12 @@ export function readWindowState(dataDir: string): Rectangle | undefined {
 export function writeWindowState(dataDir: string, { x, y, width, height }: Rectangle): void {
   const bounds = { x, y, width, height };
   if (isLargeEnough(bounds)) writeSmallFile(windowStatePath(dataDir), bounds);
+}
+
+/** Whether the user left the main window maximised. */
+export const readIsMaximized = (dataDir: string): boolean =>
+  readSmallFile(maximizedPath(dataDir)) === true;
+
+export function writeIsMaximized(dataDir: string, isMaximized: boolean): void {
+  if (isMaximized !== readIsMaximized(dataDir)) writeSmallFile(maximizedPath(dataDir), isMaximized);
 }
