@@ -80,6 +80,10 @@ const answers =
     response.end();
   };
 
+const PICTURE = 'x'.repeat(1_400_000);
+/** A picture costs as much as this many letters, however large it is. */
+const AS_CHARGED = 'x'.repeat(6_000);
+
 /** The parts of a request in the order in which services read them, and which of them are marked. */
 function partsOf(body: JsonRecord): { text: string; marked: boolean }[] {
   const messages = recordsOf(body.messages ?? body.input).flatMap((message) =>
@@ -94,7 +98,9 @@ function partsOf(body: JsonRecord): { text: string; marked: boolean }[] {
   return parts.flatMap((part) => {
     if (part === undefined) return [];
     // Chat completions leave out the thoughts of earlier turns, as their models want it.
-    const text = JSON.stringify(part).replace(/,"reasoning_content":"[^"]*"/, '');
+    const text = JSON.stringify(part)
+      .replace(/,"reasoning_content":"[^"]*"/, '')
+      .replace(PICTURE, AS_CHARGED);
     const plain = text.replace(/,"cache_control":\{"type":"ephemeral"\}/, '');
     return { text: plain, marked: plain !== text };
   });
@@ -121,7 +127,6 @@ function createCache(needsMarks: boolean) {
   };
 }
 
-const picture = 'x'.repeat(1_400_000);
 const read = (path: string) => ({ name: 'Read', args: { path } });
 const steps = (count: number): Reply[] => [
   ...Array.from({ length: count }, (_, index) => ({ text: 'Next.', calls: [read(`${index}.ts`)] })),
@@ -210,7 +215,7 @@ for (const [story, turns] of Object.entries(STORIES)) {
         if (path === 'a') await new Promise((resolve) => setTimeout(resolve, 50));
         const content = `${path}\n${'const door = "open";\n'.repeat(100)}`;
         if (!String(path).endsWith('.png')) return content;
-        const pictures = [{ mimeType: 'image/png', data: `${path}${picture}` }];
+        const pictures = [{ mimeType: 'image/png', data: `${path}${PICTURE}` }];
         return { ok: true, content: `${path} is a picture.`, pictures };
       },
     });
