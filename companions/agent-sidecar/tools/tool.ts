@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import type { ToolPicture } from '#shared/host';
+import { ignoredArguments, refusedArguments, type ToolPicture } from '#shared/host';
 import type { JsonRecord } from '#shared/values';
 
 /** One call of a tool, as the tool sees it. */
@@ -79,13 +79,16 @@ export function defineTool<Arguments extends z.ZodObject>(
     sideBySide: source.sideBySide,
     async run(args, context) {
       // Models write null for what they leave out.
-      const given = Object.entries(args).filter(([, value]) => value !== null);
-      const parsed = source.arguments.safeParse(Object.fromEntries(given));
-      if (parsed.success) return await source.run(parsed.data, context);
-      const faults = parsed.error.issues.map(
-        ({ path, message }) => `\`${path.join('.')}\`: ${message}`,
-      );
-      throw new CodedError(ErrorCodes.INVALID_ARGUMENT, faults.join('; '));
+      const given = Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null));
+      const call = { tool: source.name, known: Object.keys(source.arguments.shape), given };
+      const parsed = source.arguments.safeParse(given);
+      if (!parsed.success) {
+        const refusal = refusedArguments(call, parsed.error.issues);
+        throw new CodedError(ErrorCodes.INVALID_ARGUMENT, refusal);
+      }
+      const outcome = await source.run(parsed.data, context);
+      const ignored = ignoredArguments(call);
+      return ignored ? { ...outcome, text: `${ignored}\n${outcome.text}` } : outcome;
     },
   };
 }

@@ -1,9 +1,9 @@
 import { CodedError, type ErrorCode, messageOf } from '#shared/errors';
 import type { ToolResult } from '#shared/host';
 
-/** What the system's own errors mean to the model; the path follows the words. */
-const SYSTEM_ERRORS: Record<string, [ErrorCode, string]> = {
-  ENOENT: ['NOT_FOUND', 'There is no file or folder'],
+/** What the system's own errors mean to the model: the words before the path, and those behind. */
+const SYSTEM_ERRORS: Record<string, [ErrorCode, string, string?]> = {
+  ENOENT: ['NOT_FOUND', 'There is no file or folder', 'Glob finds files by their names.'],
   ENOTDIR: ['NOT_FOUND', 'A file stands where a folder would have to be for'],
   EISDIR: ['READ_PATH_IS_DIRECTORY', 'This is a folder:'],
   EACCES: ['TOOL_FAILED', 'The system does not allow access to'],
@@ -24,7 +24,11 @@ function explain(error: unknown): { code: string; text: string } {
   }
   const { code, path } = error as NodeJS.ErrnoException;
   const known = code === undefined ? undefined : SYSTEM_ERRORS[code];
-  if (known) return { code: known[0], text: path ? `${known[1]} ${path}.` : `${known[1]}.` };
+  if (known) {
+    const [meaning, before, behind] = known;
+    const sentence = path ? `${before} ${path}.` : `${before}.`;
+    return { code: meaning, text: behind ? `${sentence} ${behind}` : sentence };
+  }
   // Nobody foresaw this one, so its trace is worth keeping.
   console.error('error: a tool failed in an unknown way:', error);
   return { code: 'TOOL_FAILED', text: messageOf(error) };

@@ -62,7 +62,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     createList(),
     createGlob(),
     createGrep(),
-    createEdit(changeFile),
+    createEdit(known, changeFile),
     createWrite(known, changeFile),
     createBash({
       configuredShell,

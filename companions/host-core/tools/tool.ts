@@ -1,7 +1,13 @@
 import * as z from 'zod';
 import type { PermissionSentence } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import type { ToolDefinition, ToolPicture, ToolResultDetails } from '#shared/host';
+import {
+  ignoredArguments,
+  refusedArguments,
+  type ToolDefinition,
+  type ToolPicture,
+  type ToolResultDetails,
+} from '#shared/host';
 import type { CommandShellOption } from '#shared/shells';
 import { type JsonRecord, record } from '#shared/values';
 import type { Place } from './files/places.ts';
@@ -80,12 +86,25 @@ export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arg
       risk: source.risk,
     }),
     async prepare(args, caller) {
-      const parsed = source.arguments.safeParse(given(args));
-      if (parsed.success) return source.prepare(parsed.data, caller);
-      const problems = parsed.error.issues.map(
-        ({ path, message }) => `\`${path.join('.')}\`: ${message}`,
-      );
-      throw new CodedError('INVALID_ARGUMENT', `${source.name}: ${problems.join('; ')}`);
+      const call = {
+        tool: source.name,
+        known: Object.keys(source.arguments.shape),
+        given: given(args),
+      };
+      const parsed = source.arguments.safeParse(call.given);
+      if (!parsed.success) {
+        throw new CodedError('INVALID_ARGUMENT', refusedArguments(call, parsed.error.issues));
+      }
+      const prepared = await source.prepare(parsed.data, caller);
+      const ignored = ignoredArguments(call);
+      if (!ignored) return prepared;
+      return {
+        ...prepared,
+        async run(signal) {
+          const output = await prepared.run(signal);
+          return { ...output, content: `${ignored}\n${output.content}` };
+        },
+      };
     },
   };
 }

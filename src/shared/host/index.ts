@@ -9,4 +9,9 @@ export type * from './notifications.ts';
 export { normalizePlanChange } from './plan-change.ts';
 export type * from './plugin-methods.ts';
 export type * from './session-methods.ts';
+export {
+  type GivenArguments,
+  ignoredArguments,
+  refusedArguments,
+} from './tool-arguments.ts';
 export type * from './tools.ts';

@@ -121,28 +121,28 @@ function severalPlaces(starts: number[]): string {
   return `SEARCH fits ${starts.length} places (from lines ${named.join(', ')}${more}). Add neighbouring lines until it fits one.`;
 }
 
+const LINE_NUMBER = /^\s*\d+\t/;
+
 function notFound(lines: readonly Line[], search: readonly string[], replace: readonly string[]) {
-  const said = ['SEARCH is not in the file.'];
-  if (search.every((line) => !line.trim() || /^\s*\d+\t/.test(line))) {
-    said.push('Leave out the line numbers that Read shows.');
-  }
+  const hasNumbers = search.every((line) => !line.trim() || LINE_NUMBER.test(line));
+  const meant = hasNumbers ? search.map((line) => line.replace(LINE_NUMBER, '')) : search;
+  const positions = positionsIn(lines);
+  const isStrange = meant.every((line) => !positions.has(line.trim()));
+  const said = [isStrange ? 'No line of SEARCH is in the file.' : 'SEARCH is not in the file.'];
+  if (hasNumbers) said.push('Leave out the line numbers that Read shows.');
   const done = replace.some((line) => line.trim()) && placesOf(lines, replace, exactly);
   if (done && done[0] !== undefined) {
     said.push(`The lines of REPLACE are there already, from line ${done[0] + 1}.`);
   }
-  const start = nearestPlace(lines, search);
-  if (start === undefined) {
-    said.push('Nothing like it stands out there. Read the file again.');
-  } else {
-    const shown = lines.slice(start, start + Math.min(search.length + 1, MAX_HINT_LINES));
-    said.push('The nearest lines are:');
-    return `${said.join(' ')}\n${shown.map(({ text }, index) => `${start + index + 1}\t${text}`).join('\n')}`;
-  }
-  return said.join(' ');
+  const start = isStrange ? likestPlace(lines, meant) : nearestPlace(positions, meant);
+  if (start === undefined) return said.join(' ');
+  const shown = lines.slice(start, start + Math.min(meant.length + 1, MAX_HINT_LINES));
+  said.push('The nearest lines are:');
+  return `${said.join(' ')}\n${shown.map(({ text }, index) => `${start + index + 1}\t${text}`).join('\n')}`;
 }
 
-/** Where most of the searched lines stand in their order. */
-function nearestPlace(lines: readonly Line[], search: readonly string[]): number | undefined {
+/** Where each line stands, whatever its indentation. */
+function positionsIn(lines: readonly Line[]): ReadonlyMap<string, number[]> {
   const positions = new Map<string, number[]>();
   for (const [index, { text }] of lines.entries()) {
     const key = text.trim();
@@ -151,6 +151,14 @@ function nearestPlace(lines: readonly Line[], search: readonly string[]): number
     if (known) known.push(index);
     else positions.set(key, [index]);
   }
+  return positions;
+}
+
+/** Where most of the searched lines stand in their order. */
+function nearestPlace(
+  positions: ReadonlyMap<string, number[]>,
+  search: readonly string[],
+): number | undefined {
   const votes = new Map<number, number>();
   for (const [offset, wanted] of search.entries()) {
     // Lines such as a lone brace say little about the place.
@@ -161,6 +169,20 @@ function nearestPlace(lines: readonly Line[], search: readonly string[]): number
   }
   const best = [...votes].reduce((most, vote) => (vote[1] > most[1] ? vote : most), [0, 0]);
   return best[1] > 0 ? Math.max(0, best[0]) : undefined;
+}
+
+const wordsOf = (text: string) => new Set(text.match(/[\p{L}\p{N}_]+/gu));
+
+/** Where a line has most of the words that the longest searched one has, and at least half of them. */
+function likestPlace(lines: readonly Line[], search: readonly string[]): number | undefined {
+  const longest = search.reduce((most, line) => (line.length > most.length ? line : most), '');
+  const wanted = wordsOf(longest);
+  let best = { index: -1, shared: Math.max(1, wanted.size / 2) - 0.5 };
+  for (const [index, { text }] of lines.entries()) {
+    const shared = [...wordsOf(text)].filter((word) => wanted.has(word)).length;
+    if (shared > best.shared) best = { index, shared };
+  }
+  return best.index < 0 ? undefined : Math.max(0, best.index - search.indexOf(longest));
 }
 
 /** A long file has more lines than one call of `push` takes. */

@@ -85,14 +85,21 @@ describe('an edit', () => {
       'a\n',
       block('b\n', 'c\n'),
       'EDIT_BLOCK_UNRESOLVED',
-      /not in the file/,
+      /No line of SEARCH is in the file.$/,
+    ],
+    [
+      'a line with another word',
+      '\ntest_must_fail git stash tally extra &&\nother\n',
+      block('test_must_fail git stash count extra\n', 'c\n'),
+      'EDIT_BLOCK_UNRESOLVED',
+      /No line of SEARCH is in the file. The nearest lines are:\n2\ttest_must_fail/,
     ],
     [
       'a part of a line',
       'let a = 1;\n',
       block('a = 1\n', 'a = 2\n'),
       'EDIT_BLOCK_UNRESOLVED',
-      /not in the file/,
+      /nearest lines are:\n1\tlet a = 1;/,
     ],
     [
       'several places',
@@ -120,7 +127,7 @@ describe('an edit', () => {
       'a\nb\n',
       block('1\ta\n2\tb\n', 'c\n'),
       'EDIT_BLOCK_UNRESOLVED',
-      /Leave out the line numbers/,
+      /Leave out the line numbers that Read shows. The nearest lines are:\n1\ta\n2\tb/,
     ],
     [
       'a change that is made already',

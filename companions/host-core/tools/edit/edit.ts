@@ -1,7 +1,8 @@
 import * as z from 'zod';
-import { CodedError } from '#shared/errors';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { parseEditBlocks } from '#shared/host';
 import type { ChangeFile } from '../files/changes.ts';
+import type { KnownFiles } from '../files/known-files.ts';
 import { locate } from '../files/places.ts';
 import { readIfThere, type TextFile } from '../files/text-file.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
@@ -21,7 +22,7 @@ lines that take their place
 - Every SEARCH refers to the file as it was before the call. Blocks must not overlap. If one of them fails, nothing is changed.
 - Where the file's own lines look like these markers, as in a merge conflict, write all three markers of the block longer: <<<<<<<<< SEARCH, =========, >>>>>>>>> REPLACE.`;
 
-export const createEdit = (changeFile: ChangeFile): Tool =>
+export const createEdit = (known: KnownFiles, changeFile: ChangeFile): Tool =>
   createTool({
     name: 'Edit',
     risk: 'medium',
@@ -34,6 +35,15 @@ export const createEdit = (changeFile: ChangeFile): Tool =>
     async prepare({ path, ops }, caller) {
       const blocks = parseEditBlocks(ops);
       const place = await locate(caller.session, path);
+      const apply = (earlier: TextFile) => {
+        try {
+          return applyEdits(earlier.text, blocks);
+        } catch (error) {
+          if (!known.hasChanged(caller.sessionId, place.path, earlier.bytes)) throw error;
+          const why = 'The file has changed since you read it.';
+          throw new CodedError(stableCode(error), `${messageOf(error)}\n${why}`);
+        }
+      };
       const edited = (earlier: TextFile | undefined): EditOutcome => {
         if (!earlier) {
           throw new CodedError(
@@ -41,7 +51,7 @@ export const createEdit = (changeFile: ChangeFile): Tool =>
             `${place.label} does not exist. Use Write to make a new file.`,
           );
         }
-        const outcome = applyEdits(earlier.text, blocks);
+        const outcome = apply(earlier);
         if (outcome.text !== earlier.text) return outcome;
         throw new CodedError(
           'EDIT_NO_CHANGE',

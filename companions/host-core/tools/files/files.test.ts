@@ -21,7 +21,7 @@ describe('Read', () => {
       truncated: false,
     });
     const part = await bench.call('Read', { path: 'src/a.ts', offset: '2', limit: 1 });
-    expect(part.content).toBe('2\ttwo\n(Lines 2 to 2 of 3. Go on with offset 3.)');
+    expect(part.content).toBe('2\ttwo\n(Lines 2 to 2 of 3.)');
   });
 
   it('shows a long file in parts that lead to its end', async () => {
@@ -51,6 +51,18 @@ describe('Read', () => {
     expect(result).toMatchObject({ ok: false, isError: true, errorCode });
     expect(result.details).toMatchObject({ error: result.content, code: errorCode });
   });
+});
+
+it.each([
+  [
+    'Read',
+    { path: 'a.txt', include: '*', description: 'Look' },
+    '(Ignored: `include`. Read takes `path`, `offset`, `limit`.)\n1\ta',
+  ],
+  ['Read', { file_path: 'a.txt' }, 'Read needs `path`. It does not know `file_path`.'],
+])('%s heeds what it knows of %j, and says so', async (tool, args, content) => {
+  const bench = toolBench({ 'a.txt': 'a\n' });
+  expect(await bench.call(tool, args)).toMatchObject({ content });
 });
 
 describe('Read of a picture', () => {
@@ -154,6 +166,14 @@ describe('Write and Edit', () => {
     await bench.call('Read', { path: 'a.txt' });
     expect(await write()).toMatchObject({ ok: true });
     expect(await write()).toMatchObject({ ok: true, content: 'a.txt holds exactly this already.' });
+  });
+
+  it('tell why an edit does not fit a file that others have changed', async () => {
+    const bench = toolBench({ 'a.txt': 'a\n' });
+    await bench.call('Read', { path: 'a.txt' });
+    bench.write('a.txt', 'b\n');
+    const { content } = await bench.call('Edit', { path: 'a.txt', ops: edit('a', 'c') });
+    expect(content).toMatch(/No line of SEARCH is in the file.*changed since you read it/s);
   });
 
   it('lose no change when calls for one file come together', async () => {

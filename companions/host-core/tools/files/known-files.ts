@@ -37,6 +37,12 @@ export class KnownFiles {
     return known.content === fingerprint(bytes) ? 'current' : 'outdated';
   }
 
+  /** Whether the agent has seen another state of the file, or of a part of it. */
+  hasChanged(sessionId: string, path: string, bytes: Buffer): boolean {
+    const known = this.#sessions.get(sessionId)?.get(path);
+    return known !== undefined && known.content !== fingerprint(bytes);
+  }
+
   forget(sessionId: string): void {
     this.#sessions.delete(sessionId);
   }

@@ -43,7 +43,7 @@ export const createRead = (known: KnownFiles): Tool =>
       [
         'Reads a text file or, if you can see, a picture. Each line is shown as its number, a tab and the line itself; number and tab are no part of the file.',
         `One call shows up to ${MAX_LINES} lines. For the rest of a long file, or for a place that a search found, pass \`offset\` and \`limit\`.`,
-        'Read a file before you change it. To see the entries of a folder, use List.',
+        'Read a file before you change it. To see what is in a folder, use Glob.',
       ].join('\n'),
     arguments: z.object({
       path: pathArgument('The file, relative to the project folder or absolute.'),
@@ -77,9 +77,9 @@ export const createRead = (known: KnownFiles): Tool =>
           if (lines.length === 0) answer.push('(The file is empty.)');
           else if (shown.length === 0) answer.push(`(The file has only ${lines.length} lines.)`);
           else if (end < lines.length) {
-            answer.push(
-              `(Lines ${first + 1} to ${end} of ${lines.length}. Go on with offset ${end + 1}.)`,
-            );
+            // Who has asked for these lines alone wants no more.
+            const next = shown.length === limit ? '' : ` Go on with offset ${end + 1}.`;
+            answer.push(`(Lines ${first + 1} to ${end} of ${lines.length}.${next})`);
           }
           return {
             content: answer.join('\n'),

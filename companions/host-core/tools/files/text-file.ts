@@ -70,7 +70,7 @@ export async function readWholeFile(place: Place): Promise<Buffer> {
   if (place.isFolder) {
     throw new CodedError(
       'READ_PATH_IS_DIRECTORY',
-      `${place.label} is a folder. Use List to see what is in it.`,
+      `${place.label} is a folder. Glob with the path \`${place.label}\` finds its files.`,
     );
   }
   const { bytes, isWhole } = await readRegularFile(place.path, MAX_FILE_BYTES);

@@ -38,7 +38,13 @@ export const createList = (): Tool =>
           const shown = visible.slice(0, MAX_ENTRIES);
 
           const said = [...shown];
-          if (shown.length < visible.length) said.push(`(${visible.length - shown.length} more.)`);
+          const [next] = visible.slice(shown.length);
+          if (next) {
+            const pattern = `/${[...next][0]}*`;
+            said.push(
+              `(${visible.length - shown.length} more. Glob finds them, with a pattern such as "${pattern}".)`,
+            );
+          }
           if (visible.length < names.length) {
             said.push(`(${names.length - visible.length} ignored by .gitignore.)`);
           }
