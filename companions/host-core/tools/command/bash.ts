@@ -14,7 +14,8 @@ import { type CommandEnd, runCommand } from './process.ts';
 import { proxySecretsHidden } from './proxy-secrets.ts';
 import { findShell, listShells, shellArguments } from './shells.ts';
 
-const MAX_TIMEOUT_MS = 1_800_000;
+/** Six hours, for builds and tests that take all night. */
+const MAX_TIMEOUT_MS = 21_600_000;
 
 /** How often somebody who looks on is told of new output, and how much of it. */
 const LOOK_MS = 250;

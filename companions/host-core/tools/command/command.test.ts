@@ -36,7 +36,7 @@ describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () =>
     expect(content).toMatch(/^1\n2\n3\n/);
     expect(content).toMatch(/characters left out/);
     expect(content).toMatch(/\n99999\n100000$/);
-    expect(content.length).toBeLessThan(32_000);
+    expect(content.length).toBeLessThan(20_000);
     expect(details?.truncated).toBe(true);
   });
 

@@ -3,7 +3,7 @@ import { stripVTControlCharacters } from 'node:util';
 import { cutText } from '#shared/values';
 
 const HEAD_CHARS = 6_000;
-const TAIL_CHARS = 24_000;
+const TAIL_CHARS = 12_000;
 
 /** What a terminal would show of a text: no colours, and of a line drawn anew its last state. */
 function asShown(text: string): string {
@@ -47,7 +47,9 @@ export class CommandOutput {
   /** The output so far, with a note in the place of what was left out. */
   toString(): string {
     this.#cut();
-    const gap = this.#dropped ? `\n… [${this.#dropped} characters left out] …\n` : '';
+    const gap = this.#dropped
+      ? `\n[${this.#dropped} characters left out. To search them, run it again with its output in a file.]\n`
+      : '';
     return this.#conceal(asShown(this.#head + gap + this.#tail));
   }
 
