@@ -49,6 +49,7 @@ beforeEach(async () => {
       forget: () => undefined,
     },
     markRolledBack: () => undefined,
+    draftFolder: join(folder, 'drafts'),
   });
   Object.assign(sidecar.host, handlers);
 });

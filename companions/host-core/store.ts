@@ -90,6 +90,7 @@ export function createStore(
   const tools = createToolHandlers({
     notify,
     reviews,
+    draftFolder: join(dataDir, 'drafts'),
     configuredShell: () => settings.read().defaultCommandShell,
     findSession(sessionId) {
       const session = sessions.find(sessionId);

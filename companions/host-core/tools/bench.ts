@@ -47,6 +47,7 @@ export class ToolBench {
     findSession: (id) => (id === 's1' ? this.session : undefined),
     configuredShell: () => undefined,
     reviews: createReviewKeeper(this.#reviews),
+    draftFolder: join(this.folder, 'drafts'),
     markRolledBack: (_, messageId) => this.rolledBack.push(messageId),
     notify: (name, params) => {
       this.told.push({ name, params } as Told);

@@ -8,9 +8,11 @@ import { listShells } from './command/shells.ts';
 import { DesktopTools } from './desktop-tools.ts';
 import { createEdit } from './edit/edit.ts';
 import { createChangeFile } from './files/changes.ts';
+import { createDrafts } from './files/drafts.ts';
 import { FileTurns } from './files/file-turns.ts';
 import { KnownFiles } from './files/known-files.ts';
 import { createRead } from './files/read.ts';
+import { createReplaceFile } from './files/replace.ts';
 import { createWrite } from './files/write.ts';
 import { PermissionGate } from './permission/gate.ts';
 import { disabledIn } from './permission/policy.ts';
@@ -50,10 +52,11 @@ export interface ToolHandlers {
 
 /** The agent's tools and the permission gate before them. */
 export function createToolHandlers(ports: ToolPorts): ToolHandlers {
-  const { findSession, configuredShell, notify, reviews, markRolledBack } = ports;
+  const { findSession, configuredShell, notify, reviews, draftFolder, markRolledBack } = ports;
   const turns = new FileTurns();
   const known = new KnownFiles();
-  const changeFile = createChangeFile({ turns, known, reviews });
+  const replaceFile = createReplaceFile(createDrafts(draftFolder));
+  const changeFile = createChangeFile({ turns, known, reviews, replaceFile });
   const gate = new PermissionGate((request) => notify('permissions.request', request));
   const desktop = new DesktopTools(notify);
   let proxy: Record<string, string> = {};
@@ -73,7 +76,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   ];
   const byName = new Map(tools.map((tool) => [tool.name, tool]));
   const calls = new ToolCalls({ findSession, gate, desktop, tools: byName });
-  const rollback = createRollback({ reviews, turns, markRolledBack });
+  const rollback = createRollback({ reviews, turns, replaceFile, markRolledBack });
 
   const sessionFilter = z.object({ sessionId: z.string().optional() });
 

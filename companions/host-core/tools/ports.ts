@@ -27,6 +27,8 @@ export interface ToolPorts {
   configuredShell(): CommandShellId | undefined;
   notify<Name extends keyof HostNotifications>(name: Name, params: HostNotifications[Name]): void;
   reviews: ReviewKeeper;
+  /** For notes of the files that are being written. */
+  draftFolder: string;
   /** Makes the stored tool row show its change as rolled back. */
   markRolledBack(sessionId: string, messageId: string): void;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isInUse, onceReleased } from '#shared/files';
 
 /**
  * Puts a new text in place of a file in one step: a crash leaves the old one or the new one. A
@@ -14,9 +15,15 @@ export async function replaceFile(path: string, text: string, mode?: number): Pr
   try {
     await writeFile(draft, text, { mode, flush: true });
     if (earlier) await chmod(draft, earlier.mode);
-    await rename(draft, target);
+    await onceReleased(() => rename(draft, target)).catch(async (error) => {
+      if (!isInUse(error)) throw error;
+      // Who keeps a file open often lets others write to it, only not replace it.
+      await writeFile(target, text, { flush: true });
+      await rm(draft, { force: true });
+    });
   } catch (error) {
     await rm(draft, { force: true });
-    throw error;
+    // The draft's name would lead whoever reads of it to the wrong place.
+    throw Object.assign(error as Error, { path: target });
   }
 }

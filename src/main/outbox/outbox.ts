@@ -2,6 +2,7 @@ import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { messageOf } from '#shared/errors';
+import { onceReleased } from '#shared/files';
 import type { HostClient } from '#shared/host';
 import { record } from '#shared/values';
 import { append, type Refusal } from './append.ts';
@@ -260,7 +261,7 @@ export class PersistenceOutbox {
       await writeFile(temporary, `${JSON.stringify([...this.#queue, ...held])}\n`, {
         flush: true,
       });
-      await rename(temporary, this.#file);
+      await onceReleased(() => rename(temporary, this.#file));
       this.#isUnwritable = false;
     } catch (error) {
       this.#stale = true;

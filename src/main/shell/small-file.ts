@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isInUse } from '#shared/files';
 
 /** What a file holds as JSON; nothing when it is missing or broken. */
 export function readSmallFile(path: string): unknown {
@@ -17,9 +18,16 @@ export function readSmallFile(path: string): unknown {
  */
 export function writeSmallFile(path: string, value: unknown): boolean {
   try {
+    const text = JSON.stringify(value);
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(`${path}.new`, JSON.stringify(value));
-    renameSync(`${path}.new`, path);
+    writeFileSync(`${path}.new`, text);
+    try {
+      renameSync(`${path}.new`, path);
+    } catch (error) {
+      // Another program looks into the file, and there is no time to wait for it.
+      if (!isInUse(error)) throw error;
+      writeFileSync(path, text);
+    }
     return true;
   } catch {
     return false;

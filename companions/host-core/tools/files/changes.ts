@@ -7,7 +7,7 @@ import type { Caller } from '../tool.ts';
 import type { FileTurns } from './file-turns.ts';
 import { fingerprint, type KnownFiles } from './known-files.ts';
 import type { Place } from './places.ts';
-import { replaceFile } from './replace.ts';
+import type { ReplaceFile } from './replace.ts';
 import { encodeText, readIfThere, type TextFile } from './text-file.ts';
 
 export interface Change {
@@ -28,8 +28,9 @@ export function createChangeFile(collaborators: {
   turns: FileTurns;
   known: KnownFiles;
   reviews: ReviewKeeper;
+  replaceFile: ReplaceFile;
 }): ChangeFile {
-  const { turns, known, reviews } = collaborators;
+  const { turns, known, reviews, replaceFile } = collaborators;
 
   /** The file is written by now, so a snapshot that fails must not make the call fail. */
   const keep: ReviewKeeper['keep'] = (snapshot) => {

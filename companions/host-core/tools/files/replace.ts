@@ -1,37 +1,56 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isInUse, onceReleased } from '#shared/files';
+import type { Drafts } from './drafts.ts';
 
 /**
  * Puts new content in place of a file in one step: readers see the old bytes or the new ones, and
  * a failure leaves the old file. Its mode and owner stay. Missing folders are made; the answer is
  * the topmost one that was.
  */
-export async function replaceFile(path: string, bytes: Buffer): Promise<string | undefined> {
-  const folder = dirname(path);
-  const madeFolder = await mkdir(folder, { recursive: true });
+export type ReplaceFile = (path: string, bytes: Buffer) => Promise<string | undefined>;
+
+/** Windows answers a folder that was made with the prefix of long paths. */
+export const withoutLongPrefix = (path: string) => path.replace(/^\\\\\?\\(?=[a-z]:)/i, '');
+
+async function writeDraft(draft: string, path: string, bytes: Buffer): Promise<void> {
   const earlier = await stat(path).catch(() => undefined);
-  const draft = join(folder, `.${randomUUID()}.tmp`);
+  const file = await open(draft, 'wx');
   try {
-    const file = await open(draft, 'wx');
-    try {
-      await file.writeFile(bytes);
-      if (earlier) {
-        const made = await file.stat();
-        if (made.uid !== earlier.uid || made.gid !== earlier.gid) {
-          // Only an administrator may give files away; for others the copy stays theirs.
-          await file.chown(earlier.uid, earlier.gid).catch(() => {});
-        }
-        await file.chmod(earlier.mode & 0o7777);
+    await file.writeFile(bytes);
+    if (earlier) {
+      const made = await file.stat();
+      if (made.uid !== earlier.uid || made.gid !== earlier.gid) {
+        // Only an administrator may give files away; for others the copy stays theirs.
+        await file.chown(earlier.uid, earlier.gid).catch(() => {});
       }
-      await file.sync();
-    } finally {
-      await file.close();
+      await file.chmod(earlier.mode & 0o7777);
     }
-    await rename(draft, path);
-  } catch (error) {
-    await rm(draft, { force: true });
-    throw error;
+    await file.sync();
+  } finally {
+    await file.close();
   }
-  return madeFolder;
+}
+
+export function createReplaceFile(drafts: Drafts): ReplaceFile {
+  return async (path, bytes) => {
+    const madeFolder = await mkdir(dirname(path), { recursive: true });
+    const draft = drafts.begin(path);
+    try {
+      await writeDraft(draft, path, bytes);
+      await onceReleased(() => rename(draft, path)).catch(async (error) => {
+        if (!isInUse(error)) throw error;
+        // Who keeps a file open often lets others write to it, only not replace it.
+        await writeFile(path, bytes, { flush: true });
+        await rm(draft, { force: true });
+      });
+    } catch (error) {
+      await rm(draft, { force: true });
+      // The draft's name would lead whoever reads of it to the wrong place.
+      throw Object.assign(error as Error, { path });
+    } finally {
+      drafts.end(draft);
+    }
+    return madeFolder && withoutLongPrefix(madeFolder);
+  };
 }

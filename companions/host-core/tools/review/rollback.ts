@@ -7,7 +7,7 @@ import { readRegularFile } from '../../files/regular-file.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { isWithin, realPlace } from '../files/places.ts';
-import { replaceFile } from '../files/replace.ts';
+import type { ReplaceFile } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
 type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
@@ -35,7 +35,10 @@ async function removeEmptyFolders(from: string, upTo: string) {
   }
 }
 
-async function putBack({ path, before, after, madeFolder }: Snapshot): Promise<RollbackStatus> {
+async function putBack(
+  { path, before, after, madeFolder }: Snapshot,
+  replaceFile: ReplaceFile,
+): Promise<RollbackStatus> {
   // A link that came onto the way since would lead the old content elsewhere.
   if ((await realPlace(path)) !== path) return 'conflict';
   const content = await contentOf(path);
@@ -56,9 +59,10 @@ async function putBack({ path, before, after, madeFolder }: Snapshot): Promise<R
 export function createRollback(collaborators: {
   reviews: ReviewKeeper;
   turns: FileTurns;
+  replaceFile: ReplaceFile;
   markRolledBack(sessionId: string, messageId: string): void;
 }) {
-  const { reviews, turns, markRolledBack } = collaborators;
+  const { reviews, turns, replaceFile, markRolledBack } = collaborators;
 
   return async (sessionId: string, snapshotId: string): Promise<{ status: RollbackStatus }> => {
     const path = reviews.find(sessionId, snapshotId)?.path;
@@ -68,7 +72,7 @@ export function createRollback(collaborators: {
       const snapshot = reviews.find(sessionId, snapshotId);
       if (!snapshot) return { status: 'unavailable' };
       if (snapshot.rolledBack) return { status: 'alreadyRolledBack' };
-      const status = await putBack(snapshot);
+      const status = await putBack(snapshot, replaceFile);
       if (status === 'rolledBack') {
         reviews.settle(snapshotId);
         markRolledBack(sessionId, snapshot.messageId);

@@ -1,0 +1,41 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { messageOf } from '#shared/errors';
+
+/**
+ * Names for the new contents of files, which lie beside them until they are whole. A draft that was
+ * left by a crash is removed at the next start, or the agent would commit it one day.
+ */
+export interface Drafts {
+  /** Where the new content of a file is to be written. */
+  begin(file: string): string;
+  /** The draft has taken the place of its file, or was removed. */
+  end(draft: string): void;
+}
+
+const nameOf = (id: string) => `.${id}.tmp`;
+
+/** Each draft has a note in the folder, called like the draft, that says where it lies. */
+export function createDrafts(folder: string): Drafts {
+  mkdirSync(folder, { recursive: true });
+  for (const id of readdirSync(folder)) {
+    const note = join(folder, id);
+    const draft = readFileSync(note, 'utf8');
+    const removed = basename(draft) === nameOf(id) ? rm(draft, { force: true }) : Promise.resolve();
+    removed
+      .then(() => rm(note, { force: true }))
+      .catch((error) => console.error(`warning: a draft was left: ${messageOf(error)}`));
+  }
+
+  return {
+    begin(file) {
+      const id = randomUUID();
+      const draft = join(dirname(file), nameOf(id));
+      writeFileSync(join(folder, id), draft);
+      return draft;
+    },
+    end: (draft) => rmSync(join(folder, basename(draft).slice(1, -'.tmp'.length)), { force: true }),
+  };
+}

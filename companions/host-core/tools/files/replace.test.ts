@@ -1,0 +1,69 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createDrafts } from './drafts.ts';
+import { createReplaceFile, withoutLongPrefix } from './replace.ts';
+
+const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '' } }));
+
+/** Windows refuses to replace a file that another program has open. */
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const rename: typeof real.rename = async (from, to) => {
+    if (refusals.left === 0) return real.rename(from, to);
+    refusals.left -= 1;
+    throw Object.assign(new Error('refused'), { code: refusals.code, path: from });
+  };
+  return { ...real, rename };
+});
+
+let folder: string;
+let notes: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'replace-'));
+  notes = join(folder, 'notes');
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+it.each([
+  ['for a moment', 'EPERM', 2],
+  ['for good', 'EBUSY', 99],
+])('writes a file that another program holds open %s', async (_, code, left) => {
+  const file = join(folder, 'a.txt');
+  writeFileSync(file, 'old and longer');
+  Object.assign(refusals, { code, left });
+  await createReplaceFile(createDrafts(notes))(file, Buffer.from('new'));
+  refusals.left = 0;
+  expect(readFileSync(file, 'utf8')).toBe('new');
+  expect(readdirSync(folder)).toEqual(['a.txt', 'notes']);
+  expect(readdirSync(notes)).toEqual([]);
+});
+
+it('names the file when it cannot be written, and not its own draft', async () => {
+  const file = join(folder, 'a.txt');
+  Object.assign(refusals, { code: 'EIO', left: 1 });
+  const writing = createReplaceFile(createDrafts(notes))(file, Buffer.from('new'));
+  await expect(writing).rejects.toMatchObject({ path: file });
+  expect(readdirSync(folder)).toEqual(['notes']);
+});
+
+it('removes what a crash has left half written, and nothing else', async () => {
+  const draft = createDrafts(notes).begin(join(folder, 'a.txt'));
+  const precious = join(folder, 'precious.txt');
+  writeFileSync(draft, 'half');
+  writeFileSync(precious, '');
+  writeFileSync(join(notes, 'forged'), precious);
+  createDrafts(notes);
+  await vi.waitFor(() => expect(readdirSync(notes)).toEqual([]));
+  expect(existsSync(draft)).toBe(false);
+  expect(existsSync(precious)).toBe(true);
+});
+
+it.each([
+  ['\\\\?\\C:\\work\\new', 'C:\\work\\new'],
+  ['\\\\?\\UNC\\server\\new', '\\\\?\\UNC\\server\\new'],
+  ['/work/new', '/work/new'],
+])('names the folder %s as %s', (made, name) => {
+  expect(withoutLongPrefix(made)).toBe(name);
+});
