@@ -46,6 +46,15 @@ it('sends each queued prompt once and in order, though the application ends in b
   expect(await prompts()).toEqual(['say one', 'be slow for 60 seconds', 'say two', 'say three']);
 });
 
+it('lets no prompt overtake the one whose turn it is', async () => {
+  for (const text of ['be slow for 1 second', 'say two']) await push(text);
+  await agent.until(() => agent.ended.length === 1);
+  const hurried = agent.invoke('agentPrompt', { sessionId, content: 'say three' });
+  await expect(hurried).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  await agent.until(() => agent.ended.length === 2);
+  expect(await prompts()).toEqual(['be slow for 1 second', 'say two']);
+});
+
 it('goes on with the queue when the agent is back after a crash', async () => {
   for (const text of ['be slow for 60 seconds', 'say two']) await push(text);
   await begins('be slow for 60 seconds');

@@ -93,6 +93,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     queue: {
       push: async () => ({}) as QueueSummary,
       list: () => queued,
+      isDelivering: () => false,
       remove: async (turnId) => note('remove', turnId),
       cancelSessionMessage: async () => false,
       prioritize: async () => {},

@@ -1,4 +1,5 @@
 import type { Backends, IpcRegistrar } from '#main/core';
+import { CodedError } from '#shared/errors';
 import type { AgentHostBridge } from '../ports.ts';
 import type { ChatCommands } from './chat-commands.ts';
 import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './commands.ts';
@@ -16,7 +17,15 @@ export interface AgentIpcOptions {
 export function registerAgentIpc(options: AgentIpcOptions): void {
   const { registrar, backends, chat, queue } = options;
 
-  registrar.handle('agentPrompt', chat.prompt);
+  registrar.handle('agentPrompt', (request) => {
+    const { truncateFromMessageId, truncateBefore } = request;
+    const replaces = truncateFromMessageId !== undefined || truncateBefore !== undefined;
+    // Between two turns the session is free for a moment, but the next one is that of the queue.
+    if (!replaces && queue.isDelivering(sessionOf(request))) {
+      throw new CodedError('AGENT_BUSY', 'queued prompts come first');
+    }
+    return chat.prompt(request);
+  });
   registrar.handle('agentSteer', chat.steer);
   registrar.handle('agentCompact', chat.compact);
   registrar.handle('agentAbort', chat.abort);

@@ -76,6 +76,8 @@ export interface AgentHostBridge {
     push(request: QueuePushRequest): Promise<QueueSummary>;
     /** In the order of delivery. */
     list: (sessionId: string) => QueueSummary[];
+    /** Whether one of them starts as soon as the session is free. */
+    isDelivering: (sessionId: string) => boolean;
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
     remove(turnId: string): Promise<void>;
     /** Cancels the delivery of another session's message; false when it does not wait. */
@@ -158,6 +160,8 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
     /** In the order of delivery. */
     list: (sessionId: string): QueueSummary[] =>
       agentHost.queueEntries(sessionId).map(toQueueSummary),
+
+    isDelivering: (sessionId: string) => agentHost.isDelivering(sessionId),
 
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
     async remove(turnId: string): Promise<void> {

@@ -115,6 +115,11 @@ export class AgentHost {
     return this.#sessions.get(sessionId)?.entries() ?? [];
   }
 
+  /** Whether a waiting turn of the session starts as soon as that is free. */
+  isDelivering(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.isDelivering ?? false;
+  }
+
   async cancelTurn(principal: RacpPrincipal, turnId: string): Promise<RacpTurn> {
     const session = this.#controlled(principal, turnId);
     const canceled = await session.cancel(({ id }) => id === turnId);

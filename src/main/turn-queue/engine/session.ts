@@ -89,6 +89,11 @@ export class HostedSession {
     return this.#active !== undefined;
   }
 
+  /** Whether a waiting turn starts as soon as the session is free. */
+  get isDelivering(): boolean {
+    return this.#queue.length > 0 && this.#hold === undefined;
+  }
+
   /** A turn as others see it. */
   view({ id, sessionId, status, startedAt, error }: HostedTurn): RacpTurn {
     const place = this.#queue.findIndex((queued) => queued.id === id);
