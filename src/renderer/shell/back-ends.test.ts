@@ -23,6 +23,17 @@ it('says that the connection is back only when all back ends are', async () => {
   expect(page.state().toasts).toHaveLength(1);
 });
 
+it('reads again what a start without the agent has not brought', async () => {
+  const page = openPage();
+  page.script.providersList = () => ({ providers: [] });
+  await page.state().bootstrap();
+  page.push('hostStatus', { ok: false, component: 'host', fatal: true, message: 'no sidecar' });
+  page.push('hostStatus', { ok: true, component: 'sidecar', restarted: true });
+  const asked = page.sent('providersList').length;
+  page.push('hostStatus', { ok: true });
+  await expect.poll(() => page.sent('providersList').length).toBeGreaterThan(asked);
+});
+
 it('shows what there is once the back ends have come up late', async () => {
   const page = openPage();
   const { appHealth } = page.script;

@@ -11,20 +11,22 @@ export const hasStarted = ({ healthOk, sessions }: ReturnType<Store['getState']>
 
 /** Keeps in mind how the back ends are, and reads what a start without them has left unread. */
 export function followBackEnds(store: Store): () => void {
-  /** The page has read what there was before the back ends were done with their start. */
-  let hasReadEarly = false;
+  /** A back end was lost, perhaps before the start had brought all that the page reads. */
+  let wasLost = false;
 
   function readMissing({ component }: HostStatus): void {
     const { ready, bootstrap } = store.getState();
     const isMissing = ready && !hasStarted(store.getState());
-    if (!isMissing && !(hasReadEarly && !component)) return;
-    hasReadEarly = component !== undefined;
-    void bootstrap();
+    // Only the end of a start speaks for no single component.
+    const isLateStart = wasLost && !component;
+    if (isLateStart) wasLost = false;
+    if (isMissing || isLateStart) void bootstrap();
   }
 
   const subscriptions = [
     api.onHostStatus((status) => {
-      const { ok, component, restarted, archMismatch } = status;
+      const { ok, component, fatal, restarted, archMismatch } = status;
+      if (fatal) wasLost = true;
       if (archMismatch) useWindowState.setState({ archMismatch });
       const { troubles: before } = useWindowState.getState();
       // A status without a component speaks for all of them.
