@@ -6,17 +6,10 @@ const PROBE_BYTES = 8000;
 /** Telling one encoding from another takes long, and gets no better with more. */
 const TELLING_BYTES = 64 * 1024;
 
-const encodingOf = (name: string | null) => {
-  try {
-    return new TextDecoder(name ?? '').encoding;
-  } catch {
-    return 'latin1';
-  }
-};
-
 /** The text of a file in any common encoding, as the agent reads it; nothing for binary content. */
 export function decodeText(bytes: Buffer): string | undefined {
-  const as = (encoding: string) => new TextDecoder(encoding).decode(bytes);
+  const as = (encoding: string, fatal = false) =>
+    new TextDecoder(encoding, { fatal }).decode(bytes);
   const mark = bytes.toString('latin1', 0, 2);
   if (mark === '\xff\xfe') return as('utf-16le');
   if (mark === '\xfe\xff') return as('utf-16be');
@@ -25,5 +18,11 @@ export function decodeText(bytes: Buffer): string | undefined {
   // What shows the encoding is the text around the first letter that is not plain.
   const first = bytes.findIndex((byte) => byte > 127);
   const start = Math.max(0, first - TELLING_BYTES / 2);
-  return as(encodingOf(detect(bytes.subarray(start, start + TELLING_BYTES))));
+  const guess = detect(bytes.subarray(start, start + TELLING_BYTES)) ?? '';
+  try {
+    return as(guess, true);
+  } catch {
+    // Of a few words, the guess is often wrong.
+    return as('latin1');
+  }
 }

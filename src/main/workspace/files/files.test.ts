@@ -155,6 +155,7 @@ describe('a file that a page shows', () => {
 
   it.each([
     ['latin1', 'F\xfcnf gr\xfcne \xc4pfel und B\xe4ume'],
+    ['latin1', 'Grüße'],
     ['utf16le', '\ufeffGrüße'],
   ] as const)('is shown in %s, too', async (encoding, content) => {
     writeFileSync(at('project/old.txt'), Buffer.from(content, encoding));
