@@ -52,7 +52,6 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   lifecycle.createTray();
   application.setAboutPanel({ name: APP_NAME, version: APP_VERSION });
   lifecycle.installFirstApplicationMenu();
-  lifecycle.prewarmPluginLauncher();
 
   let opening: Promise<boolean> | undefined;
   const openWindow = () => {

@@ -3,6 +3,7 @@ export * from './data-folder.ts';
 export * from './ends.ts';
 export * from './events.ts';
 export * from './later.ts';
+export * from './open-outside.ts';
 export * from './paths.ts';
 export * from './push.ts';
 export * from './read-text.ts';

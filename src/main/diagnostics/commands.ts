@@ -5,7 +5,7 @@ import {
   type Backends,
   type IpcRegistrar,
   type MainWindowState,
-  stripWinLongPrefix,
+  openPath,
 } from '#main/core';
 import { isOpen } from '#main/shell';
 import type { SystemShell } from '#platform';
@@ -40,7 +40,7 @@ export function registerDiagnosticsIpc(options: DiagnosticsIpcOptions): void {
   registrar.handle('logOpenFolder', async () => {
     const path = join(dataDir, 'logs');
     await mkdir(path, { recursive: true });
-    await system.openPath(stripWinLongPrefix(path));
+    await openPath(system, path);
     return { ok: true, path };
   });
 

@@ -85,8 +85,6 @@ export interface ApplicationLifecycle {
   createTray(): void;
   /** Asks the user whether the application may end, if they want to be asked. */
   confirmQuitDialog(): Promise<boolean>;
-  /** Makes the launcher's window ahead of its first use. */
-  prewarmPluginLauncher(): void;
   togglePluginLauncher(): Promise<void>;
   /** A new host-core knows of no shortcut: call this after every handshake. */
   tellHostLauncherBinding(): void;
@@ -218,7 +216,7 @@ export function createApplicationLifecycle({
     getRunningSessionIds: options.getRunningSessionIds,
     logger,
   });
-  const { prewarmPluginLauncher, showPluginLauncher, togglePluginLauncher } = createLauncher({
+  const { showPluginLauncher, togglePluginLauncher } = createLauncher({
     state,
     application,
     windows,
@@ -226,7 +224,6 @@ export function createApplicationLifecycle({
     platform,
     renderer,
     safeOpenExternal,
-    logger,
   });
   const shortcuts = createShellShortcuts({
     state,
@@ -326,7 +323,6 @@ export function createApplicationLifecycle({
     hasVisibleWindow,
     createTray,
     confirmQuitDialog,
-    prewarmPluginLauncher,
     togglePluginLauncher,
     tellHostLauncherBinding: shortcuts.tellHostLauncherBinding,
     hostGlobalShortcutBindings: shortcuts.hostGlobalShortcutBindings,

@@ -1,5 +1,7 @@
+import { notOpened } from '#main/core';
 import type { Logger } from '#main/log';
 import type { SystemShell } from '#platform';
+import { messageOf } from '#shared/errors';
 import { parseAllowedExternalUrl } from '#shared/network';
 
 const MAX_LOGGED_LENGTH = 256;
@@ -17,6 +19,8 @@ export function createSafeOpenExternal(
       logger.app('permission', 'warn', message, { data: { url } });
       throw new Error('DISALLOWED_EXTERNAL_URL');
     }
-    await system.openExternal(allowed);
+    await system.openExternal(allowed).catch((error) => {
+      throw notOpened(allowed, messageOf(error));
+    });
   };
 }

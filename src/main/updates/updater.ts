@@ -73,6 +73,7 @@ export class AppUpdaterController {
   #isDisposed = false;
   #isStarted = false;
   #timers: NodeJS.Timeout[] = [];
+  #searches = 0;
 
   constructor(options: AppUpdaterOptions) {
     const { isPackaged, currentVersion = APP_VERSION } = options;
@@ -147,8 +148,10 @@ export class AppUpdaterController {
     } catch (error) {
       if (error instanceof CheckTimeout) {
         search.catch(() => {});
-        if (manual) this.#setState({ status: 'error', error: error.message });
-        else if (this.#state.status === 'checking') this.#setState({ status: 'idle' });
+        if (manual) this.#setState({ status: this.#offerOr('error'), error: error.message });
+        else if (this.#state.status === 'checking') {
+          this.#setState({ status: this.#offerOr('idle') });
+        }
       }
       if (manual) throw error;
     }
@@ -193,10 +196,16 @@ export class AppUpdaterController {
   }
 
   async #search(feedUrl: string): Promise<void> {
+    this.#searches += 1;
+    const search = this.#searches;
+    // One that took too long may still answer, but not after a later one has begun.
+    const isLast = () => search === this.#searches;
     try {
-      this.#release = await findRelease(feedUrl, this.#currentVersion);
+      const release = await findRelease(feedUrl, this.#currentVersion);
+      if (!isLast()) return;
+      this.#release = release;
     } catch (error) {
-      throw this.#fail(error);
+      throw this.#fail(error, isLast(), this.#offerOr('error'));
     }
     const offer = {
       availableVersion: this.#release?.version,
@@ -229,11 +238,16 @@ export class AppUpdaterController {
     }
   }
 
+  /** A release that was found stays on offer when a later check fails. */
+  #offerOr(status: UpdateState['status']): UpdateState['status'] {
+    return this.#release && this.#state.mode === 'manual' ? 'available' : status;
+  }
+
   /** Says what went wrong, in words that the user can do something with. */
-  #fail(error: unknown, isShown = true): Error {
+  #fail(error: unknown, isShown: boolean, status: UpdateState['status'] = 'error'): Error {
     const reason = reasonOf(error);
     this.#log('warn', 'updater error', reason);
-    if (isShown) this.#setState({ status: 'error', error: reason });
+    if (isShown) this.#setState({ status, error: reason });
     return new Error(reason, { cause: error });
   }
 

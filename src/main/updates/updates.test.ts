@@ -149,6 +149,27 @@ describe('a check that fails', () => {
   });
 });
 
+it('keeps a version on offer when a later check fails, and when an earlier one answers late', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  setUp();
+  site.answer = undefined;
+  const first = updater.check({ manual: true }).catch((error) => error);
+  await vi.waitFor(() => expect(site.asked).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await first).toMatchObject({ code: 'UPDATE_CHECK_TIMEOUT' });
+  site.answer = NEWER;
+  expect(await updater.check({ manual: true })).toMatchObject({ status: 'available' });
+  // Whoever still waits for the site now hears that it is gone.
+  server.closeAllConnections();
+  await new Promise(setImmediate);
+  Object.assign(site, { status: 502, answer: '' });
+  expect(await updater.check()).toMatchObject({
+    status: 'available',
+    availableVersion: '0.26.0',
+    manualReminder: true,
+  });
+});
+
 it('looks by itself a moment after the start, and then every six hours', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   setUp();

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { type Backends, stripWinLongPrefix } from '#main/core';
+import { type Backends, openPath } from '#main/core';
 import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { RequestArgs } from '#shared/ipc';
@@ -79,8 +79,7 @@ export function createProjectCommands(options: ProjectCommandOptions) {
 
     async openFolder(given: string) {
       const path = await managedProjectPath(host(), given, 'folder not found');
-      const problem = await system.openPath(stripWinLongPrefix(path));
-      if (problem) throw new Error(problem);
+      await openPath(system, path);
       return { ok: true, path };
     },
 

@@ -9,6 +9,7 @@ export interface ShellImage {
 }
 
 export interface Images {
-  fromFile(path: string): ShellImage;
+  /** `scaleFactor` is how many pixels of the picture stand for one of the screen. */
+  fromFile(path: string, scaleFactor?: number): ShellImage;
   fromPng(bytes: Buffer, scaleFactor?: number): ShellImage;
 }

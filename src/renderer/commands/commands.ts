@@ -1,13 +1,19 @@
-import { api } from '#renderer/foundation';
+import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { AppMenuCommand } from '#shared/app';
 import { messageOf } from '#shared/errors';
+import { legibleName } from '#shared/legible';
+import { record } from '#shared/values';
 import { focusComposer } from './focus.ts';
 import { checkForUpdates } from './updates.ts';
 import { toggleSidebar, useWindowState } from './window-state.ts';
 
 export function showError(error: unknown): void {
-  useAppStore.getState().showToast(messageOf(error), { variant: 'error' });
+  const { code, details } = record(error) ?? {};
+  const place = legibleName(String(record(details)?.place));
+  const text =
+    code === 'OPEN_FAILED' ? translator.t('errors.OPEN_FAILED', { place }) : messageOf(error);
+  useAppStore.getState().showToast(text, { variant: 'error' });
 }
 
 /** Opens the search over everything; where it is open, what stands in its field is selected. */

@@ -60,7 +60,7 @@ function PullRequestRow({ pull, onReview }: { pull: PullRequestSummary; onReview
           <TooltipButton
             className="icon-btn"
             tooltip={t('pulls.openPage')}
-            onClick={() => api.browserOpenExternal(url).catch(() => {})}
+            onClick={() => api.browserOpenExternal(url).catch(showError)}
           >
             <ExternalIcon size={15} />
           </TooltipButton>

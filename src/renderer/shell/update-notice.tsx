@@ -1,6 +1,6 @@
 import './update-notice.css';
 import { useState } from 'react';
-import { updateMessage, useUpdateState } from '#renderer/commands';
+import { showError, updateMessage, useUpdateState } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, ProgressBar, TooltipButton } from '#renderer/kit';
 import type { UpdateState } from '#shared/ipc';
@@ -48,12 +48,12 @@ export function UpdateNotice() {
         </details>
       )}
       {status === 'downloaded' && (
-        <Button size="sm" variant="primary" onClick={() => api.updatesInstall().catch(() => {})}>
+        <Button size="sm" variant="primary" onClick={() => api.updatesInstall().catch(showError)}>
           {t('updates.restart')}
         </Button>
       )}
       {status === 'available' && (
-        <Button size="sm" onClick={() => api.updatesOpenReleases().catch(() => {})}>
+        <Button size="sm" onClick={() => api.updatesOpenReleases().catch(showError)}>
           {t('updates.viewRelease')}
         </Button>
       )}

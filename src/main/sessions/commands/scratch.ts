@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isWithin, stripWinLongPrefix } from '#main/core';
+import { isWithin, openPath } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { desktopSession, type SessionAccess, type SessionCommandOptions } from './access.ts';
 
@@ -24,8 +24,7 @@ export function createScratchCommands(
         throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
       }
       await mkdir(path, { recursive: true });
-      const problem = await system.openPath(stripWinLongPrefix(path));
-      if (problem) throw new Error(problem);
+      await openPath(system, path);
       return { ok: true, path };
     },
   };

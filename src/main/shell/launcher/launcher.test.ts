@@ -22,11 +22,9 @@ describe('the launcher', () => {
       ...shell.displays.all,
       { id: '2', bounds: second, workArea: second, scaleFactor: 1 },
     ]);
-    lifecycle.prewarmPluginLauncher();
     lifecycle.applyPluginLauncherShortcut();
     shell.shortcuts.press('Alt+Space');
-    await vi.waitFor(() => expect(launcher().page.isLoading).toBe(false));
-    expect(launcher().isVisible).toBe(false);
+    expect(shell.windows.all).toHaveLength(0);
 
     state.applicationBooted = true;
     shell.displays.pointer = { x: 2000, y: 10 };
@@ -65,8 +63,8 @@ describe('the launcher', () => {
     application = openApplication();
     const { lifecycle, state } = application;
     const window = await application.window();
-    lifecycle.prewarmPluginLauncher();
-    await vi.waitFor(() => expect(state.pluginLauncherCreationPromise).toBeNull());
+    state.applicationBooted = true;
+    await lifecycle.togglePluginLauncher();
     window.destroy();
     expect(state.pluginLauncherWindow).toBeNull();
   });

@@ -1,8 +1,6 @@
 import type { BootState, LauncherState } from '#main/core';
-import type { Logger } from '#main/log';
 import type { Application, Displays, Rectangle, ShellWindow, Windows } from '#platform';
 import { APP_NAME } from '#shared/app';
-import { messageOf } from '#shared/errors';
 import { IPC } from '#shared/ipc';
 import {
   applyPageRules,
@@ -23,12 +21,11 @@ export interface LauncherOptions {
   platform: NodeJS.Platform;
   renderer: RendererPage;
   safeOpenExternal(url: string): Promise<void>;
-  logger: Pick<Logger, 'app'>;
 }
 
 /** The small window that finds and opens plugins from anywhere on the desktop. */
 export function createLauncher(options: LauncherOptions) {
-  const { state, displays, platform, renderer, logger } = options;
+  const { state, displays, platform, renderer } = options;
   const isMac = platform === 'darwin';
 
   /** In the middle of the display that the user points at. */
@@ -117,20 +114,6 @@ export function createLauncher(options: LauncherOptions) {
 
   return {
     showPluginLauncher,
-
-    /** Ahead of its first use, so that it then appears at once: but only where nobody sees it. */
-    prewarmPluginLauncher(): void {
-      displays
-        .whenKnown()
-        .then(() => {
-          if (options.windows.canHide) return createPluginLauncherWindow();
-        })
-        .catch((error) => {
-          logger.app('diagnostics', 'warn', 'plugin launcher warm-up failed', {
-            data: messageOf(error),
-          });
-        });
-    },
 
     async togglePluginLauncher(): Promise<void> {
       const window = state.pluginLauncherWindow;

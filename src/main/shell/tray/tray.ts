@@ -46,7 +46,8 @@ export function createTrayIcon(options: TrayOptions) {
       logger.app('lifecycle', 'warn', 'tray icon missing', { data });
       return undefined;
     }
-    const image = options.images.fromFile(iconPath);
+    // Fine screens show twice the pixels.
+    const image = options.images.fromFile(iconPath, 2);
     if (image.isEmpty) {
       logger.app('lifecycle', 'warn', 'tray icon could not be loaded', { data: { iconPath } });
       return undefined;

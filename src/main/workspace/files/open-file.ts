@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, link, lstat, mkdir, realpath, rename, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import process from 'node:process';
-import { stripWinLongPrefix } from '#main/core';
+import { openPath } from '#main/core';
 import type { Dialogs, ShellWindow, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import { legibleName } from '#shared/legible';
@@ -107,8 +107,7 @@ export function createFileOpener({ dialogs, system, state, dataDir }: FileOpener
     if (!(await stat(path)).isFile()) throw new CodedError('INVALID_ARGUMENT', 'not a file');
     const target = await openableMp4Path(dataDir, path, mimeType);
     if (target === path && (await isProgram(path)) && !(await mayRun(path))) return false;
-    const problem = await system.openPath(stripWinLongPrefix(target));
-    if (problem) throw new Error(problem);
+    await openPath(system, target);
     return true;
   };
 }

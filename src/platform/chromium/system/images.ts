@@ -103,9 +103,9 @@ export function decoded(shown: ShellImage): DecodedImage {
 
 export function createImages(): Images {
   return {
-    fromFile(path) {
+    fromFile(path, scaleFactor) {
       try {
-        return image(decode(readFileSync(path)));
+        return image(decode(readFileSync(path)), scaleFactor);
       } catch {
         return image(NOTHING);
       }

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { MenuItem } from '#platform';
-import { menuTree } from './menu-tree.ts';
+import { createMenuChoice, menuTree } from './menu-tree.ts';
 
 it.each([
   ['Fix a && b', 'linux', 'Fix a & b', -1],
@@ -24,4 +24,18 @@ it('carries out the chosen item, at any depth, unless it is disabled', () => {
   for (const { id } of more?.children ?? []) tree.choose(id);
   tree.choose(99);
   expect(click.mock.calls).toEqual([[false]]);
+});
+
+it('does what the user reads in a menu that has just changed', () => {
+  const chosen = vi.fn();
+  const choice = createMenuChoice();
+  const menuOf = (...labels: string[]) => {
+    const tree = menuTree(labels.map((label) => ({ label, click: () => chosen(label) })));
+    choice.replace(tree);
+    return tree.nodes.map(({ id }) => id);
+  };
+  const [id = 0] = menuOf('Old session');
+  menuOf('New session', 'Old session');
+  choice.choose(id);
+  expect(chosen.mock.calls).toEqual([['Old session']]);
 });

@@ -22,13 +22,14 @@ function readLabel(text: string, hasMnemonics: boolean): { label: string; mnemon
   return { label, mnemonic };
 }
 
-/** Numbers begin at 1: 0 is the menu itself. */
+/** The menu itself is 0. No number comes again: it may still be on its way when the menu has changed. */
+let last = 0;
+
 export function menuTree(
   items: MenuItem[],
   platform: NodeJS.Platform = process.platform,
 ): MenuTree {
   const actions = new Map<number, () => void>();
-  let last = 0;
   const nodesOf = (list: MenuItem[]): MenuNode[] =>
     list.map((item) => {
       const id = ++last;
@@ -51,4 +52,17 @@ export function menuTree(
     });
   const nodes = nodesOf(items);
   return { nodes, choose: (id) => actions.get(id)?.() };
+}
+
+/** The menu of a tray. One that changes while it is open still does what the user reads there. */
+export function createMenuChoice() {
+  let trees: MenuTree[] = [];
+  return {
+    replace(tree: MenuTree): void {
+      trees = [tree, ...trees.slice(0, 1)];
+    },
+    choose(id: number): void {
+      for (const tree of trees) tree.choose(id);
+    },
+  };
 }

@@ -8,7 +8,9 @@ const STATUSES: Status[] = ['not-determined', 'restricted', 'denied', 'granted']
 
 const SCRIPT = `
 ObjC.import('AVFoundation');
-const run = () => String($.AVCaptureDevice.authorizationStatusForMediaType('soun'));`;
+function run() {
+  return String($.AVCaptureDevice.authorizationStatusForMediaType('soun'));
+}`;
 
 export interface SystemMicrophone extends MicrophoneAccess {
   /** macOS: learns what the user has decided so far. */

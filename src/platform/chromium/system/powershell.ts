@@ -20,22 +20,33 @@ export function powershellCommand(script: string): { program: string; args: stri
   return { program: 'powershell.exe', args: [...ARGUMENTS, encoded(script)] };
 }
 
-const READ_DATA = '$data = $reader.ReadToEnd() | ConvertFrom-Json\n';
+/** An error that the script does not catch is written as XML, so it is caught and told in words. */
+const withData = (script: string) => `
+$data = $reader.ReadToEnd() | ConvertFrom-Json
+try {
+${script}
+} catch {
+  [Console]::Out.Write([char]0 + $_.Exception.GetBaseException().Message)
+  exit 1
+}`;
 
 /**
  * Windows: runs a script that finds `data` in `$data`, and answers what it wrote. The script is a
  * constant of ours; all that comes from elsewhere travels in `data`.
  */
 export async function powershell(script: string, data: unknown): Promise<string> {
-  const { program, args } = powershellCommand(READ_DATA + script);
-  const { code, stdout, stderr } = await run(program, args, { input: JSON.stringify(data) });
-  if (code !== 0) throw new Error(stderr.trim() || `PowerShell ended with ${code ?? 'a signal'}`);
+  const { program, args } = powershellCommand(withData(script));
+  const { code, stdout } = await run(program, args, { input: JSON.stringify(data) });
+  if (code !== 0) {
+    const [, reason] = stdout.split('\0');
+    throw new Error(reason?.trim() || `PowerShell ended with ${code ?? 'a signal'}`);
+  }
   return stdout.trimEnd();
 }
 
 /** The same while everything else waits; true when the script came to its end. */
 export function powershellSync(script: string, data: unknown): boolean {
-  const { program, args } = powershellCommand(READ_DATA + script);
+  const { program, args } = powershellCommand(withData(script));
   const { status } = spawnSync(program, args, { input: JSON.stringify(data), windowsHide: true });
   return status === 0;
 }

@@ -1,3 +1,4 @@
+import { showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, SettingsRow } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -23,10 +24,10 @@ export function AboutPane() {
           <span>{`${version?.name || 'Wexa-Desktop'} ${version?.version ?? ''}`}</span>
         </SettingsRow>
         <SettingsRow title={t('settings.logs')}>
-          <Button onClick={() => api.openLogs().catch(() => {})}>{t('settings.openLogs')}</Button>
+          <Button onClick={() => api.openLogs().catch(showError)}>{t('settings.openLogs')}</Button>
         </SettingsRow>
         <SettingsRow title={t('settings.feedback')} description={t('settings.feedbackDesc')}>
-          <Button onClick={() => api.openFeedback().catch(() => {})}>
+          <Button onClick={() => api.openFeedback().catch(showError)}>
             {t('settings.openFeedback')}
           </Button>
         </SettingsRow>

@@ -1,5 +1,10 @@
 import { lazy, Suspense, useState } from 'react';
-import { disabledUpdatesMessage, updateMessage, useUpdateState } from '#renderer/commands';
+import {
+  disabledUpdatesMessage,
+  showError,
+  updateMessage,
+  useUpdateState,
+} from '#renderer/commands';
 import { api, type Translation, useTranslator } from '#renderer/foundation';
 import { Button, ReadIcon, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -75,7 +80,11 @@ function UpdateButton({ state }: { state: UpdateState | undefined }) {
     );
   }
   if (status === 'available' && mode === 'manual') {
-    return <Button onClick={run(api.updatesOpenReleases)}>{t('updates.viewRelease')}</Button>;
+    return (
+      <Button onClick={() => api.updatesOpenReleases().catch(showError)}>
+        {t('updates.viewRelease')}
+      </Button>
+    );
   }
   const isWorking = status === 'checking' || status === 'downloading';
   return (

@@ -1,7 +1,7 @@
 import { Variant } from '@jellybrick/dbus-next';
 import type { DesktopBus, ServedInterface } from '../bus.ts';
 import type { MenuNode } from '../menu-node.ts';
-import type { MenuTree } from '../menu-tree.ts';
+import { createMenuChoice, type MenuTree } from '../menu-tree.ts';
 
 const NAME = 'com.canonical.dbusmenu';
 
@@ -40,7 +40,8 @@ export interface BusMenu {
  */
 export function createBusMenu(path: string, opened: () => void, emit: DesktopBus['emit']): BusMenu {
   const nodes = new Map<number, MenuNode>();
-  let tree: MenuTree = { nodes: [], choose: () => {} };
+  let shown: MenuNode[] = [];
+  const choice = createMenuChoice();
   let revision = 0;
 
   const note = (list: MenuNode[]) => {
@@ -59,7 +60,7 @@ export function createBusMenu(path: string, opened: () => void, emit: DesktopBus
     childrenOf(node.children, depth),
   ];
   const happened = (id: unknown, event: unknown) => {
-    if (event === 'clicked') tree.choose(Number(id));
+    if (event === 'clicked') choice.choose(Number(id));
     else if (event === 'opened' && id === 0) opened();
   };
 
@@ -80,9 +81,7 @@ export function createBusMenu(path: string, opened: () => void, emit: DesktopBus
             const root = { 'children-display': new Variant('s', 'submenu') };
             return [
               revision,
-              node
-                ? layoutOf(node, Number(depth))
-                : [0, root, childrenOf(tree.nodes, Number(depth))],
+              node ? layoutOf(node, Number(depth)) : [0, root, childrenOf(shown, Number(depth))],
             ];
           },
         },
@@ -132,7 +131,8 @@ export function createBusMenu(path: string, opened: () => void, emit: DesktopBus
       },
     },
     replace(next) {
-      tree = next;
+      shown = next.nodes;
+      choice.replace(next);
       nodes.clear();
       note(next.nodes);
       revision++;

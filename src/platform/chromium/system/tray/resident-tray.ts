@@ -2,7 +2,7 @@ import type { ShellImage, TrayIcon } from '#platform';
 import { Emitter } from '../../../support/emitter.ts';
 import { decoded } from '../images.ts';
 import type { MenuNode } from '../menu-node.ts';
-import { type MenuTree, menuTree } from '../menu-tree.ts';
+import { createMenuChoice, menuTree } from '../menu-tree.ts';
 import type { ResidentScript } from '../resident-script.ts';
 
 /** The label as Windows takes it: a mark before the key, and real ampersands doubled. */
@@ -33,9 +33,9 @@ export function residentTray(
     rightClick: new Emitter(),
     enter: new Emitter(),
   };
-  let tree: MenuTree | undefined;
+  const choice = createMenuChoice();
   resident.onMessage(({ chosen, event }) => {
-    if (typeof chosen === 'number') tree?.choose(chosen);
+    if (typeof chosen === 'number') choice.choose(chosen);
     else if (typeof event === 'string' && event in events) {
       events[event as keyof typeof events].emit();
     }
@@ -48,7 +48,8 @@ export function residentTray(
   return {
     setToolTip: (text) => resident.send({ toolTip: text.slice(0, toolTipLimit) }),
     setMenu(items) {
-      tree = menuTree(items);
+      const tree = menuTree(items);
+      choice.replace(tree);
       resident.send({ menu: tree.nodes.map(shown) });
     },
     popUpMenu: () => resident.send({ popUp: true }),
