@@ -12,7 +12,7 @@ import { commandEnvironment } from './environment.ts';
 import { CommandOutput } from './output.ts';
 import { type CommandEnd, runCommand } from './process.ts';
 import { proxySecretsHidden } from './proxy-secrets.ts';
-import { findShell, listShells, shellArguments } from './shells.ts';
+import { findShell, listShells, misreadCommand, shellAdvice, shellArguments } from './shells.ts';
 
 /** Six hours, for builds and tests that take all night. */
 const MAX_TIMEOUT_MS = 21_600_000;
@@ -35,11 +35,14 @@ function describe(shell: CommandShellOption | null): string {
   const language = shell ? LANGUAGES[shell.dialect] : 'shell';
   return [
     `Runs a command on the user's computer, in the project folder. It is read by ${shell?.label ?? 'the command shell'}, so write it in ${language} syntax.`,
+    shell && shellAdvice(shell.id),
     "Every call starts anew: a changed folder or variable does not last. There is no input and no terminal, so pass the options by which programs don't ask.",
     `A command is ended after ${DEFAULT_COMMAND_TIMEOUT_MS / 1000} seconds unless \`timeoutMs\` allows more. Of a long output only the beginning and the end are shown.`,
     'To leave a program running, such as a server, start it in the background with its output in a file.',
     'To read, search and change files, use the tools made for that: the user can follow and take back what they do.',
-  ].join('\n');
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** The shell that the turn's commands are written for, or else the one that is in use. */
@@ -132,6 +135,9 @@ export const createBash = ({
 
     async prepare({ command: line, timeoutMs }, caller) {
       const shell = shellFor(caller, configuredShell());
+      const cwd = baseFolder(caller.session);
+      const misread = misreadCommand(shell.id, line, cwd);
+      if (misread) throw new CodedError('INVALID_ARGUMENT', misread);
       const program = findShell(shell.id) ?? shell.id;
       // Without a limit of its own, the caller waits no longer than the usual one.
       const limitMs =
@@ -146,7 +152,6 @@ export const createBash = ({
           command: line,
         },
         async run(signal) {
-          const cwd = baseFolder(caller.session);
           if (cwd === caller.session.scratchPath) await mkdir(cwd, { recursive: true });
 
           const env = commandEnvironment({ ...process.env, ...proxyVariables() });

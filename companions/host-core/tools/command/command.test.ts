@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { eventually, toolBench } from '../bench.ts';
-import { listShells } from './shells.ts';
+import { listShells, misreadCommand, shellArguments } from './shells.ts';
 
 const isAlive = (pid: number) => {
   try {
@@ -190,6 +190,31 @@ describe('the shells of a machine', () => {
       'windows-pwsh',
       'cmd',
       'git-bash',
+    ]);
+  });
+});
+
+describe('a command for Windows', () => {
+  it.each([
+    ['cmd', 'echo one\necho two', 'C:\\work', /&&/],
+    ['cmd', 'npm test', '\\\\server\\share', /pushd "\\\\server\\share" &&/],
+    ['cmd', 'pushd "\\\\server\\share" && npm test', '\\\\server\\share', undefined],
+    ['cmd', 'npm test\r\n', 'C:\\work', undefined],
+    ['windows-powershell', 'npm ci\nnpm test', 'C:\\work', undefined],
+  ] as const)('for %s, %j in %s', (shell, command, folder, advice) => {
+    const misread = misreadCommand(shell, command, folder);
+    if (advice) expect(misread).toMatch(advice);
+    else expect(misread).toBeUndefined();
+  });
+
+  it('may run scripts, and writes all letters', () => {
+    expect(shellArguments('windows-powershell', 'npm test')).toEqual([
+      ...['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'],
+      '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); npm test',
+    ]);
+    expect(shellArguments('cmd', 'npm test')).toEqual([
+      ...['/d', '/s', '/c'],
+      '"chcp 65001 >nul & npm test"',
     ]);
   });
 });

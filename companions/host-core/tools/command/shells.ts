@@ -100,14 +100,45 @@ export function listShells(
   };
 }
 
+/** Windows lets no script run from PowerShell, and so no "npm", until somebody allows it. */
+const WITH_SCRIPTS = ['-ExecutionPolicy', 'Bypass'];
+
+/** Otherwise programs write in the system's old code page, and letters beyond English are lost. */
+const IN_UTF_8 = {
+  powershell: '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false);',
+  cmd: 'chcp 65001 >nul &',
+};
+
 /** The arguments by which a shell runs one command and ends. */
 export function shellArguments(id: CommandShellId, command: string): string[] {
-  switch (commandShellDialect(id)) {
-    case 'powershell':
-      return ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command];
-    case 'cmd':
-      return ['/d', '/s', '/c', `"${command}"`];
-    case 'posix':
-      return ['-c', command];
-  }
+  const dialect = commandShellDialect(id);
+  if (dialect === 'posix') return ['-c', command];
+  const line = `${IN_UTF_8[dialect]} ${command}`;
+  return dialect === 'cmd'
+    ? ['/d', '/s', '/c', `"${line}"`]
+    : ['-NoLogo', '-NoProfile', '-NonInteractive', ...WITH_SCRIPTS, '-Command', line];
 }
+
+/** What a shell would not do as it is written, though it would say that it did; and the way out. */
+export function misreadCommand(
+  id: CommandShellId,
+  command: string,
+  folder: string,
+): string | undefined {
+  if (id !== 'cmd') return undefined;
+  if (/[\r\n]/.test(command.trim())) {
+    return 'The Command Prompt runs the first line only. Join the commands with "&&", or write them into a .cmd file and run that.';
+  }
+  if (folder.startsWith('\\\\') && !/^\s*pushd\s/i.test(command)) {
+    return `The Command Prompt can't start in ${folder}, and would run this in the Windows folder. Begin with: pushd "${folder}" &&`;
+  }
+  return undefined;
+}
+
+/** What models get wrong about a shell, in a sentence for them. */
+export const shellAdvice = (id: CommandShellId): string | undefined =>
+  ({
+    'windows-powershell':
+      'This PowerShell is version 5.1, which has no "&&" and "||": join commands with ";", or with "; if ($?) { … }" when the next one needs the first to succeed.',
+    cmd: 'Only one line is read: join commands with "&&".',
+  })[id as string];

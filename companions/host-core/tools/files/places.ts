@@ -53,6 +53,10 @@ export function isWithin(folder: string, path: string): boolean {
 const expandHome = (path: string) =>
   path === '~' || /^~[\\/]/.test(path) ? join(homedir(), path.slice(1)) : path;
 
+/** Git Bash for Windows calls the drive C "/c". */
+export const fromGitBash = (path: string, platform: string = process.platform) =>
+  platform === 'win32' ? path.replace(/^\/([a-z])(?:\/|$)/i, '$1:/') : path;
+
 /** The folder that relative paths start from and that commands run in. */
 export const baseFolder = (session: ToolSession) => session.projectPath ?? session.scratchPath;
 
@@ -61,7 +65,7 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   if (given.includes('\0')) {
     throw new CodedError('INVALID_ARGUMENT', 'The path holds a character that no path can have.');
   }
-  const path = await realPlace(resolve(baseFolder(session), expandHome(given)));
+  const path = await realPlace(resolve(baseFolder(session), fromGitBash(expandHome(given))));
   const isFolder = await stat(path).then(
     (entry) => entry.isDirectory(),
     () => false,

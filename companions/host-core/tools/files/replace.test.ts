@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createDrafts } from './drafts.ts';
+import { fromGitBash } from './places.ts';
 import { createReplaceFile, withoutLongPrefix } from './replace.ts';
 
 const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '' } }));
@@ -66,4 +67,13 @@ it.each([
   ['/work/new', '/work/new'],
 ])('names the folder %s as %s', (made, name) => {
   expect(withoutLongPrefix(made)).toBe(name);
+});
+
+it.each([
+  ['/c/work/a.ts', 'c:/work/a.ts'],
+  ['/d', 'd:/'],
+  ['/code/a.ts', '/code/a.ts'],
+])('reads %s from Git Bash as %s', (given, path) => {
+  expect(fromGitBash(given, 'win32')).toBe(path);
+  expect(fromGitBash(given, 'linux')).toBe(given);
 });
