@@ -77,6 +77,14 @@ export async function build({ development = false } = {}) {
       banner: { js: REQUIRE },
     }),
     bundle({ ...common, entryPoints: existing(BRIDGES), format: 'iife', sourcemap: false }),
+    bundle({
+      ...common,
+      entryPoints: { 'bridge/panel': 'src/renderer/panels.css' },
+      loader: { '.woff2': 'dataurl' },
+      target: 'chrome120',
+      sourcemap: false,
+      minify: true,
+    }),
     buildPage(bundle, common, development),
   ]);
 }

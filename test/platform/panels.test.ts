@@ -11,7 +11,7 @@ import { createPanels, type ShowPanel } from '../../src/platform/chromium/system
 
 let browser: Awaited<ReturnType<typeof openPanelBrowser>>;
 let showPanel: ShowPanel;
-let dialogs: Dialogs;
+let dialogs: Omit<Dialogs, 'setLook'>;
 let folder: string;
 
 beforeAll(async () => {
@@ -102,7 +102,7 @@ describe('the file picker', () => {
         await page.waitForFunction("document.querySelector('input').value.endsWith('live')");
         await page.click('input', { count: 3 });
         await page.keyboard.type(join(folder, 'music/album'));
-        await page.click('text/Choose folder');
+        await page.click('footer ::-p-text(Choose folder)');
       },
     );
     expect(paths).toEqual([join(folder, 'music/album')]);
@@ -118,7 +118,7 @@ describe('the file picker', () => {
         await page.waitForSelector('text/album');
         await page.click('input', { count: 3 });
         await page.keyboard.type(join(folder, 'notes.txt'));
-        await page.click('text/Open');
+        await page.click('footer ::-p-text(Open)');
       },
     );
     expect(paths).toEqual([join(folder, 'notes.txt')]);

@@ -46,7 +46,10 @@ export async function openPanelBrowser() {
         page: {} as Page,
         bounds: { x: 0, y: 0, ...size },
         setBounds({ width = size.width, height = size.height }) {
-          pages.get(window)?.setViewport({ width, height });
+          pages
+            .get(window)
+            ?.setViewport({ width, height })
+            .catch(() => {});
         },
         show() {},
         focus() {},

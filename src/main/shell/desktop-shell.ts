@@ -296,6 +296,7 @@ export function createApplicationLifecycle({
     events,
     refreshReleaseNotes: options.refreshReleaseNotes,
     applyAppThemePreference: appearance.applyAppThemePreference,
+    applyDialogLook: dialogs.setLook,
     applyShortcuts(keybindings) {
       shortcuts.applyPluginLauncherShortcut(keybindings);
       shortcuts.applyToggleWindowShortcut(keybindings);

@@ -1,6 +1,7 @@
 import type { AppearanceState, Backends, MainEvents } from '#main/core';
+import type { DialogLook } from '#platform';
 import { type KeybindingOverrides, migrateKeybindingOverrides } from '#shared/keys';
-import type { AppSettings } from '#shared/settings';
+import { type AppSettings, resolveFontScale } from '#shared/settings';
 
 export interface MenuSettingsOptions {
   state: AppearanceState;
@@ -10,6 +11,8 @@ export interface MenuSettingsOptions {
   events: Pick<MainEvents, 'plugins'>;
   refreshReleaseNotes(): void;
   applyAppThemePreference(preference: unknown): void;
+  /** The looks of the questions and file pickers outside the window. */
+  applyDialogLook(look: DialogLook): void;
   applyShortcuts(keybindings: KeybindingOverrides | undefined): void;
   installMenus(menus: {
     locale: string;
@@ -39,6 +42,8 @@ export function createMenuSettings(options: MenuSettingsOptions) {
       void tellPluginsTheLocale(locale);
     }
     options.applyAppThemePreference(theme);
+    const { palette, fontFamily } = settings;
+    options.applyDialogLook({ palette, fontFamily, fontScale: resolveFontScale(settings) });
     const keybindings = migrateKeybindingOverrides(settings.keybindings);
     options.applyShortcuts(keybindings);
 

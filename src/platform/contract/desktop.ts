@@ -1,3 +1,4 @@
+import type { DialogLook } from './dialog-look.ts';
 import type { Event } from './events.ts';
 import type { FileDialogTexts } from './file-dialog-texts.ts';
 import type { ShellWindow } from './windows.ts';
@@ -31,6 +32,8 @@ export interface OpenDialogOptions {
 export interface Dialogs {
   /** For the dialogs from then on. They speak English before. */
   setTexts(texts: FileDialogTexts): void;
+  /** For the dialogs from then on, where the system has none of its own. */
+  setLook(look: DialogLook): void;
   /** Answers the index of the chosen button. */
   messageBox(options: MessageBoxOptions, owner?: ShellWindow): Promise<number>;
   /** Puts the questions that wait for an answer in front, where the system lets us. */

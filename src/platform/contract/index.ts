@@ -19,6 +19,7 @@ import type { Windows } from './windows.ts';
 export { Emitter } from '../support/emitter.ts';
 export type * from './application.ts';
 export type * from './desktop.ts';
+export type * from './dialog-look.ts';
 export type * from './events.ts';
 export type * from './file-dialog-texts.ts';
 export type * from './geometry.ts';

@@ -138,6 +138,7 @@ export class MemoryDialogs implements Dialogs {
   readonly broughtForward = new Emitter();
   bringForward = () => this.broughtForward.emit();
   setTexts(): void {}
+  setLook(): void {}
   open = async () => ({ paths: this.chosen });
   save = async () => this.chosen[0];
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { PageRequests, Point, Shell, Windows } from '#platform';
+import type { DialogLook, PageRequests, Point, Shell, Windows } from '#platform';
 import { connectDesktopBus, type DesktopBus } from './bus.ts';
 import { createClipboard } from './clipboard.ts';
 import { createCrashReporter, type SystemCrashReporter } from './crash-reporter.ts';
@@ -75,6 +75,7 @@ export function createSystem({
 }: SystemPorts): System {
   let bus: DesktopBus | undefined;
   let display: XDisplayLink | undefined;
+  let look: DialogLook = {};
   const getBus = () => bus;
   const getDisplay = () => display;
 
@@ -88,6 +89,8 @@ export function createSystem({
     windows,
     requests,
     script: join(applicationPath, 'bridge', 'panel.js'),
+    theme: join(applicationPath, 'bridge', 'panel.css'),
+    look: () => look,
   });
   const cursor = () => {
     const pixel = shortcuts.cursor();
@@ -109,7 +112,12 @@ export function createSystem({
     clipboard: createClipboard({ getDisplay, isHeadless }),
     notifications: createNotifications({ applicationName, getBus, isHeadless }),
     system: createSystemShell(getBus),
-    dialogs: createDialogs({ showPanel, applicationName, hasSystemDialogs: !isHeadless }),
+    dialogs: {
+      ...createDialogs({ showPanel, applicationName, hasSystemDialogs: !isHeadless }),
+      setLook(given) {
+        look = given;
+      },
+    },
     menus: createMenus({ showPanel, applicationName, cursor }),
     async prepare() {
       if (isHeadless) return;

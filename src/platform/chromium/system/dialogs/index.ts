@@ -36,7 +36,7 @@ const ENGLISH: FileDialogTexts = {
   isUnreadable: 'This folder cannot be shown.',
 };
 
-const QUESTION_SIZE = { width: 460, height: 180 };
+const QUESTION_SIZE = { width: 440, height: 180 };
 const MAX_RECENT = 8;
 const PICKER_SIZE = { width: 720, height: 500 };
 
@@ -64,7 +64,7 @@ export function createDialogs(ports: {
   applicationName(): string;
   /** Without a display only a browser can show anything. */
   hasSystemDialogs: boolean;
-}): Dialogs {
+}): Omit<Dialogs, 'setLook'> {
   const native = (options?: OpenDialogOptions) =>
     ports.hasSystemDialogs ? systemDialogs(options) : undefined;
 
@@ -78,13 +78,18 @@ export function createDialogs(ports: {
       size: QUESTION_SIZE,
       owner,
       calls: calls.event,
-      content: { kind: 'question', type, message, detail, buttons, defaultId },
+      content: { kind: 'question', type, message, detail, buttons, defaultId, cancelId },
     });
     return typeof chosen === 'number' && buttons[chosen] !== undefined ? chosen : cancelId;
   };
 
   let texts = ENGLISH;
   let recent: string[] = [];
+
+  const nameOf = (purpose: 'open' | 'save', choose: OpenDialogOptions['choose']) => {
+    if (purpose === 'save') return texts.save;
+    return choose === 'folder' ? texts.chooseFolder : texts.open;
+  };
 
   const pick = async (
     purpose: 'open' | 'save',
@@ -93,7 +98,7 @@ export function createDialogs(ports: {
   ): Promise<string[]> => {
     const { choose = 'file', createFolder, multiple, showHidden, filters = [] } = options;
     const paths = await ports.showPanel({
-      title: options.title || ports.applicationName(),
+      title: options.title || nameOf(purpose, choose),
       size: PICKER_SIZE,
       owner,
       services: folderServices,

@@ -1,3 +1,4 @@
+import type { DialogLook } from '../../../contract/dialog-look.ts';
 import type { FileDialogTexts } from '../../../contract/file-dialog-texts.ts';
 import type { MenuNode } from '../menu-node.ts';
 
@@ -12,6 +13,8 @@ export interface Question {
   buttons: string[];
   /** What Enter presses. */
   defaultId: number;
+  /** What Escape presses. */
+  cancelId: number;
 }
 
 export interface FilePicker {
@@ -35,6 +38,15 @@ export interface FilePicker {
 export interface Menu {
   kind: 'menu';
   nodes: MenuNode[];
+}
+
+/** All that a panel's page needs to draw it. */
+export interface PanelStart {
+  title: string;
+  content: PanelContent;
+  /** The application's colours, measures and typeface, as a style sheet. */
+  theme: string;
+  look: DialogLook;
 }
 
 /** A folder as the picker shows it. */

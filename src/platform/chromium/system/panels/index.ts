@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs';
 import type {
+  DialogLook,
   Event,
   Page,
   PageRequests,
@@ -9,7 +11,12 @@ import type {
   Windows,
 } from '#platform';
 import { EMPTY_PAGE } from '../../page/files.ts';
-import { PANEL_CHANNELS, type PanelContent, type PanelServices } from './content.ts';
+import {
+  PANEL_CHANNELS,
+  type PanelContent,
+  type PanelServices,
+  type PanelStart,
+} from './content.ts';
 
 export interface PanelOptions {
   title: string;
@@ -38,9 +45,12 @@ export function createPanels(ports: {
   requests: PageRequests;
   /** The bundled script of every panel. */
   script: string;
+  /** The file of the application's colours, measures and typeface. */
+  theme?: string;
+  look?(): DialogLook;
 }): ShowPanel {
   const shown = new Map<Page, Shown>();
-  const { windows, requests, script } = ports;
+  const { windows, requests, script, theme, look = () => ({}) } = ports;
 
   const handle = (channel: string, answer: (panel: Shown, ...args: unknown[]) => unknown) => {
     requests.handle(channel, ({ page }: RequestSender, ...args) => {
@@ -53,7 +63,15 @@ export function createPanels(ports: {
   const serve = () => {
     if (isServing) return;
     isServing = true;
-    handle(PANEL_CHANNELS.content, ({ options: { title, content } }) => ({ title, content }));
+    handle(
+      PANEL_CHANNELS.content,
+      ({ options: { title, content } }): PanelStart => ({
+        title,
+        content,
+        theme: theme ? readFileSync(theme, 'utf8') : '',
+        look: look(),
+      }),
+    );
     handle(PANEL_CHANNELS.fit, ({ window, options }, needed) => {
       // Only now is it seen: at its size, with its content.
       place(window, { ...options.size, ...(needed as Partial<Size>) }, options);
@@ -78,7 +96,7 @@ export function createPanels(ports: {
       size: options.size,
       show: false,
       page: { bridge: { path: script }, backgroundThrottling: false },
-      frame: isMenu ? 'none' : 'system',
+      frame: 'none',
       resizable: options.content.kind === 'files',
       minimizable: false,
       maximizable: false,

@@ -29,6 +29,7 @@ const SHAPES = {
   error: '<circle cx="8" cy="8" r="6.5"/><path d="m5.8 5.8 4.4 4.4m0-4.4-4.4 4.4"/>',
   folder: '<path d="M1.8 12.5v-9h4.4l1.5 1.8h6.5v7.2z"/>',
   file: '<path d="M3.5 1.8h5.6l3.4 3.4v9h-9zM9 1.8v3.5h3.5"/>',
+  close: '<path d="m4 4 8 8m0-8-8 8"/>',
   up: '<path d="M8 13V3M4 7l4-4 4 4"/>',
   check: '<path d="m3.5 8.5 3 3 6-7"/>',
   more: '<path d="m6 4 4 4-4 4"/>',
@@ -39,4 +40,13 @@ export function icon(shape: keyof typeof SHAPES): HTMLElement {
   holder.setAttribute('aria-hidden', 'true');
   holder.innerHTML = `<svg viewBox="0 0 16 16">${SHAPES[shape]}</svg>`;
   return holder;
+}
+
+/** What a panel is about, and the button that closes it. The window moves by it. */
+export function header(title: HTMLElement, close: () => void): HTMLElement {
+  const button = element('button', { className: 'square' }, icon('close'));
+  button.tabIndex = -1;
+  button.setAttribute('aria-hidden', 'true');
+  button.addEventListener('click', close);
+  return element('header', {}, title, button);
 }

@@ -64,7 +64,7 @@ export function createFileList(options: {
 
   list.addEventListener('keydown', (event) => {
     const { key, shiftKey: extend, timeStamp } = event;
-    const page = Math.max(1, Math.floor(list.clientHeight / 28) - 1);
+    const page = Math.max(1, Math.floor(list.clientHeight / 32) - 1);
     const steps: Record<string, number> = {
       ArrowDown: 1,
       ArrowUp: -1,

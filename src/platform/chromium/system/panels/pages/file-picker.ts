@@ -1,10 +1,11 @@
 import type { FilePicker, Listing, PanelServices } from '../content.ts';
-import { element, icon } from './elements.ts';
+import { element, header, icon } from './elements.ts';
 import { createFileList } from './file-list.ts';
 
 /** Chooses files, folders, or a place and name to save under. */
 export function showFilePicker(
   picker: FilePicker,
+  title: string,
   services: PanelServices,
   choose: (paths: string[] | undefined) => void,
 ): HTMLElement {
@@ -23,8 +24,8 @@ export function showFilePicker(
   name.setAttribute('aria-label', texts.fileName);
   const notice = element('div', { className: 'notice', role: 'alert' });
   const accept = element('button', { className: 'main' });
-  const cancel = element('button', { textContent: texts.cancel });
-  const newFolder = element('button', { textContent: texts.newFolder });
+  const cancel = element('button', { className: 'quiet', textContent: texts.cancel });
+  const newFolder = element('button', { className: 'quiet', textContent: texts.newFolder });
   const filter = element('select', { title: texts.filter });
   for (const { name: label } of picker.filters)
     filter.append(element('option', { textContent: label }));
@@ -170,15 +171,17 @@ export function showFilePicker(
   accept.addEventListener('click', finish);
   cancel.addEventListener('click', () => choose(undefined));
 
-  const actions = element('div', { className: 'row end' });
+  const actions = element('div', { className: 'row' });
   if (picker.canMakeFolder) actions.append(newFolder);
   actions.append(notice);
   if (picker.filters.length > 0) actions.append(filter);
   actions.append(cancel, accept);
   const footer = element('footer', {}, actions);
-  if (isSaving) footer.prepend(element('div', { className: 'row' }, name));
+  if (isSaving) footer.prepend(name);
   const shown = element('main', { className: 'files', role: 'dialog' });
-  shown.append(element('div', { className: 'row' }, up, path, proposals), list.element, footer);
+  const heading = element('h1', { textContent: title });
+  shown.append(header(heading, () => choose(undefined)));
+  shown.append(element('div', { className: 'place' }, up, path, proposals), list.element, footer);
   shown.addEventListener('keydown', (event) => {
     if (event.key === 'ArrowUp' && event.altKey) up.click();
   });

@@ -1,17 +1,17 @@
 import type { Size } from '../../../../contract/geometry.ts';
 import type { BridgeHost } from '../../../../contract/pages.ts';
-import { PANEL_CHANNELS, type PanelContent, type PanelServices } from '../content.ts';
+import {
+  PANEL_CHANNELS,
+  type PanelContent,
+  type PanelServices,
+  type PanelStart,
+} from '../content.ts';
 import { showFilePicker } from './file-picker.ts';
 import { showMenu } from './menu.ts';
 import { showQuestion } from './question.ts';
 import { STYLE } from './style.ts';
 
 declare const bridgeHost: BridgeHost;
-
-interface Start {
-  title: string;
-  content: PanelContent;
-}
 
 const choose = (value: unknown) => bridgeHost.invoke(PANEL_CHANNELS.choose, [value]);
 const service =
@@ -33,26 +33,45 @@ function reportSize(content: PanelContent, shown: HTMLElement) {
   return bridgeHost.invoke(PANEL_CHANNELS.fit, [size]);
 }
 
-function show(content: PanelContent): HTMLElement {
+/** Wears the palette, the size and the face of type that the user has chosen. */
+function dress({ theme, look }: PanelStart): void {
+  const { dataset, style } = document.documentElement;
+  const isLight = matchMedia('(prefers-color-scheme: light)');
+  const follow = () => {
+    dataset.theme = isLight.matches ? 'light' : 'dark';
+  };
+  follow();
+  isLight.addEventListener('change', follow);
+  if (look.palette) dataset.palette = look.palette;
+  if (look.fontFamily) style.setProperty('--font-sans', look.fontFamily);
+  if (look.fontScale) style.setProperty('--font-scale', String(look.fontScale));
+  document.adoptedStyleSheets = [theme, STYLE].map((text) => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(text);
+    return sheet;
+  });
+}
+
+function show({ title, content }: PanelStart): HTMLElement {
   if (content.kind === 'question') return showQuestion(content, choose);
-  if (content.kind === 'files') return showFilePicker(content, services, choose);
+  if (content.kind === 'files') return showFilePicker(content, title, services, choose);
   const menu = showMenu(content, choose, () => reportSize(content, menu));
   return menu;
 }
 
 async function start(): Promise<void> {
-  const { title, content } = (await bridgeHost.invoke(PANEL_CHANNELS.content, [])) as Start;
-  document.title = title;
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync(STYLE);
-  document.adoptedStyleSheets = [sheet];
+  const panel = (await bridgeHost.invoke(PANEL_CHANNELS.content, [])) as PanelStart;
+  document.title = panel.title;
+  dress(panel);
   document.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') choose(undefined);
   });
   document.addEventListener('contextmenu', (event) => event.preventDefault());
-  const shown = show(content);
+  const shown = show(panel);
   document.body.replaceChildren(shown);
-  await reportSize(content, shown);
+  // The size depends on the typeface.
+  await document.fonts.ready;
+  await reportSize(panel.content, shown);
 }
 
 document.addEventListener('DOMContentLoaded', start);

@@ -1,11 +1,17 @@
 import type { Question } from '../content.ts';
-import { element, icon } from './elements.ts';
+import { element, header, icon } from './elements.ts';
 
 /** A question with its buttons. The arrow keys walk between them; Enter presses the focused one. */
 export function showQuestion(question: Question, choose: (button: number) => void): HTMLElement {
+  const { type, defaultId, cancelId } = question;
+  const classOf = (at: number) => {
+    if (at === cancelId && question.buttons.length > 1) return 'quiet';
+    if (at === defaultId) return 'main';
+    // Where Enter takes the way back, the other one is a risk.
+    return type === 'warning' && defaultId === cancelId ? 'danger' : 'outlined';
+  };
   const buttons = question.buttons.map((label, at) => {
-    const isDefault = at === question.defaultId;
-    const button = element('button', { textContent: label, className: isDefault ? 'main' : '' });
+    const button = element('button', { textContent: label, className: classOf(at) });
     button.addEventListener('click', () => choose(at));
     return button;
   });
@@ -16,13 +22,15 @@ export function showQuestion(question: Question, choose: (button: number) => voi
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
     buttons[(at + step + buttons.length) % buttons.length]?.focus();
   });
-  queueMicrotask(() => buttons[question.defaultId]?.focus());
+  queueMicrotask(() => buttons[defaultId]?.focus());
 
   const message = element('h1', { textContent: question.message, id: 'message' });
   const detail = element('p', { textContent: question.detail, id: 'detail' });
-  const text = element('div', { className: 'text' }, icon(question.type), message);
-  if (question.detail) text.append(detail);
-  const shown = element('main', { className: 'dialog', role: 'alertdialog' }, text, row);
+  const shown = element('main', { className: 'dialog', role: 'alertdialog' });
+  shown.append(header(message, () => choose(cancelId)));
+  if (type === 'warning' || type === 'error') shown.append(icon(type));
+  if (question.detail) shown.append(detail);
+  shown.append(row);
   shown.setAttribute('aria-labelledby', 'message');
   shown.setAttribute('aria-describedby', 'detail');
   return shown;

@@ -1,91 +1,101 @@
-/** The colours and measures of the application, for the few things that panels show. */
+/** How panels are laid out. Colours, measures and typefaces are those of the application's theme. */
 export const STYLE = `
-:root {
-  color-scheme: light dark;
-  --paper: light-dark(oklch(0.975 0.008 75), oklch(0.235 0.008 60));
-  --raised: light-dark(oklch(0.995 0.004 75), oklch(0.275 0.009 60));
-  --ink: light-dark(oklch(0.27 0.015 55), oklch(0.93 0.01 75));
-  --soft: light-dark(oklch(0.48 0.015 55), oklch(0.74 0.012 70));
-  --line: light-dark(oklch(0.89 0.012 70), oklch(0.36 0.01 60));
-  --accent: light-dark(oklch(0.55 0.14 38), oklch(0.72 0.12 42));
-  --accent-ink: light-dark(oklch(0.99 0.005 75), oklch(0.2 0.03 40));
-  --chosen: light-dark(oklch(0.92 0.03 45), oklch(0.35 0.04 42));
-  --warning: light-dark(oklch(0.55 0.12 75), oklch(0.8 0.12 80));
-  --danger: light-dark(oklch(0.52 0.17 27), oklch(0.72 0.14 25));
-}
-* { box-sizing: border-box; }
 html, body { height: 100%; margin: 0; overflow: hidden; }
 body {
-  background: var(--paper); color: var(--ink); cursor: default; user-select: none;
-  font: 13px/1.5 system-ui, sans-serif;
+  background: var(--ds-paper-floating); color: var(--ds-ink); font: var(--type-ui);
+  cursor: default; user-select: none;
 }
-button, input, select { font: inherit; color: inherit; }
+main { border: 1px solid var(--ds-edge); }
 button {
-  height: 32px; padding: 0 14px; border: 1px solid var(--line); border-radius: 6px;
-  background: var(--raised); white-space: nowrap;
+  display: inline-flex; align-items: center; justify-content: center; flex: none;
+  height: var(--ds-control); padding: 0 var(--ds-space-3); border: 1px solid transparent;
+  border-radius: var(--ds-radius-control); font: var(--type-label); white-space: nowrap;
 }
-button:hover { border-color: var(--soft); }
-button.main { border-color: var(--accent); background: var(--accent); color: var(--accent-ink); }
-button:disabled { opacity: 0.5; }
-:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
-.icon { display: inline-flex; flex: none; color: var(--soft); }
+button:disabled { opacity: 0.45; }
+button.main { color: var(--ds-accent-ink); background: var(--ds-accent); }
+button.main:hover:not(:disabled) {
+  background: oklch(from var(--ds-accent) calc(l + var(--ds-brighten)) c h);
+}
+button.outlined { border-color: var(--ds-outline); }
+button.quiet, button.square { color: var(--ds-ink-soft); }
+button:is(.outlined, .quiet, .square):hover:not(:disabled) {
+  color: var(--ds-ink); background: var(--ds-hover);
+}
+button.danger { color: var(--ds-danger); border-color: oklch(from var(--ds-danger) l c h / 0.4); }
+button.danger:hover { background: var(--ds-danger-wash); }
+button.square { width: var(--ds-row); height: var(--ds-row); padding: 0; }
+:focus-visible { outline: 2px solid var(--ds-accent); outline-offset: 1px; }
+.icon { display: inline-grid; place-items: center; flex: none; color: var(--ds-ink-soft); }
 .icon svg {
-  width: 16px; height: 16px; fill: none; stroke: currentColor; stroke-width: 1.5;
+  width: 16px; height: 16px; fill: none; stroke: currentColor; stroke-width: 1.3;
   stroke-linecap: round; stroke-linejoin: round;
 }
-.row { display: flex; align-items: center; gap: 8px; }
-.end { justify-content: flex-end; }
+.row { display: flex; align-items: center; gap: var(--ds-space-2); }
+.end { justify-content: flex-end; flex-wrap: wrap; }
 
-.dialog { display: grid; gap: 20px; padding: 24px; }
-.dialog .text { display: grid; grid-template-columns: auto 1fr; gap: 4px 14px; }
-.dialog .icon { grid-row: span 2; padding-top: 1px; }
-.dialog .icon svg { width: 24px; height: 24px; stroke-width: 1.1; }
-.dialog .icon.warning { color: var(--warning); }
-.dialog .icon.error { color: var(--danger); }
-.dialog .icon.question { color: var(--accent); }
-.dialog h1, .dialog p {
-  margin: 0; overflow-wrap: anywhere; white-space: pre-wrap; user-select: text; cursor: text;
+header {
+  display: flex; align-items: center; gap: var(--ds-space-2); min-height: calc(51px * var(--font-scale));
+  padding: var(--ds-space-2) 9px var(--ds-space-2) calc(var(--margin-text) - 1px);
+  -webkit-app-region: drag;
 }
-.dialog h1 { font-size: 15px; font-weight: 600; }
-.dialog p { grid-column: 2; color: var(--soft); max-height: 320px; overflow-y: auto; }
-.dialog .row { flex-wrap: wrap; }
+header button { -webkit-app-region: no-drag; }
+header h1 { flex: 1; min-width: 0; font: var(--type-heading); overflow-wrap: anywhere; }
+/* The system's own frame has a title and a button to close. */
+[data-frame=system] .files header, [data-frame=system] header button { display: none; }
 
-.files { display: grid; grid-template-rows: auto 1fr auto; gap: 12px; height: 100%; padding: 16px; }
+.dialog { position: relative; padding-bottom: 15px; }
+.dialog > .icon { position: absolute; left: calc(var(--margin-mark) - 9px); top: calc(18px * var(--font-scale)); }
+.dialog .warning { color: var(--ds-accent); }
+.dialog .error { color: var(--ds-danger); }
+.dialog p {
+  max-height: 320px; margin: 0 15px 0 calc(var(--margin-text) - 1px); overflow-y: auto;
+  color: var(--ds-ink-soft); overflow-wrap: anywhere; white-space: pre-wrap;
+  user-select: text; cursor: text;
+}
+.dialog .row { padding: 18px 15px 0 calc(var(--margin-text) - 1px); }
+
+.files { display: grid; grid-template-rows: auto auto 1fr auto; height: 100%; }
 .files input, .files select {
-  height: 32px; padding: 0 10px; border: 1px solid var(--line); border-radius: 6px;
-  background: var(--raised); min-width: 0;
+  height: var(--ds-control); min-width: 0; padding: 0 10px; border: 1px solid var(--ds-outline);
+  border-radius: var(--ds-radius-control); background: var(--ds-paper-raised); user-select: text;
 }
-.files input:focus-visible, .files [role=listbox]:focus-visible {
-  outline-width: 1px; outline-offset: -1px;
-}
+.files input:focus { border-color: var(--ds-accent); outline: 1px solid var(--ds-accent); outline-offset: 0; }
 .files .wide { flex: 1; }
-.files .square { width: 32px; padding: 0; display: grid; place-items: center; }
+/* Boxes begin on the rule, so that what is typed in them begins with all other words. */
+.files .place {
+  display: flex; align-items: center; gap: calc(var(--margin-rule) - var(--margin-mark) - 13px);
+  padding: 0 15px 12px calc(var(--margin-mark) - 15px);
+}
 .files [role=listbox] {
-  overflow-y: auto; padding: 4px; border: 1px solid var(--line); border-radius: 10px;
-  background: var(--raised);
+  padding: var(--ds-space-1) 7px; overflow-y: auto; border: solid var(--ds-hairline); border-width: 1px 0;
+  outline: none;
 }
-.files [role=option] {
-  display: flex; align-items: center; gap: 8px; height: 28px; padding: 0 8px; border-radius: 6px;
+.files [role=option], .files [role=listbox] > .row {
+  display: flex; align-items: center; gap: 20px; height: calc(32px * var(--font-scale));
+  padding: 0 8px 0 4px; border-radius: var(--ds-radius-control);
 }
+.files [role=listbox] > .row { gap: 9px; }
 .files [role=option] .name { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
-.files [role=option][aria-selected=true] { background: var(--chosen); }
-.files [role=option].current { box-shadow: inset 0 0 0 1px var(--accent); }
-.files .folder { color: var(--accent); }
-.files .empty { padding: 24px; color: var(--soft); text-align: center; }
-.files footer { display: grid; gap: 12px; }
-.files .notice { color: var(--danger); min-height: 0; margin-right: auto; }
+.files [role=option]:hover { background: var(--ds-hover); }
+.files [role=option][aria-selected=true] { background: var(--ds-chosen); }
+.files [role=listbox]:focus-visible [aria-selected=true],
+.files [role=option].current { box-shadow: inset 0 0 0 2px var(--ds-accent); }
+.files .empty { padding: 8px 40px; color: var(--ds-ink-soft); }
+.files footer { display: grid; gap: 12px; padding: 12px 15px 15px calc(var(--margin-rule)); }
+/* Its words stand on the text line. */
+.files footer .quiet:first-child { margin-left: -2px; }
+.files .notice { flex: 1; min-width: 0; color: var(--ds-danger); font: var(--type-small); }
 
 .menu {
-  display: inline-block; min-width: 180px; padding: 4px; border: 1px solid var(--line);
-  background: var(--raised);
+  display: inline-block; min-width: 180px; padding: 4px; border: 1px solid var(--ds-edge);
 }
 .menu [role^=menuitem] {
-  display: flex; align-items: center; gap: 8px; height: 28px; padding: 0 12px 0 6px;
-  border-radius: 6px; white-space: nowrap; outline: none;
+  display: flex; align-items: center; gap: 8px; height: var(--ds-row); padding: 0 12px 0 8px;
+  border-radius: var(--ds-radius-control); white-space: nowrap; outline: none;
 }
-.menu [role^=menuitem]:focus { background: var(--chosen); }
-.menu [aria-disabled=true] { color: var(--soft); }
+.menu [role^=menuitem]:focus { background: var(--ds-hover); }
+.menu [aria-disabled=true] { opacity: 0.45; }
 .menu .mark { width: 16px; }
 .menu .more { margin-left: auto; }
-.menu hr { margin: 4px 8px; border: 0; border-top: 1px solid var(--line); }
+.menu hr { margin: 4px 8px; border-top: 1px solid var(--ds-hairline); }
 `;
