@@ -5,15 +5,15 @@ import { type GalleryBrowser, openGallery } from '#test/gallery';
 /** A service with one account, which has a subscription and a key that nobody uses yet. */
 function playService(channels: Record<string, string>) {
   const asked: [string, unknown][] = [];
-  const account = { isSignedIn: false, isKeyUsed: false };
-  const features = { passwordLogin: true };
+  const account = { isSignedIn: false, isKeyUsed: false, isAway: false };
   const user = { id: 7, username: 'ada', email: '', group: 'studio', quota: 0 };
   const lists = { plans: [], groups: [], paymentMethods: [], payments: [], payment: null };
   const ok = (value?: unknown) => ({ ok: true, value });
   const snapshot = () =>
     ok({
       ...lists,
-      features,
+      features: { passwordLogin: !account.isAway },
+      ...(account.isAway && { loadError: 'account.unavailable' }),
       user: account.isSignedIn ? user : null,
       subscriptions: account.isSignedIn ? [{ id: 1, planId: 1, status: 'active' }] : [],
       sessionPersistent: true,
@@ -59,6 +59,7 @@ function playService(channels: Record<string, string>) {
   };
   Object.assign(globalThis, {
     asked,
+    account,
     wexaDesktop: {
       platform: 'linux',
       on: () => () => {},
@@ -123,6 +124,37 @@ it('keeps a prompt until its writer has an account, and sends it then', async ()
   await press('Start using Tessary →');
   await expect.poll(sentPrompts).toEqual(['When is high tide?']);
   await page.waitForSelector('dialog', { hidden: true });
+});
+
+it('sends no prompt later on whose writer has put the account off', async () => {
+  const { page } = gallery;
+  await page.locator('.composer-input').click();
+  await page.keyboard.type('When is high tide?');
+  await page.keyboard.press('Enter');
+  await press('Set up later');
+  await press('Register / Sign in');
+  await type('[name="username"]', 'ada');
+  await page.keyboard.press('Tab');
+  await signIn('right');
+  await press('Start using Tessary →');
+  await page.waitForSelector('dialog', { hidden: true });
+  await page.waitForSelector('.composer-input:focus');
+  expect(await sentPrompts()).toEqual([]);
+  expect(await textsOf('.composer-input')).toEqual(['When is high tide?']);
+});
+
+it('lets somebody sign in who was without a connection at first', async () => {
+  const { page } = gallery;
+  await page.evaluate('account.isAway = true');
+  await press('Register / Sign in');
+  await expect.poll(() => textsOf('.account-alert')).toHaveLength(1);
+  await page.evaluate('account.isAway = false');
+  await type('[name="username"]', 'ada');
+  await page.keyboard.press('Tab');
+  await signIn('right');
+  await expect
+    .poll(() => textsOf('.onboarding-step h3'))
+    .toEqual(['You are ready for your first conversation']);
 });
 
 it('leaves the keyboard in the dialog when signing in and out changes all of it', async () => {

@@ -80,9 +80,9 @@ export function registerAccountIpc({ registrar, account, logger }: AccountIpcOpt
     answerAtOnce(key, inTurn, message);
   }
 
-  answerAtOnce('accountSnapshot', async ({ service, run }, scope) => {
-    if (scope === 'local') return service.snapshot(scope);
-    return scope === 'access' ? service.access() : run(() => service.snapshot(scope));
+  answerAtOnce('accountSnapshot', async ({ service }, scope) => {
+    if (scope === undefined) return service.overview();
+    return scope === 'access' ? service.access() : service.snapshot(scope);
   });
   answer('accountLogin', async ({ auth, service }, form) => {
     paymentWindow.close();

@@ -32,10 +32,16 @@ function setUp(subscriptions: AccountBilling['subscriptions'] = async () => [act
   const billing = {
     subscriptions: vi.fn(subscriptions),
     payments: () => [],
+    summary: async () => ({}),
+    check: async () => null,
   };
   const service = createAccountService({
     http: http as unknown as AccountHttp,
-    auth: { localFeatures: () => ({}), twoFactorRequired: false } as AccountAuth,
+    auth: {
+      features: async () => ({}),
+      localFeatures: () => ({}),
+      twoFactorRequired: false,
+    } as AccountAuth,
     billing: billing as unknown as AccountBilling,
     run: async (action) => action(),
     persistent: true,
@@ -93,6 +99,18 @@ it('lets nobody who has paid wait long for a service that is away', async () => 
   billing.subscriptions.mockImplementation(refuse);
   expect(await ask()).toEqual(['allowed', 100]);
   expect(await setUp(hang).ask()).toEqual(['account_unavailable', 10_000]);
+});
+
+it('shows what it knows of the account when the service hangs', async () => {
+  const { service, ask, billing } = setUp();
+  await ask();
+  billing.subscriptions.mockImplementation(hang);
+  const overview = service.overview();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await overview).toMatchObject({
+    loadError: 'account.unavailable',
+    subscriptions: [active],
+  });
 });
 
 it('forgets what it knew as soon as somebody signs out', async () => {

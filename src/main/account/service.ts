@@ -25,6 +25,11 @@ export interface AccountService {
    * service that is slow or away must not hold up somebody who has paid.
    */
   access(): Promise<AccountSnapshot>;
+  /**
+   * The whole snapshot as an action. Of a service that hangs, it tells after a while that nothing
+   * could be loaded, and what was known before.
+   */
+  overview(): Promise<AccountSnapshot>;
   /** Fails with what is missing. */
   assertChatAllowed(): Promise<void>;
 }
@@ -42,7 +47,11 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   const { http, auth, billing, run, persistent, isPaying } = options;
   /** The service's last word on the subscriptions of a session. */
   let told: { subscriptions: AccountSubscription[]; epoch: number; at: number } | undefined;
-  let asked: { answer: Promise<AccountSnapshot>; epoch: number } | undefined;
+  /** What is being asked, by the mode of its snapshot. */
+  const asked = new Map<
+    'access' | undefined,
+    { answer: Promise<AccountSnapshot>; epoch: number }
+  >();
 
   async function subscriptions(epoch: number): Promise<AccountSubscription[]> {
     const found = await billing.subscriptions();
@@ -56,7 +65,9 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     return {
       features: auth.localFeatures(),
       user: http.currentUser,
-      ...(http.currentUser === null && { subscriptions: [] }),
+      ...(http.currentUser === null
+        ? { subscriptions: [] }
+        : told?.epoch === http.epoch && { subscriptions: told.subscriptions }),
       plans: [],
       groups: [],
       paymentMethods: [],
@@ -105,20 +116,21 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   }
 
   /** One question for everybody who has it. */
-  function askAccess(): Promise<AccountSnapshot> {
+  function ask(mode?: 'access'): Promise<AccountSnapshot> {
     const { epoch } = http;
-    if (asked?.epoch === epoch) return asked.answer;
-    const answer = run(() => snapshot('access')).finally(() => {
-      if (asked?.answer === answer) asked = undefined;
+    const known = asked.get(mode);
+    if (known?.epoch === epoch) return known.answer;
+    const answer = run(() => snapshot(mode)).finally(() => {
+      if (asked.get(mode)?.answer === answer) asked.delete(mode);
     });
-    asked = { epoch, answer };
+    asked.set(mode, { epoch, answer });
     return answer;
   }
 
   async function access(): Promise<AccountSnapshot> {
     const known = lastWord();
     if (known && known.age < RECENT_MS) return known.snapshot;
-    const answer = await inTime(askAccess(), known ? PATIENCE_MS : FIRST_ANSWER_MS);
+    const answer = await inTime(ask('access'), known ? PATIENCE_MS : FIRST_ANSWER_MS);
     if (answer && !answer.loadError) return answer;
     // Nobody waits again for a while where the service is slow or away.
     if (known && told) told.at = performance.now();
@@ -128,6 +140,8 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   return {
     snapshot,
     access,
+    overview: async () =>
+      (await inTime(ask(), FIRST_ANSWER_MS)) ?? { ...base(), loadError: LOAD_ERROR },
 
     async assertChatAllowed() {
       switch (accountAccess(await access(), Date.now() / 1000)) {

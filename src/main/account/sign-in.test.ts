@@ -98,6 +98,18 @@ it('takes a second code after a wrong one, but none after its time', async () =>
   await expect(auth.login(ada)).rejects.toMatchObject({ code: 'invalid_response' });
 });
 
+it('begins anew once the service takes no code any more', async () => {
+  const { auth } = setUp();
+  const flow = { require_2fa: true, flow_token: 'f', expires_at: Date.now() / 1000 + 60 };
+  service.answer({
+    [LOGIN]: { data: flow },
+    'POST /api/user/login/2fa': refusal(400, 'CODE_EXPIRED'),
+  });
+  await auth.login(ada);
+  await expect(auth.verifyTwoFactor({ code: '1' })).rejects.toMatchObject({ code: 'CODE_EXPIRED' });
+  expect(auth.twoFactorRequired).toBe(false);
+});
+
 const form = { username: 'eve', password: '12345678', email: ' Eve@Example.org ', code: '1' };
 it.each([
   [{}, { ...form, acceptedTerms: true }, undefined],

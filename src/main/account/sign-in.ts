@@ -133,12 +133,17 @@ export function createAccountAuth({ http, welcome }: AccountAuthOptions): Accoun
         throw new AccountError('auth_required', message);
       }
       const { token, epoch } = flow;
-      const reply = await http.anonymous({
+      const request = {
         path: '/api/user/login/2fa',
         method: 'POST',
         body: { code, flow_token: token },
         secrets: [code, token],
         epoch,
+      };
+      const reply = await http.anonymous(request).catch((error) => {
+        // No code will do any more: the next try begins with name and password.
+        if (error instanceof AccountError && /expired/i.test(error.code)) flow = undefined;
+        throw error;
       });
       await accept(reply, epoch);
     },

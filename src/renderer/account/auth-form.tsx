@@ -86,7 +86,7 @@ function useFieldFocus(form: RefObject<HTMLFormElement | null>, focus: FieldFocu
 /** Signs in, registers, and asks for the second factor. What is typed is kept in its fields alone. */
 export function AccountAuthForm(props: AccountAuthFormProps) {
   const { mode, snapshot, busy, run, switchMode, guided = false } = props;
-  const { features, twoFactorRequired: isSecondFactor, sessionPersistent } = snapshot;
+  const { features, twoFactorRequired, sessionPersistent, loadError } = snapshot;
   const { t } = useTranslator();
   const form = useRef<HTMLFormElement>(null);
   const [username, setUsername] = useState('');
@@ -97,6 +97,10 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const legal = useLegalText(run);
   const [status, setStatus] = useState<'' | 'account.registered' | 'account.codeSent'>('');
   const [isCodeSent, setCodeSent] = useState(false);
+  const [problem, setProblem] = useState('');
+  /** The sign-in that waits for its code is given up for another one. */
+  const [isStartingOver, setStartingOver] = useState(false);
+  const isSecondFactor = twoFactorRequired && !isStartingOver;
   const [resendAfter, setResendAfter] = useCountdown();
 
   const isRegistering = mode === 'register' && !isSecondFactor;
@@ -111,6 +115,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
     setPassword('');
     setCode('');
     setStatus('');
+    setProblem('');
     setCodeSent(false);
   }
 
@@ -120,6 +125,10 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (busy || features.challengeRequired) return;
+    const wrong = form.current?.querySelector<HTMLInputElement>('input:invalid');
+    wrong?.focus();
+    setProblem(wrong ? problemWith(wrong) : '');
+    if (wrong) return;
     setCode('');
     if (isSecondFactor) {
       void run((api) => api.verifyTwoFactor({ code }));
@@ -127,6 +136,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
     }
     setPassword('');
     setStatus('');
+    setStartingOver(false);
     void run(async (api) => {
       if (isRegistering) {
         const result = await api.register({ username, password, email, code, acceptedTerms });
@@ -152,17 +162,26 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
     form.current?.querySelector<HTMLElement>('.account-auth-legal > button')?.focus();
   };
 
-  const isClosed =
-    features.challengeRequired ||
+  // What the service offers may be unknown for want of a connection; then it is asked at the press.
+  const isOffered =
+    Boolean(loadError) ||
     (isRegistering
-      ? !(features.register && features.passwordRegister)
-      : !(isSecondFactor || features.passwordLogin));
+      ? features.register && features.passwordRegister
+      : isSecondFactor || features.passwordLogin);
   const guidance = (hint: string) => (guided ? { placeholder: hint } : {});
   const usernameLabel = t(isRegistering ? 'account.username' : 'account.usernameOrEmail');
   const texts = isSecondFactor ? SECOND_FACTOR : TEXTS[guided ? 'guided' : 'plain'][mode];
 
+  const problemWith = ({ name, type }: HTMLInputElement): string => {
+    if (type === 'checkbox') return t('account.termsNeeded');
+    if (isRegistering && name === 'password') return t('account.onboarding.passwordHint');
+    const label = { username: usernameLabel, email: t('account.email'), code: t('account.code') };
+    const field = label[name as keyof typeof label] ?? t('account.password');
+    return t('account.checkField', { field });
+  };
+
   return (
-    <form ref={form} className="account-auth on-margin" onSubmit={submit}>
+    <form ref={form} className="account-auth on-margin" noValidate onSubmit={submit}>
       <h3 className="account-heading" tabIndex={-1}>
         {t(texts.title)}
       </h3>
@@ -259,20 +278,33 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
           <LegalLinks busy={busy} onShow={legal.show} />
         </>
       )}
+      {problem && <AccountAlert text={problem} />}
       <DialogActions
         aside={
-          !isSecondFactor && (
-            <ActionButton
-              className="account-auth-switch"
-              disabled={busy}
-              onClick={() => switchMode(isRegistering ? 'login' : 'register')}
-            >
-              {t(isRegistering ? 'account.toLogin' : 'account.toRegister')}
-            </ActionButton>
-          )
+          <ActionButton
+            className="account-auth-switch"
+            disabled={busy}
+            onClick={() => {
+              if (isSecondFactor) setStartingOver(true);
+              else switchMode(isRegistering ? 'login' : 'register');
+            }}
+          >
+            {t(
+              isSecondFactor
+                ? 'account.startOver'
+                : isRegistering
+                  ? 'account.toLogin'
+                  : 'account.toRegister',
+            )}
+          </ActionButton>
         }
       >
-        <Button variant="primary" type="submit" busy={busy} disabled={isClosed}>
+        <Button
+          variant="primary"
+          type="submit"
+          busy={busy}
+          disabled={features.challengeRequired || !isOffered}
+        >
           {t(busy ? 'account.working' : texts.action)}
         </Button>
       </DialogActions>

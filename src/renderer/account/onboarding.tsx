@@ -1,7 +1,7 @@
 import './onboarding.css';
 import { type ReactNode, useEffect, useState } from 'react';
 import { focusComposer } from '#renderer/commands';
-import { releaseHeldPrompt } from '#renderer/composer';
+import { forgetHeldPrompt, releaseHeldPrompt } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -19,7 +19,7 @@ import { OnboardingKeyStep } from './keys/onboarding-key-step.tsx';
 import { PaymentRecovery } from './plans/payment-recovery.tsx';
 import { RenewalNotice } from './plans/renewal-notice.tsx';
 import { SubscriptionPlans } from './plans/subscription-plans.tsx';
-import { configuredOrders } from './state/billing.ts';
+import { configuredOrders, isPurchaseLocked } from './state/billing.ts';
 import { type SubscribedClaim, useSubscribedClaim } from './state/claim.ts';
 import { type PlatformAccountState, usePlatformAccount } from './state/use-platform-account.ts';
 import { useTime } from './state/use-time.ts';
@@ -67,6 +67,10 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
     focusComposer();
     releaseHeldPrompt();
   };
+  const putOff = () => {
+    onClose();
+    forgetHeldPrompt();
+  };
   const body = (
     <CrashBoundary>
       <StepBody access={access} account={account} claim={claim} onFinish={finish} />
@@ -78,7 +82,7 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
       title={t('account.onboarding.title')}
       closeText={t('account.onboarding.later')}
       portal={portalToOverlayRoot}
-      onClose={onClose}
+      onClose={putOff}
     >
       <div ref={content} className="onboarding-content">
         <AccountError error={error} />
@@ -170,6 +174,7 @@ function StepBody({ access, account, claim, onFinish }: StepBodyProps) {
         // What is paid for brings a key with it, which then is listed.
         key={`${user.id} ${configuredOrders(snapshot)}`}
         autoSelect={claim}
+        mayCreate={!isPurchaseLocked(snapshot)}
         onFinish={onFinish}
         onLogin={refresh}
       />

@@ -5,5 +5,5 @@ export { HomeView } from './home/home-view.tsx';
 export { CommandKindIcon, ModeIcon } from './icons.tsx';
 export { ModelThinkingMenu } from './menus/model-menu.tsx';
 export { PermissionModeMenu } from './menus/permission-menu.tsx';
-export { releaseHeldPrompt } from './sending/held-prompt.ts';
+export { forgetHeldPrompt, releaseHeldPrompt } from './sending/held-prompt.ts';
 export { runBuiltinCommand } from './sending/slash-commands.ts';

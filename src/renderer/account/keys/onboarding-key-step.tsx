@@ -9,8 +9,13 @@ import { useSteadyFocus } from '../use-steady-focus.ts';
 import { KeyPager } from './key-pager.tsx';
 import { useKeyName } from './use-key-name.ts';
 
+/** Of a key that is made here. */
+const KEY_NAME = 'Tessary';
+
 export interface OnboardingKeyStepProps {
   autoSelect: SubscribedClaim | undefined;
+  /** No key is on its way by itself. */
+  mayCreate: boolean;
   /** There is a key, and the user wants to begin. */
   onFinish(): void;
   /** The session has ended. */
@@ -18,13 +23,16 @@ export interface OnboardingKeyStepProps {
 }
 
 /** The last step: a key for the agent. */
-export function OnboardingKeyStep({ autoSelect, onFinish, onLogin }: OnboardingKeyStepProps) {
+export function OnboardingKeyStep(props: OnboardingKeyStepProps) {
+  const { autoSelect, mayCreate, onFinish, onLogin } = props;
   const { t } = useTranslator();
   const keys = useAccountKeys(autoSelect);
   const { data, busy, error } = keys;
   const content = useSteadyFocus<HTMLElement>(busy);
   const nameOf = useKeyName();
   const ready = data?.items.find(isWorkingKey);
+  const isWithoutKey = data !== null && !ready && !data.items.some(({ usable }) => usable);
+  const canCreate = mayCreate && isWithoutKey && data.total <= data.items.length;
   const isSignedOut = needsSignIn(error);
   return (
     <section
@@ -50,7 +58,9 @@ export function OnboardingKeyStep({ autoSelect, onFinish, onLogin }: OnboardingK
         </Button>
       )}
       {!data && busy && <Skeleton lines={2} />}
-      {data?.items.length === 0 && <p role="status">{t('account.onboarding.noKeys')}</p>}
+      {data?.items.length === 0 && (
+        <p role="status">{t(mayCreate ? 'accountKeys.empty' : 'account.onboarding.noKeys')}</p>
+      )}
       <ul>
         {data?.items.map((item) => (
           <li key={item.id} className="key-step-row">
@@ -78,6 +88,11 @@ export function OnboardingKeyStep({ autoSelect, onFinish, onLogin }: OnboardingK
             </Button>
           }
         >
+          {canCreate && (
+            <Button variant="primary" disabled={busy} onClick={() => keys.createAndUse(KEY_NAME)}>
+              {t('accountKeys.create')}
+            </Button>
+          )}
           {ready && (
             <Button variant="primary" disabled={busy || error !== ''} onClick={onFinish}>
               {t('account.onboarding.start')}

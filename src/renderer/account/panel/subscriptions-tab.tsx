@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
+import { Skeleton } from '#renderer/kit';
 import type { AccountPayment, AccountSnapshot } from '#shared/account';
 import { PaymentRecovery } from '../plans/payment-recovery.tsx';
 import { RenewalNotice } from '../plans/renewal-notice.tsx';
@@ -41,18 +42,21 @@ export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
       {subscriptions ? (
         <SubscriptionUsageList subscriptions={subscriptions} plans={plans} features={features} />
       ) : (
-        <p className="account-section" role="status">
-          {t('account.guidance.unavailableBody')}
-        </p>
+        <div className="account-section" role="status">
+          {checking ? (
+            <Skeleton lines={3} label={t('account.loading')} />
+          ) : (
+            t('account.guidance.unavailableBody')
+          )}
+        </div>
       )}
       {payments.filter(isUnsettled).map((payment) => (
         <OrderCard key={payment.id} payment={payment} />
       ))}
       <div className="account-offers">
         <div ref={planArea}>
-          {loadError ? (
-            <p>{t('account.guidance.unavailableBody')}</p>
-          ) : (
+          {loadError && <p>{t('account.guidance.unavailableBody')}</p>}
+          {!loadError && (plans.length > 0 || !checking) && (
             <SubscriptionPlans snapshot={snapshot} busy={busy} run={run} />
           )}
         </div>

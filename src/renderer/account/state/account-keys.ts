@@ -18,6 +18,8 @@ export interface KeysView {
 /** What can be done with a key. */
 export interface KeyActions {
   create(name: string, routing: KeyRouting | undefined): Promise<true | undefined>;
+  /** Makes a key with the usual settings, and has the agent work with it. */
+  createAndUse(name: string): Promise<void>;
   rename(id: number, name: string): Promise<true | undefined>;
   changeGroup(id: number, routing: KeyRouting | undefined): Promise<true | undefined>;
   remove(id: number): Promise<true | undefined>;
@@ -134,6 +136,11 @@ export function createAccountKeys(autoSelect?: SubscribedClaim) {
 
   const actions: KeyActions = {
     create: (name, routing) => edit('created', () => accountApi.createKey(name, routing)),
+    async createAndUse(name) {
+      if (!(await actions.create(name, undefined))) return;
+      const key = view.getState().data?.items.find(({ usable }) => usable);
+      if (key) await actions.use(key.id);
+    },
     rename: (id, name) => edit('renamed', () => accountApi.renameKey(id, name)),
     changeGroup: (id, routing) =>
       edit('groupUpdated', async () =>

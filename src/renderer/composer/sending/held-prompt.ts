@@ -35,6 +35,11 @@ export function releaseHeldPrompt(): void {
   useHeldPrompt.setState(({ held }) => ({ held: held && { ...held, releasedAt: Date.now() } }));
 }
 
+/** The account stays as it is: what waits for it is left to its writer. */
+export function forgetHeldPrompt(): void {
+  useHeldPrompt.setState({ held: undefined });
+}
+
 /** Sends the held prompt from the draft on screen, unless somebody has written on there. */
 export function useReleasedPrompt(
   key: string,

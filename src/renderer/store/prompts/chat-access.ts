@@ -1,3 +1,4 @@
+import type { AccountSnapshot } from '#shared/account';
 import {
   accountAccessStatus,
   accountApi,
@@ -6,37 +7,53 @@ import {
 } from '../account/account.ts';
 import { isStillToCome } from '../areas.ts';
 
-async function isSignedIn(): Promise<boolean> {
-  const local = await accountApi.snapshot('local');
-  return local.ok && Boolean(local.value.user);
+/** So long a prompt waits for host-core to come back, which keeps the account. */
+const RESTART_MS = 5000;
+const RETRY_MS = 100;
+/** What is said of the account meanwhile. */
+const RESTART_CODES = ['host_unavailable', 'account_state_unavailable'];
+
+/** The account, or nothing when it cannot be read now. */
+async function readAccount(scope: 'local' | 'access'): Promise<AccountSnapshot | undefined> {
+  for (const began = Date.now(); ; ) {
+    const answer = await accountApi.snapshot(scope);
+    if (answer.ok) return answer.value;
+    const mayPass = RESTART_CODES.includes(answer.code) && Date.now() - began < RESTART_MS;
+    if (!mayPass) return undefined;
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  }
 }
 
-async function isSubscribed(): Promise<boolean> {
-  const access = await accountApi.snapshot('access');
-  const now = Date.now() / 1000;
-  return access.ok && accountAccessStatus(access.value, false, null, now) === 'subscribed';
-}
+const isSubscribed = (account: AccountSnapshot) =>
+  accountAccessStatus(account, false, null, Date.now() / 1000) === 'subscribed';
 
 /** Where the application knows no accounts yet, the main process alone decides. */
 const whenUnknown = isStillToCome;
 
 /** Whether the account has paid for what the service's models do. */
 export function hasSubscription(): Promise<boolean> {
-  return isSubscribed().catch(whenUnknown);
+  return readAccount('access').then(
+    (account) => account !== undefined && isSubscribed(account),
+    whenUnknown,
+  );
 }
 
 /**
- * Whether the user may chat; the main process checks it again. When not, the account dialog is asked
- * for. To go on in a session of this machine, being signed in is enough here.
+ * Whether the user may chat, or nobody can tell: the main process checks it again. When not, the
+ * account dialog is asked for. To go on in a session of this machine, being signed in is enough here.
  */
 export async function ensureChatAccess({ existingLocalSession = false } = {}): Promise<boolean> {
   const epoch = accountEpoch();
   const isCurrent = () => accountEpoch() === epoch;
-  const mayChat = await isSignedIn()
-    .then((signedIn) =>
-      signedIn && isCurrent() && !existingLocalSession ? isSubscribed() : signedIn,
-    )
-    .catch(whenUnknown);
+  const check = async () => {
+    const local = await readAccount('local');
+    if (!local) return true;
+    if (!local.user) return false;
+    if (existingLocalSession || !isCurrent()) return true;
+    const account = await readAccount('access');
+    return !account || isSubscribed(account);
+  };
+  const mayChat = await check().catch(whenUnknown);
   // Who has signed out meanwhile knows why.
   if (!isCurrent()) return false;
   if (!mayChat) announceChatRequired();

@@ -217,6 +217,16 @@ describe('the account', () => {
     expect(page.chatRequired).toHaveBeenCalledTimes(sent ? 0 : 1);
   });
 
+  it('waits for the account while host-core restarts', async () => {
+    const answers = [{ ok: false, code: 'host_unavailable', message: 'no' }];
+    const signedIn = account({ user: {} });
+    const accountSnapshot = () => (answers.shift() as never) ?? signedIn();
+    const page = await openPage({ accountSnapshot });
+    expect(await page.state().sendPrompt('hello')).toBe(true);
+    expect(answers).toEqual([]);
+    expect(page.chatRequired).not.toHaveBeenCalled();
+  });
+
   it('that the main process refuses is told by its dialog alone', async () => {
     const page = await openPage({ agentPrompt: refusal('subscription_required') });
     expect(await page.state().sendPrompt('hello')).toBe(false);
