@@ -1,3 +1,4 @@
+import { type AgentEventEnvelope, mergeQueuedMessageUpdates } from '#shared/chat';
 import { IPC, type PushContract, type PushKey } from '#shared/ipc';
 import type { MainEvents } from './events.ts';
 import type { MainWindowState } from './state.ts';
@@ -8,8 +9,15 @@ export type SendToRenderer = <Key extends keyof PushContract & PushKey>(
   payload: PushContract[Key],
 ) => void;
 
+/** The words of a reply go out together that come within this time. */
+const GATHER_MS = 50;
+
 export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>): SendToRenderer {
-  return (key, payload) => {
+  /** What replies have added since the last sending, by the message. */
+  const gathered = new Map<string, AgentEventEnvelope>();
+  let timer: NodeJS.Timeout | undefined;
+
+  const send: SendToRenderer = (key, payload) => {
     const window = state.mainWindow;
     if (!window || window.isDestroyed || window.page.isDestroyed) return;
     try {
@@ -17,6 +25,42 @@ export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>)
     } catch {
       // The page went away between the test and the sending.
     }
+  };
+
+  const sendGathered = () => {
+    for (const envelope of gathered.values()) send('agentMessage', envelope);
+    gathered.clear();
+  };
+
+  const pause = () => {
+    timer = setTimeout(() => {
+      timer = undefined;
+      if (gathered.size === 0) return;
+      sendGathered();
+      pause();
+    }, GATHER_MS).unref();
+  };
+
+  function sendUpdate(envelope: AgentEventEnvelope, messageId: string): void {
+    if (!timer) {
+      send('agentMessage', envelope);
+      pause();
+      return;
+    }
+    const name = `${envelope.sessionId}:${messageId}`;
+    const earlier = gathered.get(name);
+    gathered.set(name, earlier ? mergeQueuedMessageUpdates(earlier, envelope) : envelope);
+  }
+
+  return (key, payload) => {
+    const envelope = key === 'agentMessage' ? (payload as AgentEventEnvelope) : undefined;
+    if (envelope?.event.type === 'message_update') {
+      sendUpdate(envelope, envelope.event.message.id);
+      return;
+    }
+    // Everything else comes after the words that were said before it.
+    sendGathered();
+    send(key, payload);
   };
 }
 
