@@ -67,11 +67,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
     }
   });
 
-  const refreshSessions = () =>
-    void store
-      .get()
-      .refreshSessions()
-      .catch(() => {});
+  const refreshSessions = () => store.get().refreshSessionsSoon();
   const refreshQueue = (sessionId: string) => void store.get().refreshQueuedPrompts(sessionId);
   const flushConfiguration = (sessionId: string) =>
     void options.flushPendingSessionConfiguration(sessionId);

@@ -5,7 +5,7 @@ import { record } from '#shared/values';
 import { withoutRecordKey, withRecordKey } from '../keyed.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SubmittedPrompt } from '../session-runtime.ts';
-import { findSession } from '../sessions/rows.ts';
+import { findSession, withTitle } from '../sessions/rows.ts';
 import { isSessionRunning, withRunning } from '../sessions/running.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
@@ -88,8 +88,9 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const isOfPrompt = title?.trim() === promptFallbackSessionTitle(prompt, '');
     // The list may not show yet that the prompt has named it.
     if (!isOfPrompt && !isDefaultSessionTitle(title)) return;
-    await api.renameSession(sessionId, untitledTaskTitle());
-    await store.get().refreshSessions();
+    const untitled = untitledTaskTitle();
+    await api.renameSession(sessionId, untitled);
+    store.set((state) => withTitle(state, sessionId, untitled));
   }
 
   /** Gives the prompt back, if nothing has come of it and nobody has gone on meanwhile. */

@@ -5,7 +5,7 @@ import { showFailure } from '../failures.ts';
 import type { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import { showDraft } from '../sessions/on-screen.ts';
-import { findSession, withSession } from '../sessions/rows.ts';
+import { findSession, withSession, withTitle } from '../sessions/rows.ts';
 import { isSessionInProject } from '../sessions/session-scope.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { isProjectArchived } from '../sidebar/projects.ts';
@@ -221,8 +221,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       if (!ok) throw new Error(translator.t('errors.sessionNotFound'));
       store.set((state) => {
         const marked = withSessionMark(state, sessionId, { manualTitle: true });
-        const session = findSession(marked, sessionId);
-        return { ...marked, ...(session && withSession(marked, { ...session, title })) };
+        return { ...marked, ...withTitle(marked, sessionId, title) };
       });
       saveSidebar();
     },

@@ -7,7 +7,7 @@ import type { DraftText } from '../drafts/records.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
 import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
 import { type NewTask, newTaskOf, type SessionCreation } from '../sessions/creation.ts';
-import { findSession } from '../sessions/rows.ts';
+import { findSession, withTitle } from '../sessions/rows.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
 import { newSessionScopeKey } from '../sessions/session-scope.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
@@ -58,8 +58,9 @@ export function createSendPrompt({
   /** A session that nobody has named is called by its first words until it gets a better name. */
   const nameByPrompt = async (sessionId: string, content: string) => {
     if (!isDefaultSessionTitle(findSession(store.get(), sessionId)?.title)) return;
-    await api.renameSession(sessionId, promptFallbackSessionTitle(content, untitledTaskTitle()));
-    await store.get().refreshSessions();
+    const title = promptFallbackSessionTitle(content, untitledTaskTitle());
+    await api.renameSession(sessionId, title);
+    store.set((now) => withTitle(now, sessionId, title));
   };
 
   const fail = (sessionId: string, error: unknown) => {

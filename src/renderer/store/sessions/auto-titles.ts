@@ -5,7 +5,7 @@ import { trimmed } from '#shared/values';
 import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
-import { findSession } from './rows.ts';
+import { findSession, withTitle } from './rows.ts';
 import { promptFallbackSessionTitle } from './titles.ts';
 
 export interface AutoTitles {
@@ -55,7 +55,7 @@ export function createAutoTitles(
         const title = trimmed(answer.title);
         if (!title || manualSessionTitles.has(sessionId)) return;
         await api.renameSession(sessionId, title);
-        await store.get().refreshSessions();
+        store.set((state) => withTitle(state, sessionId, title));
       } catch {
         // The session keeps the name it has.
       }

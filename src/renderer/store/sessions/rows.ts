@@ -40,6 +40,16 @@ export function withSession(
   return { sessions: sessions.map((other) => (row && other.id === row.id ? row : other)) };
 }
 
+/** The list after a session got another name. */
+export function withTitle(
+  state: Pick<AppState, 'sessions' | 'sessionMeta'>,
+  sessionId: string,
+  title: string,
+): Pick<AppState, 'sessions'> {
+  const session = findSession(state, sessionId);
+  return session ? withSession(state, { ...session, title }) : { sessions: state.sessions };
+}
+
 /** A session under a configuration that is not stored yet. */
 export function withConfiguration<Session extends SessionRecord>(
   session: Session,

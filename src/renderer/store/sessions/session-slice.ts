@@ -19,6 +19,9 @@ import {
   projectsOfUnknownSessions,
 } from './session-scope.ts';
 
+/** The end of a turn is told by several events, within this time. */
+const GATHER_MS = 300;
+
 export interface SessionSliceOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
@@ -42,6 +45,8 @@ export function createSessionSlice({
     const { sessions } = await api.listSessions();
     store.set((state) => withSessions(state, sessions));
   });
+
+  let isGathering = false;
 
   /** Answers the session that is now shown; null when the user went elsewhere. */
   const startSession = async (projectPath: string | null): Promise<string | null> => {
@@ -69,6 +74,14 @@ export function createSessionSlice({
       if (!revealImportedProjects) return;
       const { sessions, restoreProjects } = store.get();
       restoreProjects(projectsOfUnknownSessions(known, sessions));
+    },
+    refreshSessionsSoon() {
+      if (isGathering) return;
+      isGathering = true;
+      setTimeout(() => {
+        isGathering = false;
+        loadSessions().catch(() => {});
+      }, GATHER_MS);
     },
     async refreshPlanCheckpoints() {
       const { sessions, restorePendingPlan } = store.get();

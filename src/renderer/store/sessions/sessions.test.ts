@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { SessionWindow } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
 import { isSessionRunning } from './running.ts';
@@ -215,4 +215,15 @@ it('reads the list once more for all who ask while it is read', async () => {
   const { refreshSessions } = page.state();
   await Promise.all([refreshSessions(), refreshSessions(), refreshSessions(), refreshSessions()]);
   expect(page.sent('sessionList')).toHaveLength(before + 2);
+});
+
+it('reads the list once at the end of a turn, however many events tell of it', async () => {
+  const page = await openPage();
+  const before = page.sent('sessionList').length;
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  page.state().refreshSessionsSoon();
+  page.push('agentMessage', { sessionId: 'a', ts: 0, event: { type: 'agent_end' } });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(page.sent('sessionList')).toHaveLength(before + 1);
 });
