@@ -2,7 +2,7 @@ import './composer.css';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
-import { adoptDraft, draftKey, useAppStore } from '#renderer/store';
+import { adoptDraft, draftKey, sessionInView, useAppStore } from '#renderer/store';
 import { ImageAttachments } from './attachments/image-attachments.tsx';
 import { useFileDrop } from './attachments/use-file-drop.ts';
 import { useComposer } from './dock/composer-context.ts';
@@ -46,7 +46,7 @@ function useProjectOfDraft(key: string): void {
 /** Where a prompt is written, with its pictures above and its settings below. */
 export function Composer() {
   const shell = useRef<HTMLDivElement>(null);
-  const key = useAppStore((state) => draftKey(state.activeSessionId));
+  const key = useAppStore((state) => draftKey(sessionInView(state)));
   const { variant, runActive, inputBlocked, controlsBlocked, sendBlocked, modelReady } =
     useComposer();
   const isWaiting = useIsWaitingDraft(key);

@@ -1,4 +1,4 @@
-import { type AppState, type DraftFileReference, fileKind } from '#renderer/store';
+import { type AppState, type DraftFileReference, fileKind, sessionInView } from '#renderer/store';
 import { fileReferenceName, formatFileInsert } from '#shared/composer';
 
 /** A file for a draft. Its kind is told by its path when nothing else tells it. */
@@ -32,9 +32,11 @@ export function directoryToken(path: string): string {
 /** The project that the next prompt is for. */
 export function projectOfPrompt({
   sessions,
-  activeSessionId,
   workspace,
-}: Pick<AppState, 'sessions' | 'activeSessionId' | 'workspace'>): string | undefined {
-  const session = sessions.find(({ id }) => id === activeSessionId);
+  ...view
+}: Pick<AppState, 'sessions' | 'selectingSessionId' | 'activeSessionId' | 'workspace'>):
+  | string
+  | undefined {
+  const session = sessions.find(({ id }) => id === sessionInView(view));
   return session ? session.projectPath : workspace?.path;
 }

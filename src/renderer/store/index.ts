@@ -23,6 +23,7 @@ export * from './rules/workspace-changes.ts';
 export { isSameData } from './same-data.ts';
 export { type NewTask, newTaskOf } from './sessions/creation.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';
+export { sessionInView } from './sessions/on-screen.ts';
 export { isSessionRunning, runningIdsOf } from './sessions/running.ts';
 export { displayTitle } from './sessions/titles.ts';
 export { MAX_PROJECT_NAME_LENGTH } from './sidebar/preferences.ts';

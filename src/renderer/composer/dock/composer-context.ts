@@ -1,6 +1,6 @@
 import { createContext, useContext, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useAppStore, usePlatformModelSync } from '#renderer/store';
+import { sessionInView, useAppStore, usePlatformModelSync } from '#renderer/store';
 import { type ComposerState, composerStateOf } from './composer-state.ts';
 
 export interface Composer extends ComposerState {
@@ -23,7 +23,7 @@ export function useComposer(): Composer {
 export function useComposerState(variant: Composer['variant']): Composer {
   const source = useAppStore(
     useShallow((state) => ({
-      activeSessionId: state.activeSessionId,
+      activeSessionId: sessionInView(state),
       sessions: state.sessions,
       runningSessions: state.runningSessions,
       stoppingSessions: state.stoppingSessions,
@@ -35,9 +35,17 @@ export function useComposerState(variant: Composer['variant']): Composer {
       providerModels: state.providerModels,
     })),
   );
+  // One can write to a session that is on its way already, but what acts, acts on the one before.
+  const isArriving = useAppStore((state) => sessionInView(state) !== state.activeSessionId);
   const isSyncing = usePlatformModelSync();
   return useMemo(() => {
     const state = composerStateOf(source);
-    return { ...state, variant, sendBlocked: state.inputBlocked || isSyncing };
-  }, [source, variant, isSyncing]);
+    return {
+      ...state,
+      variant,
+      runActive: state.runActive && !isArriving,
+      controlsBlocked: state.controlsBlocked || isArriving,
+      sendBlocked: state.inputBlocked || isSyncing || isArriving,
+    };
+  }, [source, variant, isSyncing, isArriving]);
 }

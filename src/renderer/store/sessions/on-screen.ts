@@ -3,6 +3,13 @@ import type { AppStore, StateChange } from '../store-access.ts';
 import type { Transcripts } from '../transcripts/transcripts.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
 
+/** The session that the user has gone to, also while it is still on its way to the screen. */
+export const sessionInView = ({
+  selectingSessionId,
+  activeSessionId,
+}: Pick<AppStore, 'selectingSessionId' | 'activeSessionId'>): string | undefined =>
+  selectingSessionId ?? activeSessionId;
+
 /** What stands around a session's transcript when it is shown. */
 export function aroundSession(
   state: AppStore,
