@@ -94,6 +94,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
       push: async () => ({}) as QueueSummary,
       list: () => queued,
       isDelivering: () => false,
+      rest: () => note('rest'),
       remove: async (turnId) => note('remove', turnId),
       cancelSessionMessage: async () => false,
       prioritize: async () => {},

@@ -1,20 +1,14 @@
 import type { TurnAbort } from './abort.ts';
 import type { ChatCommandOptions } from './commands.ts';
 
-/** Ends what an account has left behind in the sessions when it signs out. */
+/** Ends what an account has running in the sessions when it signs out. */
 export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbort) {
   const { backends, getAgentHostBridge, coordination } = options;
   const { sidecar } = backends;
 
   /** Goes on after a failure, and answers all of them. */
   async function clearSession(sessionId: string): Promise<unknown[]> {
-    const { queue } = getAgentHostBridge();
     const steps = [
-      ...queue.list(sessionId).map(
-        ({ id }) =>
-          () =>
-            queue.remove(id),
-      ),
       async () => {
         if (coordination.activeTurns.has(sessionId)) await turns.abortSession({ sessionId });
       },
@@ -32,6 +26,8 @@ export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbo
   }
 
   return async function clearAccountSessions(): Promise<void> {
+    // What somebody has written stays, but nobody else's account pays for it unasked.
+    getAgentHostBridge().queue.rest();
     const host = backends.getHost();
     if (!host || !backends.getSidecar()) return;
     const { sessions } = await host.call('session.list');

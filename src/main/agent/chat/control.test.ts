@@ -99,13 +99,12 @@ it('passes on what counts of an answer to a plan', async () => {
   expect(turns.detail('settleApproval')).toEqual(['p', { decision: 'reject' }]);
 });
 
-it('clears all sessions when the account signs out, whatever fails on the way', async () => {
+it('ends what runs when the account signs out, whatever fails on the way', async () => {
   const turns = running();
   turns.host.answers['session.list'] = () => ({ sessions: [{ id: 's' }, { id: 'other' }] });
-  turns.queued.push({ id: 'q', sessionId: 's', content: '', position: 1, createdAt: '' });
   turns.sidecarAnswers['agent.disposeSession'] = failing('INTERNAL');
   const failure = await turns.chat.clearAccountSessions().catch((error) => error);
   expect(failure).toMatchObject({ message: 'Account runtime cleanup failed' });
   expect(failure.errors).toHaveLength(2);
-  expect(turns.steps).toEqual(expect.arrayContaining(['remove', 't interrupted']));
+  expect(turns.steps).toEqual(expect.arrayContaining(['rest', 't interrupted']));
 });

@@ -78,6 +78,8 @@ export interface AgentHostBridge {
     list: (sessionId: string) => QueueSummary[];
     /** Whether one of them starts as soon as the session is free. */
     isDelivering: (sessionId: string) => boolean;
+    /** Keeps the prompts of all sessions, as a restart does, until somebody lets them go on. */
+    rest: () => void;
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
     remove(turnId: string): Promise<void>;
     /** Cancels the delivery of another session's message; false when it does not wait. */
@@ -162,6 +164,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       agentHost.queueEntries(sessionId).map(toQueueSummary),
 
     isDelivering: (sessionId: string) => agentHost.isDelivering(sessionId),
+    rest: () => agentHost.rest(),
 
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
     async remove(turnId: string): Promise<void> {

@@ -197,6 +197,21 @@ describe('the queue', () => {
   });
 });
 
+it('keeps what waits when the account signs out, until somebody asks for it', async () => {
+  const { engine, push, end, waiting, delivered } = setUp();
+  await push('now');
+  const { id } = await push('later');
+  engine.rest();
+  await end();
+  engine.kick('s');
+  await push('of the next account');
+  expect([waiting(), delivered]).toEqual([['later', 'of the next account'], ['now']]);
+  await engine.prioritizeTurn(USER, id);
+  await vi.waitFor(() => expect(delivered).toEqual(['now', 'later']));
+  await end();
+  expect(delivered).toEqual(['now', 'later', 'of the next account']);
+});
+
 it('takes no turn twice that is being stored while the queue is read again', async () => {
   const store = memoryStore();
   const { engine, push, end, delivered } = setUp({

@@ -144,6 +144,11 @@ export class AgentHost {
     return canceled !== undefined;
   }
 
+  /** Leaves all queues as a restart does: each goes on when somebody asks for that. */
+  rest(): void {
+    for (const session of this.#sessions.values()) session.rest();
+  }
+
   async prioritizeTurn(principal: RacpPrincipal, turnId: string): Promise<void> {
     await this.#controlled(principal, turnId).prioritize(turnId);
   }

@@ -68,10 +68,10 @@ export class HostedSession {
   /** The turn that runs or is being started. */
   #active?: HostedTurn;
   /**
-   * Why the queue stands still although the session is free: it comes from an earlier run, and
-   * somebody has to look at it first; or its first turn could not start.
+   * Why the queue stands still although the session is free: somebody has to look at it first,
+   * since it comes from an earlier run or sign-in; or its first turn could not start.
    */
-  #hold?: 'restored' | 'failed';
+  #hold?: 'resting' | 'failed';
   /** The last end that was told. It may come before the engine has learnt the turn's id. */
   #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
   /** Turns that were refused, though the store may have taken them when its answer got lost. */
@@ -147,7 +147,7 @@ export class HostedSession {
     for (const { id, priority } of records.toReversed()) {
       if (priority !== undefined) this.ports.queueStore.demote(id).catch(() => {});
     }
-    this.#hold = 'restored';
+    this.#hold = 'resting';
     this.#queueChanged();
   }
 
@@ -201,6 +201,11 @@ export class HostedSession {
     } catch (error) {
       if (next) await this.#notStarted(next.turn, error);
     }
+  }
+
+  /** What waits now starts no more before somebody has looked at it. */
+  rest(): void {
+    if (this.#queue.length > 0) this.#hold = 'resting';
   }
 
   /** Somebody has looked at the queue: it may go on. */
@@ -434,7 +439,8 @@ export class HostedSession {
     }
     this.ports.onStartFailed?.(this.id, error);
     if (isOver) void this.deliverNext();
-    else this.#hold = 'failed';
+    // Whoever signs in next may be somebody else.
+    else this.#hold = codeOf(error) === 'auth_required' ? 'resting' : 'failed';
   }
 
   /**
