@@ -44,6 +44,9 @@ const LATER = {
   math: 'node_modules/katex/dist/katex.min.css',
 };
 
+/** Grammars are many and large: the worker fetches the pieces that it needs, as the page does. */
+const HIGHLIGHT_WORKER = { 'highlight-worker': 'src/renderer/kit/code/highlight-worker.ts' };
+
 const existing = (entries) =>
   Object.fromEntries(
     Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
@@ -104,7 +107,12 @@ export const pageBundles = (options) => {
   };
   const loader = { '.svg': 'text', '.png': 'file', '.woff2': 'file' };
   return {
-    script: { ...page, splitting: true, loader: { ...loader, '.css': 'empty' } },
+    script: {
+      ...page,
+      entryPoints: { ...options.entryPoints, ...HIGHLIGHT_WORKER },
+      splitting: true,
+      loader: { ...loader, '.css': 'empty' },
+    },
     styles: { ...page, sourcemap: false, loader, write: false },
     later: {
       ...page,

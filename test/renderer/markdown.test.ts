@@ -108,3 +108,20 @@ it('shows a picture of the disk anew when a turn may have changed it', async () 
   await vi.waitFor(async () => expect(await width()).toBe(20));
   await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
+
+it('goes on while a line of code hangs the highlighter, and colours other long lines', async () => {
+  const secret = `key = "${'a1b2'.repeat(450)}"`;
+  const long = `let sum = 0${' + 1'.repeat(200)}; // end`;
+  await gallery.page.evaluateOnNewDocument(`
+    window.longestPause = 0;
+    let last = performance.now();
+    setInterval(() => {
+      longestPause = Math.max(longestPause, performance.now() - last);
+      last = performance.now();
+    }, 10);
+  `);
+  await read(`\`\`\`tf\n${secret}\na = "b"\n\`\`\`\n\n\`\`\`ts\n${long}\n\`\`\``);
+  await gallery.page.waitForSelector('.code-comment');
+  expect(await textOf('.code-block pre')).toContain(secret);
+  expect(await gallery.page.evaluate('longestPause')).toBeLessThan(2000);
+});

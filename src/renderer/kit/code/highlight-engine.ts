@@ -39,8 +39,6 @@ function withOwnColors(tokens: readonly CodeToken[]): CodeToken[] {
   return own;
 }
 
-/** Longer lines are no code that anybody reads: a bundle, data. */
-const LONGEST_LINE = 2000;
 /** Where a line takes longer, the rest of it stays plain. The first line of all may need a while. */
 const LONGEST_MS = 1500;
 
@@ -95,7 +93,6 @@ export async function createHighlightEngine() {
       const lines = codeToTokensBase(primitive, text, {
         lang,
         theme,
-        tokenizeMaxLineLength: LONGEST_LINE,
         tokenizeTimeLimit: LONGEST_MS,
         ...(before && { grammarState: before }),
       });

@@ -1,5 +1,5 @@
 import './highlighted-code.css';
-import { memo, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
+import { memo, useEffect, useMemo, useReducer, useRef, useSyncExternalStore } from 'react';
 import { useColorScheme } from '../color-scheme.ts';
 import { GrowingList } from '../growing-list.tsx';
 import {
@@ -9,8 +9,10 @@ import {
   loadHighlightLanguage,
   subscribeHighlighterLanguages,
   tokenizeIncrementally,
+  withTrueTokens,
 } from './highlighter.ts';
 import { resolveHighlightLanguage } from './languages.ts';
+import { tokenizeBeside } from './tokenize-beside.ts';
 
 const HIGHLIGHT_THEMES = { light: 'one-light', dark: 'one-dark-pro' } as const;
 
@@ -45,24 +47,36 @@ export function useHighlightedTokens(code: string, language: string): CodeToken[
   }, [id]);
 
   const held = useRef<HighlightResult>(undefined);
-  const result = id
-    ? tokenizeIncrementally(held.current, code, id, theme, deadlineOfTurn())
-    : undefined;
+  const text = useMemo(() => ({ code, lang: id ?? '', theme }), [code, id, theme]);
+  const result = tokenizeIncrementally(held.current, text, { deadline: deadlineOfTurn() });
   held.current = result;
 
   const [, show] = useReducer((turn: number) => turn + 1, 0);
   useEffect(() => {
-    if (!id || !result || result.isComplete) return;
+    if (!result || result.isComplete) return;
     const showBy = performance.now() + SHOW_MS;
     const goOn = () => {
-      const next = tokenizeIncrementally(held.current, code, id, theme, deadlineOfTurn());
+      const next = tokenizeIncrementally(held.current, text, { deadline: deadlineOfTurn() });
       held.current = next;
       if (next?.isComplete || performance.now() > showBy) show();
       else timer = setTimeout(goOn);
     };
     let timer = setTimeout(goOn);
     return () => clearTimeout(timer);
-  }, [result, code, id, theme]);
+  }, [result, text]);
+
+  const isAsking = useRef(false);
+  useEffect(() => {
+    const start = result?.guessedFrom;
+    if (start === undefined || !result?.isComplete || isAsking.current) return;
+    isAsking.current = true;
+    void tokenizeBeside({ ...text, start }).then((found) => {
+      isAsking.current = false;
+      if (!found || !held.current) return;
+      held.current = withTrueTokens(held.current, text, start, found);
+      show();
+    });
+  }, [result, text]);
   return result?.tokens;
 }
 

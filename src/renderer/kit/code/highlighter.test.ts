@@ -3,7 +3,11 @@ import { loadHighlightLanguage, tokenizeIncrementally } from './highlighter.ts';
 
 it('tokenizes only what comes after the first changed line, and goes on where it stopped', async () => {
   const tokenize = (code: string, previous?: ReturnType<typeof tokenizeIncrementally>, end = 1e9) =>
-    tokenizeIncrementally(previous, code, 'javascript', 'one-light', performance.now() + end);
+    tokenizeIncrementally(
+      previous,
+      { code, lang: 'javascript', theme: 'one-light' },
+      { deadline: performance.now() + end },
+    );
   expect(tokenize('let a;')).toBeUndefined();
   await loadHighlightLanguage('JS');
 

@@ -8,6 +8,13 @@ export interface CodeToken {
   fontStyle?: number;
 }
 
+/** What is to be highlighted: with which grammar, and in the colours of which theme. */
+export interface CodeText {
+  code: string;
+  lang: string;
+  theme: string;
+}
+
 /** The lines of a text that have their tokens, from the first one on. */
 export interface HighlightResult {
   lang: string;
@@ -17,10 +24,17 @@ export interface HighlightResult {
   /** What the grammar was in at the end of each line. */
   states: LineState[];
   isComplete: boolean;
+  /** From this line on, colours are a guess, as a line was too long to be looked at. */
+  guessedFrom?: number;
 }
 
 /** What comes after so many lines stays plain: their tokens would fill the memory. */
 const MOST_LINES = 20_000;
+/**
+ * Some grammars take a time that grows with the cube of a line's length. Up to this many characters,
+ * the worst of them hold up the page for a few hundredths of a second.
+ */
+const LONGEST_LINE = 250;
 
 let engine: HighlightEngine | undefined;
 let creation: Promise<HighlightEngine> | undefined;
@@ -60,17 +74,21 @@ export function subscribeHighlighterLanguages(listener: () => void): () => void 
 
 export const highlighterLanguageVersion = (): number => version;
 
+interface HighlightLimits {
+  /** By `performance.now()`. Past it, the lines that are done come back: hand them in to go on. */
+  deadline?: number;
+  /** Longer lines stay plain. */
+  longestLine?: number;
+}
+
 /**
  * The tokens of a text; nothing while its language isn't loaded. Lines that have not changed since
- * the previous result keep their tokens. Past `deadline` it returns with the lines it has: hand
- * them in again to go on.
+ * the previous result keep their tokens.
  */
 export function tokenizeIncrementally(
   previous: HighlightResult | undefined,
-  code: string,
-  lang: string,
-  theme: string,
-  deadline = Number.POSITIVE_INFINITY,
+  { code, lang, theme }: CodeText,
+  { deadline = Number.POSITIVE_INFINITY, longestLine = LONGEST_LINE }: HighlightLimits = {},
 ): HighlightResult | undefined {
   if (!engine || languages.get(lang) !== 'loaded') return undefined;
   const lines = code.split('\n', MOST_LINES);
@@ -84,10 +102,62 @@ export function tokenizeIncrementally(
   const states = kept?.states.slice(0, same) ?? [];
   // At least one line, so that handing them in again always gets on.
   while (tokens.length < lines.length && (tokens.length === same || performance.now() < deadline)) {
-    const line = engine.tokenizeLine(lines[tokens.length] ?? '', lang, theme, states.at(-1));
+    const text = lines[tokens.length] ?? '';
+    if (text.length > longestLine) {
+      const isGrown = tokens.length === same;
+      tokens.push(
+        isGrown ? tokensOfGrown(text, kept?.lines[same], kept?.tokens[same]) : [{ content: text }],
+      );
+      states.push(states.at(-1));
+      continue;
+    }
+    const line = engine.tokenizeLine(text, lang, theme, states.at(-1));
     tokens.push(line.tokens);
     states.push(line.state);
   }
-  const isComplete = tokens.length === lines.length;
-  return { lang, theme, lines: lines.slice(0, tokens.length), tokens, states, isComplete };
+  const done = lines.slice(0, tokens.length);
+  const firstLong = done.findIndex(({ length }) => length > longestLine);
+  const guessedFrom = Math.min(kept?.guessedFrom ?? Infinity, Math.max(firstLong, same));
+  return {
+    lang,
+    theme,
+    lines: done,
+    tokens,
+    states,
+    isComplete: tokens.length === lines.length,
+    ...(firstLong >= 0 && { guessedFrom }),
+  };
+}
+
+/** A line that has grown keeps the colours of its beginning. */
+function tokensOfGrown(text: string, before = '', tokens: CodeToken[] = []): CodeToken[] {
+  if (!text.startsWith(before)) return [{ content: text }];
+  const last = tokens.at(-1);
+  const isPlain = last && !last.color;
+  const content = (isPlain ? last.content : '') + text.slice(before.length);
+  return [...(isPlain ? tokens.slice(0, -1) : tokens), ...(content ? [{ content }] : [])];
+}
+
+/** The result with the true colours of the lines from `start` on, as far as they are still the same. */
+export function withTrueTokens(
+  result: HighlightResult,
+  { code }: CodeText,
+  start: number,
+  found: readonly CodeToken[][],
+): HighlightResult {
+  const { guessedFrom: _, ...rest } = result;
+  const lines = code.split('\n', MOST_LINES);
+  const changed = result.lines.findIndex((text, index) => text !== lines[index]);
+  if (changed < 0) return { ...rest, tokens: [...result.tokens.slice(0, start), ...found] };
+  if (changed < start) return { ...result };
+  const tokens = [
+    ...result.tokens.slice(0, start),
+    ...found.slice(0, changed - start),
+    ...result.tokens.slice(changed),
+  ];
+  const text = result.lines[changed] ?? '';
+  if (text.length > LONGEST_LINE) {
+    tokens[changed] = tokensOfGrown(text, lines[changed], found[changed - start]);
+  }
+  return { ...rest, tokens, guessedFrom: changed };
 }
