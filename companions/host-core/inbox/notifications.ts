@@ -54,9 +54,12 @@ export function createInbox({ database, now }: Core): Inbox {
     'UPDATE notifications SET read_at = ? WHERE read_at IS NULL',
   );
   const clear = database.prepare('DELETE FROM notifications');
+  const forgetTurn = database.prepare<[string]>('DELETE FROM notifications WHERE turn_id = ?');
 
   return {
     add(session, { kind, turnId, errorCode }) {
+      // A turn that was cut off may still tell how it ended.
+      if (turnId) forgetTurn.run(turnId);
       const entry = { id: randomUUID(), kind, turnId, errorCode, createdAt: now().toISOString() };
       const { lastInsertRowid } = insert.run({
         ...entry,
