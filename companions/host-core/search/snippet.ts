@@ -1,3 +1,5 @@
+import { cutText } from '#shared/values';
+
 const BEFORE = 60;
 const LENGTH = 200;
 
@@ -18,8 +20,7 @@ export function snippet(text: string, query: string): string {
   const place = placeOf(text, query);
   const from = place <= BEFORE ? 0 : Math.max(0, text.lastIndexOf(' ', place - BEFORE) + 1);
   const start = place - from > BEFORE * 2 ? place - BEFORE : from;
-  const cut = text
-    .slice(start, start + LENGTH)
+  const cut = cutText(cutText(text, text.length - start, 'end'), LENGTH)
     .replace(/\s+/g, ' ')
     .trim();
   return `${start > 0 ? '…' : ''}${cut}${start + LENGTH < text.length ? '…' : ''}`;

@@ -16,6 +16,15 @@ const PROJECT = {
 };
 
 describe('List', () => {
+  it('says how to find what it has no room for', async () => {
+    const names = Array.from({ length: 501 }, (_, index) => `a${index}.txt`);
+    const bench = toolBench(Object.fromEntries([...names, 'wide.txt'].map((name) => [name, ''])));
+    const { content } = await bench.call('List', {});
+    expect(content).toMatch(/\(2 more. Glob finds them, with a pattern such as "\/a\*".\)$/);
+    const found = await bench.call('Glob', { pattern: '/w*' });
+    expect(found.content).toBe('wide.txt');
+  });
+
   it('shows one folder, without what is ignored', async () => {
     const bench = toolBench(PROJECT);
     const top = await bench.call('List', {});

@@ -3,6 +3,7 @@ import { createReadStream, existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { onceReleased } from '#shared/files';
 import { type ResolvedPromptPath, type SessionPlaces, STORE, scratchFolder } from './places.ts';
 
 /** With the hash behind it, a name of any script then fits into what file systems allow. */
@@ -18,7 +19,7 @@ async function createOnce(path: string, write: (path: string) => Promise<void>):
   const unfinished = join(dirname(path), `${randomUUID()}.part`);
   try {
     await write(unfinished);
-    await rename(unfinished, path);
+    await onceReleased(() => rename(unfinished, path));
   } catch (error) {
     await rm(unfinished, { force: true });
     if (!existsSync(path)) throw error;
