@@ -225,8 +225,10 @@ it('keeps secrets unreadable in its files', async () => {
   expect(provider).toMatchObject({ hasSecret: true, models: [{ id: 'one' }] });
   await host.end();
 
-  for (const name of readdirSync(folder)) {
-    expect(readFileSync(join(folder, name)).includes(secretValue), name).toBe(false);
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const content = readFileSync(join(entry.parentPath, entry.name));
+    expect(content.includes(secretValue), entry.name).toBe(false);
   }
   host = await startHostCore(folder);
   expect(await host.call('providers.getSecret', { id: provider.id })).toEqual({
