@@ -77,9 +77,13 @@ export class PageNavigation {
 
     protocol.on('Page.frameStartedNavigating', ({ frameId: frame, url, navigationType }) => {
       const isInPage = /sameDocument/i.test(navigationType);
-      // The developer tools, too, can load the page anew.
+      // The developer tools load the page anew without having asked for it.
       if (isMain(frame) && !isInPage) this.#isLeaving = true;
       this.started.emit({ url, isMainFrame: isMain(frame), isInPage });
+    });
+    // When the page itself wants to go, its user is asked before it starts.
+    protocol.on('Page.frameRequestedNavigation', ({ frameId: frame }) => {
+      if (isMain(frame)) this.#isLeaving = true;
     });
     protocol.on('Page.frameStartedLoading', ({ frameId: frame }) => {
       if (!isMain(frame) || this.isLoading) return;
