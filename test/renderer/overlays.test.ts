@@ -56,6 +56,15 @@ describe('a tooltip', () => {
     }
   });
 
+  it('with help opens at a press, and goes with the focus', async () => {
+    await gallery.open('controls');
+    await click('.ui-help-icon');
+    await shown('[role="tooltip"]');
+    await gallery.page.mouse.move(0, 0);
+    await press('Tab');
+    await gone('[role="tooltip"]');
+  });
+
   it('opens for the keyboard too, and inside the window', async () => {
     await gallery.page.setViewport({ width: 1200, height: 60 });
     await gallery.page.focus('#tooltip-trigger');
@@ -152,6 +161,16 @@ describe('what a popover opens', () => {
     await gone(popover);
   });
 
+  it('is reached with the Tab key alone, which goes round in it', async () => {
+    await gallery.page.focus(`${popover} button`);
+    const names = new Set<unknown>();
+    for (let stops = 0; stops < 6; stops += 1) {
+      names.add(await focused());
+      await press('Tab');
+    }
+    expect(names).toEqual(new Set(['Window: 128K', 'Compact…']));
+  });
+
   it('goes with it when a page within the page is pressed', async () => {
     await gallery.page.evaluate(`(() => {
       const frame = document.createElement('iframe');
@@ -182,11 +201,19 @@ describe('a dialog', () => {
     await expectFocus('Rename task');
   });
 
-  it('leaves Escape to the list that is open in it', async () => {
-    await press('Tab', 'ArrowDown');
-    await expectFocus('harbor-times');
-    await press('Escape');
-    await expectFocus('Project: harbor-times');
+  it('leaves Escape, Tab and a press beside it to the list that is open in it', async () => {
+    await press('Tab');
+    const closings = [
+      () => press('Escape'),
+      () => press('Tab'),
+      () => gallery.page.mouse.click(5, 5),
+    ];
+    for (const close of closings) {
+      await press('ArrowDown');
+      await expectFocus('harbor-times');
+      await close();
+      await expectFocus('Project: harbor-times');
+    }
     await press('ArrowDown');
     await expectFocus('harbor-times');
     await press('ArrowDown', 'Enter');

@@ -81,6 +81,8 @@ export interface TooltipButtonProps extends ActionButtonProps {
   tooltipDelayMs?: number;
   tooltipHideDelayMs?: number;
   tooltipClassName?: string;
+  /** The tooltip is all there is behind the button: a press opens it. */
+  opensTooltip?: boolean;
 }
 
 export function TooltipButton({
@@ -89,6 +91,7 @@ export function TooltipButton({
   tooltipDelayMs,
   tooltipHideDelayMs,
   tooltipClassName,
+  opensTooltip = false,
   ref,
   ...props
 }: TooltipButtonProps) {
@@ -119,11 +122,12 @@ export function TooltipButton({
           props.onBlur?.(event);
         }}
         onPointerDown={(event) => {
-          tooltip.dismiss();
+          if (!opensTooltip) tooltip.dismiss();
           props.onPointerDown?.(event);
         }}
         onClick={(event) => {
-          tooltip.dismiss();
+          if (opensTooltip) tooltip.reveal();
+          else tooltip.dismiss();
           props.onClick?.(event);
         }}
       />
@@ -142,6 +146,7 @@ export function HelpIcon({ label, className }: { label: string; className?: stri
       className={joinClassNames('ui-help-icon', className)}
       tooltip={label}
       tooltipClassName="ui-tooltip-help"
+      opensTooltip
       visibleLabel={t('menu.help')}
     >
       <HelpMarkIcon size={13} />

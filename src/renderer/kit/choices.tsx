@@ -1,6 +1,7 @@
 import './choices.css';
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { joinClassNames } from './elements.ts';
+import { moveChoiceByKey } from './list-keys.ts';
 
 export interface CheckboxProps extends Omit<ComponentProps<'input'>, 'type'> {
   label: ReactNode;
@@ -65,8 +66,6 @@ export interface SegmentedControlProps<Value extends string> {
   onChange(value: NoInfer<Value>): void;
 }
 
-const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
-
 export function SegmentedControl<Value extends string>(props: SegmentedControlProps<Value>) {
   const { value, options, label, role = 'radiogroup', onChange } = props;
   const isChoice = role === 'radiogroup' || role === 'tablist';
@@ -74,14 +73,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
 
   /** A choice is one stop of the Tab key; the arrows choose within it. */
   const moveChoice = (event: KeyboardEvent<HTMLDivElement>) => {
-    const step = STEPS[event.key];
-    const buttons = [...event.currentTarget.querySelectorAll('button')];
-    const from = buttons.indexOf(event.target as HTMLButtonElement);
-    if (!isChoice || !step || from < 0) return;
-    event.preventDefault();
-    const to = (from + step + buttons.length) % buttons.length;
-    buttons[to]?.focus();
-    const chosen = options[to];
+    const chosen = isChoice ? options[moveChoiceByKey(event) ?? -1] : undefined;
     if (chosen) onChange(chosen.value);
   };
 

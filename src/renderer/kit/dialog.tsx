@@ -1,7 +1,6 @@
 import './dialog.css';
 import {
   type CSSProperties,
-  type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
   useEffect,
@@ -13,6 +12,7 @@ import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { CloseIcon } from './named-icons.ts';
 import { portalToBody, useEscape, useModalPresence, useOverlayPresence } from './overlays.tsx';
+import { FIELDS, keepTabInside } from './tab-stops.ts';
 
 export interface DialogProps {
   title: ReactNode;
@@ -43,9 +43,6 @@ export interface DialogProps {
   portal?: typeof portalToBody;
 }
 
-const FIELDS = 'input:not(:disabled), textarea:not(:disabled), select:not(:disabled)';
-const STOPS = `${FIELDS}, button:not(:disabled), a[href], [tabindex="0"]`;
-
 /** A modal dialog. It gives the focus back to what had it before. */
 export function Dialog(props: DialogProps) {
   const { portal = portalToBody } = props;
@@ -64,7 +61,7 @@ function OpenDialog(props: DialogProps) {
 
   useModalPresence();
   useOverlayPresence();
-  useEscape(true, closeUnlessBusy);
+  const isTopmost = useEscape(true, closeUnlessBusy);
 
   useEffect(() => {
     const focusedBefore = document.activeElement;
@@ -93,7 +90,8 @@ function OpenDialog(props: DialogProps) {
     if (event.target !== event.currentTarget) return;
     // The press would take the keyboard out of the dialog.
     event.preventDefault();
-    closeUnlessBusy();
+    // What was opened from here closes by itself with this press, and with this one alone.
+    if (isTopmost()) closeUnlessBusy();
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves a dialog with Escape
@@ -116,7 +114,7 @@ function OpenDialog(props: DialogProps) {
           bare && 'is-bare',
           props.className,
         )}
-        onKeyDown={keepFocusInside}
+        onKeyDown={keepTabInside}
       >
         <DialogHeader {...props} id={`${id}-title`} />
         {description && (
@@ -180,21 +178,4 @@ export function DialogActions({ aside, children }: { aside?: ReactNode; children
       {children}
     </footer>
   );
-}
-
-/** From the last stop of the Tab key to the first one, and back. */
-function keepFocusInside(event: KeyboardEvent<HTMLDialogElement>) {
-  if (event.key !== 'Tab') return;
-  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(STOPS)].filter(
-    (element) => element.tabIndex >= 0,
-  );
-  const first = stops[0];
-  const last = stops.at(-1);
-  const { activeElement } = document;
-  const leaves = event.shiftKey
-    ? activeElement === first || activeElement === event.currentTarget
-    : activeElement === last;
-  if (!leaves && last) return;
-  event.preventDefault();
-  (event.shiftKey ? last : first)?.focus();
 }

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react';
 
 const STEPS: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+const CHOICE_STEPS: Record<string, number> = { ...STEPS, ArrowLeft: -1, ArrowRight: 1 };
 const ITEMS = 'button:not(:disabled)';
 
 /**
@@ -15,6 +16,21 @@ export function moveFocusByKey(event: KeyboardEvent<HTMLElement>): boolean {
   event.preventDefault();
   items[next]?.focus();
   return true;
+}
+
+/**
+ * Moves the focus among the buttons of a choice, around with any arrow. Answers the place of the one
+ * that has it now, which is the one that is chosen.
+ */
+export function moveChoiceByKey(event: KeyboardEvent<HTMLElement>): number | undefined {
+  const step = CHOICE_STEPS[event.key];
+  const buttons = [...event.currentTarget.querySelectorAll('button')];
+  const from = buttons.indexOf(event.target as HTMLButtonElement);
+  if (!step || from < 0) return undefined;
+  event.preventDefault();
+  const to = (from + step + buttons.length) % buttons.length;
+  buttons[to]?.focus();
+  return to;
 }
 
 function nextIndex(event: KeyboardEvent, items: HTMLElement[], current: number) {

@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useState } from 'react';
 import { joinClassNames } from './elements.ts';
 import type { Icon } from './icons.tsx';
@@ -72,7 +72,7 @@ export function Menu({ trigger, children, onMenuKeyDown, ...popup }: MenuProps) 
       role="menu"
       open={isOpen}
       onClose={close}
-      onMenuKeyDown={onMenuKeyDown ?? closingWithTab(close)}
+      onMenuKeyDown={onMenuKeyDown ?? moveFocusByKey}
       trigger={(ref) =>
         trigger({
           ref,
@@ -85,13 +85,4 @@ export function Menu({ trigger, children, onMenuKeyDown, ...popup }: MenuProps) 
       {children(close)}
     </ListboxPopup>
   );
-}
-
-/** Tab leaves a menu for where its trigger stands. */
-export function closingWithTab(close: () => void) {
-  return (event: KeyboardEvent<HTMLDivElement>) => {
-    if (moveFocusByKey(event) || event.key !== 'Tab') return;
-    event.preventDefault();
-    close();
-  };
 }

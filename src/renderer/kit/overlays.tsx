@@ -5,6 +5,7 @@ import {
   useEffect,
   useEffectEvent,
   useLayoutEffect,
+  useRef,
   useSyncExternalStore,
 } from 'react';
 import { createPortal } from 'react-dom';
@@ -85,17 +86,23 @@ function handleEscape(event: KeyboardEvent) {
   handler();
 }
 
-/** Escape goes to what was opened last, and to nothing else. */
-export function useEscape(active: boolean, onEscape: () => void): void {
+/**
+ * Escape goes to what was opened last, and to nothing else. Answers a test whether that is the caller:
+ * a press beside it closes it only then.
+ */
+export function useEscape(active: boolean, onEscape: () => void): () => boolean {
   const takeEscape = useEffectEvent(onEscape);
+  const own = useRef<() => void>(undefined);
   useEffect(() => {
     if (!active) return;
     const handler = () => takeEscape();
     if (escapeHandlers.length === 0) window.addEventListener('keydown', handleEscape, true);
     escapeHandlers.push(handler);
+    own.current = handler;
     return () => {
       escapeHandlers.splice(escapeHandlers.lastIndexOf(handler), 1);
       if (escapeHandlers.length === 0) window.removeEventListener('keydown', handleEscape, true);
     };
   }, [active]);
+  return () => own.current !== undefined && escapeHandlers.at(-1) === own.current;
 }

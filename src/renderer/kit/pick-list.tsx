@@ -152,6 +152,8 @@ export function PickList<Item extends PickItem>(props: PickListProps<Item>) {
     <div
       id={id}
       role="listbox"
+      // Because it scrolls, the browser would stop here with the Tab key.
+      tabIndex={-1}
       aria-label={label}
       className={joinClassNames('pick-list', className)}
     >

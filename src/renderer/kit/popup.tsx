@@ -1,5 +1,6 @@
 import './popup.css';
 import {
+  type KeyboardEvent,
   type KeyboardEventHandler,
   type ReactNode,
   type RefObject,
@@ -13,6 +14,7 @@ import { joinClassNames } from './elements.ts';
 import { fadeAway } from './fade-away.ts';
 import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
 import { type AnchoredPopup, anchoredPosition, type PopupPosition } from './popup-position.ts';
+import { keepTabInside } from './tab-stops.ts';
 
 export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' | 'side'>> {
   open: boolean;
@@ -32,6 +34,7 @@ export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' |
   /** The part of the window, as a selector, whose sides the popup keeps to. */
   within?: string;
   initialFocus?: 'selected' | 'input' | 'none';
+  /** Comes before the popup's own: Tab goes round in a dialog, and closes what one chooses from. */
   onMenuKeyDown?: KeyboardEventHandler<HTMLDivElement>;
   restoreFocus?: boolean;
 }
@@ -125,9 +128,22 @@ function OpenPopup(props: OpenPopupProps) {
         const element = popup.current?.querySelector<HTMLElement>(selector);
         if (element) return element.focus();
       }
+      // Its content may still be on its way, or have nothing to press.
+      if (initialFocus !== 'none') popup.current?.focus();
     });
     return () => cancelAnimationFrame(frame);
   }, [isPlaced, initialFocus]);
+
+  const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
+    // Not the keys of what it has opened.
+    if (!event.currentTarget.contains(event.target as Node)) return;
+    props.onMenuKeyDown?.(event);
+    if (role === 'dialog') keepTabInside(event);
+    else if (event.key === 'Tab' && !event.defaultPrevented) {
+      event.preventDefault();
+      props.onClose();
+    }
+  };
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the type allows roles of popups only
@@ -138,10 +154,8 @@ function OpenPopup(props: OpenPopupProps) {
       aria-label={props.label}
       className={joinClassNames('popup', props.menuClassName, isPlaced && 'is-open')}
       style={position}
-      // Not the keys of what it has opened.
-      onKeyDown={(event) => {
-        if (event.currentTarget.contains(event.target as Node)) props.onMenuKeyDown?.(event);
-      }}
+      tabIndex={-1}
+      onKeyDown={handleKey}
     >
       {props.children}
     </div>

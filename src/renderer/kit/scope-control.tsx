@@ -15,7 +15,7 @@ import {
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { scaledIcon } from './icons.tsx';
-import { moveFocusByKey } from './list-keys.ts';
+import { moveChoiceByKey, moveFocusByKey } from './list-keys.ts';
 import { MenuItem } from './menu.tsx';
 import { ChevronDownIcon, CloseIcon, FetchIcon, FolderIcon } from './named-icons.ts';
 import { ListboxPopup } from './popup.tsx';
@@ -141,7 +141,7 @@ export function ScopeControl(props: ScopeControlProps) {
   const scope = resolveScope(target.scope);
   const count = scope.projects.length;
 
-  const choose = (next: ScopeState) => {
+  const choose = (next: ScopeState, { byArrow = false } = {}) => {
     if (next === state && next !== 'projects') return close();
     if (next === 'off') {
       props.onSetEnabled(false);
@@ -151,7 +151,9 @@ export function ScopeControl(props: ScopeControlProps) {
     if (begins) props.onSetScope(addProjectToScope(scope, currentProjectPath));
     else if (next !== state) props.onSetScope({ ...scope, mode: next });
     if (state === 'off') props.onSetEnabled(true);
-    setOpen(next === 'projects' && open !== 'projects' ? 'projects' : undefined);
+    // Whoever goes through the choices by the arrows may be on the way to the next one.
+    const opens = next === 'projects' && open !== 'projects' && !byArrow;
+    setOpen(opens ? 'projects' : undefined);
   };
 
   const name = t('extensions.scope.ariaLabel', { name: label });
@@ -211,7 +213,15 @@ export function ScopeControl(props: ScopeControlProps) {
   const [only] = scope.projects;
   return (
     <div className="scope-control">
-      <div role="radiogroup" aria-label={name} className="settings-segment">
+      <div
+        role="radiogroup"
+        aria-label={name}
+        className="settings-segment"
+        onKeyDown={(event) => {
+          const chosen = SCOPE_STATES[moveChoiceByKey(event) ?? -1];
+          if (chosen) choose(chosen, { byArrow: true });
+        }}
+      >
         {SCOPE_STATES.map((one) => {
           const { icon: Icon, label: key, hint: explanation } = STATES[one];
           return (
@@ -219,6 +229,7 @@ export function ScopeControl(props: ScopeControlProps) {
               key={one}
               role="radio"
               aria-checked={one === state}
+              tabIndex={one === state ? undefined : -1}
               className={joinClassNames('settings-segment-item', one === state && 'active')}
               tooltip={t(explanation)}
               ariaLabel={t(key)}

@@ -1,7 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { joinClassNames } from './elements.ts';
 import type { Icon } from './icons.tsx';
-import { closingWithTab, MenuItem } from './menu.tsx';
+import { moveFocusByKey } from './list-keys.ts';
+import { MenuItem } from './menu.tsx';
 import { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
 import { SelectButton } from './select-button.tsx';
 
@@ -53,7 +54,7 @@ export function SettingsMenuSelect<Value extends string>(props: SettingsMenuSele
       align={align}
       matchAnchorWidth={fullWidth}
       className={joinClassNames('settings-menu-select', fullWidth && 'is-full', className)}
-      onMenuKeyDown={closingWithTab(close)}
+      onMenuKeyDown={moveFocusByKey}
       trigger={(ref) => (
         <SelectButton
           ref={ref}

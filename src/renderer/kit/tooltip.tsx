@@ -35,6 +35,8 @@ interface TooltipState {
   onBlur(): void;
   /** Takes the tooltip away until the pointer comes anew. */
   dismiss(): void;
+  /** Shows it at once, until its control loses the focus. */
+  reveal(): void;
 }
 
 function positionAt(anchor: Element): TooltipPosition {
@@ -134,6 +136,11 @@ export function useTooltip(
     dismiss: () => {
       setDismissed(true);
       hide();
+    },
+    reveal: () => {
+      setDismissed(false);
+      setFocused(true);
+      show();
     },
   };
 }

@@ -37,11 +37,7 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
       label={name}
       open={isOpen}
       onClose={close}
-      onMenuKeyDown={(event) => {
-        if (moveFocusByKey(event) || event.key !== 'Tab') return;
-        event.preventDefault();
-        close();
-      }}
+      onMenuKeyDown={moveFocusByKey}
       trigger={(ref) => (
         <ToolbarChip
           ref={ref}
