@@ -101,6 +101,7 @@ it.runIf(hasBus)('shows notifications and hears what becomes of each', async () 
   const notifications = createNotifications({
     applicationName,
     getBus: () => bus,
+    getNotifier: () => undefined,
     isHeadless: false,
   });
   expect(notifications.isSupported).toBe(false);

@@ -3,14 +3,19 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Shell, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
+import { startTestBus, type TestBus } from '#test/desktop-bus';
 import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 import { startXServer } from '#test/x-server';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+import type { ChromiumPage } from '../../src/platform/chromium/page/page.ts';
+import { hasProgram } from '../../src/platform/chromium/system/programs.ts';
 
 const hasDesktop = ['Xvfb', 'openbox', 'xdotool'].every(
   (program) => spawnSync('which', [program]).status === 0,
 );
+
+const NOTIFICATIONS = 'org.freedesktop.Notifications';
 
 /** Needs a window manager: what is special about windows that somebody sees. */
 describe.runIf(hasDesktop)('windows on an X server', () => {
@@ -22,10 +27,23 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   const display = process.env.DISPLAY;
   const browser = findBrowser() ?? '';
   let shell: Shell;
+  let desktop: TestBus | undefined;
+  /** What the panel was asked to show last. */
+  let shownAs: unknown[] = [];
   let stop = () => {};
 
   beforeAll(async () => {
     const server = await startXServer();
+    // The browser looks once for a panel that shows notifications.
+    if (hasProgram('dbus-daemon')) desktop = await startTestBus();
+    await desktop?.play(NOTIFICATIONS, {
+      GetCapabilities: () => ['as', ['actions', 'body']],
+      GetServerInformation: () => ['ssss', 'panel', 'maker', '1', '1.2'],
+      Notify(...content) {
+        shownAs = content;
+        return ['u', 7];
+      },
+    });
     const manager = spawn('openbox', { stdio: 'ignore' });
     stop = () => {
       manager.kill();
@@ -47,6 +65,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   afterAll(async () => {
     await shell.dispose();
     stop();
+    desktop?.stop();
     process.env.DISPLAY = display;
     vi.unstubAllEnvs();
     files.remove();
@@ -116,9 +135,9 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await become(() => window.restore());
     expect(window.isMaximized).toBe(true);
     await become(() => window.setFullScreen(true));
-    expect(window.isFullScreen).toBe(true);
+    await eventually(() => expect(window.isFullScreen).toBe(true));
     await become(() => window.setFullScreen(false));
-    expect(window.isMaximized).toBe(true);
+    await eventually(() => expect(window.isMaximized).toBe(true));
     await eventually(async () => expect(await window.page.evaluate('innerWidth')).toBe(640));
     window.destroy();
   });
@@ -136,6 +155,18 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     expect(activated).not.toHaveBeenCalled();
     call();
     await eventually(() => expect(activated).toHaveBeenCalledOnce());
+    window.destroy();
+  });
+
+  it.runIf(hasProgram('dbus-daemon'))('shows notifications, and hears of a click', async () => {
+    const window = await open();
+    const clicked = vi.fn();
+    const { notifier } = window.page as ChromiumPage;
+    notifier.show({ title: 'Finished', body: 'the task' }).onClick(clicked);
+    await eventually(() => expect(shownAs[3]).toBe('Finished'));
+    const path = `/${NOTIFICATIONS.replaceAll('.', '/')}`;
+    desktop?.signal(path, NOTIFICATIONS, 'ActionInvoked', 'us', 7, 'default');
+    await eventually(() => expect(clicked).toHaveBeenCalled());
     window.destroy();
   });
 

@@ -132,6 +132,10 @@ export function createShell(options: ShellOptions): Shell {
     applicationName: () => application.name,
     isHeadless: headless,
     scaleFactor: () => displays.primary.scaleFactor,
+    getNotifier() {
+      const page = pages.own;
+      return page && ((content) => page.notifier.show(content));
+    },
   });
 
   const dispose = async () => {

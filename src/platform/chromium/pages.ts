@@ -59,6 +59,11 @@ export class ChromiumPages {
     return this.#frames.get(frameId);
   }
 
+  /** A page that shows a document of the application, if there is one. */
+  get own(): ChromiumPage | undefined {
+    return [...this.#frames.values()].find((page) => this.#with.shared.isOwnFile(page.url));
+  }
+
   /** A page that is on its way. `end` closes it without asking. */
   create<Native>(carrier: PageCarrier<Native>): { page: ChromiumPage; end(): void } {
     this.#lastId += 1;

@@ -112,6 +112,14 @@ export class PageBridge {
     this.#post(this.#document, ['push', channel, payload]);
   }
 
+  notify(id: number, title: string, body: string): void {
+    this.#post(this.#document, ['notify', id, title, body]);
+  }
+
+  unnotify(id: number): void {
+    this.#post(this.#document, ['unnotify', id]);
+  }
+
   setAsksForKeys(asked: boolean): void {
     if (asked === this.#asksForKeys) return;
     this.#asksForKeys = asked;

@@ -14,6 +14,7 @@ import type { ChromiumSession, SessionPage } from '../sessions.ts';
 import type { ChromiumTheme } from '../theme.ts';
 import { type PageAppearance, PageBridge } from './bridge.ts';
 import { PageNavigation } from './navigation.ts';
+import { PageNotifier } from './notifier.ts';
 import type { PageNews, WindowMessage } from './scripts/messages.ts';
 import { DevTools, ProtocolDebugger, type ToolTarget } from './tools.ts';
 
@@ -47,6 +48,12 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #with: PageCollaborators;
   readonly #bridge: PageBridge;
   readonly #navigation = new PageNavigation();
+  /** Shows notifications of the system in the application's name. */
+  readonly notifier = new PageNotifier({
+    allow: () => this.#allowNotifications(),
+    show: (id, title, body) => this.#bridge.notify(id, title, body),
+    close: (id) => this.#bridge.unnotify(id),
+  });
   readonly #attached = settleable<ProtocolSession>();
   readonly #target = settleable<ToolTarget>();
   readonly devTools = new DevTools(this.#target.promise);
@@ -225,6 +232,7 @@ export class ChromiumPage implements Page, TrafficSource {
   gone(reason: string, exitCode: number): void {
     if (this.isDestroyed) return;
     this.#bridge.processEnded();
+    this.notifier.end();
     this.#navigation.fail(`the page's process ended (${reason})`);
     this.#gone.emit({ reason, exitCode });
   }
@@ -232,6 +240,7 @@ export class ChromiumPage implements Page, TrafficSource {
   destroyed(): void {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
+    this.notifier.end();
     this.#stopTheme();
     this.#bridge.forget();
     this.#navigation.end();
@@ -311,7 +320,8 @@ export class ChromiumPage implements Page, TrafficSource {
   #hear(message: PageNews): void {
     const { theme } = this.#with;
     if (message[0] === 'press' || message[0] === 'touch') this.#pressedAt = Date.now();
-    if (message[0] === 'open') this.#windowWanted(message[1]);
+    if (message[0] === 'notice') this.notifier.hear(message[1], message[2]);
+    else if (message[0] === 'open') this.#windowWanted(message[1]);
     else if (message[0] === 'screen') this.#with.screenChanged();
     else if (message[0] === 'pictures') this.#pictureHosts.add(message[1]);
     else if (message[0] === 'title') {
@@ -320,6 +330,16 @@ export class ChromiumPage implements Page, TrafficSource {
     } else if (message[0] === 'dark') {
       if (theme.source === 'system') theme.systemIs(message[1]);
     } else if (message[0] !== 'press') this.#windowMessage.emit(message);
+  }
+
+  async #allowNotifications(): Promise<void> {
+    const { browser, contextId } = this.#inSession ?? {};
+    await browser?.send('Browser.setPermission', {
+      permission: { name: 'notifications' },
+      setting: 'granted',
+      origin: new URL(this.url).origin,
+      browserContextId: contextId,
+    });
   }
 
   /** The protocol has no zoom, but it can show a smaller page enlarged, which is the same. */

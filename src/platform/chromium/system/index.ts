@@ -9,7 +9,7 @@ import { createInstanceLock, type InstanceLock } from './instance-lock.ts';
 import { createKeyStore } from './key-store.ts';
 import { createMenus, type SystemMenus } from './menus.ts';
 import { createMicrophone } from './microphone.ts';
-import { createNotifications } from './notifications.ts';
+import { createNotifications, type Notifier } from './notifications.ts';
 import { createPanels } from './panels/index.ts';
 import { createPowerBlockers } from './power.ts';
 import { endPrograms } from './programs.ts';
@@ -33,6 +33,8 @@ export interface SystemPorts {
   applicationPath: string;
   /** Pixels of the screen for one of the application's. */
   scaleFactor(): number;
+  /** Shows notifications for a page of the application, if one is open. */
+  getNotifier(): Notifier | undefined;
 }
 
 /** The facilities of the desktop that need no page of the application. */
@@ -72,6 +74,7 @@ export function createSystem({
   applicationName,
   isHeadless,
   scaleFactor,
+  getNotifier,
 }: SystemPorts): System {
   let bus: DesktopBus | undefined;
   let display: XDisplayLink | undefined;
@@ -110,7 +113,7 @@ export function createSystem({
     keyStore: createKeyStore(),
     crashReporter: createCrashReporter(),
     clipboard: createClipboard({ getDisplay, isHeadless }),
-    notifications: createNotifications({ applicationName, getBus, isHeadless }),
+    notifications: createNotifications({ applicationName, getBus, getNotifier, isHeadless }),
     system: createSystemShell(getBus),
     dialogs: {
       ...createDialogs({ showPanel, applicationName, hasSystemDialogs: !isHeadless }),

@@ -1,6 +1,6 @@
 import type { Notifications, SystemNotification } from '#platform';
 import { messageOf } from '#shared/errors';
-import { Emitter } from '../../support/emitter.ts';
+import { NotificationOutcomes } from '../../support/notification-outcomes.ts';
 import type { DesktopBus } from './bus.ts';
 import { osascript } from './osascript.ts';
 import { residentPowershell } from './resident-script.ts';
@@ -10,23 +10,8 @@ interface Content {
   body: string;
 }
 
-/** What becomes of a notification, told by the part that shows it. */
-class Outcomes {
-  readonly shown = new Emitter();
-  readonly clicked = new Emitter();
-  readonly closed = new Emitter();
-  readonly failed = new Emitter<string>();
-
-  notification(close: () => void): SystemNotification {
-    return {
-      close,
-      onShow: this.shown.event,
-      onClick: this.clicked.event,
-      onClose: this.closed.event,
-      onFailed: this.failed.event,
-    };
-  }
-}
+/** Shows notifications through the browser, which the system then names as their sender. */
+export type Notifier = (content: Content) => SystemNotification;
 
 const DAEMON = {
   service: 'org.freedesktop.Notifications',
@@ -38,7 +23,7 @@ const escaped = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
 function showOnBus(bus: DesktopBus, name: string, { title, body }: Content): SystemNotification {
-  const outcomes = new Outcomes();
+  const outcomes = new NotificationOutcomes();
   const stops = [
     bus.listen(DAEMON, 'ActionInvoked', ([of]) => {
       if (of === id) outcomes.clicked.emit();
@@ -84,7 +69,7 @@ function run([json]) {
 
 /** The system shows it under its own name and keeps clicks to itself. */
 function showOnMac(content: Content): SystemNotification {
-  const outcomes = new Outcomes();
+  const outcomes = new NotificationOutcomes();
   osascript(MAC_SCRIPT, content).then(
     () => outcomes.shown.emit(),
     (error) => outcomes.failed.emit(messageOf(error)),
@@ -104,7 +89,7 @@ function Receive($message) {
 }`;
 
 function showOnWindows({ title, body }: Content): SystemNotification {
-  const outcomes = new Outcomes();
+  const outcomes = new NotificationOutcomes();
   const resident = residentPowershell(WINDOWS_SCRIPT);
   let isShown = false;
   resident.onMessage(({ outcome }) => {
@@ -124,6 +109,8 @@ function showOnWindows({ title, body }: Content): SystemNotification {
 export function createNotifications(ports: {
   applicationName(): string;
   getBus(): DesktopBus | undefined;
+  /** Nothing while no page of the application is open. */
+  getNotifier(): Notifier | undefined;
   isHeadless: boolean;
 }): Notifications {
   return {
@@ -132,11 +119,14 @@ export function createNotifications(ports: {
       return ports.getBus()?.offers(DAEMON.service) ?? false;
     },
     show(content) {
+      // Scripts of the system show them as their own, and on macOS keep the clicks to themselves.
+      const notifier = process.platform === 'linux' ? undefined : ports.getNotifier();
+      if (notifier) return notifier(content);
       if (process.platform === 'darwin') return showOnMac(content);
       if (process.platform === 'win32') return showOnWindows(content);
       const bus = ports.getBus();
       if (bus) return showOnBus(bus, ports.applicationName(), content);
-      const outcomes = new Outcomes();
+      const outcomes = new NotificationOutcomes();
       queueMicrotask(() => outcomes.failed.emit('this desktop shows no notifications'));
       return outcomes.notification(() => {});
     },

@@ -108,6 +108,10 @@ export interface PageWindow extends PageNode {
   readonly CustomEvent: new (type: string, init?: { detail?: unknown }) => PageCustomEvent;
   readonly MouseEvent: new (type: string, init: { relatedTarget: PageNode }) => PagePointerEvent;
   readonly File: new () => object;
+  readonly Notification: new (
+    title: string,
+    options: { body: string },
+  ) => PageNode & { close(): void };
   readonly XMLHttpRequest: new () => {
     readonly status: number;
     open(method: string, address: string, later: boolean): void;

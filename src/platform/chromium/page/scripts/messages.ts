@@ -11,8 +11,12 @@ export type PageMessage =
   | ['send', channel: string, args: unknown[]]
   | PageNews;
 
+/** What becomes of a notification, as browsers call it. */
+export type NoticeOutcome = 'show' | 'click' | 'close' | 'error';
+
 /** What a page tells about itself. */
 export type PageNews =
+  | ['notice', id: number, outcome: NoticeOutcome]
   | ['dark', prefersDark: boolean]
   | ['title', title: string]
   /** The screen of the page's window has changed, or is another one. */
@@ -43,6 +47,9 @@ export type HostMessage =
   | ['answer', id: number, value: unknown]
   | ['failure', id: number, message: string]
   | ['push', channel: string, payload: unknown]
+  /** Shows a notification of the system. */
+  | ['notify', id: number, title: string, body: string]
+  | ['unnotify', id: number]
   /** Whether keys are asked about. */
   | ['keys', asked: boolean]
   /** Whether the window fills its screen. */

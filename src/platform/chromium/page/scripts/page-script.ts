@@ -6,6 +6,7 @@ import type { createChunkedSender, createChunkReader } from './chunked-sender.ts
 import type { createCrossing } from './crossing.ts';
 import type { PageNavigateEvent, PageNode, PagePointerEvent, PageWindow } from './dom.ts';
 import type { HostMessage, PageMessage } from './messages.ts';
+import type { createNotices } from './notices.ts';
 import type { tellPresses } from './presses.ts';
 import type { keepTitleBar } from './title-bar.ts';
 
@@ -41,6 +42,7 @@ export interface PageScriptTools {
   createCrossing: typeof createCrossing;
   createChunkReader: typeof createChunkReader;
   createChunkedSender: typeof createChunkedSender;
+  createNotices: typeof createNotices;
   makeAppLike: typeof makeAppLike;
   keepTitleBar: typeof keepTitleBar;
   tellPresses: typeof tellPresses;
@@ -68,6 +70,7 @@ export function pageScript(
   let lastRequest = 0;
   let asksForKeys = false;
   let setStretched = (_stretched: boolean) => {};
+  const notices = tools.createNotices(window, post);
 
   window[options.receiver] = tools.createChunkReader((text) => {
     for (const message of copies.decode(text) as HostMessage[]) {
@@ -77,6 +80,14 @@ export function pageScript(
       }
       if (message[0] === 'stretched') {
         setStretched(message[1]);
+        continue;
+      }
+      if (message[0] === 'notify') {
+        notices.show(message[1], message[2], message[3]);
+        continue;
+      }
+      if (message[0] === 'unnotify') {
+        notices.close(message[1]);
         continue;
       }
       const [kind, key, value] = message;

@@ -4,6 +4,7 @@ import { createBrowserKeys } from './browser-keys.ts';
 import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import { createCrossing } from './crossing.ts';
 import { KEY_IS_KEPT, KEY_PATH, SECRET_HEADER } from './messages.ts';
+import { createNotices } from './notices.ts';
 import { type PageScriptOptions, pageScript } from './page-script.ts';
 import { tellPresses } from './presses.ts';
 import { relay } from './relay.ts';
@@ -23,6 +24,7 @@ const PAGE_SCRIPT_TOOLS = sources({
   createCrossing,
   createChunkReader,
   createChunkedSender,
+  createNotices,
   makeAppLike,
   keepTitleBar,
   tellPresses,

@@ -1,0 +1,49 @@
+import type { SystemNotification } from '../../contract/index.ts';
+import { NotificationOutcomes } from '../../support/notification-outcomes.ts';
+import type { NoticeOutcome } from './scripts/messages.ts';
+
+export interface PageNotifierOptions {
+  /** Lets the page show notifications. */
+  allow(): Promise<unknown>;
+  show(id: number, title: string, body: string): void;
+  close(id: number): void;
+}
+
+/** The notifications that a page shows for the application. */
+export class PageNotifier {
+  readonly #with: PageNotifierOptions;
+  readonly #shown = new Map<number, NotificationOutcomes>();
+  #last = 0;
+
+  constructor(options: PageNotifierOptions) {
+    this.#with = options;
+  }
+
+  show({ title, body }: { title: string; body: string }): SystemNotification {
+    this.#last += 1;
+    const id = this.#last;
+    const outcomes = new NotificationOutcomes();
+    this.#shown.set(id, outcomes);
+    this.#with.allow().then(
+      () => this.#with.show(id, title, body),
+      () => this.hear(id, 'error'),
+    );
+    return outcomes.notification(() => this.#with.close(id));
+  }
+
+  hear(id: number, outcome: NoticeOutcome): void {
+    const outcomes = this.#shown.get(id);
+    if (outcome === 'show') outcomes?.shown.emit();
+    else if (outcome === 'click') outcomes?.clicked.emit();
+    else {
+      this.#shown.delete(id);
+      if (outcome === 'close') outcomes?.closed.emit();
+      else outcomes?.failed.emit('the browser did not show the notification');
+    }
+  }
+
+  /** Nobody hears any more of those that are still on the screen. */
+  end(): void {
+    for (const id of [...this.#shown.keys()]) this.hear(id, 'close');
+  }
+}
