@@ -14,6 +14,7 @@ const PROGRAMS = {
   'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
   'companions/host-core': 'companions/host-core/main.ts',
   'companions/host-core-parent-watch': 'companions/host-core/parent-watch.ts',
+  'companions/host-core-key-store': 'companions/host-core/key-store-access.ts',
   'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',
   'companions/service': 'companions/service/main.ts',
 };

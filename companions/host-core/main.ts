@@ -8,6 +8,7 @@ import { messageOf } from '#shared/errors';
 import { createGroupCommit } from './database/group-commit.ts';
 import { type StoreFile, storeFile } from './database/store-file.ts';
 import { openReviews } from './lasting-reviews.ts';
+import { systemKeyStore } from './providers/key-store.ts';
 import { missingMethod } from './server/missing.ts';
 import { LineServer } from './server/server.ts';
 import { createStore } from './store.ts';
@@ -31,8 +32,12 @@ function serve(dataDir: string, file: StoreFile) {
   const { notify } = server;
   // The desktop keeps the browser's profile in a folder of its own.
   const privateFolders = [dataDir, process.env.WEXA_DESKTOP_SHELL_DIR ?? dataDir];
+  // A store that is thrown away again, as in a test, leaves nothing with the system.
+  const hasKeyStore = process.env.WEXA_DESKTOP_KEY_STORE !== 'none';
   const core = { database, dataDir, notify, now: () => new Date() };
-  const store = file.reading(() => createStore(core, reviews, privateFolders));
+  const store = file.reading(() =>
+    createStore(core, reviews, privateFolders, hasKeyStore ? systemKeyStore : undefined),
+  );
 
   const end = (code: number) => {
     database.close();
@@ -47,6 +52,7 @@ function serve(dataDir: string, file: StoreFile) {
     store: store.handlers,
     tasks: store.tasks,
     missing: missingMethod,
+    waitsFor: store.waitsFor,
     stop: store.stop,
   });
 }

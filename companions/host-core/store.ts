@@ -13,6 +13,7 @@ import { createProposals } from './plans/proposals.ts';
 import { pluginHandlers } from './plugins/plugins.ts';
 import { createProjectGroups } from './projects/groups.ts';
 import { createProjectHandlers, createProjects } from './projects/projects.ts';
+import type { KeyStore } from './providers/key-store.ts';
 import { createProviderStore } from './providers/providers.ts';
 import { createSecrets } from './providers/secrets.ts';
 import { createVault } from './providers/vault.ts';
@@ -40,12 +41,24 @@ import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tool
 const ATTACHMENTS = 'attachments';
 
 type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
+/** They open or seal secrets, and so need the key. */
+const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
+  'secrets.set',
+  'secrets.getForRuntime',
+  'providers.create',
+  'providers.update',
+  'providers.getSecret',
+  'providers.setSecret',
+]);
+
 /** Answered as not available yet. */
 type LaterMethods = keyof ConfigSyncMethods;
 
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;
   tasks: TaskHandlers<TaskMethods>;
+  /** What a request needs that is not there yet. */
+  waitsFor(method: string): Promise<void> | undefined;
   /** Ends what goes on by itself: the agent's tools and the indexing. */
   stop(): void;
 }
@@ -58,11 +71,13 @@ export function createStore(
   core: Core,
   reviews: ReviewKeeper,
   privateFolders: readonly string[],
+  keyStore?: KeyStore,
 ): Store {
   const { dataDir, notify } = core;
 
   const settings = createSettingsStore(core);
-  const secrets = createSecrets(core, createVault(join(dataDir, 'host-core.key')));
+  const vault = createVault(join(dataDir, 'host-core.key'), keyStore);
+  const secrets = createSecrets(core, vault);
   const providers = createProviderStore(core, secrets);
   const projects = createProjects(core);
   const groups = createProjectGroups(core);
@@ -180,6 +195,7 @@ export function createStore(
       ...createKeyboardHandlers(core),
     },
     tasks: { ...tools.handlers, ...plans.tasks },
+    waitsFor: (method) => (OPENING_SECRETS.has(method) ? vault.opening() : undefined),
     stop() {
       tools.stop();
       indexing.stop();

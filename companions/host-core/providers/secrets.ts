@@ -6,7 +6,10 @@ import type { Vault } from './vault.ts';
 
 /** Texts that are stored sealed, by name. */
 export interface Secrets {
-  /** Null also for one that cannot be opened any more: the user has to enter it again. */
+  /**
+   * Null also for one that cannot be opened any more: the user has to enter it again. Fails while
+   * the key store is closed, as writing does.
+   */
   read(ref: string): string | null;
   /** An empty value takes the secret away. */
   write(ref: string, value: string): void;
@@ -33,7 +36,10 @@ export function createSecrets({ database }: Core, vault: Vault): Secrets {
     if (value) put.run(ref, vault.seal(ref, value));
     else remove.run(ref);
   };
-  const has = (ref: string) => read(ref) !== null;
+  const has = (ref: string) => {
+    const secret = find.get(ref);
+    return secret !== undefined && vault.mayOpen(ref, secret.sealed);
+  };
 
   const named = z.object({ secretRef: id });
   return {

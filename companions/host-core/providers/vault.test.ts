@@ -2,14 +2,18 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { KeyStore } from './key-store.ts';
 import { createVault } from './vault.ts';
 
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'vault-'));
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
 
 it('opens a secret only under its own name, unchanged and with its own key', () => {
   const file = join(folder, 'key');
@@ -31,4 +35,73 @@ it('sets a damaged key aside for a new one', () => {
   const sealed = createVault(file).seal('a', 'b');
   expect(createVault(file).open('a', sealed)).toBe('b');
   expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('short');
+});
+
+/** A key store that can be locked, or hang. */
+function createKeyStore() {
+  const entries = new Map<string, string>();
+  const state = { mood: 'open' as 'open' | 'locked' | 'hanging' };
+  const answer = async () => {
+    if (state.mood === 'hanging') await new Promise(() => {});
+    if (state.mood === 'locked') throw new Error('locked');
+  };
+  const keyStore: KeyStore = {
+    async read(name) {
+      await answer();
+      return entries.get(name) ?? null;
+    },
+    async keep(name, value) {
+      await answer();
+      entries.set(name, value);
+    },
+  };
+  return { entries, state, keyStore };
+}
+
+it('moves its key to a key store that works, and waits for one that does not open', async () => {
+  vi.useFakeTimers();
+  const file = join(folder, 'key');
+  const { entries, state, keyStore } = createKeyStore();
+  state.mood = 'locked';
+  const sealed = createVault(file, keyStore).seal('a', 'secret');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(readFileSync(file)).toHaveLength(32);
+
+  state.mood = 'open';
+  const key = readFileSync(file).toString('base64');
+  expect(createVault(file, keyStore).open('a', sealed)).toBe('secret');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([...entries.values()]).toEqual([key]);
+  expect(readFileSync(file, 'utf8')).toMatch(/^{"keyStoreEntry":/);
+
+  for (const mood of ['hanging', 'locked'] as const) {
+    state.mood = mood;
+    const vault = createVault(file, keyStore);
+    const opening = vault.opening();
+    await vi.advanceTimersByTimeAsync(3000);
+    await opening;
+    expect(vault.mayOpen('a', sealed)).toBe(true);
+    expect(() => vault.open('a', sealed)).toThrow('key store');
+    expect(() => vault.seal('b', 'new')).toThrow('key store');
+    if (mood === 'hanging') continue;
+    state.mood = 'open';
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(() => vault.open('a', sealed)).toThrow('key store');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(vault.open('a', sealed)).toBe('secret');
+  }
+});
+
+it('begins anew only when the key store has lost the key', async () => {
+  vi.useFakeTimers();
+  const file = join(folder, 'key');
+  const { entries, keyStore } = createKeyStore();
+  const sealed = createVault(file, keyStore).seal('a', 'secret');
+  await vi.advanceTimersByTimeAsync(10_000);
+  entries.clear();
+  const vault = createVault(file, keyStore);
+  await vault.opening();
+  expect(vault.open('a', sealed)).toBeNull();
+  expect(vault.mayOpen('a', sealed)).toBe(false);
+  expect(vault.open('a', vault.seal('a', 'new'))).toBe('new');
 });

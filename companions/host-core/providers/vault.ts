@@ -1,86 +1,137 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import {
-  chmodSync,
-  closeSync,
-  existsSync,
-  fsyncSync,
-  openSync,
-  readFileSync,
-  writeSync,
-} from 'node:fs';
-import { dirname } from 'node:path';
-import { setAside } from '../database/damage.ts';
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
+import { CodedError } from '#shared/errors';
+import { KEY_BYTES, readKeyFile, replaceKeyByEntry, writeKey } from './key-file.ts';
+import type { KeyStore } from './key-store.ts';
 
 const CIPHER = 'aes-256-gcm';
-const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** Seals texts so that the database alone gives nothing away. */
+/** The start has other things to do than to put a key elsewhere. */
+const MOVING_DELAY_MS = 5000;
+/** So long requests wait at first for a key store that has the key. */
+const OPENING_MS = 3000;
+/** A key store that could not be opened is asked again after this time, when a secret is wanted. */
+const RETRY_MS = 15_000;
+
+/**
+ * Seals texts so that the database alone gives nothing away. The key lies in the system's key store
+ * where there is one that works, else in a file. While the key store cannot be opened, sealing and
+ * opening fail with "KEY_STORE_CLOSED", and everything stays as it is.
+ */
 export interface Vault {
   /** `name` belongs to the text: what was sealed under another name does not open. */
   seal(name: string, text: string): Buffer;
   /** Null when the key is lost, was another one, or the text was changed since. */
   open(name: string, sealed: Buffer): string | null;
+  /** Whether a text opens, or may do so once the key store does. */
+  mayOpen(name: string, sealed: Buffer): boolean;
+  /** Settles when the key store has answered, or not in time. Nothing when nobody has to wait. */
+  opening(): Promise<void> | undefined;
 }
 
-/** A new key is on disk, for its owner alone, before anything is sealed with it. */
-function createKey(file: string): Buffer {
-  if (existsSync(file)) setAside(file);
-  const key = randomBytes(KEY_BYTES);
-  const handle = openSync(file, 'wx', 0o600);
-  try {
-    writeSync(handle, key);
-    fsyncSync(handle);
-  } finally {
-    closeSync(handle);
-  }
-  syncFolder(dirname(file));
-  return key;
-}
-
-/** Makes a new name in a folder last; some systems do not offer it, and do it by themselves. */
-function syncFolder(folder: string) {
-  try {
-    const handle = openSync(folder, 'r');
-    fsyncSync(handle);
-    closeSync(handle);
-  } catch {}
-}
-
-/** Nothing when there is none, or what there is opens nothing any more. */
-function readKey(file: string): Buffer | undefined {
-  if (!existsSync(file)) return undefined;
-  const key = readFileSync(file);
-  if (key.length !== KEY_BYTES) return undefined;
-  chmodSync(file, 0o600);
-  return key;
-}
+const closed = () =>
+  new CodedError('KEY_STORE_CLOSED', "the system's key store is locked or does not answer");
 
 /** The key is made when something is first sealed. */
-export function createVault(keyFile: string): Vault {
+export function createVault(keyFile: string, keyStore?: KeyStore): Vault {
   let known: Buffer | undefined;
+  /** The key store is open, and has the key no more. */
+  let isLost = false;
+  /** The last question to the key store. */
+  let asked: { at: number; isOver: boolean } | undefined;
+  let opening: Promise<void> | undefined;
+
+  async function askForKey(entry: string): Promise<void> {
+    const question = { at: performance.now(), isOver: false };
+    asked = question;
+    try {
+      const value = await keyStore?.read(entry);
+      const key = value && Buffer.from(value, 'base64');
+      if (key && key.length === KEY_BYTES) known ??= key;
+      else if (value !== undefined) isLost = true;
+    } catch {
+      // It stays closed for now.
+    } finally {
+      question.isOver = true;
+    }
+  }
+
+  /** A key that lies in a file moves when there is a key store that works. */
+  async function moveToKeyStore(key: Buffer): Promise<void> {
+    if (!keyStore) return;
+    await new Promise((resolve) => setTimeout(resolve, MOVING_DELAY_MS).unref());
+    const entry = `Key of stored secrets ${randomUUID()}`;
+    try {
+      await keyStore.keep(entry, key.toString('base64'));
+      const stored = readKeyFile(keyFile);
+      const isSame = stored !== undefined && 'key' in stored && stored.key.equals(key);
+      if (isSame) replaceKeyByEntry(keyFile, entry);
+    } catch {
+      // The file does as well.
+    }
+  }
+
+  function key(): Buffer | undefined {
+    if (known || isLost) return known;
+    const stored = readKeyFile(keyFile);
+    if (!stored) return undefined;
+    if ('key' in stored) {
+      known = stored.key;
+      return known;
+    }
+    if (!asked || (asked.isOver && performance.now() - asked.at > RETRY_MS)) {
+      void askForKey(stored.entry);
+    }
+    throw closed();
+  }
+
+  function createKey(): Buffer {
+    known = randomBytes(KEY_BYTES);
+    writeKey(keyFile, known);
+    void moveToKeyStore(known);
+    return known;
+  }
+
+  function open(name: string, sealed: Buffer): string | null {
+    const present = key();
+    if (!present) return null;
+    try {
+      const tag = sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
+      const decipher = createDecipheriv(CIPHER, present, sealed.subarray(0, NONCE_BYTES))
+        .setAAD(Buffer.from(name))
+        .setAuthTag(tag);
+      const body = sealed.subarray(NONCE_BYTES + TAG_BYTES);
+      return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8');
+    } catch {
+      return null;
+    }
+  }
+
+  const stored = readKeyFile(keyFile);
+  if (stored && 'key' in stored) void moveToKeyStore(stored.key);
+  else if (stored) {
+    const late = new Promise<void>((resolve) => setTimeout(resolve, OPENING_MS).unref());
+    opening = Promise.race([askForKey(stored.entry), late]).then(() => {
+      opening = undefined;
+    });
+  }
+
   return {
     seal(name, text) {
       const nonce = randomBytes(NONCE_BYTES);
-      known ??= readKey(keyFile) ?? createKey(keyFile);
-      const cipher = createCipheriv(CIPHER, known, nonce).setAAD(Buffer.from(name));
+      const cipher = createCipheriv(CIPHER, key() ?? createKey(), nonce).setAAD(Buffer.from(name));
       const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
       return Buffer.concat([nonce, cipher.getAuthTag(), body]);
     },
-    open(name, sealed) {
+    open,
+    mayOpen(name, sealed) {
       try {
-        known ??= readKey(keyFile);
-        if (!known) return null;
-        const tag = sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
-        const decipher = createDecipheriv(CIPHER, known, sealed.subarray(0, NONCE_BYTES))
-          .setAAD(Buffer.from(name))
-          .setAuthTag(tag);
-        const body = sealed.subarray(NONCE_BYTES + TAG_BYTES);
-        return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8');
+        return open(name, sealed) !== null;
       } catch {
-        return null;
+        return true;
       }
     },
+    opening: () => opening,
   };
 }

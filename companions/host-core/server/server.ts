@@ -27,6 +27,8 @@ export interface ServedMethods {
   tasks: AnyHandlers;
   /** The error for a method without a handler. */
   missing(method: string): CodedError;
+  /** What a request has to wait for; nothing for most. Others go on meanwhile. */
+  waitsFor?(method: string): Promise<void> | undefined;
   /** No request will follow, and all have begun: what still runs is to come to its end. */
   stop(): void;
 }
@@ -68,6 +70,8 @@ export class LineServer {
   private readonly running = new Set<Promise<void>>();
   /** The notifications of a request that is not committed yet. */
   private held: string[] | undefined;
+  /** So many requests wait for something before they join the queue. */
+  private waiting = 0;
   private scheduled = false;
   private ended = false;
   private finish: () => void = () => {};
@@ -90,7 +94,7 @@ export class LineServer {
       input,
       (line) => {
         const request = this.parse(line);
-        if (request) this.queue.push(request);
+        if (request) this.admit(request);
         this.schedule();
       },
       {
@@ -110,6 +114,20 @@ export class LineServer {
     if (this.held) this.held.push(line);
     else this.options.output.write(line);
   };
+
+  private admit(request: Request): void {
+    const obstacle = this.methods?.waitsFor?.(request.method);
+    if (!obstacle) {
+      this.queue.push(request);
+      return;
+    }
+    this.waiting += 1;
+    void obstacle.then(() => {
+      this.waiting -= 1;
+      this.queue.push(request);
+      this.schedule();
+    });
+  }
 
   private parse(line: string): Request | undefined {
     if (!line.trim()) return undefined;
@@ -147,7 +165,7 @@ export class LineServer {
     const { store, tasks, missing, stop } = this.methods;
     const next = this.queue[0];
     if (!next) {
-      if (!this.ended) return;
+      if (!this.ended || this.waiting > 0) return;
       stop();
       void Promise.all(this.running).then(this.finish);
       return;

@@ -1,5 +1,6 @@
 import type { Logger } from '#main/log';
 import { ACCOUNT_SECRET_REF, isOpenOrder } from '#shared/account';
+import { stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { CheckoutOrder, OrderLedger } from '../contract.ts';
 import { AccountError } from '../error.ts';
@@ -44,8 +45,9 @@ export async function openVault(
 ): Promise<AccountVault> {
   const { value } = await host
     .call('secrets.getForRuntime', { secretRef: ACCOUNT_SECRET_REF })
-    .catch(() => {
-      throw unavailable();
+    .catch((error) => {
+      if (stableCode(error) !== 'KEY_STORE_CLOSED') throw unavailable();
+      throw new AccountError('account_state_unavailable', 'errors.KEY_STORE_CLOSED');
     });
   const known = value === null ? EMPTY : readState(value);
   if (!known) logger.app('persistence', 'warn', 'the stored account cannot be read');
