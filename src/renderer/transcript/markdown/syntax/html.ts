@@ -34,7 +34,7 @@ const REMOVED = new Set(
   ).split(' '),
 );
 
-const TAG = /<!--.*?-->|<(\/?)([a-z][a-z0-9-]*)((?:\s[^<>]*)?)>/gis;
+const TAG = /<!--.*?-->|<(\/?)([a-z][a-z0-9-]*)((?:\s[^<>]*)?)\/?>/gis;
 const ATTRIBUTE = /([a-z-]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+)))?/gi;
 
 type Decode = (text: string) => string;

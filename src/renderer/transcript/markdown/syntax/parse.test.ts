@@ -25,6 +25,7 @@ describe('reads', () => {
     ['a formula that is code', '`$x$` \\\\(y)', '<p><code>$x$</code> \\(y)</p>'],
     ['one without its end', '\\[ x\n\nmore', '<p>[ x</p>\n<p>more</p>'],
     ['HTML that is known', '<b onclick="x()">a</b><br>', '<p><b>a</b><br></br></p>'],
+    ['HTML that closes itself', 'a<br/>b<br />c', '<p>a<br></br>b<br></br>c</p>'],
     ['words in angle brackets', 'Map<K, V> <your-key>', '<p>Map<K, V> <your-key></p>'],
     ['HTML that would act', '<iframe src="x"></iframe>a<form>b', '<html>ab</html>'],
     ['an element left open', '<b>a\n\nb', '<p><b>a</b></p>\n<p>b</p>'],
@@ -34,6 +35,8 @@ describe('reads', () => {
       '<html><details>\n<p><em>a</em></p></details>\n</html>\n<p>b</p>',
     ],
     ['a task', '- [x] a', '<ul><li><p><task isDone=true></task>a</p></li></ul>'],
+    ['emphasis without blanks', '**注意：**不要', '<p><strong>注意：</strong>不要</p>'],
+    ['emphasis around marks', '**「重要」**です', '<p><strong>「重要」</strong>です</p>'],
     ['half a fence', '```ts\na', '<fence language=ts code=a isClosed=false></fence>'],
     ['a link defined below', '[a]\n\n[a]: b.md', '<p><a href=b.md>a</a></p>'],
   ])('%s', (_, source, expected) => {
@@ -65,6 +68,35 @@ describe('while a text grows', () => {
   it('is the same as a text that came at once', () => {
     for (const { source, blocks } of growing(SOURCE)) {
       expect(blocks).toEqual(parseMarkdown(source).blocks);
+    }
+  });
+
+  it('is the same, whatever stands below one another', () => {
+    const LINES = [
+      ...['1. a', '1. b', '2) c', '- d', '   e', '> f', '> - g', '', '', '', '**h** i', '# j'],
+      ...[
+        '```',
+        '---',
+        '| k | l |',
+        '| - | - |',
+        '    m',
+        '<div>',
+        '</div>',
+        'n',
+        '* o',
+        '- [ ] p',
+      ],
+    ];
+    // Always the same texts: a fault that was found can be found again.
+    let seed = 1;
+    const random = (below: number) => {
+      seed = (seed * 48_271) % 2_147_483_647;
+      return seed % below;
+    };
+    for (let times = 0; times < 400; times += 1) {
+      const source = Array.from({ length: 6 }, () => LINES[random(LINES.length)]).join('\n');
+      const grown = [...growing(source)].at(-1);
+      expect(grown?.blocks, source).toEqual(parseMarkdown(source).blocks);
     }
   });
 
@@ -107,6 +139,12 @@ describe('is quick with', () => {
     },
     30_000,
   );
+
+  it('writes out a long address for some links only', () => {
+    const links = `${many('[a] ', 20)}\n\n`;
+    const text = read(`[a]: ${many('b', 15_000)}\n\n${many(links, 1000)}`);
+    expect(text.length).toBeLessThan(500_000);
+  });
 
   it('puts only so many elements of HTML into one another', () => {
     const deepest = read(`${many('<div>', 3000)}x`);

@@ -1,4 +1,5 @@
 import MarkdownIt, { type Env, type Token } from 'markdown-it';
+import emphasisBesideWideSigns from 'markdown-it-cjk-friendly';
 import footnotes from 'markdown-it-footnote';
 import { readHtml } from './html.ts';
 import { type LaterRows, longTables, ROWS_AT_ONCE } from './long-tables.ts';
@@ -11,8 +12,14 @@ const MOST_NESTING = 50;
 const LONGEST_PARAGRAPH = 20_000;
 /** And so does all that comes after so many characters of a text. */
 const LONGEST_TEXT = 500_000;
+/**
+ * An address that is defined once can be meant by thousands of links. Once they carry more characters
+ * than this, what comes after them shows as it is written.
+ */
+const MOST_DEFINED_CHARACTERS = 100_000;
 
 const markdown = new MarkdownIt({ html: true, maxNesting: MOST_NESTING })
+  .use(emphasisBesideWideSigns)
   .use(longTables)
   .use(footnotes)
   .use(mathSyntax);
@@ -21,12 +28,27 @@ markdown.validateLink = () => true;
 markdown.normalizeLink = (url) => url;
 markdown.normalizeLinkText = (url) => url;
 markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
+  let defined = 0;
   for (const token of tokens) {
     if (token.type !== 'inline' || token.content.length > LONGEST_PARAGRAPH) continue;
-    token.children ??= [];
-    md.inline.parse(token.content, md, env, token.children);
+    const read = () => {
+      token.children = [];
+      md.inline.parse(token.content, md, env, token.children);
+      return token.children;
+    };
+    // What is longer than the paragraph itself can't stand in it.
+    defined += Math.max(0, addressCharacters(read()) - token.content.length);
+    if (defined <= MOST_DEFINED_CHARACTERS) continue;
+    env.references = {};
+    read();
   }
 });
+
+const addressCharacters = (tokens: readonly Token[]) =>
+  tokens.reduce(
+    (sum, token) => sum + (token.attrGet('href') ?? token.attrGet('src') ?? '').length,
+    0,
+  );
 
 /** Looks at each line once: code that streams in is read again with each piece. */
 function hasEndlessLine(text: string): boolean {
@@ -51,8 +73,17 @@ export interface ParsedText {
 const NO_TEXT: ParsedText = { source: '', blocks: [], hasDefinitions: false };
 
 /**
- * Reads a text. Where it only goes on from the previous one, its last block alone is read again.
- * What has not changed stays the same object.
+ * How many of the blocks are done, whatever comes. In a line that is not, "2" may become "2.", which
+ * belongs to the list above.
+ */
+function countFinished(source: string, blocks: readonly MarkdownNode[]): number {
+  const isInLastLine = !source.includes('\n', blocks.at(-1)?.start);
+  return Math.max(0, blocks.length - (isInLastLine ? 2 : 1));
+}
+
+/**
+ * Reads a text. Where it only goes on from the previous one, the blocks at its end alone are read
+ * again. What has not changed stays the same object.
  */
 export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
   const known = source.startsWith(previous.source) ? previous : NO_TEXT;
@@ -62,8 +93,9 @@ export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
       ? source.lastIndexOf('\n', LONGEST_TEXT) + 1 || LONGEST_TEXT
       : source.length;
 
-  const finished = known.hasDefinitions ? [] : known.blocks.slice(0, -1);
-  const start = known.hasDefinitions ? 0 : (known.blocks.at(-1)?.start ?? 0);
+  const count = known.hasDefinitions ? 0 : countFinished(known.source, known.blocks);
+  const finished = known.blocks.slice(0, count);
+  const start = count > 0 ? (known.blocks[count]?.start ?? 0) : 0;
   const tail = readBlocks(source.slice(start, end), start);
   // They hold for what stands before them, too.
   const isWhole = start === 0 || !tail.hasDefinitions;
