@@ -55,10 +55,23 @@ it('shows pictures of a host once its name was pressed, and of that host only', 
 });
 
 it('tells where a link leads that pretends to lead elsewhere', async () => {
-  await read(
-    '[bank.example](https://elsewhere.example/x) and [main.ts](https://code.example/main.ts)',
-  );
-  expect(await textOf('.prose-chat')).toBe('bank.example (elsewhere.example) and main.ts');
+  const links = [
+    '[bank.example](https://elsewhere.example/x)',
+    '[ba\u200bnk.example](https://elsewhere.example/x)',
+    '[see bank.example for it](https://elsewhere.example/x)',
+    '[main.ts](https://code.example/main.ts)',
+    '[see www.code.example/a.b.cd](https://code.example/)',
+  ];
+  await read(links.join('\n\n'));
+  expect(
+    await gallery.page.$$eval('.prose-chat p', (all) => all.map((p) => p.textContent)),
+  ).toEqual([
+    'bank.example (elsewhere.example)',
+    'ba\u200bnk.example (elsewhere.example)',
+    'see bank.example for it (elsewhere.example)',
+    'main.ts',
+    'see www.code.example/a.b.cd',
+  ]);
   await gallery.page.hover('.prose-chat a');
   await gallery.page.waitForSelector('.ui-tooltip');
   expect(await textOf('.ui-tooltip')).toBe('https://elsewhere.example/x');

@@ -46,14 +46,25 @@ const hasModifier = ({ metaKey, ctrlKey, shiftKey, altKey }: MouseEvent) =>
 /** An address in its one spelling, in which letters of other scripts can't pass for Latin ones. */
 const spelledOut = (url: string) => legibleName(URL.canParse(url) ? new URL(url).href : url);
 
-const HOST = /^\s*(?:https?:\/\/)?(?:www\.)?((?:[\p{L}\p{N}-]+\.)+\p{L}{2,})(?:[/:?#\s]|$)/iu;
+const HOST = /(?<![\p{L}\p{N}.-])(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?![\p{L}\p{N}-])/giu;
+const BEHIND_HOST = /(?<=[\p{L}\p{N}])[/?#]\S*/gu;
+const UNSEEN = /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
+
+/** The hosts that somebody reads in a text, whatever lies unseen between their letters. */
+function hostsIn(text: string): string[] {
+  const seen = text.normalize('NFKC').replace(UNSEEN, '').replaceAll('。', '.');
+  const names = seen.replace(BEHIND_HOST, '').match(HOST) ?? [];
+  return names
+    .filter((name) => parseReference(name)?.kind !== 'file')
+    .map((name) => name.toLowerCase().replace(/^www\./, ''));
+}
 
 /** The host of a link whose own text reads like that of another one. */
 function hiddenHost(url: string, text: string): string | undefined {
   const { hostname, username } = new URL(url);
+  const own = hostname.replace(/^www\./, '');
   const isFileName = parseReference(text)?.kind === 'file';
-  const shown = isFileName ? undefined : HOST.exec(text)?.[1]?.toLowerCase();
-  const isOther = shown !== undefined && shown !== hostname.replace(/^www\./, '');
+  const isOther = !isFileName && hostsIn(text).some((shown) => shown !== own);
   return isOther || username ? hostname : undefined;
 }
 
