@@ -17,6 +17,9 @@ import { WebAudio } from './web-media.tsx';
 /** They may have thousands of rows or items. Some are drawn at once, the others when asked for. */
 const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
 
+/** Their marks stand on the side that their text begins at. */
+const SIDED_ELEMENTS = new Set(['ul', 'ol', 'blockquote']);
+
 /** Without one of these signs within it, a text mentions no file and no address. */
 const MAY_REFER = /[./@]\S/;
 
@@ -26,6 +29,12 @@ const textOf = (child: MarkdownChild): string =>
 /** Where an element comes from, for who looks for a place of the source. */
 const placeOf = ({ start, end }: MarkdownNode) =>
   start === undefined ? {} : { 'data-source-start': start, 'data-source-end': end };
+
+const propertiesOf = (node: MarkdownNode) => ({
+  ...node.attributes,
+  ...placeOf(node),
+  ...(SIDED_ELEMENTS.has(node.tag) && { dir: 'auto' }),
+});
 
 function drawChildren(children: readonly MarkdownChild[], isInLink: boolean): ReactNode[] {
   return children.map((child, index) => {
@@ -98,7 +107,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
   if (LONG_ELEMENTS.has(tag) && children.length > ROWS_AT_ONCE) {
     return <LongElement key={key} node={node} />;
   }
-  const properties = { key, ...attributes, ...placeOf(node) };
+  const properties = { key, ...propertiesOf(node) };
   const content = children.length > 0 ? drawChildren(children, isInLink) : undefined;
   return createElement(tag === 'html' ? 'div' : tag, properties, content);
 }
@@ -154,12 +163,12 @@ function LaterRows({ table }: { table: MarkdownNode }) {
 
 function LongElement({ node }: { node: MarkdownNode }) {
   const [shown, setShown] = useState(ROWS_AT_ONCE);
-  const { tag, attributes, children } = node;
+  const { tag, children } = node;
   const count = children.length - shown;
   const more = { count, onShow: () => setShown(shown + ROWS_AT_ONCE) };
   return createElement(
     tag,
-    { ...attributes, ...placeOf(node) },
+    propertiesOf(node),
     drawChildren(children.slice(0, shown), false),
     count > 0 &&
       (tag === 'tbody' ? (
