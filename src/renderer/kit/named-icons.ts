@@ -46,7 +46,6 @@ import {
   PinOff,
   Plus,
   RefreshCw,
-  RotateCcw,
   Scissors,
   Search,
   Shield,
@@ -112,7 +111,6 @@ export const QueuedNextIcon = scaledIcon(ArrowUpToLine);
 export const ReadIcon = scaledIcon(FileText);
 export const RefreshIcon = scaledIcon(RefreshCw);
 export const RestoreIcon = scaledIcon(ArchiveRestore);
-export const RetryIcon = scaledIcon(RotateCcw);
 export const RunIcon = scaledIcon(Terminal);
 export const SearchIcon = scaledIcon(Search);
 export const SelectAllIcon = scaledIcon(TextSelect);

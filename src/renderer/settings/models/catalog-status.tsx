@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { api, translator, useTranslator } from '#renderer/foundation';
-import { Button, RetryIcon } from '#renderer/kit';
+import { Button, RefreshIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import type { ModelCatalogStatus } from '#shared/ipc';
@@ -62,7 +62,7 @@ export function CatalogStatus() {
         disabled={isRefreshing}
         onClick={() => void refresh()}
       >
-        <RetryIcon size={14} />
+        <RefreshIcon size={14} />
         {t(isRefreshing ? 'settings.refreshingModelCatalog' : 'settings.refreshModelCatalog')}
       </Button>
     </div>

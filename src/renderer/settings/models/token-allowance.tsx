@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button, RetryIcon, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
+import { Button, RefreshIcon, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
 import type { PlatformTokenUsage } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
 
@@ -70,7 +70,7 @@ function TokenUsagePanel({ providerId }: { providerId: string }) {
           disabled={usage === 'loading'}
           onClick={() => void load()}
         >
-          <RetryIcon size={14} />
+          <RefreshIcon size={14} />
           {t('settings.platformRefreshUsage')}
         </Button>
       </SettingsRow>

@@ -30,7 +30,7 @@ const textOf = (child: MarkdownChild): string =>
 const placeOf = ({ start, end }: MarkdownNode) =>
   start === undefined ? {} : { 'data-source-start': start, 'data-source-end': end };
 
-const propertiesOf = (node: MarkdownNode) => ({
+const propertiesOf = (node: MarkdownNode): Record<string, unknown> => ({
   ...node.attributes,
   ...placeOf(node),
   ...(SIDED_ELEMENTS.has(node.tag) && { dir: 'auto' }),
@@ -64,7 +64,15 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
     case 'plain':
       return <PlainText key={key} text={textOf(node)} />;
     case 'task':
-      return <input key={key} type="checkbox" checked={attributes['isDone'] === true} disabled />;
+      return (
+        <input
+          key={key}
+          type="checkbox"
+          className="ui-check"
+          checked={attributes['isDone'] === true}
+          disabled
+        />
+      );
     case 'footnote':
       return <FootnoteMark key={key} number={text('number')} />;
     case 'code':

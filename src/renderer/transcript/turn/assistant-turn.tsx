@@ -1,7 +1,7 @@
 import './assistant-turn.css';
 import { memo, useContext, useMemo, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { BranchIcon, joinClassNames, RetryIcon, TooltipButton } from '#renderer/kit';
+import { BranchIcon, joinClassNames, RefreshIcon, TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { hasText, type RunActivity, type TranscriptMessage, type TurnEnd } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
@@ -105,7 +105,7 @@ function TurnFooter(props: {
             disabled={awaitsDecision}
             onClick={() => retryAssistantMessage(complete.id)}
           >
-            <RetryIcon size={14} />
+            <RefreshIcon size={14} />
           </TooltipButton>
         </>
       )}

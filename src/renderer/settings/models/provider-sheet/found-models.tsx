@@ -1,6 +1,13 @@
 import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Button, Checkbox, HelpIcon, joinClassNames, RetryIcon, SearchField } from '#renderer/kit';
+import {
+  Button,
+  Checkbox,
+  HelpIcon,
+  joinClassNames,
+  RefreshIcon,
+  SearchField,
+} from '#renderer/kit';
 import { formatContextWindow, type ModelBinding, platformMediaKind } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { type ModelRow, withoutRows, withRows } from '../rules/selection.ts';
@@ -67,7 +74,7 @@ export function FoundModels(props: FoundModelsProps) {
           disabled={busy || !onReload}
           onClick={onReload}
         >
-          <RetryIcon size={14} />
+          <RefreshIcon size={14} />
           {t(isLoading ? 'settings.modelsLoading' : 'settings.fetchModelList')}
         </Button>
       </header>

@@ -46,7 +46,7 @@ markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
 
 const addressCharacters = (tokens: readonly Token[]) =>
   tokens.reduce(
-    (sum, token) => sum + (token.attrGet('href') ?? token.attrGet('src') ?? '').length,
+    (sum, token) => sum + String(token.attrGet('href') ?? token.attrGet('src') ?? '').length,
     0,
   );
 
