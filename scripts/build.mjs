@@ -1,22 +1,27 @@
 // Bundles every program of the application into dist/.
-import { existsSync } from 'node:fs';
-import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
+import { fingerprint, isBuilt, save } from './built.mjs';
 import { ensurePackages } from './prepare.mjs';
 import { projectRoot } from './runtime.mjs';
+import { step } from './steps.mjs';
 
-/** Programs that Node.js runs, by the name of their file in dist/. */
+/** Programs that Node.js runs, by their folder in dist/ and the name of their file. */
 const PROGRAMS = {
-  'main/main': 'src/main/composition/main.ts',
-  'main/proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
-  'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
-  'companions/host-core': 'companions/host-core/main.ts',
-  'companions/host-core-parent-watch': 'companions/host-core/parent-watch.ts',
-  'companions/host-core-key-store': 'companions/host-core/key-store-access.ts',
-  'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',
-  'companions/service': 'companions/service/main.ts',
+  main: {
+    main: 'src/main/composition/main.ts',
+    'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
+    'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
+  },
+  companions: {
+    'host-core': 'companions/host-core/main.ts',
+    'host-core-parent-watch': 'companions/host-core/parent-watch.ts',
+    'host-core-key-store': 'companions/host-core/key-store-access.ts',
+    'agent-sidecar': 'companions/agent-sidecar/main.ts',
+    service: 'companions/service/main.ts',
+  },
 };
 
 /** Scripts that run before a page's own. */
@@ -48,31 +53,79 @@ const LATER = {
 /** Grammars are many and large: the worker fetches the pieces that it needs, as the page does. */
 const HIGHLIGHT_WORKER = { 'highlight-worker': 'src/renderer/kit/code/highlight-worker.ts' };
 
-const existing = (entries) =>
-  Object.fromEntries(
-    Object.entries(entries).filter(([, source]) => existsSync(join(projectRoot, source))),
-  );
-
 const PAGE = 'src/renderer/main.tsx';
 
 /** Typefaces that the page brings along; their licences go with them. */
 const TYPEFACES = ['hanken-grotesk', 'geist-mono'];
 
-/** With `development`, pages warn about wrong components, and are slower. */
-export async function build({ development = false } = {}) {
+/**
+ * Builds unless the newest sources are built already. With `development`, pages warn about wrong
+ * components, and are slower.
+ */
+export async function ensureBuilt({ development = false } = {}) {
+  const sources = fingerprint(development ? 'development' : 'production');
+  if (isBuilt(sources)) return;
+  const { stop } = await import('esbuild');
+  await step(
+    'Building the application',
+    save(sources, () => build(development)),
+  );
+  // The bundler's own process would stay as long as whoever builds.
+  await stop();
+}
+
+async function build(development) {
   const { build: bundle } = await import('esbuild');
   const common = {
     absWorkingDir: projectRoot,
     outdir: 'dist',
     bundle: true,
+    write: false,
     sourcemap: 'linked',
     logLevel: 'warning',
   };
-  await rm(join(projectRoot, 'dist'), { recursive: true, force: true });
-  await Promise.all([
+  const files = await Promise.all([
+    ...Object.entries(PROGRAMS).map(([folder, entries]) =>
+      buildPrograms(bundle, { ...common, outdir: `dist/${folder}` }, entries),
+    ),
+    filesOf(bundle({ ...common, entryPoints: BRIDGES, format: 'iife', sourcemap: false })),
+    filesOf(
+      bundle({
+        ...common,
+        entryPoints: { 'bridge/panel': 'src/renderer/panels.css' },
+        loader: { '.woff2': 'dataurl' },
+        target: 'chrome120',
+        sourcemap: false,
+        minify: true,
+      }),
+    ),
+    buildPage(bundle, common, development),
+  ]);
+  return files.flat();
+}
+
+const filesOf = async (bundled) => (await bundled).outputFiles;
+
+const built = (path, contents) => ({ path: join(projectRoot, 'dist', path), contents });
+
+/**
+ * The file that Node.js begins with: it has what was compiled kept for the next start. A variable
+ * would do the same, but for the agent's commands, too.
+ */
+const beginning = (program) => `import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+enableCompileCache(join(import.meta.dirname, '..', 'compiled'));
+await import('./${program}.mjs');
+`;
+
+/** What a program imports later comes in pieces of their own. */
+async function buildPrograms(bundle, common, entries) {
+  const programs = Object.entries(entries).map(([name, source]) => [`${name}-program`, source]);
+  const files = await filesOf(
     bundle({
       ...common,
-      entryPoints: existing(PROGRAMS),
+      entryPoints: Object.fromEntries(programs),
+      splitting: true,
       platform: 'node',
       target: 'node26',
       format: 'esm',
@@ -80,18 +133,24 @@ export async function build({ development = false } = {}) {
       external: EXTERNAL,
       banner: { js: REQUIRE },
     }),
-    bundle({ ...common, entryPoints: existing(BRIDGES), format: 'iife', sourcemap: false }),
-    bundle({
-      ...common,
-      entryPoints: { 'bridge/panel': 'src/renderer/panels.css' },
-      loader: { '.woff2': 'dataurl' },
-      target: 'chrome120',
-      sourcemap: false,
-      minify: true,
-    }),
-    buildPage(bundle, common, development),
-  ]);
+  );
+  return [
+    ...files.map(({ path, text, contents }) => ({
+      path,
+      contents: path.endsWith('.mjs') ? inAscii(text) : contents,
+    })),
+    ...Object.keys(entries).map((name) => ({
+      path: join(projectRoot, common.outdir, `${name}.mjs`),
+      contents: beginning(`${name}-program`),
+    })),
+  ];
 }
+
+/** One letter beyond Latin, in a comment or a pattern, doubles the memory that a source takes. */
+const inAscii = (source) =>
+  source.replace(/(\\[\0-\x7f])|\\?([^\0-\x7f])/g, (_, escaped, unit) =>
+    escaped ? escaped : `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
 
 /**
  * A page's script comes in pieces, fetched when they are needed. Nobody would fetch the style sheets
@@ -137,8 +196,6 @@ function piecesOf({ outputs }, entry) {
 }
 
 async function buildPage(bundle, common, development) {
-  const folder = join(projectRoot, 'src/renderer');
-  if (!existsSync(join(folder, 'main.tsx'))) return;
   const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
   const { script, styles, later } = pageBundles({
     ...page,
@@ -147,37 +204,32 @@ async function buildPage(bundle, common, development) {
       'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production'),
     },
   });
-  const writeStyles = async () => {
-    const { outputFiles } = await bundle(styles);
-    await mkdir(join(projectRoot, 'dist/renderer'), { recursive: true });
-    const files = outputFiles.filter(({ path }) => !path.endsWith('.js'));
-    await Promise.all(files.map(({ path, contents }) => writeFile(path, contents)));
-  };
+  const buildStyles = async () =>
+    (await filesOf(bundle(styles))).filter(({ path }) => !path.endsWith('.js'));
   /** The document names all pieces, so that they are fetched at once and not one after another. */
-  const writeScript = async () => {
-    const { metafile } = await bundle({ ...script, metafile: true });
+  const buildScript = async () => {
+    const { metafile, outputFiles } = await bundle({ ...script, metafile: true });
     const links = piecesOf(metafile, PAGE).map(
       (name) => `<link rel="modulepreload" href="${name}" />`,
     );
-    const document = await readFile(join(folder, 'index.html'), 'utf8');
+    const document = await readFile(join(projectRoot, 'src/renderer/index.html'), 'utf8');
     const filled = document.replace('</head>', `${links.join('')}</head>`);
-    await writeFile(join(projectRoot, 'dist/renderer/index.html'), filled);
+    return [...outputFiles, built('renderer/index.html', filled)];
   };
-  await Promise.all([
-    writeScript(),
-    bundle(later),
-    writeStyles(),
-    bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' }),
-    ...TYPEFACES.map((name) =>
-      cp(
-        join(projectRoot, 'node_modules/@fontsource-variable', name, 'LICENSE'),
-        join(projectRoot, 'dist/renderer', `${name}-license.txt`),
-      ),
-    ),
+  const files = await Promise.all([
+    buildScript(),
+    filesOf(bundle(later)),
+    buildStyles(),
+    filesOf(bundle({ ...page, entryPoints: ['src/renderer/first-paint.ts'], format: 'iife' })),
+    ...TYPEFACES.map(async (name) => {
+      const licence = join(projectRoot, 'node_modules/@fontsource-variable', name, 'LICENSE');
+      return built(`renderer/${name}-license.txt`, await readFile(licence));
+    }),
   ]);
+  return files.flat();
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
   await ensurePackages();
-  await build({ development: process.argv.includes('--development') });
+  await ensureBuilt({ development: process.argv.includes('--development') });
 }

@@ -1,14 +1,14 @@
 import { spawnSync } from 'node:child_process';
 import { basename, join } from 'node:path';
 import process from 'node:process';
-import { build } from './build.mjs';
+import { ensureBuilt } from './build.mjs';
 import { ensurePackages } from './prepare.mjs';
 import { projectRoot, runtime } from './runtime.mjs';
 
 /** Runs a TypeScript program of the tests on freshly built programs, and ends with its exit code. */
 export async function runSource(source, args) {
   await ensurePackages();
-  await build();
+  await ensureBuilt();
   const { build: bundle } = await import('esbuild');
   const outfile = join(projectRoot, 'dist', 'test', `${basename(source, '.ts')}.mjs`);
   await bundle({

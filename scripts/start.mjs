@@ -5,16 +5,13 @@ import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
-import { build } from './build.mjs';
+import { ensureBuilt } from './build.mjs';
 import { ensureBrowser, ensurePackages } from './prepare.mjs';
 import { giveUp, projectRoot, runtime, userEnvironment } from './runtime.mjs';
-import { step } from './steps.mjs';
 
 await ensurePackages();
 const browser = await ensureBrowser();
-await step('Building the application', build());
-// The bundler's own process would stay as long as the application.
-await (await import('esbuild')).stop();
+await ensureBuilt();
 
 const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop-dev');
 

@@ -5,7 +5,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
-import { build } from './build.mjs';
+import { ensureBuilt } from './build.mjs';
 import { check } from './check.mjs';
 import { ensureBrowser, ensurePackages } from './prepare.mjs';
 import { projectRoot, runtime } from './runtime.mjs';
@@ -15,7 +15,7 @@ process.env.TESSARY_BROWSER = await ensureBrowser();
 
 const only = process.argv.slice(2);
 const checked = only.length > 0 || (await check());
-await build();
+await ensureBuilt();
 
 const folder = mkdtempSync(join(tmpdir(), 'tessary-test-'));
 const report = join(folder, 'report.json');

@@ -1,6 +1,5 @@
 import process from 'node:process';
 import type { MessageCreateParamsNonStreaming } from '@anthropic-ai/sdk/resources/messages';
-import OpenAI from 'openai';
 import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
 import type { ResponseCreateParamsNonStreaming } from 'openai/resources/responses/responses';
 import { clientOptions, messagesClientOptions, type RequestFormat } from '#shared/model-requests';
@@ -20,8 +19,12 @@ interface Format {
 
 const PATIENT = { timeout: 120_000 };
 
-const openAI = (provider: LaunchProvider) =>
-  new OpenAI({ ...clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS), ...PATIENT });
+/** Clients are loaded with the first question: the application starts sooner without them. */
+async function openAI(provider: LaunchProvider) {
+  const { OpenAI } = await import('openai');
+  const options = clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS);
+  return new OpenAI({ ...options, ...PATIENT });
+}
 
 /** The texts of a list of which not all entries have one. */
 const textIn = (parts: unknown) =>
@@ -33,7 +36,8 @@ const textIn = (parts: unknown) =>
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
     async ask(body, provider, signal) {
-      const { choices, usage } = await openAI(provider).chat.completions.create(
+      const client = await openAI(provider);
+      const { choices, usage } = await client.chat.completions.create(
         body as unknown as ChatCompletionCreateParamsNonStreaming,
         { signal },
       );
@@ -42,7 +46,8 @@ export const FORMATS: Record<RequestFormat, Format> = {
   },
   responses: {
     async ask(body, provider, signal) {
-      const { output, usage, error } = await openAI(provider).responses.create(
+      const client = await openAI(provider);
+      const { output, usage, error } = await client.responses.create(
         body as unknown as ResponseCreateParamsNonStreaming,
         { signal },
       );

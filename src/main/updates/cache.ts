@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
-import { parse } from 'yaml';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
@@ -76,7 +75,9 @@ export function createUpdateCache(options: UpdateCacheOptions): UpdateCache {
   /** The application's folder in a cache, by the name that the build was given. */
   async function folderIn(basePath: string): Promise<string | undefined> {
     try {
-      const feed = record(parse(await readFile(join(resourcesPath, 'app-update.yml'), 'utf8')));
+      const text = await readFile(join(resourcesPath, 'app-update.yml'), 'utf8');
+      const { parse } = await import('yaml');
+      const feed = record(parse(text));
       const name = trimmed(feed?.updaterCacheDirName);
       const isPlain = name && /^[\w@.-]+$/.test(name) && name !== '.' && !name.includes('..');
       return isPlain ? join(basePath, name) : undefined;

@@ -1,5 +1,4 @@
 import { compareVersions, validate } from 'compare-versions';
-import { parse } from 'yaml';
 import { record, trimmed } from '#shared/values';
 
 /** A version that is newer than the running one. */
@@ -40,6 +39,7 @@ export async function findRelease(
   const response = await fetch(feedUrl);
   const text = await response.text();
   if (!response.ok) throw new Error(`the download site answered ${response.status}`);
+  const { parse } = await import('yaml');
   const feed = record(parse(text));
   const version = trimmed(feed?.version);
   if (!version || !validate(version)) throw new Error('the release feed names no version');

@@ -1,6 +1,5 @@
 import process from 'node:process';
 import type { MessageCreateParamsStreaming } from '@anthropic-ai/sdk/resources/messages';
-import OpenAI from 'openai';
 import type { ChatCompletionCreateParamsStreaming } from 'openai/resources/chat/completions';
 import type { ResponseCreateParamsStreaming } from 'openai/resources/responses/responses';
 import {
@@ -34,30 +33,34 @@ interface Format {
 /** Our own limit counts silence; a reply may take as long as it keeps coming. */
 const PATIENT = { timeout: 2 ** 31 - 1 };
 
-const openAI = ({ provider, fetch }: Sending) =>
-  new OpenAI({
-    ...clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS),
-    ...PATIENT,
-    fetch,
-  });
+/** Clients are loaded with the first request: the sidecar is up sooner without them. */
+async function openAI({ provider, fetch }: Sending) {
+  const { OpenAI } = await import('openai');
+  const options = clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS);
+  return new OpenAI({ ...options, ...PATIENT, fetch });
+}
 
 // What replies consisted of goes back as it came, so no type can vouch for the bodies.
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
     streaming: { stream: true, stream_options: { include_usage: true } },
-    send: (body, sending) =>
-      openAI(sending).chat.completions.create(
+    async send(body, sending) {
+      const client = await openAI(sending);
+      return await client.chat.completions.create(
         body as unknown as ChatCompletionCreateParamsStreaming,
         { signal: sending.signal },
-      ),
+      );
+    },
     Reader: ChatCompletionReader,
   },
   responses: {
     streaming: { stream: true },
-    send: (body, sending) =>
-      openAI(sending).responses.create(body as unknown as ResponseCreateParamsStreaming, {
+    async send(body, sending) {
+      const client = await openAI(sending);
+      return await client.responses.create(body as unknown as ResponseCreateParamsStreaming, {
         signal: sending.signal,
-      }),
+      });
+    },
     Reader: ResponseReader,
   },
   anthropic_messages: {
