@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '#shared/errors';
@@ -19,8 +19,7 @@ const nameOf = (id: string) => `.${id}.tmp`;
 
 /** Each draft has a note in the folder, called like the draft, that says where it lies. */
 export function createDrafts(folder: string): Drafts {
-  mkdirSync(folder, { recursive: true });
-  for (const id of readdirSync(folder)) {
+  for (const id of existsSync(folder) ? readdirSync(folder) : []) {
     const note = join(folder, id);
     const draft = readFileSync(note, 'utf8');
     const removed = basename(draft) === nameOf(id) ? rm(draft, { force: true }) : Promise.resolve();
@@ -33,6 +32,7 @@ export function createDrafts(folder: string): Drafts {
     begin(file) {
       const id = randomUUID();
       const draft = join(dirname(file), nameOf(id));
+      mkdirSync(folder, { recursive: true });
       writeFileSync(join(folder, id), draft);
       return draft;
     },
