@@ -128,6 +128,7 @@ export function createSystem({
         connectDesktopBus(),
         connectDisplay(),
         microphone.prepare(),
+        shortcuts.prepare(),
       ]);
       if (bus) await trays.prepare(bus).catch(() => {});
     },

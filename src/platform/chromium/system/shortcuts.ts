@@ -1,13 +1,22 @@
 import type { GlobalShortcuts, Point } from '#platform';
 import { parseAccelerator } from './accelerators.ts';
 import { type KeyboardHook, startKeyboardHook } from './keyboard-hook.ts';
+import { osascript } from './osascript.ts';
 import type { XDisplayLink } from './x11/display.ts';
 
 export interface SystemShortcuts extends GlobalShortcuts {
+  /** macOS: learns whether the user lets the application hear keys. */
+  prepare(): Promise<void>;
   /** Where the pointer was last seen, if anybody watches it. */
   cursor(): Point | undefined;
   dispose(): void;
 }
+
+const MAC_LEAVE = `
+ObjC.bindFunction('AXIsProcessTrusted', ['bool', []]);
+function run() {
+  return String($.AXIsProcessTrusted());
+}`;
 
 /**
  * Under X11 a combination is ours alone or refused. Elsewhere it is only heard, and reaches the
@@ -23,6 +32,7 @@ export function createShortcuts({
   const handlers = new Map<string, () => void>();
   const pressed = (accelerator: string) => handlers.get(accelerator)?.();
   let hook: KeyboardHook | undefined;
+  let mayListen = process.platform !== 'darwin';
   let stopListening: (() => void) | undefined;
 
   const take = (accelerator: string): boolean => {
@@ -31,6 +41,8 @@ export function createShortcuts({
     // Without a screen nobody presses keys, so nobody keeps them from us either.
     if (isHeadless) return true;
     if (process.platform !== 'linux') {
+      // The system would ask the user, in words that frighten, and again at each start.
+      if (!mayListen) return false;
       hook ??= startKeyboardHook(pressed);
       return hook?.add(accelerator, keys) ?? false;
     }
@@ -48,6 +60,10 @@ export function createShortcuts({
   };
 
   return {
+    async prepare() {
+      if (process.platform !== 'darwin') return;
+      mayListen = (await osascript(MAC_LEAVE, null).catch(() => '')) === 'true';
+    },
     register(accelerator, handler) {
       if (handlers.has(accelerator)) return false;
       const isOurs = take(accelerator);

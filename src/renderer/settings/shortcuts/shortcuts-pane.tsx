@@ -37,6 +37,9 @@ const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
 
+/** They work in other applications, too, and macOS lets nobody hear keys there unasked. */
+const GLOBAL = ['openPluginLauncher', 'toggleWindow'];
+
 /** In the place of a shortcut's id, when the defaults of all are restored. */
 const ALL = 'all';
 
@@ -118,6 +121,9 @@ export function ShortcutsPane() {
               <SettingsRow
                 key={id}
                 title={action}
+                detail={
+                  platform === 'darwin' && GLOBAL.includes(id) && t('settings.shortcutNeedsLeave')
+                }
                 problem={problem?.id === id ? problem.text : undefined}
               >
                 <span
