@@ -1,8 +1,10 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text as streamText } from 'node:stream/consumers';
 import OpenAI from 'openai';
 import type {
   ChatCompletionMessageParam,
@@ -189,6 +191,15 @@ describe('failures', () => {
       }),
     ).rejects.toMatchObject({ status: 400 });
   });
+});
+
+it.each(['//', '//[', '*'])('has nothing at %j, and no failure of its own either', async (path) => {
+  const before = service.printed();
+  const { port } = new URL(service.url);
+  const socket = connect(Number(port), '127.0.0.1');
+  socket.end(`GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`);
+  expect(await streamText(socket)).toMatch(/^HTTP\/1.1 40[04]/);
+  expect(service.printed()).toBe(before);
 });
 
 it('passes requests on to a configured endpoint without giving away either key', async () => {

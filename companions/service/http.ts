@@ -67,7 +67,10 @@ async function answer(
   response: ServerResponse,
   signal: AbortSignal,
 ): Promise<void> {
-  const url = new URL(request.url ?? '/', 'http://localhost');
+  // Two slashes at the beginning are a path here, and no other address.
+  const address = `http://localhost${request.url}`;
+  if (!URL.canParse(address)) throw new ServiceError(400, 'The address is not valid.');
+  const url = new URL(address);
   const method = request.method === 'HEAD' ? 'GET' : request.method;
   for (const route of routes) {
     const match = route.method === method && route.path.exec(url.pathname);

@@ -70,6 +70,26 @@ it.each([
     'https://host/a?X-Amz-Signature=ab12&page=2',
     `https://host/a?X-Amz-Signature=${X}&page=2`,
   ],
+  ['a short name of a password', 'DB_PASS=hunter2 pwd=x;', `DB_PASS=${X} pwd=${X};`],
+  ['a folder that is called like one', 'PWD=~ pass: 12, bypass=1', 'PWD=~ pass: 12, bypass=1'],
+  ['an element', '<db.password>two words</db.password>', `<db.password>${X}</db.password>`],
+  [
+    'a line of .netrc',
+    'machine host login me password hunter2',
+    `machine host login me password ${X}`,
+  ],
+  [
+    'the user of a request',
+    'curl -u me:hunter2 x; docker run -u 0:0',
+    `curl -u me:${X} x; docker run -u 0:0`,
+  ],
+  [
+    'the sign-in of a registry',
+    '{"auths":{"host":{"auth":"bWU6cHc="}}}',
+    `{"auths":{"host":{"auth":"${X}"}}}`,
+  ],
+  ['a session', 'X-Auth-Session: ab12', `X-Auth-Session: ${X}`],
+  ['a cookie by its name', 'new_api_refresh=ab12; Secure', `new_api_refresh=${X}; Secure`],
   [
     'words that only look alike',
     'tokens: 5, task-based, monkey=banana',
@@ -89,14 +109,22 @@ it('cuts what is left, not what was there', () => {
   expect(redactString(`${'/long'.repeat(200)} x`)).toBe('<local-path> x');
 });
 
-it.each(['://a:', 'eyJaaaaaaaa-', '--a-', 'api key a ', '-----BEGIN PRIVATE KEY-----\n'])(
-  'is done with a long line of %j before anyone notices',
-  (part) => {
-    const begun = process.cpuUsage();
-    redactString(part.repeat(100_000), { roots });
-    expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
-  },
-);
+it.each([
+  '://a:',
+  'eyJaaaaaaaa-',
+  '--a-',
+  'api key a ',
+  '-----BEGIN PRIVATE KEY-----\n',
+  'machine a login ',
+  ' -u a',
+  '<a',
+  '"auth":"',
+  'refresh',
+])('is done with a long line of %j before anyone notices', (part) => {
+  const begun = process.cpuUsage();
+  redactString(part.repeat(100_000), { roots });
+  expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
+});
 
 it.each([
   ['/srv/my project/x', '<local-path>'],

@@ -35,7 +35,10 @@ const SECRET_WORDS =
   'token|secret|passw(?:or)?d|passphrase|credentials?|(?:api|private|access|encryption)[ _-]?key';
 
 /** A record's member of such a name is never written, whatever its value. */
-export const SECRET_MEMBER = new RegExp(`${SECRET_WORDS}|authorization|cookie`, 'i');
+export const SECRET_MEMBER = new RegExp(
+  `${SECRET_WORDS}|authorization|cookie|x-auth-|^auth$|(?:^|[_-])(?:pass|pwd)$`,
+  'i',
+);
 
 /**
  * What may hold a secret, and what is left of it. The order counts: a token behind "Bearer" must
@@ -49,7 +52,7 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
   // These headers hold several words, so all that follows belongs to them, up to a closing quote
   // when the value is quoted.
   [
-    /((?:authorization|cookie)(?:\\*["'])?\s*[:=]\s*)(?:(\\*["'])(?:(?!\2)(?:\\+.|.))*|[^\s"'\\].*)/gi,
+    /((?:authorization|cookie|x-auth-[a-z]{1,20})(?:\\*["'])?\s*[:=]\s*)(?:(\\*["'])(?:(?!\2)(?:\\+.|.))*|[^\s"'\\].*)/gi,
     `$1$2${REDACTED}`,
   ],
   [
@@ -60,6 +63,25 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
     ),
     `$1$2${REDACTED}`,
   ],
+  // Short names of a password. Prose has a colon behind them, and "PWD" may be a folder.
+  [
+    /((?<![a-z0-9])(?:pass|pwd)(?:\\*["']\s*[:=]|\s*=)\s*)(?![/~]|[a-z]:[\\/])(?:(\\*["'])(?:(?!\2)(?:\\+.|.))*|[^\s,;&}"'\\]+)/gi,
+    `$1$2${REDACTED}`,
+  ],
+  // The sign-in of a container registry: name and password in one.
+  [/((\\*["'])auth\2\s*:\s*(\\*["']))(?:(?!\3).)+/gi, `$1${REDACTED}`],
+  [new RegExp(`(<[\\w.:-]{0,40}(?:${SECRET_WORDS})[\\w.:-]{0,40}>)[^<]+`, 'gi'), `$1${REDACTED}`],
+  // A line of .netrc, and the user that a request is made for.
+  [
+    /\b((?:machine\s+\S+|default)\s+(?:(?:login|account)\s+\S+\s+){0,2}password\s+)\S+/gi,
+    `$1${REDACTED}`,
+  ],
+  [
+    /(\s(?:-u|-U|--user|--proxy-user)[\s=]{0,3}["']?[^\s:"']{1,100}:)(?!\d+\b)[^\s"']+/g,
+    `$1${REDACTED}`,
+  ],
+  // Cookies that renew a sign-in.
+  [/([\w-]{0,40}refresh=)[^\s;,"']+/gi, `$1${REDACTED}`],
   // Said in a sentence, or given to a command.
   [/(api[ _-]?key(?:\s+\w+){1,3}\s*[:=]\s*)[^\s,;"']+/gi, `$1${REDACTED}`],
   [

@@ -11,13 +11,14 @@ const TEXT_COST = 3;
 const MAX_DEPTH = 32;
 const MAX_ITEMS = 10_000;
 
-/** Members whose value may be nothing but a secret, or the bytes of a file. */
-const SECRET_NAMES = new Set(['token', 'data', 'base64', 'passwd', 'credential']);
+/** Members that hold the bytes of a file. */
+const CONTENT_NAMES = new Set(['data', 'base64']);
 
+/** What a secret is, the log decides. */
 const isSecret = (name: string, value: unknown) =>
-  SECRET_NAMES.has(name.toLowerCase()) ||
+  CONTENT_NAMES.has(name.toLowerCase()) ||
   // Counts of tokens are no tokens.
-  (SECRET_MEMBER.test(name) && typeof value !== 'number');
+  (SECRET_MEMBER.test(name) && !(typeof value === 'number' && /token(?:s|count)/i.test(name)));
 
 const MEDIA = /data:[^;\s,]{1,100};base64,[A-Za-z0-9+/=]+/g;
 
