@@ -51,6 +51,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     notifications: shell.notifications,
     events,
     sendToRenderer,
+    showPage: lifecycle.showPage,
   });
   registerSettingsIpc({
     registrar,

@@ -1,24 +1,21 @@
-import type {
-  Backends,
-  IpcRegistrar,
-  MainEvents,
-  MainWindowState,
-  SendToRenderer,
-} from '#main/core';
+import type { Backends, IpcRegistrar, MainWindowState, SendToRenderer } from '#main/core';
 import { bringForward, isOpen } from '#main/shell';
 import type { Notifications } from '#platform';
 import type { NativeNotificationRequest } from '#shared/ipc';
 import { trimmed } from '#shared/values';
+import { type AbsentPageOptions, speakForAbsentPage } from './absent-page.ts';
 import { shouldShowNativeNotification } from './attention.ts';
-import { TaskNotifications } from './task-notifications.ts';
+import { ShownNotifications } from './shown-notifications.ts';
 
 export interface NotificationIpcOptions {
   registrar: IpcRegistrar;
   backends: Backends;
-  state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'>;
+  state: AbsentPageOptions['state'] & Pick<MainWindowState, 'notificationViewingSessionId'>;
   notifications: Notifications;
-  events: Pick<MainEvents, 'notifications'>;
+  events: AbsentPageOptions['events'];
   sendToRenderer: SendToRenderer;
+  /** Opens the main window if need be. True when it is in front, and its page listens. */
+  showPage(): Promise<boolean>;
 }
 
 const MAX_TITLE_LENGTH = 100;
@@ -27,16 +24,17 @@ const MAX_BODY_LENGTH = 240;
 /** Registers the requests about the inbox, and keeps the system's notifications in step with it. */
 export function registerNotificationIpc(options: NotificationIpcOptions): void {
   const { registrar, backends, state, notifications, events, sendToRenderer } = options;
-  const tasks = new TaskNotifications();
+  const tasks = new ShownNotifications();
+  const questions = new ShownNotifications();
 
-  function activate(id: string, sessionId: string): void {
-    if (!isOpen(state.mainWindow)) return;
-    bringForward(state.mainWindow);
+  async function activate(id: string, sessionId: string): Promise<void> {
+    if (isOpen(state.mainWindow)) bringForward(state.mainWindow);
+    else if (!(await options.showPage().catch(() => false))) return;
     sendToRenderer('notificationActivated', { id, sessionId });
   }
 
   function showNative(request: NativeNotificationRequest): boolean {
-    if (!isOpen(state.mainWindow) || !notifications.isSupported) return false;
+    if (!notifications.isSupported) return false;
     const id = trimmed(request.id);
     const sessionId = trimmed(request.sessionId);
     const title = trimmed(request.title)?.slice(0, MAX_TITLE_LENGTH);
@@ -44,13 +42,15 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
     const kind = request.kind === 'interactive' ? 'interactive' : 'task';
     if (!id || !sessionId || !title) return false;
     if (!shouldShowNativeNotification(state, { kind, sessionId })) return false;
-    if (kind === 'task' && !tasks.isNews(id, Date.parse(request.createdAt ?? ''))) return false;
+    const shown = kind === 'task' ? tasks : questions;
+    if (!shown.isNews(id, Date.parse(request.createdAt ?? ''))) return false;
 
     const notification = notifications.show({ title, body });
-    notification.onClick(() => activate(id, sessionId));
-    if (kind === 'task') tasks.follow(id, notification);
+    notification.onClick(() => void activate(id, sessionId));
+    shown.follow(id, notification);
     return true;
   }
+  speakForAbsentPage({ events, backends, state, show: showNative });
 
   /** Everything that was in the inbox when the user asked; not what came while host-core worked. */
   async function settleAll(method: 'notification.markAllRead' | 'notification.clear') {

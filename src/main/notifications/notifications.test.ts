@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { SessionWindow } from '#shared/chat';
 import type { NativeNotificationRequest } from '#shared/ipc';
 import { openApplication } from '#test/application';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
@@ -28,9 +29,11 @@ async function setUp() {
     'notification.markRead': { ok: true },
     'notification.markAllRead': { ok: true },
     'notification.clear': { ok: false },
+    'session.get': { session: { id: 's', title: 'Ships' } as SessionWindow },
   });
   const { registrar, invoke } = createRequests();
   const sendToRenderer = vi.fn();
+  const showPage = vi.fn(async () => true);
   const { notifications } = shell;
   registerNotificationIpc({
     registrar,
@@ -39,10 +42,19 @@ async function setUp() {
     notifications,
     events: application.events,
     sendToRenderer,
+    showPage,
   });
   const show = async (request?: Partial<NativeNotificationRequest>) =>
     (await invoke('notificationShowNative', task(request))).shown;
-  return { window, invoke, show, shown: notifications.all, notifications, sendToRenderer };
+  return {
+    window,
+    invoke,
+    show,
+    shown: notifications.all,
+    notifications,
+    sendToRenderer,
+    showPage,
+  };
 }
 
 it.each([
@@ -69,6 +81,34 @@ it('brings the window forward on a click, and names the session', async () => {
     ['notificationActivated', { id: 'n', sessionId: 's' }],
   ]);
   expect(await show()).toBe(false);
+});
+
+it('calls the user by itself while there is no page', async () => {
+  const { events, state } = application;
+  const { window, shown, showPage, sendToRenderer } = await setUp();
+  const news = { id: 'n', sessionId: 's', sessionTitle: 'Ships', kind: 'task.completed' } as const;
+  const request = { requestId: 'r', sessionId: 's', toolCallId: 'c', toolName: 'Bash' };
+  const event = {
+    type: 'tool_permission_request',
+    request: { ...request, argsPreview: '', risk: 'low', reason: '' },
+  } as const;
+  const tell = () => {
+    events.notifications.emit({ notification: { ...news, createdAt: new Date().toISOString() } });
+    events.agent.emit({ envelope: { sessionId: 's', ts: 0, event }, origin: 'desktop' });
+  };
+  tell();
+  window.destroy();
+  tell();
+  await vi.waitFor(() => expect(shown).toHaveLength(2));
+  expect(shown.map(({ title }) => title)).toEqual([
+    'Ships finished',
+    expect.stringContaining('Ships'),
+  ]);
+  expect(shown[1]?.body).toContain('Bash');
+  shown[0]?.clicked.emit();
+  await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledOnce());
+  expect(showPage).toHaveBeenCalledOnce();
+  expect(state.mainWindow).toBeNull();
 });
 
 describe('the notification of a task', () => {

@@ -80,6 +80,8 @@ export interface ApplicationLifecycle {
   ensureWindow(): Promise<unknown>;
   /** Brings the main window to the front, and opens it if need be. */
   restoreMainWindow(): void;
+  /** The same for what its page is to be told next: true when that listens. */
+  showPage(): Promise<boolean>;
   hasVisibleWindow(): boolean;
   /** Does nothing where the system has no place for one. */
   createTray(): void;
@@ -321,6 +323,7 @@ export function createApplicationLifecycle({
   return {
     ensureWindow,
     restoreMainWindow,
+    showPage: menuCommands.showPage,
     hasVisibleWindow,
     createTray,
     confirmQuitDialog,

@@ -4,6 +4,7 @@ import { type AppState, browserTab, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import type { SessionPushes } from '#shared/ipc';
 import { DEFAULT_NETWORK_POLICY } from '#shared/network';
+import { endNotice } from '#shared/notices';
 import type { AppSettings } from '#shared/settings';
 import { followBackEnds } from './back-ends.ts';
 import { acknowledgeOnReturn } from './return.ts';
@@ -14,17 +15,9 @@ const store = useAppStore.getState;
 /** Tells the system of a task that has ended; the main process knows whether the user looks. */
 function announceTask(notification: NotificationRecord): void {
   if (!store().receiveNotification(notification)) return;
-  const { id, sessionId, kind, sessionTitle = '', errorCode: code, createdAt } = notification;
-  const { t, find } = translator;
-  const hasFailed = kind === 'task.failed';
-  const title = t(hasFailed ? 'notifications.failedTitle' : 'notifications.completedTitle', {
-    sessionTitle,
-  });
-  const failure = code
-    ? (find(`notifications.failedBody.${code}`) ?? t('notifications.failedBodyWithCode', { code }))
-    : t('notifications.failedBody');
-  const body = hasFailed ? failure : t('notifications.completedBody');
-  const native = { id, sessionId, kind: 'task', title, body, createdAt } as const;
+  const { id, sessionId, createdAt } = notification;
+  const notice = endNotice({ text: translator.t, find: translator.find }, notification);
+  const native = { id, sessionId, kind: 'task', createdAt, ...notice } as const;
   api.showNativeNotification(native).catch(() => {});
 }
 

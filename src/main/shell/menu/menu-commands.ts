@@ -25,6 +25,8 @@ export interface MenuCommands {
   markMenuRendererReady(window: ShellWindow): boolean;
   /** Waits for the page, however long it takes. False when it went away or loaded anew meanwhile. */
   waitForMenuRenderer(window: ShellWindow): Promise<boolean>;
+  /** Brings the main window forward, opened if need be; true when its page listens. */
+  showPage(): Promise<boolean>;
   /** Before the application has started up, commands wait for `flush…`. */
   dispatchApplicationMenuCommand(command: AppMenuCommand): void;
   /** Does what was chosen before the application was up. */
@@ -73,12 +75,16 @@ export function createMenuCommands({
     );
   }
 
-  async function deliverApplicationMenuCommand(command: AppMenuCommand): Promise<void> {
+  async function showPage(): Promise<boolean> {
     await ensureWindow();
     const window = state.mainWindow;
-    if (!isOpen(window) || !(await waitForMenuRenderer(window))) return;
+    if (!isOpen(window) || !(await waitForMenuRenderer(window))) return false;
     bringForward(window);
-    sendToRenderer('menuCommand', { command });
+    return true;
+  }
+
+  async function deliverApplicationMenuCommand(command: AppMenuCommand): Promise<void> {
+    if (await showPage()) sendToRenderer('menuCommand', { command });
   }
 
   const logFailure = (message: string) => (error: unknown) =>
@@ -89,6 +95,7 @@ export function createMenuCommands({
     releaseMenuRenderer,
     markMenuRendererReady,
     waitForMenuRenderer,
+    showPage,
 
     dispatchApplicationMenuCommand(command: AppMenuCommand): void {
       if (!APP_MENU_COMMANDS.includes(command)) return;

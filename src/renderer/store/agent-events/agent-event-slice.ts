@@ -170,20 +170,22 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
       runtime.removeToolStart(toolCallId);
     },
 
-    tool_permission_request({ sessionId, ts }, { request }) {
+    tool_permission_request({ sessionId, ts }, event) {
+      const { request } = event;
       store.set(({ pendingPermissions }) => ({
         pendingPermissions: withRequest(pendingPermissions, sessionId, {
           ...request,
           receivedAt: requestBeganAt(ts),
         }),
       }));
-      notifyInteractivePrompt(sessionId, 'permission', request);
+      notifyInteractivePrompt(sessionId, event);
     },
-    asktool_request({ sessionId }, { request }) {
+    asktool_request({ sessionId }, event) {
+      const { request } = event;
       store.set(({ pendingAsks }) => ({
         pendingAsks: withRequest(pendingAsks, sessionId, request),
       }));
-      notifyInteractivePrompt(sessionId, 'ask', request.questions[0]);
+      notifyInteractivePrompt(sessionId, event);
     },
 
     planning_state({ sessionId }, change) {
@@ -199,7 +201,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
       }
       showPendingPlan(sessionId);
       void store.get().restorePendingPlan(sessionId);
-      notifyInteractivePrompt(sessionId, 'plan');
+      notifyInteractivePrompt(sessionId, change);
     },
   };
 

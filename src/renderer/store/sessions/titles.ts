@@ -1,6 +1,5 @@
 import { translator } from '#renderer/foundation';
-import { legibleName } from '#shared/legible';
-import { isDefaultSessionTitle } from '#shared/sessions';
+import { shownTitle } from '#shared/notices';
 
 const PROVISIONAL_TITLE_LENGTH = 48;
 
@@ -21,5 +20,4 @@ export function promptFallbackSessionTitle(prompt: string, fallback: string): st
 }
 
 /** A title as it is shown: what nobody has named yet is called so in the language of today. */
-export const displayTitle = (title = ''): string =>
-  isDefaultSessionTitle(title) ? untitledTaskTitle() : legibleName(title.trim());
+export const displayTitle = (title?: string): string => shownTitle({ text: translator.t }, title);

@@ -3,10 +3,10 @@ import type { SystemNotification } from '#platform';
 const MAX_REMEMBERED = 512;
 
 /**
- * The system's notifications of tasks that have ended, by their id in the inbox. None is shown
- * again once the user has dealt with it, wherever that was.
+ * The system's notifications of one kind, by the id of what they tell. None is shown again once the
+ * user has dealt with it, wherever that was.
  */
-export class TaskNotifications {
+export class ShownNotifications {
   readonly #shown = new Map<string, SystemNotification>();
   /** Dealt with; the newest last. */
   readonly #settled = new Set<string>();

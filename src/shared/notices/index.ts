@@ -1,0 +1,76 @@
+import type { AgentEvent } from '#shared/chat';
+import { legibleName } from '#shared/legible';
+import { isDefaultSessionTitle } from '#shared/sessions';
+import type { Texts } from '#shared/texts';
+import { trimmed } from '#shared/values';
+
+/** What the system shows of a session that the user does not look at. */
+export interface Notice {
+  title: string;
+  body: string;
+}
+
+type Words = Pick<Texts, 'text' | 'find'>;
+
+/** A title as it is shown: what nobody has named yet is called so in the language of today. */
+export const shownTitle = ({ text }: Pick<Texts, 'text'>, title = ''): string =>
+  isDefaultSessionTitle(title) ? text('chat.untitledTask') : legibleName(title.trim());
+
+/** Tells that a task has ended, by its entry in the inbox. */
+export function endNotice(
+  { text, find }: Words,
+  entry: { kind: string; sessionTitle?: string; errorCode?: string | null },
+): Notice {
+  const { kind, errorCode: code } = entry;
+  const sessionTitle = shownTitle({ text }, entry.sessionTitle);
+  if (kind !== 'task.failed') {
+    return {
+      title: text('notifications.completedTitle', { sessionTitle }),
+      body: text('notifications.completedBody'),
+    };
+  }
+  const known = code && find(`notifications.failedBody.${code}`);
+  const unknown = code
+    ? text('notifications.failedBodyWithCode', { code })
+    : text('notifications.failedBody');
+  return { title: text('notifications.failedTitle', { sessionTitle }), body: known || unknown };
+}
+
+/** Tells that the agent waits for the user; nothing for an event after which it does not. */
+export function questionNotice(
+  { text }: Pick<Texts, 'text'>,
+  event: AgentEvent,
+  title: string | undefined,
+): Notice | undefined {
+  const sessionTitle = shownTitle({ text }, title);
+  switch (event.type) {
+    case 'asktool_request':
+      return {
+        title: text('notifications.askTitle', { sessionTitle }),
+        body:
+          trimmed(event.request.questions[0]?.question) ?? text('notifications.askBodyFallback'),
+      };
+    case 'tool_permission_request': {
+      const toolName = event.request.toolName || 'tool';
+      return {
+        title: text('notifications.permissionTitle', { sessionTitle }),
+        body: text('notifications.permissionBody', { toolName }),
+      };
+    }
+    case 'planning_state':
+      if (event.state !== 'awaiting_approval') return undefined;
+      return {
+        title: text('notifications.planApprovalTitle', { sessionTitle }),
+        body: text('notifications.planApprovalBody'),
+      };
+    default:
+      return undefined;
+  }
+}
+
+/** The same question has the same name, however often it is told. */
+export function questionId(event: AgentEvent): string | undefined {
+  if (event.type === 'planning_state') return event.proposalId;
+  const isRequest = event.type === 'asktool_request' || event.type === 'tool_permission_request';
+  return isRequest ? event.request.requestId : undefined;
+}
