@@ -79,6 +79,22 @@ it('follows a reply until the reader scrolls away, and again once they are back'
   expect(await browser.page.$('.jump-latest-btn')).toBeNull();
 });
 
+it('stays where text is selected at the end of a reply', async () => {
+  await show('s', exchanges(8));
+  await isSettled();
+  await tell({ type: 'agent_start' }, reply(`Selected.\n\n${'A line.\n\n'.repeat(5)}`));
+  await vi.waitFor(async () => expect(await topOf('Selected.')).toBeGreaterThan(0));
+  await new Promise((over) => setTimeout(over, 400));
+  const top = await topOf('Selected.');
+  await browser.page.mouse.move(300, top + 10);
+  await browser.page.mouse.down();
+  await browser.page.mouse.move(500, top + 60);
+  await tell(reply(`Selected.\n\n${'A line.\n\n'.repeat(60)}`));
+  await vi.waitFor(async () => expect(await rest()).toBeGreaterThan(400));
+  expect(await topOf('Selected.')).toBe(top);
+  await browser.page.mouse.up();
+});
+
 it('stays at the message that the outline has led to while a reply goes on', async () => {
   await show('s', exchanges(8));
   await isSettled();

@@ -74,6 +74,12 @@ export class ScrollFollow {
     const notePointer = ({ type, buttons }: PointerEvent) => {
       if (type !== 'pointermove' || buttons === 0) this.#isPressed = false;
     };
+    // Text that is being selected must not move on under the pointer.
+    const noteSelection = () => {
+      const selection = document.getSelection();
+      const isOwn = selection?.isCollapsed === false && content.contains(selection.anchorNode);
+      if (isOwn && this.#mayFollow()) this.release();
+    };
     const sizes = new ResizeObserver(() => this.#keepPlace());
     sizes.observe(content, { box: 'border-box' });
     sizes.observe(scroller, { box: 'border-box' });
@@ -83,6 +89,7 @@ export class ScrollFollow {
     for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) {
       window.addEventListener(type, notePointer, options);
     }
+    document.addEventListener('selectionchange', noteSelection, options);
     return () => {
       ended.abort();
       sizes.disconnect();
