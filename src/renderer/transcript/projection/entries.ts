@@ -24,7 +24,7 @@ export interface CompactionEntry {
 /** All that the agent does and says between two messages of the user. */
 export interface AssistantTurn {
   kind: 'assistant-turn';
-  /** The id of its first message. */
+  /** The id of its first message; when it was first shown, earlier ones may not have been loaded. */
   id: string;
   parts: TurnPart[];
   /** Its first message with text. */
@@ -36,6 +36,8 @@ export type TurnPart = ActivityPart | MessageEntry;
 /** Steps without a word between them. Calls of subagents stand in parts of their own. */
 export interface ActivityPart {
   kind: 'activity';
+  /** The key of its first step, with the same reserve as a turn's id. */
+  id: string;
   items: ActivityItem[];
   /** When the text after them began. */
   endedAt?: string;
@@ -61,6 +63,10 @@ export interface HostedSearchItem {
   round: HostedSearchRound;
 }
 
+/** What tells a step from all others: a message may have several. */
+export const itemKey = (item: ActivityItem): string =>
+  [item.kind, item.message.id, item.kind === 'hostedSearch' ? item.round.id : ''].join('-');
+
 const isSubagentItem = (item: ActivityItem | undefined) =>
   item?.kind === 'tool' && isSubagentCall(item.message);
 
@@ -68,7 +74,7 @@ function addItem({ parts }: AssistantTurn, item: ActivityItem): void {
   const last = parts.at(-1);
   const joins = last?.kind === 'activity' && isSubagentItem(last.items[0]) === isSubagentItem(item);
   if (joins) last.items.push(item);
-  else parts.push({ kind: 'activity', items: [item] });
+  else parts.push({ kind: 'activity', id: itemKey(item), items: [item] });
 }
 
 function addReply(turn: AssistantTurn, message: TranscriptMessage): void {

@@ -239,6 +239,23 @@ describe('a projection that follows a transcript', () => {
     expect(project(first).entries).toEqual(entries);
   });
 
+  it('knows a turn again when the messages before those on screen arrive', () => {
+    const all = transcript(
+      ['u', user],
+      ['r', { toolName: 'Read' }],
+      ['g', { toolName: 'Grep' }],
+      ['a', { content: 'Text.' }],
+    );
+    const project = createTranscriptProjection();
+    project(all.slice(2));
+    const longer = [...all, ...transcript(['b', { content: 'More.' }])];
+    for (const messages of [all, longer]) {
+      const [, turn] = project(messages).entries;
+      expect(turn).toMatchObject({ id: 'g' });
+      expect((turn as AssistantTurn).parts[0]).toMatchObject({ id: 'tool-g-' });
+    }
+  });
+
   it('keeps the rows before the last prompt, and all of them when nothing shows', () => {
     const project = createTranscriptProjection();
     const { entries } = project(first);

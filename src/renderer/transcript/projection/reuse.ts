@@ -8,6 +8,8 @@ import type {
   TurnPart,
 } from './entries.ts';
 
+import { keepIds } from './keep-ids.ts';
+
 /*
  * A transcript is projected anew on every change. These give back the objects of the projection
  * before wherever they say the same, so that a view draws only the rows that have changed.
@@ -120,5 +122,5 @@ export function reuseTranscriptEntries(
   previous: TranscriptEntry[],
   next: TranscriptEntry[],
 ): TranscriptEntry[] {
-  return reuseList(previous, next, reuseTranscriptEntry);
+  return reuseList(previous, keepIds(previous, next), reuseTranscriptEntry);
 }

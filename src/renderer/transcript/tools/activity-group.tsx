@@ -20,14 +20,14 @@ import {
   isSubagentCallItem,
 } from './delegations.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
-import { HostedSearchRow } from './hosted-search-row.tsx';
 import { ProcessActivityGroup } from './process-activity-group.tsx';
+import { Steps } from './steps.tsx';
 import { SubagentGroup } from './subagent-group.tsx';
 import { SubagentTopology } from './subagent-topology.tsx';
-import { ThinkingRow } from './thinking-row.tsx';
-import { ToolRow } from './tool-row.tsx';
 
 export interface ActivityGroupProps {
+  /** The group, whatever steps it has. */
+  id: string;
   items: ActivityItem[];
   /** The agent is at work in this very group. */
   isActive: boolean;
@@ -58,6 +58,7 @@ export function sameActivityGroupProps(
   right: ActivityGroupProps,
 ): boolean {
   const isSame =
+    left.id === right.id &&
     left.isActive === right.isActive &&
     left.endedAt === right.endedAt &&
     left.isLast === right.isLast &&
@@ -82,34 +83,6 @@ function visibleActivityItems(items: ActivityItem[], isCompact: boolean, isActiv
   );
 }
 
-function keyOf(item: ActivityItem): string {
-  const round = item.kind === 'hostedSearch' ? item.round.id : '';
-  return [item.kind, item.message.id, round].join('-');
-}
-
-function Step(props: { item: ActivityItem; isActive: boolean; autoOpen: boolean }) {
-  const { item, isActive, autoOpen } = props;
-  const { message } = item;
-  const streaming = isActive && message.status === 'streaming';
-  switch (item.kind) {
-    case 'thinking':
-      return <ThinkingRow message={message} streaming={streaming} autoOpen={autoOpen} />;
-    case 'hostedSearch':
-      return (
-        <HostedSearchRow
-          messageId={message.id}
-          round={item.round}
-          streaming={streaming}
-          autoOpen={autoOpen}
-        />
-      );
-    case 'tool':
-      return (
-        <ToolRow message={message} delegate={item.delegate} autoOpen={autoOpen} imagesInTurn />
-      );
-  }
-}
-
 /** Names the search that has led to one of the steps. */
 function useGroupRevealRequest(items: readonly ActivityItem[]): string | undefined {
   const target = useContext(SearchTargetContext);
@@ -119,7 +92,7 @@ function useGroupRevealRequest(items: readonly ActivityItem[]): string | undefin
 
 /** What the agent did between two texts. */
 export const ActivityGroup = memo(function ActivityGroup(props: ActivityGroupProps) {
-  const { items, isActive, endedAt, isLast = false, runtimeActivity } = props;
+  const { id, items, isActive, endedAt, isLast = false, runtimeActivity } = props;
   const { turnDelegationStatuses, turnDelegationTimings } = props;
   const texts = useTranslator();
   const mode = useAppStore((state) => state.settings?.thinkingDisplayMode);
@@ -137,37 +110,17 @@ export const ActivityGroup = memo(function ActivityGroup(props: ActivityGroupPro
   const isAtWork = isActive || (hasSubagents && delegationCounts(subagents, statuses).running > 0);
 
   const visible = visibleActivityItems(items, isCompact, isActive);
-  const first = items[0];
-  const round = first?.kind === 'hostedSearch' ? (first.round.id ?? '') : '';
   const disclosure = useDisclosure(
     hasSubagents ? isAtWork : visible.length < 2 || (!isCompact && isActive),
     useGroupRevealRequest(items),
-    disclosureKey('activity', first?.message.id ?? '', first?.kind ?? '', round),
+    disclosureKey('activity', id),
   );
 
-  const rows = items.map((item, index) => {
-    if (!isSubagentCallItem(item)) {
-      const isEnd = index === items.length - 1;
-      const autoOpen = isEnd && (item.kind === 'thinking' ? isActive : !isCompact && isLast);
-      return <Step key={keyOf(item)} item={item} isActive={isActive} autoOpen={autoOpen} />;
-    }
-    // The first of them stands for all.
-    return (
-      item === subagents[0] && (
-        <SubagentTopology
-          key={keyOf(item)}
-          items={subagents}
-          delegationStatuses={statuses}
-          delegationTimings={timings}
-        />
-      )
-    );
-  });
-
   if (!hasSubagents) {
+    const opensLast = items.at(-1)?.kind === 'thinking' ? isActive : !isCompact && isLast;
     return (
       <ProcessActivityGroup items={visible} active={isActive} disclosure={disclosure}>
-        {rows}
+        <Steps id={id} items={items} isActive={isActive} opensLast={opensLast} />
       </ProcessActivityGroup>
     );
   }
@@ -185,7 +138,11 @@ export const ActivityGroup = memo(function ActivityGroup(props: ActivityGroupPro
       phase={runtimeActivity?.phase}
       disclosure={disclosure}
     >
-      {rows}
+      <SubagentTopology
+        items={subagents}
+        delegationStatuses={statuses}
+        delegationTimings={timings}
+      />
     </SubagentGroup>
   );
 }, sameActivityGroupProps);

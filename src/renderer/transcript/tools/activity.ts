@@ -2,7 +2,7 @@ import { messageThinking } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { AppSettings } from '#shared/settings';
 import type { TextKey } from '#shared/texts';
-import type { ActivityItem, TurnPart } from '../projection/entries.ts';
+import type { ActivityItem, ActivityPart, MessageEntry } from '../projection/entries.ts';
 import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
 import { toolCallSummary } from '../projection/tool-summaries.ts';
 import {
@@ -96,7 +96,9 @@ const timeOf = (date: string | undefined): number | undefined => {
 };
 
 /** From the first message of a turn to the end of its last, in milliseconds since the epoch. */
-export function turnTimeSpan(parts: readonly TurnPart[]): { startedAt?: number; endedAt?: number } {
+export function turnTimeSpan(
+  parts: readonly (MessageEntry | Pick<ActivityPart, 'kind' | 'items'>)[],
+): { startedAt?: number; endedAt?: number } {
   const messages = parts.flatMap((part) =>
     part.kind === 'message' ? [part.message] : part.items.map(({ message }) => message),
   );

@@ -8,7 +8,7 @@ import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
 import { GeneratedImagePathsContext, generatedImagePaths } from '../generated-image-paths.ts';
 import { type CopiedText, readMessageText } from '../message/copied-text.ts';
 import { CopyButton, MessageMeta, MessageTimestamp } from '../message-meta.tsx';
-import type { ActivityPart, AssistantTurn, TurnPart } from '../projection/entries.ts';
+import type { AssistantTurn, TurnPart } from '../projection/entries.ts';
 import { reuseEqualMap } from '../projection/reuse.ts';
 import {
   joinTexts,
@@ -50,11 +50,6 @@ interface Timing {
 
 const sameTiming = (left: Timing | undefined, right: Timing) =>
   left?.startedAt === right.startedAt && left?.completedAt === right.completedAt;
-
-function activityKey({ items: [first] }: ActivityPart): string {
-  const round = first?.kind === 'hostedSearch' ? `-${first.round.id}` : '';
-  return `activity-${first?.message.id}-${first?.kind}${round}`;
-}
 
 /** How a turn ended, unless that was well. Its last message says so, or was cut short itself. */
 function endOf(parts: readonly TurnPart[]): TurnEnd | undefined {
@@ -158,7 +153,8 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
     const isAtWork = isActive && part === parts.at(-1);
     return (
       <ActivityGroup
-        key={activityKey(part)}
+        key={part.id}
+        id={part.id}
         items={part.items}
         endedAt={part.endedAt}
         isActive={isAtWork}
