@@ -17,6 +17,8 @@ export interface PickItem {
   /** The heading above it. Items of one group follow one another. */
   group?: string;
   disabled?: boolean;
+  /** At work on what was asked of it: the highlight rests on it, and it can't be picked again. */
+  isBusy?: boolean;
   /** A line parts it from the one above. */
   isParted?: boolean;
   /** Says something in its place ("Searching…"): it can't be picked. */
@@ -80,7 +82,7 @@ export function usePickList<Item extends PickItem>(options: PickListOptions<Item
     event.preventDefault();
     if (step) return move(step);
     const item = items[active];
-    if (item && !event.repeat) onPick(item);
+    if (item && !item.isBusy && !event.repeat) onPick(item);
   };
 
   return {
@@ -210,7 +212,7 @@ function PickBlock<Item extends PickItem>(props: PickListProps<Item> & Block) {
               id={`${id}-option-${index}`}
               role="option"
               aria-selected={isActive}
-              aria-disabled={item.disabled || undefined}
+              aria-disabled={item.disabled || item.isBusy || undefined}
               aria-posinset={index + 1}
               aria-setsize={items.length}
               className={joinClassNames(
@@ -220,7 +222,7 @@ function PickBlock<Item extends PickItem>(props: PickListProps<Item> & Block) {
               )}
               onMouseDown={(event) => event.preventDefault()}
               onPointerMove={() => !isActive && !item.disabled && props.onPoint(item)}
-              onClick={() => !item.disabled && props.onPick(item)}
+              onClick={() => !item.disabled && !item.isBusy && props.onPick(item)}
             >
               {props.children(item, isActive)}
             </div>

@@ -25,13 +25,18 @@ export interface SettingsSection {
 
 /** The row or card behind which a text is found that stands in a choice, a dialog or a help. */
 export const ROWS_BY_CONTENT: Partial<Record<TextKey, TextKey>> = {
+  'settings.paletteDesc': 'settings.palette',
   'settings.languageAuto': 'settings.language',
+  'settings.keepAwakeWhileRunningDesc': 'settings.keepAwakeWhileRunning',
+  'settings.preventScreenSleepDesc': 'settings.preventScreenSleep',
   'settings.proxyUrl': 'settings.proxy',
   'settings.networkRelaxedModeDesc': 'settings.networkRelaxedMode',
   'settings.networkRelaxedModeStrictDesc': 'settings.networkRelaxedMode',
   'settings.permissionModeAsk': 'settings.permissionMode',
   'settings.permissionModeAcceptEdits': 'settings.permissionMode',
   'settings.permissionModeAuto': 'settings.permissionMode',
+  'settings.infiniteProviderRetryDesc': 'settings.infiniteProviderRetry',
+  'settings.smoothStreamingDesc': 'settings.smoothStreaming',
   'settings.promptEnhancementDesc': 'settings.promptEnhancementTitle',
   'settings.promptEnhancementUserTemplate': 'settings.promptEnhancementCustomTemplate',
   'settings.promptEnhancementModelTitle': 'settings.promptEnhancementTitle',
@@ -41,6 +46,10 @@ export const ROWS_BY_CONTENT: Partial<Record<TextKey, TextKey>> = {
   'settings.baseUrl': 'settings.providers',
   'settings.apiStyle': 'settings.providers',
 };
+
+/** The setting that a text is about: a help is not shown in a list, but what it explains. */
+export const settingNamedBy = (key: TextKey): TextKey =>
+  (key.endsWith('Desc') && ROWS_BY_CONTENT[key]) || key;
 
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   {
@@ -90,7 +99,6 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
       'settings.defaultsTitle',
       'settings.mode',
       'settings.commandShell',
-      'settings.linkOpenTarget',
       'settings.enterToSend',
       'settings.infiniteProviderRetry',
       'settings.infiniteProviderRetryDesc',

@@ -19,11 +19,6 @@ const MODES = {
   goal: 'settings.modeGoal',
 } as const;
 
-const LINK_TARGETS = {
-  workpanel: 'settings.linkOpenTargetWorkpanel',
-  external: 'settings.linkOpenTargetExternal',
-} as const;
-
 const THINKING_DISPLAYS = {
   detailed: 'settings.thinkingDisplayDetailed',
   compact: 'settings.thinkingDisplayCompact',
@@ -69,7 +64,6 @@ export function AiPane() {
           choices={MODES}
         />
         <CommandShellRow />
-        <ChoiceRow name="linkOpenTarget" title="settings.linkOpenTarget" choices={LINK_TARGETS} />
         <ChoiceRow
           name="thinkingDisplayMode"
           title="settings.thinkingDisplayMode"

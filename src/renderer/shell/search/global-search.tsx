@@ -149,12 +149,15 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
         return true;
       case 'more':
         loadMore();
+        setSeen(new Set(items.map(({ key }) => key)));
         return false;
       default:
         retry();
         return false;
     }
   };
+  /** The results that were there when more were asked for. */
+  const [seen, setSeen] = useState<ReadonlySet<string>>();
   const pick = async (item: SearchItem) => {
     activation.current += 1;
     const own = activation.current;
@@ -168,6 +171,13 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
     }
   };
   const list = usePickList({ items, onPick: pick, id: 'global-search-results' });
+
+  // The highlight waits on "Load more results", and goes on with the first of them.
+  if (seen && (!loading || list.active?.kind !== 'more')) {
+    setSeen(undefined);
+    const first = items.find(({ kind, key }) => kind === 'session' && !seen.has(key));
+    if (!loading && first) list.setActive(first.key);
+  }
 
   // While it searches, the dialog stays as tall as it was.
   const height = useRef(0);

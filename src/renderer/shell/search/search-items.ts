@@ -1,5 +1,5 @@
 import type { PickItem } from '#renderer/kit';
-import type { SettingsSection } from '#renderer/settings';
+import { type SettingsSection, settingNamedBy } from '#renderer/settings';
 import { projectDisplayName, type SessionRow, type SidebarProject } from '#renderer/store';
 import type { SessionSearchHit } from '#shared/host';
 import type { PaletteCommand } from '#shared/ipc';
@@ -91,7 +91,7 @@ function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
     ...(holds(section.labelKey)
       ? [{ kind: 'setting' as const, key: `setting/${section.id}`, group, section }]
       : []),
-    ...section.keywordKeys.filter(holds).map((row) => {
+    ...[...new Set(section.keywordKeys.filter(holds).map(settingNamedBy))].map((row) => {
       return { kind: 'setting' as const, key: `setting/${section.id}/${row}`, group, section, row };
     }),
   ]);
@@ -149,7 +149,7 @@ export function searchItems(sources: SearchSources): SearchItem[] {
     state.push({ kind: 'note', key: 'empty', isNote: true });
   }
   if (query && found.nextOffset !== null) {
-    state.push({ kind: 'more', key: 'more', disabled: found.loading });
+    state.push({ kind: 'more', key: 'more', isBusy: found.loading });
   }
   return [{ kind: 'new', key: 'new' }, ...sessions, ...state, ...others];
 }
