@@ -15,6 +15,18 @@ export interface TabStripProps {
   onEmpty(): void;
 }
 
+const MOST_TAB_WIDTH = 180;
+
+/** How wide the tabs in an element would be if they had all the room, wherever they stand now. */
+export function wantedTabsWidth(element: HTMLElement): number {
+  const tabs = [...element.querySelectorAll<HTMLElement>('.work-panel-tab')];
+  return tabs.reduce((sum, tab) => {
+    const title = tab.querySelector<HTMLElement>('.truncate');
+    const hidden = title ? title.scrollWidth - title.clientWidth : 0;
+    return sum + 4 + Math.min(tab.offsetWidth + hidden, MOST_TAB_WIDTH);
+  }, 0);
+}
+
 /** The tabs of the session's panel: chosen, closed and moved with the pointer or the keyboard. */
 export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
   const { t } = useTranslator();

@@ -1,6 +1,6 @@
 import './work-panel.css';
 import { Minimize2 } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import {
   runMenuCommand,
   shortcutLabel,
@@ -13,6 +13,7 @@ import {
   AddIcon,
   CrashBoundary,
   ExpandIcon,
+  joinClassNames,
   ResizeHandle,
   scaledIcon,
   TitleBarNav,
@@ -33,7 +34,7 @@ import { FilesTab } from './files-tab.tsx';
 import { Launcher } from './launcher.tsx';
 import { PlanDocument } from './plan-document.tsx';
 import { ReviewTab } from './review-tab.tsx';
-import { TabStrip } from './tab-strip.tsx';
+import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
 
 const RestoreIcon = scaledIcon(Minimize2);
 
@@ -89,6 +90,30 @@ function PanelResize({ width, min, max, setPreview }: ReturnType<typeof useWidth
   );
 }
 
+/** Whether the tabs have no room beside the buttons of the window: then they get a row of their own. */
+function useIsCrowded(
+  header: RefObject<HTMLElement | null>,
+  tabs: readonly WorkPanelTab[],
+  width: number,
+): boolean {
+  const [isCrowded, setCrowded] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both change what is measured
+  useLayoutEffect(() => {
+    if (header.current) setCrowded(wantedTabsWidth(header.current) > roomForTabs(header.current));
+  }, [header, tabs, width]);
+  return isCrowded;
+}
+
+/** What the header has beside its buttons, in one row. */
+function roomForTabs(header: HTMLElement): number {
+  const { paddingLeft, paddingRight } = getComputedStyle(header);
+  const buttons = [...header.querySelectorAll<HTMLElement>('.icon-btn')];
+  const taken = buttons.reduce((sum, { offsetWidth }) => sum + offsetWidth + 2, 0);
+  return (
+    header.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight) - taken
+  );
+}
+
 function PanelContent({ tab }: { tab: WorkPanelTab }) {
   const isPlan = useAppStore((state) => isPlanTab(tab, activePlan(state)));
   switch (tab.kind) {
@@ -118,6 +143,8 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const tabs = useAppStore((state) => state.workPanelTabs);
   const activeId = useAppStore((state) => state.activeWorkPanelTabId);
   const active = tabs.find((tab) => tab.id === activeId) ?? tabs.at(-1);
+  const header = useRef<HTMLElement>(null);
+  const isCrowded = useIsCrowded(header, tabs, widths.width);
 
   // Over another page than the chat, it would hide what was just opened.
   const isBesideChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
@@ -143,7 +170,10 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
       data-exiting={isExiting || undefined}
     >
       {!isMaximized && <PanelResize {...widths} />}
-      <header className="work-panel-header">
+      <header
+        ref={header}
+        className={joinClassNames('work-panel-header', isCrowded && 'is-crowded')}
+      >
         {isMaximized && isSidebarCollapsed && (
           <TitleBarNav
             onToggleSidebar={toggleSidebar}
@@ -151,22 +181,24 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
             sidebarToggleShortcut={shortcutLabel('toggleSidebar') ?? ''}
           />
         )}
-        <TabStrip
-          key={sessionId}
-          tabs={tabs}
-          active={active}
-          id={`${id}-tab`}
-          paneId={`${id}-pane`}
-          onEmpty={() => newTab.current?.focus()}
-        />
-        <TooltipButton
-          ref={newTab}
-          className="icon-btn no-drag"
-          tooltip={t('panel.new.open')}
-          onClick={() => useAppStore.getState().openNewWorkPanelTab()}
-        >
-          <AddIcon size={15} />
-        </TooltipButton>
+        <div className="work-panel-tabbar">
+          <TabStrip
+            key={sessionId}
+            tabs={tabs}
+            active={active}
+            id={`${id}-tab`}
+            paneId={`${id}-pane`}
+            onEmpty={() => newTab.current?.focus()}
+          />
+          <TooltipButton
+            ref={newTab}
+            className="icon-btn no-drag"
+            tooltip={t('panel.new.open')}
+            onClick={() => useAppStore.getState().openNewWorkPanelTab()}
+          >
+            <AddIcon size={15} />
+          </TooltipButton>
+        </div>
         {isBesideChat && (
           <TooltipButton
             className="icon-btn no-drag"
