@@ -15,9 +15,11 @@ import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN, type Size } from './popup-posi
 const SHOW_DELAY_MS = 500;
 const HIDE_DELAY_MS = 160;
 
-/** What a card is about; `target` is the element beside which it opens. */
+/** What a card is about; `target` is the element at which it opens. */
 export interface HoverRequest {
   target: Element;
+  /** Holds rows that can be pressed: the card stands beside all of it, level with its target. */
+  area?: Element | null;
 }
 
 /**
@@ -90,15 +92,26 @@ export function useHoverCard<Request extends HoverRequest>() {
   };
 }
 
-/** Below its target, else above it, else beside it; always within the window. */
+/** From the top of a card to that of its first line. */
+const FIRST_LINE = 11;
+
+/**
+ * Beside the area that it may not cover. Without one, or without room there: below its target, else
+ * above it, else beside it. Always within the window.
+ */
 export function placeHoverCard(
   target: Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>,
   card: Size,
   viewport: Size,
+  area?: Pick<DOMRect, 'right'>,
 ): { left: number; top: number } {
   const margin = POPUP_VIEWPORT_MARGIN;
   const lastLeft = Math.max(margin, viewport.width - card.width - margin);
   const lastTop = Math.max(margin, viewport.height - card.height - margin);
+  const behindArea = area ? area.right + POPUP_ANCHOR_GAP : Number.POSITIVE_INFINITY;
+  if (behindArea <= lastLeft) {
+    return { left: behindArea, top: Math.max(margin, Math.min(target.top - FIRST_LINE, lastTop)) };
+  }
   const left = Math.max(margin, Math.min(target.left, lastLeft));
   const below = target.bottom + POPUP_ANCHOR_GAP;
   const above = target.top - POPUP_ANCHOR_GAP - card.height;
@@ -111,8 +124,7 @@ export function placeHoverCard(
   };
 }
 
-export interface HoverCardProps {
-  target: Element;
+export interface HoverCardProps extends HoverRequest {
   /** The accessible name. */
   label: string;
   keepVisible(): void;
@@ -128,9 +140,9 @@ export function HoverCard(props: HoverCardProps) {
 }
 
 function OpenHoverCard(props: HoverCardProps) {
-  const { target, keepVisible, scheduleHide } = props;
+  const { keepVisible, scheduleHide } = props;
   const card = useRef<HTMLDivElement>(null);
-  const position = useHoverPosition(card, target);
+  const position = useHoverPosition(card, props);
   return (
     <div
       ref={card}
@@ -152,7 +164,7 @@ function OpenHoverCard(props: HoverCardProps) {
   );
 }
 
-function useHoverPosition(card: RefObject<HTMLElement | null>, target: Element) {
+function useHoverPosition(card: RefObject<HTMLElement | null>, { target, area }: HoverRequest) {
   const [position, setPosition] = useState<{ left: number; top: number }>();
   useLayoutEffect(() => {
     const element = card.current;
@@ -161,12 +173,13 @@ function useHoverPosition(card: RefObject<HTMLElement | null>, target: Element) 
       if (!target.isConnected) return;
       const size = { width: element.offsetWidth, height: element.offsetHeight };
       const viewport = { width: window.innerWidth, height: window.innerHeight };
-      setPosition(placeHoverCard(target.getBoundingClientRect(), size, viewport));
+      const kept = area?.getBoundingClientRect();
+      setPosition(placeHoverCard(target.getBoundingClientRect(), size, viewport, kept));
     };
     place();
     const sizes = new ResizeObserver(place);
     sizes.observe(element);
     return () => sizes.disconnect();
-  }, [card, target]);
+  }, [card, target, area]);
   return position;
 }

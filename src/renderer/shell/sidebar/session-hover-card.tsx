@@ -182,6 +182,7 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
     <HoverCard
       {...props}
       target={request.target}
+      area={request.area}
       id={`session-hover-${session.id}`}
       label={t('sessionCollaboration.sessionDetails', { name: title })}
       className="sidebar-session-hover-card"

@@ -80,7 +80,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   // In line with the title, so that the marks beside it stay in sight.
   const showCard = ({ currentTarget }: PointerEvent | FocusEvent) => {
     const target = currentTarget.querySelector('.thread-item-title') ?? currentTarget;
-    controls.showCard({ target, session, space, branch });
+    const area = currentTarget.closest('.sidebar');
+    controls.showCard({ target, area, session, space, branch });
   };
   /** With Ctrl, the browser makes no press of a key. */
   const selectByKey = (event: KeyboardEvent) => {
