@@ -142,7 +142,22 @@ it('moves a project among its like, by the pointer and by keys', async () => {
   // A pinned one stays above it.
   await gallery.page.keyboard.press('ArrowUp');
   await gallery.page.keyboard.press('ArrowDown');
-  expect(await projects()).toEqual(['quay-signs', 'harbor-times', 'field-notes', 'ferry-board']);
+  const order = ['quay-signs', 'harbor-times', 'field-notes', 'ferry-board'];
+  expect(await projects()).toEqual(order);
+  // Who has pressed it only wants to open it, and to go on from there.
+  for (let press = 0; press < 2; press += 1) {
+    await gallery.page.click(`${project(NOTES)} .project-toggle`);
+    await gallery.page.keyboard.press('ArrowUp');
+  }
+  expect(await projects()).toEqual(order);
+});
+
+it('lets a row be pressed below the one whose card is open', async () => {
+  const { page } = gallery;
+  await page.hover(row('cache'));
+  await page.waitForSelector('.sidebar-session-hover-card.is-open');
+  await page.click(row('map'));
+  await page.waitForSelector(`${row('map')}[aria-current]`);
 });
 
 it('deletes after a second press, and not after a double click', async () => {

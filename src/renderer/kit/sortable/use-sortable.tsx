@@ -48,7 +48,8 @@ const SCROLL_ZONE = 32;
 const SCROLL_STEP = 12;
 
 /**
- * A list whose items are moved by dragging them, and by the arrow keys on their handles. Spread
+ * A list whose items are moved by dragging them, and by the arrow keys on handles that
+ * the keyboard has gone to. Spread
  * `itemProps` over an item, `handleProps` over the part of it that one drags (it may be the item),
  * add `classNameOf` to the item's class, and draw `chip` anywhere.
  */
@@ -63,6 +64,8 @@ export function useSortable(options: SortableOptions) {
   } = options;
   const list = useId();
   const drag = useRef<Drag>(undefined);
+  /** The handle that was pressed and not dragged, for as long as it has the focus. */
+  const pressed = useRef<EventTarget>(undefined);
   const chip = useRef<HTMLDivElement>(null);
   const [moved, setMoved] = useState<readonly string[]>();
   const [drop, setDrop] = useState<ListMove>();
@@ -127,6 +130,7 @@ export function useSortable(options: SortableOptions) {
       const far = Math.hypot(running.at.x - running.start.x, running.at.y - running.start.y);
       if (far <= THRESHOLD) return;
       running.moved = takenWith(running.id);
+      pressed.current = undefined;
       setMoved(running.moved);
       running.frame = requestAnimationFrame(scrollAtEnds);
     }
@@ -160,6 +164,12 @@ export function useSortable(options: SortableOptions) {
 
   const start = (event: ReactPointerEvent, id: string) => {
     if (disabled || drag.current || event.button !== 0 || event.pointerType === 'touch') return;
+    const handle = event.currentTarget;
+    const forget = () => {
+      if (pressed.current === handle) pressed.current = undefined;
+    };
+    pressed.current = handle;
+    handle.addEventListener('blur', forget, { once: true });
     const at = { x: event.clientX, y: event.clientY };
     const listeners = new AbortController();
     const options = { capture: true, signal: listeners.signal };
@@ -184,6 +194,8 @@ export function useSortable(options: SortableOptions) {
   const moveByKey = (event: KeyboardEvent, id: string) => {
     const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown';
     if (disabled || drag.current || !isArrow || event.target !== event.currentTarget) return;
+    // Who has pressed it with the pointer means to go on from there, not to move it.
+    if (event.currentTarget === pressed.current) return;
     const taken = takenWith(id);
     const to = neighbourTarget(items, taken, event.key === 'ArrowUp' ? 'up' : 'down');
     if (!to) return;

@@ -41,6 +41,15 @@ export function checkedProjectName(given: string): string {
   return name;
 }
 
+/** What was begun in a folded project shows in the sidebar: it opens. */
+export function unfoldProject(store: StoreAccess, path: string | null | undefined): void {
+  const key = normalizeWorkspacePath(path);
+  const { projectMeta, projectCollapsed, setProjectCollapsed } = store.get();
+  if (key && (projectMeta[key]?.collapsed ?? projectCollapsed[key])) {
+    setProjectCollapsed(key, false);
+  }
+}
+
 /** The list of recent projects is a convenience: what cannot be kept of it is let go. */
 export function keepRecent(change: () => unknown): void {
   try {

@@ -9,6 +9,7 @@ import {
 import { claimHomeDraft } from '../drafts/drafts.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { planningStateForMode } from '../plans/proposals.ts';
+import { unfoldProject } from '../projects/marks.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState, DraftConfiguration } from '../state.ts';
 import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
@@ -86,6 +87,7 @@ export function createSessionCreation(
         ...aroundSession(state, id, { record: true }),
         ...listed(state),
       }));
+      unfoldProject(store, session.projectPath);
     }
   };
 

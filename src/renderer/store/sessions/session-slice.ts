@@ -2,6 +2,7 @@ import { api } from '#renderer/foundation';
 import { coalesceRuns } from '../coalesce.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
 import { createPlanRestore } from '../plans/restore.ts';
+import { unfoldProject } from '../projects/marks.ts';
 import { mergeSessionConfiguration, type SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { LATEST_PAGE } from '../transcripts/history-window.ts';
@@ -58,6 +59,7 @@ export function createSessionSlice({
     if (!canBeUsed) {
       return creation.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
     }
+    unfoldProject(store, projectPath);
     const isShown = state.activeSessionId === latest.id && state.page === 'chat';
     if (!isShown) await selectSession(latest.id, { navigationIntent: intent });
     return runtime.navigationIntentIsCurrent(intent) ? latest.id : null;

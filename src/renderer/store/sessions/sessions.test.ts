@@ -168,6 +168,17 @@ describe('a new session', () => {
     expect(page.state().activeSessionId).toBe(activeSessionId);
   });
 
+  it('unfolds its project, so that it shows in the sidebar', async () => {
+    const page = await openPage();
+    const projectPath = '/work/tides';
+    const isFolded = () => page.state().projectMeta[projectPath]?.collapsed;
+    for (const _ of ['made', 'used again']) {
+      page.state().setProjectCollapsed(projectPath, true);
+      await page.state().newSession({ projectPath });
+      expect(isFolded()).toBe(false);
+    }
+  });
+
   it('that cannot be made gives way to the session before', async () => {
     const page = await openPage();
     await page.state().selectSession('a');
