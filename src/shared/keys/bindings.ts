@@ -48,10 +48,10 @@ export function normalizeKeybinding(value: unknown): string | null {
   return [...MODIFIER_ORDER.filter((name) => modifiers.includes(name)), key].join('+');
 }
 
-/** Whether the user may choose the binding: a bare key must stay free for typing. */
+/** Whether the user may choose the binding: what one types with, also with Shift, stays free. */
 export function isAllowedKeybinding(binding: unknown): boolean {
-  const normal = normalizeKeybinding(binding);
-  return normal !== null && (normal.includes('+') || FUNCTION_KEY.test(normal));
+  const key = normalizeKeybinding(binding)?.replace(/^Shift\+/, '');
+  return key !== undefined && (key.includes('+') || FUNCTION_KEY.test(key));
 }
 
 const RESERVED = ['Mod+A', 'Mod+C', 'Mod+V', 'Mod+X', 'Mod+Z', 'Mod+Shift+Z', 'Mod+R', 'Mod+Enter'];

@@ -33,7 +33,10 @@ it.each([
   ['F5', true],
   ['K', false],
   ['Escape', false],
-  ['Shift+K', true],
+  ['Shift+K', false],
+  ['Shift+Enter', false],
+  ['Shift+F5', true],
+  ['Alt+Shift+K', true],
 ])('%s may be chosen: %s', (binding, allowed) => {
   expect(isAllowedKeybinding(binding)).toBe(allowed);
 });
@@ -61,6 +64,7 @@ it.each([
 it.each([
   ['newTask', { newTask: 'Mod+shift+n' }, 'linux', 'Mod+N'],
   ['newTask', { newTask: 'Shift+Mod+n' }, 'linux', 'Mod+Shift+N'],
+  ['newTask', { newTask: 'Shift+N' }, 'linux', 'Mod+N'],
   ['newTask', { newTask: null }, 'linux', null],
   ['toggleFullScreen', undefined, 'darwin', 'Mod+Ctrl+F'],
   ['toggleFullScreen', undefined, 'win32', 'F11'],

@@ -1,5 +1,5 @@
 import { record } from '#shared/values';
-import { normalizeKeybinding } from './bindings.ts';
+import { isAllowedKeybinding, normalizeKeybinding } from './bindings.ts';
 
 export interface KeyboardShortcut {
   id: string;
@@ -53,7 +53,9 @@ export function resolveKeybinding(
   const override =
     overrides && Object.hasOwn(overrides, shortcut.id) ? overrides[shortcut.id] : undefined;
   if (override === null) return null;
-  return normalizeKeybinding(override) ?? defaultKeybinding(shortcut, platform);
+  // Older versions stored keys that one types with.
+  const isUsed = isAllowedKeybinding(override);
+  return (isUsed && normalizeKeybinding(override)) || defaultKeybinding(shortcut, platform);
 }
 
 /** Two shortcuts of older versions that "toggleWindow" took over, the first to ask first. */
