@@ -198,7 +198,7 @@ export function ScopeControl(props: ScopeControlProps) {
         ref={ref}
         className={joinClassNames('scope-trigger', `is-${state}`)}
         tooltip={t(hint)}
-        ariaLabel={`${name}: ${summary}`}
+        ariaLabel={t('common.labelled', { label: name, value: summary })}
         aria-haspopup={open === 'projects' ? 'dialog' : 'menu'}
         aria-expanded={open !== undefined}
         disabled={disabled}

@@ -1,4 +1,5 @@
 import type { ComponentProps, CSSProperties } from 'react';
+import { useTranslator } from '#renderer/foundation';
 import { ChevronDownIcon } from './named-icons.ts';
 
 export interface SelectButtonProps extends Omit<ComponentProps<'button'>, 'value'> {
@@ -14,13 +15,14 @@ export interface SelectButtonProps extends Omit<ComponentProps<'button'>, 'value
 /** Shows a choice, and opens the list of the others. Its children stand before the words. */
 export function SelectButton(props: SelectButtonProps) {
   const { label, value, valueStyle, isOpen, opens, children, ...rest } = props;
+  const { t } = useTranslator();
   return (
     <button
       type="button"
       className="settings-menu-select-trigger"
       aria-haspopup={opens}
       aria-expanded={isOpen}
-      aria-label={`${label}: ${value}`}
+      aria-label={t('common.labelled', { label, value })}
       {...rest}
     >
       {children}

@@ -1,5 +1,6 @@
 import './tab-bar.css';
 import type { KeyboardEvent } from 'react';
+import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from './elements.ts';
 import type { Icon } from './icons.tsx';
 import { CloseIcon } from './named-icons.ts';
@@ -29,6 +30,7 @@ const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
 /** Tabs over the panel that they show. The arrows go from tab to tab, and Delete closes one. */
 export function TabBar({ tabs, active, label, onSelect, onClose, closeLabel }: TabBarProps) {
+  const { t } = useTranslator();
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
     const elements = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
     const index = elements.indexOf(event.target as HTMLElement);
@@ -65,7 +67,10 @@ export function TabBar({ tabs, active, label, onSelect, onClose, closeLabel }: T
               type="button"
               className="tab-close"
               tabIndex={-1}
-              aria-label={`${closeLabel}: ${name}`}
+              aria-label={t('common.labelled', {
+                label: closeLabel ?? t('common.close'),
+                value: name,
+              })}
               onClick={() => onClose(id)}
             >
               <CloseIcon size={12} />

@@ -42,7 +42,8 @@ function useDetails(task: ScheduledTask): string {
   const { cadence, enabled, schedule, nextRunAt, workspacePath } = task;
   const next = () => {
     if (schedule && enabled && nextRunAt) {
-      return `${t('scheduled.nextRun')}: ${new Date(nextRunAt).toLocaleString(language)}`;
+      const value = new Date(nextRunAt).toLocaleString(language);
+      return t('common.labelled', { label: t('scheduled.nextRun'), value });
     }
     const isOlder = enabled && cadence !== 'manual' && !schedule;
     return t(isOlder ? 'scheduled.legacyHint' : 'scheduled.noNextRun');

@@ -48,7 +48,10 @@ function RetryReason(props: { phase: string; error: NonNullable<RunActivity['err
       <button
         type="button"
         className="working-reason"
-        aria-label={`${phase}: ${title}: ${error.message}`}
+        aria-label={t('common.labelled', {
+          label: phase,
+          value: t('common.labelled', { label: title, value: error.message }),
+        })}
         aria-describedby={card && cardId}
         onPointerEnter={({ currentTarget: target }) => show({ target })}
         onPointerLeave={scheduleHide}

@@ -64,7 +64,7 @@ export function KeyRow(props: KeyRowProps) {
         <TooltipButton
           className="icon-btn"
           tooltip={reveal}
-          ariaLabel={`${reveal}: ${name}`}
+          ariaLabel={t('common.labelled', { label: reveal, value: name })}
           disabled={disabled}
           onClick={() => (isRevealed ? keys.hide() : keys.reveal(id))}
         >

@@ -14,8 +14,8 @@ export function OrderCard({ payment }: { payment: AccountPayment }) {
         <div>
           <h3>{stateText}</h3>
           <p className="account-order-facts tabular">
-            {t('account.order')}: {orderNumber || id}
-            {group && ` · ${t('account.group')}: ${group}`}
+            {t('common.labelled', { label: t('account.order'), value: orderNumber || id })}
+            {group && ` · ${t('common.labelled', { label: t('account.group'), value: group })}`}
           </p>
           {error && <p role="alert">{find(error) ?? error}</p>}
           <p className="account-note">{t('account.noRepeatPayment')}</p>

@@ -1,4 +1,4 @@
-import { api } from '#renderer/foundation';
+import { api, translator } from '#renderer/foundation';
 import {
   type ComposerCommand,
   type ComposerToken,
@@ -19,6 +19,19 @@ export const COMMAND_GROUP_LABELS: Record<ComposerCommand['kind'], TextKey> = {
   skill: 'chat.slashGroupSkills',
 };
 export const COMMAND_KIND_ORDER = Object.keys(COMMAND_GROUP_LABELS) as ComposerCommand['kind'][];
+
+/** What the application's own skills are for. Their documents say it to the agent, in English. */
+const SKILL_TEXTS: Record<string, TextKey> = {
+  'wexa-desktop/tessary': 'chat.skillApplication',
+  'wexa-desktop/imagegen': 'chat.skillPictures',
+  'wexa-desktop/plugin-development': 'chat.skillPlugins',
+};
+
+/** A command as the menu describes it, in the user's language where there is a text for it. */
+export function describedCommand(command: ComposerCommand): ComposerCommand {
+  const text = SKILL_TEXTS[command.skillId ?? ''];
+  return text ? { ...command, description: translator.t(text) } : command;
+}
 
 export interface CommandSuggestion {
   kind: 'command';

@@ -18,6 +18,7 @@ import { replaceInDraft, selectionOfDraft } from '../editor/draft-editor.ts';
 import { makeFileReference, projectOfPrompt } from '../references.ts';
 import {
   composerCommands,
+  describedCommand,
   type Suggestion,
   type SuggestionLists,
   showWorkspaceFiles,
@@ -83,7 +84,10 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
       if (isCurrent) setLists(loaded);
     };
     if (mode === 'slash') {
-      composerCommands(workspacePath).then(show, () => show({ commands: [] }));
+      composerCommands(workspacePath).then(
+        ({ commands }) => show({ commands: commands.map(describedCommand) }),
+        () => show({ commands: [] }),
+      );
     } else if (workspacePath) {
       showWorkspaceFiles(workspacePath, (files) => show({ files })).catch(() =>
         show({ files: NO_FILES }),

@@ -68,7 +68,9 @@ export function ComposerNotes() {
       {error && (
         <div className="composer-note" role="alert">
           <StatusMark status="failed" label={t('chat.toolFailed')} />
-          <p>{`${t('chat.enhancementFailed')}: ${error.message}`}</p>
+          <p>
+            {t('common.labelled', { label: t('chat.enhancementFailed'), value: error.message })}
+          </p>
           {error.code && <code>{error.code}</code>}
           <Dismiss
             name={t('chat.dismissEnhancementError')}

@@ -144,7 +144,7 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
           className="project-underline"
           data-testid="home-project-switcher"
           tooltip={path ?? t('project.switchProject')}
-          ariaLabel={`${t('project.switchProject')}: ${name}`}
+          ariaLabel={t('common.labelled', { label: t('project.switchProject'), value: name })}
           aria-haspopup="menu"
           aria-expanded={view !== undefined}
           disabled={isBusy && !view}

@@ -92,7 +92,11 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
   useEffect(() => {
     if (controlsBlocked) setOpen(false);
   }, [controlsBlocked]);
-  const level = `${t('chat.reasoningLevel')}: ${thinkingLevel}`;
+  const level = t('common.labelled', {
+    label: t('chat.reasoningLevel'),
+    value: thinkingLevel,
+  });
+  const model = t('common.labelled', { label: t('chat.model'), value: modelLabel });
   return (
     <ListboxPopup
       role="menu"
@@ -111,7 +115,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
           detail={thinkingLevel !== 'off' && thinkingLevel}
           opensMenu
           tooltip={blockedReason ?? `${modelLabel} · ${level}`}
-          ariaLabel={`${t('chat.model')}: ${modelLabel}. ${level}`}
+          ariaLabel={`${model}. ${level}`}
           aria-haspopup="menu"
           aria-expanded={isOpen}
           disabled={controlsBlocked}

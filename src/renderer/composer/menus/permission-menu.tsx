@@ -43,7 +43,7 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
           ref={ref}
           opensMenu
           tooltip={blockedReason ?? label}
-          ariaLabel={`${label}: ${t(PERMISSION_LABELS[permissionMode])}`}
+          ariaLabel={t('common.labelled', { label, value: t(PERMISSION_LABELS[permissionMode]) })}
           aria-haspopup={isGoal ? undefined : 'menu'}
           aria-expanded={isGoal ? undefined : isOpen}
           disabled={isDisabled}

@@ -34,7 +34,7 @@ export function ModeChip() {
       data-mode={mode}
       data-planning={isPlanning || undefined}
       tooltip={blockedReason ?? label}
-      ariaLabel={`${label}: ${t(MODE_LABELS[mode])}`}
+      ariaLabel={t('common.labelled', { label, value: t(MODE_LABELS[mode]) })}
       disabled={controlsBlocked}
       onClick={() => configure(composer, { mode: nextMode(mode) })}
     >

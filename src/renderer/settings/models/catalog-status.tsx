@@ -43,17 +43,16 @@ export function CatalogStatus() {
     }
   };
 
-  const fetchedAt = status?.fetchedAt && new Date(status.fetchedAt).toLocaleString(language);
+  const statusText = ({ source, modelCount: models, fetchedAt }: ModelCatalogStatus) => {
+    const values = { source: t(SOURCES[source]), models };
+    if (!fetchedAt) return t('settings.catalogStatusLineNever', values);
+    const time = new Date(fetchedAt).toLocaleString(language);
+    return t('settings.catalogStatusLine', { ...values, fetchedAt: time });
+  };
   return (
     <div className="catalog-status">
       <p className="settings-note">
-        {status
-          ? t('settings.catalogStatusLine', {
-              source: t(SOURCES[status.source]),
-              models: status.modelCount,
-              fetchedAt: fetchedAt || t('settings.catalogNeverFetched'),
-            })
-          : t('settings.catalogStatusUnknown')}
+        {status ? statusText(status) : t('settings.catalogStatusUnknown')}
       </p>
       <Button
         variant="ghost"

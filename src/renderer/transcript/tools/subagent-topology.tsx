@@ -119,7 +119,7 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
         `outcome-${isCreating ? 'creating' : status.replace('_', '-')}`,
         isShown && 'open',
       )}
-      aria-label={`${t('chat.toolCall')}: ${label}`}
+      aria-label={t('common.labelled', { label: t('chat.toolCall'), value: label })}
       data-message-id={id}
     >
       <TooltipButton

@@ -96,7 +96,10 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
       <StepRow
         className={`status-${hasFailed ? 'error' : toolStatus}`}
         role="region"
-        aria-label={`${t('chat.toolCall')}: ${label.filter(Boolean).join(', ')}`}
+        aria-label={t('common.labelled', {
+          label: t('chat.toolCall'),
+          value: label.filter(Boolean).join(', '),
+        })}
         data-message-id={id}
         data-lit={isRunning || undefined}
         icon={hasFailed ? <StatusMark status="failed" label={status} /> : <KindIcon size={15} />}
