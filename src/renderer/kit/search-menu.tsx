@@ -74,6 +74,13 @@ function Choices(props: SearchMenuProps) {
     initial: current,
     onPick: ({ key }) => onPick(key),
   });
+  const search = (next: string) => {
+    const words = next.trim().toLocaleLowerCase();
+    const first = items.find((item) => !item.isNote && isFound(item, words));
+    setQuery(next);
+    // Enter takes what was found, not what always stands above it.
+    list.setActive(words ? first?.key : current);
+  };
   return (
     <>
       <SearchField
@@ -81,7 +88,7 @@ function Choices(props: SearchMenuProps) {
         isBare
         value={query}
         placeholder={props.searchLabel}
-        onChange={setQuery}
+        onChange={search}
       />
       {notes}
       {found.every(({ isFixed }) => isFixed) && (
