@@ -173,6 +173,8 @@ async function takePictures(address, folder, only) {
       await page.setViewport({ width, height });
       await page.goto(`${address}?view=${view}&theme=${theme}`, { waitUntil: 'load' });
       await page.waitForSelector('[data-gallery-ready]');
+      // Parts of the window are fetched when they are drawn.
+      await page.waitForNetworkIdle({ idleTime: 200 });
       if (press) await page.locator(press).click();
       await page.evaluate(settle);
       const path = join(folder, `${name}-${theme}.png`);
