@@ -1,5 +1,6 @@
 import { activePlan, useAppStore } from '#renderer/store';
 import { Markdown } from '#renderer/transcript';
+import { legible } from '#shared/legible';
 import { FilePathBar } from './file-path-bar.tsx';
 
 /** The plan that the session has submitted last, as one reads it. */
@@ -10,7 +11,7 @@ export function PlanDocument() {
     <>
       <FilePathBar path={plan.artifact.relativePath} />
       <div className="work-panel-document" data-scroll-owner="">
-        <Markdown source={plan.plan} />
+        <Markdown source={legible(plan.plan)} hidesNothing />
       </div>
     </>
   );

@@ -7,6 +7,7 @@ import type { MarkdownProps } from './markdown.tsx';
 import { PlainText } from './plain-text.tsx';
 import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
 import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
+import { revealBlocks } from './syntax/reveal.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
 
 /** Of a text with more blocks, only the parts near the window are laid out. */
@@ -42,7 +43,7 @@ class Block extends Component<BlockProps, { node?: MarkdownNode; hasFailed: bool
 
 /** The text of a message, or of a file, as one reads it. Cheap while the text only grows. */
 export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
-  const { source, renderDiagrams = true, baseDir } = props;
+  const { source, hidesNothing = false, renderDiagrams = !hidesNothing, baseDir } = props;
   const element = useRef<HTMLDivElement>(null);
   const text = useRef<ParsedText>(undefined);
   text.current = parseMarkdown(source, text.current);
@@ -68,7 +69,11 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
     }),
     [workspaceRoot, baseDir, renderDiagrams, readSource, openMenu],
   );
-  const { blocks } = text.current;
+  const { current: parsed } = text;
+  const blocks = useMemo(
+    () => (hidesNothing ? revealBlocks(parsed) : parsed.blocks),
+    [parsed, hidesNothing],
+  );
   return (
     <MarkdownScopeContext value={scope}>
       <div

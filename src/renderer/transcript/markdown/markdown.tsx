@@ -6,6 +6,8 @@ export interface MarkdownProps {
   source: string;
   /** Draws diagrams, instead of showing their source. They are drawn unless this is false. */
   renderDiagrams?: boolean;
+  /** Somebody decides by this text: it is drawn so that none of its words is hidden. */
+  hidesNothing?: boolean;
   /** The folder that "./" and "../" start from, within the project. */
   baseDir?: string;
 }

@@ -60,7 +60,8 @@ function hasEndlessLine(text: string): boolean {
   return false;
 }
 
-const decode = (text: string) => markdown.utils.unescapeAll(text.replaceAll('\\', '\\\\'));
+/** Resolves what is written as "&amp;" and the like. */
+export const decode = (text: string) => markdown.utils.unescapeAll(text.replaceAll('\\', '\\\\'));
 
 /** A text that was read, in the blocks that stand below one another. */
 export interface ParsedText {
