@@ -37,9 +37,6 @@ import { createSettingsStore } from './settings/settings.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
 import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
-/** Folder of the files that came with prompts, and the beginning of their references. */
-const ATTACHMENTS = 'attachments';
-
 type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
 /** They open or seal secrets, and so need the key. */
 const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
@@ -116,8 +113,8 @@ export function createStore(
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
         scratchPath: scratchFolder(dataDir, sessionId),
         attachments: {
-          folder: join(dataDir, ATTACHMENTS),
-          isOwn: (name) => transcript.hasAttachment(session.number, `${ATTACHMENTS}/${name}`),
+          folder: join(dataDir, 'attachments'),
+          isOwn: (name) => transcript.hasAttachment(session.number, name),
         },
         privateFolders,
         mode: session.mode,

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { inCallOrder, type TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { cutText } from '#shared/values';
@@ -50,8 +51,8 @@ export interface Transcript {
   /** Whether the message is stored as it is to stay, and not only what was last known of it. */
   isFinal(session: number, messageId: string): boolean;
   message(session: number, messageId: string): TranscriptMessage | undefined;
-  /** Whether a prompt of the session came with the file of this reference. */
-  hasAttachment(session: number, ref: string): boolean;
+  /** Whether a prompt of the session came with the stored file of this name. */
+  hasAttachment(session: number, name: string): boolean;
   /** Puts other messages in the place of those from a position on; `at` is the time of that. */
   rewrite(session: number, from: number, messages: readonly TranscriptMessage[], at?: string): void;
   /** Changes a stored message, but never its replay; nothing happens when it is gone. */
@@ -185,12 +186,12 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
       return found && JSON.parse(found.body);
     },
 
-    hasAttachment(session, ref) {
-      const rows = naming.all(messageKey(session, 0), messageKey(session, MAX_MESSAGES), ref);
+    hasAttachment(session, name) {
+      const rows = naming.all(messageKey(session, 0), messageKey(session, MAX_MESSAGES), name);
       // The agent's own rows may name any file.
       return rows.some(({ body }) => {
         const { role, attachments = [] }: TranscriptMessage = JSON.parse(body);
-        return role === 'user' && attachments.some((attachment) => attachment.ref === ref);
+        return role === 'user' && attachments.some(({ ref }) => basename(ref) === name);
       });
     },
 
