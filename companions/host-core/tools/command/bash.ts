@@ -12,7 +12,7 @@ import { commandEnvironment } from './environment.ts';
 import { CommandOutput } from './output.ts';
 import { type CommandEnd, runCommand } from './process.ts';
 import { proxySecretsHidden } from './proxy-secrets.ts';
-import { findShell, listShells, misreadCommand, shellAdvice, shellArguments } from './shells.ts';
+import { findShell, listShells, misreadCommand, SHELL_ADVICE, shellArguments } from './shells.ts';
 
 /** Six hours, for builds and tests that take all night. */
 const MAX_TIMEOUT_MS = 21_600_000;
@@ -35,7 +35,7 @@ function describe(shell: CommandShellOption | null): string {
   const language = shell ? LANGUAGES[shell.dialect] : 'shell';
   return [
     `Runs a command on the user's computer, in the project folder. It is read by ${shell?.label ?? 'the command shell'}, so write it in ${language} syntax.`,
-    shell && shellAdvice(shell.id),
+    shell && SHELL_ADVICE[shell.id],
     "Every call starts anew: a changed folder or variable does not last. There is no input and no terminal, so pass the options by which programs don't ask.",
     `A command is ended after ${DEFAULT_COMMAND_TIMEOUT_MS / 1000} seconds unless \`timeoutMs\` allows more. Of a long output only the beginning and the end are shown.`,
     'To leave a program running, such as a server, start it in the background with its output in a file.',

@@ -136,9 +136,8 @@ export function misreadCommand(
 }
 
 /** What models get wrong about a shell, in a sentence for them. */
-export const shellAdvice = (id: CommandShellId): string | undefined =>
-  ({
-    'windows-powershell':
-      'This PowerShell is version 5.1, which has no "&&" and "||": join commands with ";", or with "; if ($?) { … }" when the next one needs the first to succeed.',
-    cmd: 'Only one line is read: join commands with "&&".',
-  })[id as string];
+export const SHELL_ADVICE: { readonly [Id in CommandShellId]?: string } = {
+  'windows-powershell':
+    'This PowerShell is version 5.1, which has no "&&" and "||": join commands with ";", or with "; if ($?) { … }" when the next one needs the first to succeed.',
+  cmd: 'Only one line is read: join commands with "&&".',
+};
