@@ -54,6 +54,14 @@ it('shows pictures of a host once its name was pressed, and of that host only', 
   expect(await textOf('[data-picture-host]')).toContain('b.example');
 });
 
+it('shows them in the session only in which the name was pressed', async () => {
+  const text = '![a](https://a.example/1.png)';
+  await gallery.open('prose', { text, sessions: 'one,two' });
+  await gallery.page.click('[data-picture-host="a.example#one"]');
+  await vi.waitFor(() => expect(requested).toEqual(['https://a.example/1.png#one']));
+  expect(await gallery.page.$$('[data-picture-host="a.example#two"]')).toHaveLength(1);
+});
+
 it('tells where a link leads that pretends to lead elsewhere', async () => {
   const links = [
     '[bank.example](https://elsewhere.example/x)',

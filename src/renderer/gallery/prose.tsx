@@ -1,4 +1,4 @@
-import { Markdown } from '#renderer/transcript';
+import { Markdown, TranscriptSession } from '#renderer/transcript';
 
 const TEXT = `# Times without a zone
 
@@ -53,14 +53,22 @@ Press <kbd>Ctrl</kbd> + <kbd>K</kbd>, then type <name>.
 [^1]: Or by telephone.
 `;
 
-/** A reply with all that can stand in one. Another text comes by the address: ?view=prose&text=… */
+/**
+ * A reply with all that can stand in one. Another text comes by the address, and the sessions in which
+ * it was said: ?view=prose&text=…&sessions=one,two
+ */
 export function Prose() {
-  const text = new URLSearchParams(location.search).get('text');
+  const asked = new URLSearchParams(location.search);
+  const sessions = asked.get('sessions')?.split(',') ?? ['prose'];
   return (
     <main className="sheet">
-      <div className="message-row">
-        <Markdown source={text ?? TEXT} />
-      </div>
+      {sessions.map((id) => (
+        <TranscriptSession key={id} value={id}>
+          <div className="message-row">
+            <Markdown source={asked.get('text') ?? TEXT} />
+          </div>
+        </TranscriptSession>
+      ))}
     </main>
   );
 }
