@@ -89,23 +89,26 @@ async function keeperOf(folder: string): Promise<number | undefined> {
   return undefined;
 }
 
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has just ended by itself.
+  }
+}
+
 /**
  * Waits for the browser of an application that was killed: what the user has typed and arranged is in
  * its folder. One that hangs is killed, unless it may belong to another instance.
  */
 export async function freeFolder(folder: string, mayKill: boolean): Promise<void> {
-  const deadline = performance.now() + ENDING_TIME;
-  let isKilled = false;
+  const start = performance.now();
   for (let pid = await keeperOf(folder); pid; pid = await keeperOf(folder)) {
-    if (performance.now() > deadline) {
-      if (!mayKill) throw new CodedError('BROWSER_FAILED', 'another instance uses the browser');
-      try {
-        if (!isKilled) process.kill(pid, 'SIGKILL');
-      } catch {
-        // It has just ended by itself.
-      }
-      isKilled = true;
+    const waited = performance.now() - start;
+    if (waited > ENDING_TIME * (mayKill ? 2 : 1)) {
+      throw new CodedError('BROWSER_FAILED', 'an earlier browser still uses the folder');
     }
+    if (waited > ENDING_TIME) kill(pid);
     await sleep(50);
   }
   for (const name of readdirSync(folder)) {
