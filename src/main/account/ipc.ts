@@ -7,6 +7,7 @@ import type { Account } from './account.ts';
 import { AccountError } from './error.ts';
 import { registerPlatformNoticeIpc } from './notice.ts';
 import type { AccountRuntime } from './runtime.ts';
+import { KEY_STORE_CLOSED } from './vault/vault.ts';
 
 export interface AccountIpcOptions {
   registrar: Pick<IpcRegistrar, 'handleWithEvent' | 'assertMainWindowSender'>;
@@ -43,11 +44,9 @@ export function registerAccountIpc({ registrar, account, logger }: AccountIpcOpt
       const data = messageOf(error);
       logger.app('runtime', 'warn', 'an account request failed', { data });
     }
-    return {
-      ok: false as const,
-      code: isKnown ? error.code : 'account_error',
-      message: message ?? (isKnown ? error.message : 'account.unavailable'),
-    };
+    const code = isKnown ? error.code : 'account_error';
+    const reason = code === KEY_STORE_CLOSED ? `errors.${code}` : isKnown && error.message;
+    return { ok: false as const, code, message: message ?? (reason || 'account.unavailable') };
   }
 
   /** `message` takes the place of whatever a failure says. */

@@ -31,7 +31,7 @@ type Tab = keyof typeof TABS;
 export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslator();
   const account = usePlatformAccount();
-  const { snapshot, busy, error, refresh } = account;
+  const { snapshot, checking, busy, error, refresh } = account;
   const isSignedIn = Boolean(snapshot?.user);
   const content = useSteadyFocus<HTMLDivElement>(busy);
   return (
@@ -79,7 +79,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
             <AccountPanel snapshot={snapshot} account={account} />
           </CrashBoundary>
         ) : (
-          <Skeleton lines={3} label={t('account.loading')} />
+          checking && <Skeleton lines={3} label={t('account.loading')} />
         )}
       </div>
     </Dialog>

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { ACCOUNT_SECRET_REF as SECRET_REF } from '#shared/account';
+import { CodedError } from '#shared/errors';
 import { createFakeHost } from '#test/fake-host';
 import type { CheckoutOrder } from '../contract.ts';
 import type { AccountSession } from '../session/session.ts';
@@ -132,6 +133,15 @@ it('keeps what somebody may have paid for through a sign-out, until they are bac
   expect(next.readAuth()).toBeNull();
   expect(next.selection(7)).toBeUndefined();
   expect(next.list(7).map(({ id }) => id)).toEqual(['provision_error', 'paid', 'pending']);
+});
+
+it('waits for a key store that is closed, and takes nobody for signed out', async () => {
+  const host = createFakeHost({
+    'secrets.getForRuntime'() {
+      throw new CodedError('KEY_STORE_CLOSED', 'locked');
+    },
+  });
+  await expect(openVault(host, { app() {} })).rejects.toMatchObject({ code: 'KEY_STORE_CLOSED' });
 });
 
 it('refuses what it could not read again', async () => {

@@ -1,6 +1,6 @@
 import type { Logger } from '#main/log';
 import { ACCOUNT_SECRET_REF, isOpenOrder } from '#shared/account';
-import { stableCode } from '#shared/errors';
+import { ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { CheckoutOrder, OrderLedger } from '../contract.ts';
 import { AccountError } from '../error.ts';
@@ -27,6 +27,9 @@ export interface AccountVault extends SessionStore, OrderLedger {
   flush(): Promise<void>;
 }
 
+/** Nothing is lost: the account is there again when the system's key store opens. */
+export const { KEY_STORE_CLOSED } = ErrorCodes;
+
 export const unavailable = () =>
   new AccountError(
     'account_state_unavailable',
@@ -46,8 +49,8 @@ export async function openVault(
   const { value } = await host
     .call('secrets.getForRuntime', { secretRef: ACCOUNT_SECRET_REF })
     .catch((error) => {
-      if (stableCode(error) !== 'KEY_STORE_CLOSED') throw unavailable();
-      throw new AccountError('account_state_unavailable', 'errors.KEY_STORE_CLOSED');
+      const code = stableCode(error);
+      throw code === KEY_STORE_CLOSED ? new AccountError(code, messageOf(error)) : unavailable();
     });
   const known = value === null ? EMPTY : readState(value);
   if (!known) logger.app('persistence', 'warn', 'the stored account cannot be read');
