@@ -66,6 +66,8 @@ interface ToolSource<Arguments extends z.ZodObject> {
   risk: ToolDefinition['risk'];
   /** Told to the model, and held against what it sends. */
   arguments: Arguments;
+  /** Names that models mix up with an argument, where a call that leaves it out does harm. */
+  mistaken?: Readonly<Record<string, string>>;
   describe(shell: CommandShellOption | null): string;
   prepare(args: z.output<Arguments>, caller: Caller): Promise<PreparedCall>;
 }
@@ -94,6 +96,11 @@ export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arg
       const parsed = source.arguments.safeParse(call.given);
       if (!parsed.success) {
         throw new CodedError('INVALID_ARGUMENT', refusedArguments(call, parsed.error.issues));
+      }
+      for (const [name, meant] of Object.entries(source.mistaken ?? {})) {
+        if (call.given[name] === undefined || call.given[meant] !== undefined) continue;
+        const refusal = `${source.name} does not know \`${name}\`. Use \`${meant}\`.`;
+        throw new CodedError('INVALID_ARGUMENT', refusal);
       }
       const prepared = await source.prepare(parsed.data, caller);
       const ignored = ignoredArguments(call);

@@ -126,6 +126,8 @@ export const createBash = ({
     name: 'Bash',
     risk: 'high',
     describe,
+    // The command would be ended in the middle of its work.
+    mistaken: { timeout: 'timeoutMs' },
     arguments: z.object({
       command: z.string().min(1).max(MAX_PREVIEW_CHARS).describe('The command.'),
       timeoutMs: wholeNumber(1, MAX_TIMEOUT_MS)

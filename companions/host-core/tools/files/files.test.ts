@@ -60,6 +60,7 @@ it.each([
     '(Ignored: `include`. Read takes `path`, `offset`, `limit`.)\n1\ta',
   ],
   ['Read', { file_path: 'a.txt' }, 'Read needs `path`. It does not know `file_path`.'],
+  ['Bash', { command: 'true', timeout: 9 }, 'Bash does not know `timeout`. Use `timeoutMs`.'],
 ])('%s heeds what it knows of %j, and says so', async (tool, args, content) => {
   const bench = toolBench({ 'a.txt': 'a\n' });
   expect(await bench.call(tool, args)).toMatchObject({ content });
