@@ -117,6 +117,8 @@ class ProtocolWindow implements NativeWindow {
   #visible = false;
   #wasShown = false;
   #state: WindowState = 'normal';
+  /** How often the window was told to look otherwise. */
+  #changes = 0;
   #overlay: Promise<void> = Promise.resolve();
 
   constructor(
@@ -156,6 +158,7 @@ class ProtocolWindow implements NativeWindow {
 
   hide(): void {
     this.#visible = false;
+    this.#changes += 1;
     if (this.#isSeen) this.#set({ windowState: 'minimized' });
     this.#reports.emit({ visible: false, focused: false });
   }
@@ -186,9 +189,11 @@ class ProtocolWindow implements NativeWindow {
 
   /** The browser goes from minimised and full screen to no state but the normal one. */
   async #enter(state: WindowState, throughNormal: boolean): Promise<void> {
+    this.#changes += 1;
+    const change = this.#changes;
     if (throughNormal && state !== 'normal') await this.#set({ windowState: 'normal' });
-    // Some systems take a moment to bring a window back.
-    for (let triesLeft = ENTER_TRIES; triesLeft > 0; triesLeft -= 1) {
+    // Some systems take a moment to bring a window back. Whatever is wanted later counts.
+    for (let triesLeft = ENTER_TRIES; triesLeft > 0 && change === this.#changes; triesLeft -= 1) {
       if (await this.#set({ windowState: state }, { state })) return;
       await sleep(ENTER_PAUSE);
     }

@@ -26,7 +26,7 @@ $data = $reader.ReadToEnd() | ConvertFrom-Json
 try {
 ${script}
 } catch {
-  [Console]::Out.Write([char]0 + $_.Exception.GetBaseException().Message)
+  [Console]::Out.Write([string][char]0 + $_.Exception.GetBaseException().Message)
   exit 1
 }`;
 
