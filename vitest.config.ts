@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
+/** The user's own key store keeps nothing of what tests store. */
+const env = { WEXA_DESKTOP_KEY_STORE: 'none' };
+
 export default defineConfig({
   test: {
     // Tests bring a page's storage themselves, where they need one.
@@ -8,6 +11,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
+          env,
           setupFiles: 'test/support/patience.ts',
           include: ['src/**/*.test.{ts,tsx}', 'companions/**/*.test.ts'],
           testTimeout: 30_000,
@@ -16,6 +20,7 @@ export default defineConfig({
       {
         test: {
           name: 'roads',
+          env,
           setupFiles: 'test/support/patience.ts',
           include: ['test/**/*.test.ts'],
           testTimeout: 60_000,

@@ -23,6 +23,8 @@ export async function runSource(source, args) {
   });
   const { status } = spawnSync(runtime(), [outfile, ...args], {
     cwd: projectRoot,
+    // The user's own key store keeps nothing of what is tried here.
+    env: { ...process.env, WEXA_DESKTOP_KEY_STORE: 'none' },
     stdio: 'inherit',
   });
   process.exitCode = status ?? 1;

@@ -209,6 +209,29 @@ it('answers all that was asked before its input ended, and ends', async () => {
   expect(await running).toMatchObject({ isError: true });
 });
 
+it('keeps secrets whose key lies in a key store that is away', async () => {
+  const folder = newFolder();
+  const file = join(folder, 'host-core.key');
+  const secret = { secretRef: 'a', value: 'kept' };
+  let host = await startHostCore(folder);
+  await host.call('secrets.set', secret);
+  await host.end();
+  const key = readFileSync(file);
+
+  writeFileSync(file, '{"keyStoreEntry":"elsewhere"}');
+  host = await startHostCore(folder);
+  const closed = { errorCode: 'KEY_STORE_CLOSED' };
+  await expect(host.call('secrets.getForRuntime', secret)).rejects.toMatchObject(closed);
+  await expect(host.call('secrets.set', secret)).rejects.toMatchObject(closed);
+  expect(await host.call('secrets.has', secret)).toEqual({ has: true });
+  await host.end();
+
+  writeFileSync(file, key);
+  host = await startHostCore(folder);
+  expect(await host.call('secrets.getForRuntime', secret)).toEqual({ value: 'kept' });
+  await host.end();
+});
+
 it('keeps secrets unreadable in its files', async () => {
   const folder = newFolder();
   let host = await startHostCore(folder);
