@@ -165,6 +165,32 @@ it('leaves a row where it is when it opens, at the end of the conversation too',
   expect(Math.abs((await topOf('Processed')) - top)).toBeLessThan(2);
 });
 
+it('names the files that a finished turn has changed', async () => {
+  const change = (path: string, state = 'active'): Messages[number] => ({
+    role: 'tool',
+    toolName: 'Edit',
+    toolStatus: 'success',
+    toolResult: {
+      details: {
+        root: 'workspace',
+        review: {
+          ...{ version: 1, snapshotId: path, messageId: path, path, operation: 'edit', state },
+          ...{ status: 'modified', additions: 2, deletions: 1, hunks: [], reversible: true },
+        },
+      },
+    },
+  });
+  const edits = [change('a.ts'), change('src/b.ts'), change('a.ts'), change('c.ts', 'rolledBack')];
+  await show('s', [{ role: 'user', content: 'Do it.' }, ...edits, { content: 'Done.' }]);
+  await browser.page.waitForSelector('.turn-changes');
+  const files = await browser.page.$$eval('.turn-changes li', (rows) =>
+    rows.map((row) =>
+      ['.file-path', '.diff-counts'].map((part) => row.querySelector(part)?.textContent).join(' '),
+    ),
+  );
+  expect(files).toEqual(['a.ts +4−2', 'src/b.ts +2−1']);
+});
+
 it('brings older messages without a jump', async () => {
   await show('s', exchanges(300));
   await isSettled();

@@ -34,4 +34,5 @@ export { StepRow } from './step-row.tsx';
 export { ThinkingRow } from './thinking-row.tsx';
 export { formatSize } from './tool-chips.ts';
 export { SubagentSteps, ToolRow } from './tool-row.tsx';
+export { TurnChanges } from './turn-changes.tsx';
 export { TurnOutcomeCard } from './turn-outcome-card.tsx';

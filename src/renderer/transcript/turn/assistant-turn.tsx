@@ -24,6 +24,7 @@ import {
   delegationTimings,
   GeneratedImages,
   isImageCall,
+  TurnChanges,
 } from '../tools/index.ts';
 import { LitRule } from './lit-rule.tsx';
 import { TurnProcessSection } from './process-section.tsx';
@@ -69,7 +70,8 @@ function TurnFooter(props: {
   const { t } = useTranslator();
   const awaitsDecision = useAwaitsDecision();
   const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
-  const meta = metaMessage(messages);
+  // An error names the model itself.
+  const meta = messages.at(-1)?.error ? undefined : metaMessage(messages);
   const last = messages.findLast(({ content }) => hasText(content));
   const complete = isComplete(messages) ? last : undefined;
   if (!meta && !complete) return null;
@@ -211,6 +213,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
         ({ message }) =>
           isImageCall(message) && <GeneratedImages key={message.id} message={message} />,
       )}
+      {!isActive && <TurnChanges items={items} />}
       {end && !isTold && <TurnEndLine end={end} />}
       {!isActive && <TurnFooter turn={turn} messages={messages} answer={answer} />}
       {isActive && <LitRule />}
