@@ -60,6 +60,9 @@ function RetryReason(props: { phase: string; error: NonNullable<RunActivity['err
       >
         {phase}
       </button>
+      <span className="working-cause" aria-hidden="true">
+        {title}
+      </span>
       {card && (
         <HoverCard
           id={cardId}
