@@ -101,6 +101,10 @@ export function createShell(options: ShellOptions): Shell {
       if (/^https?:/.test(address) && !isFileAddress(address)) browser.openForUser(address);
       else if (NEW_TAB.test(address)) application.activated();
     },
+    onQuit() {
+      // The menu bar is the browser's there: its "Quit" is meant for the application, as is a logout.
+      if (process.platform === 'darwin') application.quit();
+    },
     async onStarted(running) {
       running.traffic.setComplete(sessions.hasFilter);
       pages.listen(running);

@@ -16,6 +16,8 @@ export interface BrowserHostOptions {
   traffic(): TrafficOptions;
   /** A page opened a window that nobody has asked for. */
   onUnexpected(page: UnexpectedPage, browser: RunningBrowser): void;
+  /** The browser was told to quit, and not by the application. */
+  onQuit(): void;
   /** The browser answers, and no page is open yet. */
   onStarted(browser: RunningBrowser): Promise<void>;
 }
@@ -61,6 +63,7 @@ export class BrowserHost {
     await freeFolder(folder, isOnlyInstance());
     const process = await BrowserProcess.start({ path, folder, firstProfile, switches, env });
     this.#last = process;
+    process.ended.then(() => process.hasQuit && this.#options.onQuit());
     const { connection } = process;
     connection.browser.onEnded(() => {
       this.#running = undefined;

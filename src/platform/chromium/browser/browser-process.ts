@@ -40,6 +40,9 @@ export class BrowserProcess {
   readonly pid: number | undefined;
   /** Settles when the process has ended, whoever ended it. */
   readonly ended: Promise<void>;
+  /** Whether the user or the system has told it to quit. */
+  hasQuit = false;
+  #isClosing = false;
   readonly #child: ChildProcess;
   readonly #path: string;
   readonly #folder: string;
@@ -54,7 +57,10 @@ export class BrowserProcess {
     this.pid = child.pid;
     this.connection = new Connection(input as Writable, output as Readable);
     this.ended = new Promise((resolve) => {
-      child.once('exit', () => resolve());
+      child.once('exit', (code) => {
+        this.hasQuit = code === 0 && !this.#isClosing;
+        resolve();
+      });
       child.once('error', () => resolve());
     });
     this.ended.then(() => this.connection.close());
@@ -134,6 +140,7 @@ export class BrowserProcess {
 
   /** Lets the browser write its files; one that does not end by itself is killed. */
   async close(): Promise<void> {
+    this.#isClosing = true;
     this.connection.browser.post('Browser.close');
     const timer = setTimeout(() => this.kill(), CLOSE_TIME);
     await this.ended;
