@@ -42,6 +42,8 @@ const TEXTS = {
 } as const;
 const SECOND_FACTOR = { title: 'account.twoFactor', action: 'account.verify' } as const;
 
+const OTHER_MODE = { login: 'account.toRegister', register: 'account.toLogin' } as const;
+
 const RESEND_SECONDS = 60;
 
 /** Counts down to nothing, a second at a time. */
@@ -136,7 +138,6 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
     }
     setPassword('');
     setStatus('');
-    setStartingOver(false);
     void run(async (api) => {
       if (isRegistering) {
         const result = await api.register({ username, password, email, code, acceptedTerms });
@@ -144,7 +145,9 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
         setStatus('account.registered');
         if (guided) switchMode('login');
       }
-      return api.login({ username, password });
+      const result = await api.login({ username, password });
+      if (result.ok && result.value.twoFactorRequired) setStartingOver(false);
+      return result;
     });
   };
   const sendCode = () =>
@@ -289,13 +292,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
               else switchMode(isRegistering ? 'login' : 'register');
             }}
           >
-            {t(
-              isSecondFactor
-                ? 'account.startOver'
-                : isRegistering
-                  ? 'account.toLogin'
-                  : 'account.toRegister',
-            )}
+            {t(isSecondFactor ? 'account.startOver' : OTHER_MODE[mode])}
           </ActionButton>
         }
       >
