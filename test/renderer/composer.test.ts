@@ -238,6 +238,20 @@ describe('the field', () => {
     await gallery.page.waitForFunction(`!document.querySelector('[data-send-pending]')`);
   });
 
+  it('is as it was before files that are refused', async () => {
+    await type('see now');
+    await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft');
+    // There is no session here that could take them.
+    await gallery.page.evaluate(`{
+      const dataTransfer = new DataTransfer();
+      for (const name of ['a.zip', 'b.zip', 'c.zip']) dataTransfer.items.add(new File(['x'], name));
+      const event = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+      document.querySelector('.composer-input').dispatchEvent(event);
+    }`);
+    await gallery.page.waitForSelector('.toast');
+    expect(await written()).toBe('see now');
+  });
+
   it('is one text for screen readers', async () => {
     await type('in ');
     await choose('@board');

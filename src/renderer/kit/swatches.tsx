@@ -2,6 +2,7 @@ import './swatches.css';
 import type { KeyboardEvent } from 'react';
 import { useColorScheme } from './color-scheme.ts';
 import { joinClassNames } from './elements.ts';
+import { moveChoiceByKey } from './list-keys.ts';
 
 export interface SwatchesProps<Palette extends string> {
   value: Palette;
@@ -12,22 +13,13 @@ export interface SwatchesProps<Palette extends string> {
   onChange(value: NoInfer<Palette>): void;
 }
 
-const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
-
 /** The palettes to choose from, each in its own colours. */
 export function Swatches<Palette extends string>(props: SwatchesProps<Palette>) {
   const { value, options, label, disabled, onChange } = props;
   const scheme = useColorScheme();
   const isListed = options.some((option) => option.value === value);
   const chooseByKey = (event: KeyboardEvent<HTMLDivElement>) => {
-    const step = STEPS[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const buttons = [...event.currentTarget.querySelectorAll('button')];
-    const from = buttons.indexOf(event.target as HTMLButtonElement);
-    const to = (from + step + options.length) % options.length;
-    buttons[to]?.focus();
-    const chosen = options[to];
+    const chosen = options[moveChoiceByKey(event) ?? -1];
     if (chosen) onChange(chosen.value);
   };
   return (
