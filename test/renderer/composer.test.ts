@@ -161,6 +161,18 @@ describe('the field', () => {
     expect(await written()).toBe('abc\n[board.ts]');
   });
 
+  it('pastes where the caret has just gone, before the browser tells of it', async () => {
+    await type('ab');
+    await gallery.page.evaluate(`{
+      document.getSelection().modify('move', 'backward', 'character');
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', '-');
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector('.composer-input').dispatchEvent(event);
+    }`);
+    expect(await written()).toBe('a-b');
+  });
+
   it('takes a text that is dropped on it, also on a file', async () => {
     await choose('@board');
     await type(' now');
