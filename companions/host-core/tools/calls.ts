@@ -86,7 +86,7 @@ export class ToolCalls {
 
     await gate.pass(call, question, signal);
     // The user may have taken two minutes. What was allowed must still be what happens.
-    const allowed = await this.#prepare(call, session);
+    const allowed = await this.#prepare(call, { ...session, isCallAllowed: true });
     if (pathOf(allowed.access) !== pathOf(prepared.access)) {
       throw new CodedError(
         'WORKSPACE_PATH_DENIED',

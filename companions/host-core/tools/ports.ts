@@ -17,6 +17,8 @@ export interface ToolSession {
   privateFolders?: readonly string[];
   mode: SessionMode;
   permissionMode: PermissionMode;
+  /** Whether the user has allowed the call. Before that, no server may be asked about a path. */
+  isCallAllowed?: boolean;
 }
 
 /** What the rest of host-core does for the tools. */

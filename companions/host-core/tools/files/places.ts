@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { CodedError } from '#shared/errors';
 import type { ToolSession } from '../ports.ts';
+import { placeOnStrangeServer, withoutDevicePrefix } from './servers.ts';
 
 /** A file or folder that a call names, with every link on the way to it followed. */
 export interface Place {
@@ -57,6 +58,12 @@ const expandHome = (path: string) =>
 export const fromGitBash = (path: string, platform: string = process.platform) =>
   platform === 'win32' ? path.replace(/^\/([a-z])(?:\/|$)/i, '$1:/') : path;
 
+const isFolderAt = (path: string) =>
+  stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+
 /** The folder that relative paths start from and that commands run in. */
 export const baseFolder = (session: ToolSession) => session.projectPath ?? session.scratchPath;
 
@@ -65,11 +72,21 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   if (given.includes('\0')) {
     throw new CodedError('INVALID_ARGUMENT', 'The path holds a character that no path can have.');
   }
-  const path = await realPlace(resolve(baseFolder(session), fromGitBash(expandHome(given))));
-  const isFolder = await stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
+  const named = withoutDevicePrefix(resolve(baseFolder(session), fromGitBash(expandHome(given))));
+  const onServer = await placeOnStrangeServer(session, named);
+  if (onServer) {
+    return {
+      path: onServer,
+      root: 'outside',
+      label: onServer,
+      isFolder: session.isCallAllowed === true && (await isFolderAt(onServer)),
+      freeToRead: false,
+      isPrivate: false,
+      hidden: [],
+    };
+  }
+  const path = await realPlace(named);
+  const isFolder = await isFolderAt(path);
   const privateFolders = await Promise.all(
     (session.privateFolders ?? []).map((folder) => realPlace(folder)),
   );

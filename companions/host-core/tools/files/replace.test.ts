@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createDrafts } from './drafts.ts';
 import { fromGitBash } from './places.ts';
-import { createReplaceFile, withoutLongPrefix } from './replace.ts';
+import { createReplaceFile } from './replace.ts';
+import { withoutDevicePrefix } from './servers.ts';
 
 const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '' } }));
 
@@ -63,10 +64,10 @@ it('removes what a crash has left half written, and nothing else', async () => {
 
 it.each([
   ['\\\\?\\C:\\work\\new', 'C:\\work\\new'],
-  ['\\\\?\\UNC\\server\\new', '\\\\?\\UNC\\server\\new'],
+  ['\\\\?\\UNC\\server\\new', '\\\\server\\new'],
   ['/work/new', '/work/new'],
 ])('names the folder %s as %s', (made, name) => {
-  expect(withoutLongPrefix(made)).toBe(name);
+  expect(withoutDevicePrefix(made)).toBe(name);
 });
 
 it.each([

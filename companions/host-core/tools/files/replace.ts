@@ -2,6 +2,7 @@ import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isInUse, onceReleased } from '#shared/files';
 import type { Drafts } from './drafts.ts';
+import { withoutDevicePrefix } from './servers.ts';
 
 /**
  * Puts new content in place of a file in one step: readers see the old bytes or the new ones, and
@@ -9,9 +10,6 @@ import type { Drafts } from './drafts.ts';
  * the topmost one that was.
  */
 export type ReplaceFile = (path: string, bytes: Buffer) => Promise<string | undefined>;
-
-/** Windows answers a folder that was made with the prefix of long paths. */
-export const withoutLongPrefix = (path: string) => path.replace(/^\\\\\?\\(?=[a-z]:)/i, '');
 
 async function writeDraft(draft: string, path: string, bytes: Buffer): Promise<void> {
   const earlier = await stat(path).catch(() => undefined);
@@ -51,6 +49,7 @@ export function createReplaceFile(drafts: Drafts): ReplaceFile {
     } finally {
       drafts.end(draft);
     }
-    return madeFolder && withoutLongPrefix(madeFolder);
+    // Windows answers with the prefix of long paths.
+    return madeFolder && withoutDevicePrefix(madeFolder);
   };
 }
