@@ -4,6 +4,9 @@
  *
  * A session's messages lie side by side: the key of a message is the session's number and the
  * message's place in the transcript (see sessions/keys.ts), and the search index uses the same keys.
+ *
+ * The rescue of a damaged store copies whatever columns there are. A new one that holds JSON is to
+ * be named in `JSON_COLUMNS` below.
  */
 export const MIGRATIONS: readonly string[] = [
   `
@@ -233,3 +236,19 @@ export const MIGRATIONS: readonly string[] = [
   // Beside the body, so that those who show a message need not read it.
   'ALTER TABLE messages ADD COLUMN replay TEXT',
 ];
+
+/**
+ * The columns whose texts are parsed when they are read. A row is worth more than those that it can
+ * do without, which are emptied when they are broken; without the others it is of no use.
+ */
+export const JSON_COLUMNS: Readonly<Record<string, 'needed' | 'dispensable'>> = {
+  value: 'needed',
+  fields: 'needed',
+  body: 'needed',
+  messages: 'needed',
+  artifact: 'needed',
+  known_models: 'dispensable',
+  memory: 'dispensable',
+  snapshot: 'dispensable',
+  replay: 'dispensable',
+};

@@ -4,17 +4,17 @@ import type { TranscriptMessage } from '#shared/chat';
 import { cutText } from '#shared/values';
 import { messageKey, sessionOf } from '../sessions/keys.ts';
 import { isDamage } from './damage.ts';
-import { MIGRATIONS } from './migrations.ts';
+import { JSON_COLUMNS, MIGRATIONS } from './migrations.ts';
 import { makePrivateFile, migrate } from './open.ts';
 import { rowsInPages } from './pages.ts';
-
-/** Columns whose texts everybody parses: a row with a broken one is lost. */
-const JSON_COLUMNS = /^(?:value|fields|known_models|memory|body|snapshot|messages|artifact)$/;
 
 const TITLE_CHARACTERS = 60;
 
 interface Column {
   name: string;
+  notnull: number;
+  /** What a row has that says nothing of it, as SQL. */
+  dflt_value: string | null;
   /** Its place in the key, from 1. */
   pk: number;
 }
@@ -29,7 +29,11 @@ interface Reference {
  * Copies what can still be read of a damaged store into a new file. Messages that have lost their
  * session get a new one. The search index is made anew when the store is next opened.
  */
-export function salvage(damaged: string, target: string): void {
+export function salvage(
+  damaged: string,
+  target: string,
+  migrations: readonly string[] = MIGRATIONS,
+): void {
   makePrivateFile(target);
   const from = new SqliteDatabase(damaged, { readonly: true });
   const to = new SqliteDatabase(target);
@@ -46,7 +50,7 @@ export function salvage(damaged: string, target: string): void {
         tables: tablesOf(from),
       };
     });
-    migrate(to, MIGRATIONS.slice(0, legible?.version || MIGRATIONS.length));
+    migrate(to, migrations.slice(0, legible?.version || migrations.length));
     to.transaction(() => {
       const lost = (legible?.tables ?? []).filter((table) => !copyRows(from, to, table));
       if (!legible || lost.includes('messages')) {
@@ -81,15 +85,27 @@ const tablesOf = (database: Database) =>
     .pluck()
     .all();
 
+const columnsOf = (database: Database, table: string) =>
+  database.pragma(`table_info(${table})`) as Column[];
+
+/** Takes up a row by the names of its columns, unless there is one with its key. */
+function insertInto(database: Database, table: string, columns: readonly Column[]) {
+  const values = columns.map(({ name, notnull, dflt_value }) => {
+    if (JSON_COLUMNS[name] === 'dispensable') return `iif(json_valid(@${name}), @${name}, NULL)`;
+    return notnull && dflt_value !== null ? `ifnull(@${name}, ${dflt_value})` : `@${name}`;
+  });
+  return database.prepare<[object]>(
+    `INSERT OR IGNORE INTO ${table} (${columns.map(({ name }) => name)}) VALUES (${values})`,
+  );
+}
+
 /** Copies a table from its beginning to the damage, and then from its end. True for all of it. */
 function copyRows(from: Database, to: Database, table: string): boolean {
-  const columns = to.pragma(`table_info(${table})`) as Column[];
+  const columns = columnsOf(to, table);
   const names = columns.map(({ name }) => name);
-  const insert = to.prepare(
-    `INSERT OR IGNORE INTO ${table} (${names}) VALUES (${names.map((name) => `@${name}`)})`,
-  );
+  const insert = insertInto(to, table, columns);
   const isWhole = names
-    .filter((name) => JSON_COLUMNS.test(name))
+    .filter((name) => JSON_COLUMNS[name] === 'needed')
     .map((name) => ` AND ifnull(json_valid(${name}), true)`);
   const key = columns.filter(({ pk }) => pk > 0).sort((a, b) => a.pk - b.pk);
   const copy = (direction: 'ASC' | 'DESC') => {
@@ -97,7 +113,7 @@ function copyRows(from: Database, to: Database, table: string): boolean {
     const rows = from.prepare(
       `SELECT ${names} FROM ${table} NOT INDEXED WHERE true${isWhole.join('')} ORDER BY ${order}`,
     );
-    for (const row of rows.iterate()) insert.run(row);
+    for (const row of rows.iterate()) insert.run(row as object);
     return true;
   };
   if (unlessDamaged(() => copy('ASC'))) return true;
@@ -110,17 +126,16 @@ function copyRows(from: Database, to: Database, table: string): boolean {
  * their session: they come back only when it cannot be told which sessions there were.
  */
 function copyStrayMessages(damaged: string, to: Database, ofAnySession: boolean): void {
-  const insert = to.prepare(
-    'INSERT OR IGNORE INTO messages (key, session, id, body, provisional) VALUES (?, ?, ?, ?, ?)',
-  );
+  const columns = columnsOf(to, 'messages');
+  const insert = insertInto(to, 'messages', columns);
   const isKnown = to.prepare<[number]>('SELECT 1 FROM sessions WHERE number = ?');
   for (const { rowid, values } of rowsInPages(damaged)) {
-    const [key, session, id, body, provisional] = values;
-    // Newer rows have one value more, which is of use to the agent alone.
-    if (values.length < 5 || values.length > 6 || key !== null || session !== sessionOf(rowid))
-      continue;
+    // A row ends early when it is older than the last columns.
+    const row = Object.fromEntries(columns.map(({ name }, index) => [name, values[index] ?? null]));
+    const { key, session, id, body } = row;
+    if (key !== null || session !== sessionOf(rowid)) continue;
     if (typeof id !== 'string' || typeof body !== 'string' || !isMessage(body, id)) continue;
-    if (ofAnySession || isKnown.get(session)) insert.run(rowid, session, id, body, provisional);
+    if (ofAnySession || isKnown.get(session)) insert.run({ ...row, key: rowid });
   }
 }
 
