@@ -21,17 +21,19 @@ export function fakePrograms(platform: NodeJS.Platform = process.platform) {
   return {
     add(program: string, { output = '', code = 0, readsInput = true } = {}) {
       const file = join(folder, program);
+      const script = `${file}.cjs`;
+      // The first line of a script names no program whose path has a blank.
+      writeFileSync(file, `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`);
+      chmodSync(file, 0o755);
       writeFileSync(
-        file,
-        `#!${process.execPath}
-const { appendFileSync, readFileSync } = require('node:fs');
+        script,
+        `const { appendFileSync, readFileSync } = require('node:fs');
 const run = { program: ${JSON.stringify(program)}, args: process.argv.slice(2), input: '' };
 try { if (${readsInput}) run.input = readFileSync(0, 'utf8'); } catch {}
 appendFileSync(${JSON.stringify(log)}, JSON.stringify(run) + '\\n');
 process.stdout.write(${JSON.stringify(output)});
 process.exitCode = ${code};`,
       );
-      chmodSync(file, 0o755);
     },
     /** In the order of their ends. */
     runs(): ProgramRun[] {
