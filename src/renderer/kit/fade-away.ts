@@ -1,3 +1,5 @@
+import { prefersReducedMotion } from './motion.ts';
+
 const FADE_MS = 80;
 
 /**
@@ -5,7 +7,7 @@ const FADE_MS = 80;
  * fades is a picture, which nothing can press or find.
  */
 export function fadeAway(element: HTMLElement): void {
-  if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+  if (prefersReducedMotion()) return;
   const picture = element.cloneNode(true) as HTMLElement;
   for (const name of ['id', 'role', 'aria-label']) picture.removeAttribute(name);
   picture.inert = true;

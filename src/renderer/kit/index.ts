@@ -100,6 +100,7 @@ export {
   type MenuItemProps,
   MenuSeparator,
 } from './menu.tsx';
+export { prefersReducedMotion, travelDown } from './motion.ts';
 export * from './named-icons.ts';
 export { useNearWindow } from './near-window.ts';
 export { OrderedNames, type OrderedNamesProps } from './ordered-names.tsx';

@@ -9,6 +9,7 @@ import {
 } from '#renderer/store';
 import { Composer } from '../composer.tsx';
 import { ComposerProvider, useComposerState } from './composer-context.ts';
+import { useComposerTravel } from './composer-travel.ts';
 import { ComposerNotes } from './notes.tsx';
 import { PlanBar } from './plan-bar.tsx';
 import { QuestionCard } from './question-card.tsx';
@@ -45,6 +46,7 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
   const { variant = 'docked', children } = props;
   const composer = useComposerState(variant);
   const dock = useDockHeight();
+  useComposerTravel(dock, variant === 'home');
   const sessionId = composer.session?.id;
   const checkpoint = useAppStore((state) => state.planCheckpoints[sessionId ?? '']);
   const proposal = composer.approvalPending ? checkpoint : undefined;

@@ -11,10 +11,9 @@ import {
   useState,
 } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { joinClassNames, TooltipButton } from '#renderer/kit';
+import { joinClassNames, prefersReducedMotion, TooltipButton } from '#renderer/kit';
 import type { TranscriptMessage } from '#shared/chat';
 import { overflows } from '../scrolling/follow-rules.ts';
-import { prefersReducedMotion } from '../scrolling/scroll-follow.ts';
 import {
   activeMarker,
   type MarkerPlace,

@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from '#renderer/kit';
 import {
   endOf,
   hasLayout,
@@ -12,8 +13,6 @@ const USER_INPUTS = ['wheel', 'touchstart', 'touchmove', 'pointerdown', 'keydown
 
 /** Smaller corrections are not worth a scroll event, in pixels. */
 const RESTORE_THRESHOLD = 0.5;
-
-export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 export interface FollowedList {
   scroller: HTMLElement;

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { prefersReducedMotion } from '#renderer/kit';
 import type { TranscriptFocus } from '#renderer/store';
 import type { CompactionMark, TranscriptMessage } from '#shared/chat';
 import type { TranscriptEntry } from '../projection/entries.ts';
@@ -21,7 +22,7 @@ import {
   historyWindow,
   nextHistoryWindow,
 } from './history-window.ts';
-import { prefersReducedMotion, ScrollFollow } from './scroll-follow.ts';
+import { ScrollFollow } from './scroll-follow.ts';
 import { useSettleVeil } from './settle-veil.tsx';
 
 /** Where the line above the rows counts as reached, as a margin of the list. */

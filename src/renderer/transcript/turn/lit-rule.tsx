@@ -1,6 +1,6 @@
 import './lit-rule.css';
 import { useLayoutEffect, useRef } from 'react';
-import { prefersReducedMotion } from '../scrolling/scroll-follow.ts';
+import { prefersReducedMotion } from '#renderer/kit';
 
 const TRAVEL = { duration: 240, easing: 'cubic-bezier(0.2, 0.7, 0.2, 1)' };
 

@@ -1,5 +1,5 @@
 import './process-section.css';
-import { type ReactNode, useContext, useId, useState } from 'react';
+import { type ReactNode, useContext, useId, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { BrandLogo, ChevronIcon, joinClassNames } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -18,6 +18,7 @@ import {
   useDisclosure,
 } from '../tools/index.ts';
 import { useNow } from '../use-now.ts';
+import { LastMoment, useCalmFold } from './calm-fold.tsx';
 import {
   activityItems,
   countProcessItems,
@@ -74,13 +75,18 @@ export function TurnProcessSection(props: TurnProcessSectionProps) {
     isFound ? String(target.requestId) : undefined,
     disclosureKey('turn', turn.id),
   );
+  const section = useRef<HTMLElement>(null);
+  const noteFold = useCalmFold(section, isActive);
   const seconds = useElapsedSeconds(turn.parts, isActive);
   if (countProcessItems(processParts, mode, isActive) === 0) return null;
 
   const { open, toggle, collapse, titleRef, bodyRef, bodyEvents } = disclosure;
   const doing = isTurnThinking(turn) ? 'chat.thinkingFor' : 'chat.processingFor';
   return (
-    <section className={joinClassNames('process-section', open && 'open', isActive && 'active')}>
+    <section
+      ref={section}
+      className={joinClassNames('process-section', open && 'open', isActive && 'active')}
+    >
       <button
         ref={titleRef}
         type="button"
@@ -102,6 +108,7 @@ export function TurnProcessSection(props: TurnProcessSectionProps) {
       </button>
       {open && (
         <div id={bodyId} ref={bodyRef} className="process-body" {...bodyEvents}>
+          <LastMoment onLeave={noteFold} />
           <CollapseRail label={t('chat.collapseProcess')} onCollapse={collapse} />
           <DisclosureVisibilityScope disclosure={disclosure}>
             {children()}
