@@ -49,6 +49,11 @@ const RULES = [
     to: /^src\/main\/composition\//,
   },
   {
+    why: 'What plugins add is read by every area, so the list of it knows none.',
+    from: /^src\/main\/contributions\//,
+    to: /^src\/main\/(?!contributions\/)/,
+  },
+  {
     why: 'Pages know shared modules only.',
     from: /^src\/renderer\//,
     to: /^src\/(?!renderer\/|shared\/)|^companions\//,

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { createBrowserHost } from '#main/browser';
 import { AgentSidecar, HostProcess } from '#main/children';
+import { createContributions } from '#main/contributions';
 import { createMainEvents } from '#main/core';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { fakeBackends } from '#test/fake-host';
@@ -63,6 +64,7 @@ async function assemble() {
     dataDir: join(folder, 'data'),
     providers: providers.createProviderCatalogRuntime(backends, modelsDevCatalog),
     instructions: createInstructions({ home: folder }),
+    contributions: createContributions(),
     plugins: createPluginServices().plugins,
     builtinSkills: createBuiltinSkills('/nowhere'),
     sessionProjects: new Map<string, string>(),

@@ -18,7 +18,7 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
   };
   const runtime = createHostRuntime({
     ...loneHostRuntime(state),
-    plugins: { getTools: () => [], drainToasts: () => ['a toast'] },
+    plugins: { drainToasts: () => ['a toast'] },
     events,
     sendToRenderer,
     findToolCall: () => ({ agentName: 'helper' }),

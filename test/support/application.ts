@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createContributions } from '#main/contributions';
 import {
   createEnds,
   createMainEvents,
@@ -48,7 +49,8 @@ export function openApplication(
     sendToRenderer,
     safeOpenExternal: (url) => shell.system.openExternal(url),
     refreshReleaseNotes() {},
-    plugins: { getThemes: () => [], broadcastEvent() {} },
+    contributions: createContributions(),
+    plugins: { broadcastEvent() {} },
     broadcastPluginPanelEvent() {},
     browserHost: { setWindow() {}, disposeGuest() {} },
     pluginViews: { setWindow() {} },

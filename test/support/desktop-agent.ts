@@ -1,6 +1,7 @@
 import { createReporting } from '#main/account';
 import { type ResolveAgentRuntimeLaunch, registerAgentIpc } from '#main/agent';
 import type { ChildrenState, HostProcess } from '#main/children';
+import { createContributions } from '#main/contributions';
 import {
   createBackends,
   createEnds,
@@ -117,7 +118,6 @@ export async function startDesktopAgent(
   const { plugins: resting, surfaces } = createPluginServices();
   const plugins: PluginRuntime = {
     ...resting,
-    listLoaded: () => [{ id: 'team', path: '', manifest: { id: 'team', name: 'Team' } }],
     broadcastEvent(event, [turn]) {
       if (event !== 'session:turnEnded') return;
       ended.push(turn as DesktopAgent['ended'][number]);
@@ -125,6 +125,8 @@ export async function startDesktopAgent(
       setImmediate(changed);
     },
   };
+  const contributions = createContributions();
+  contributions.add('plugins', plugins, { pluginId: 'team', name: 'Team', path: '' });
   const account = { assertChatAccount: async () => () => {}, prepare() {} };
   const turns = composeTurns({
     state,
@@ -144,11 +146,11 @@ export async function startDesktopAgent(
       applyNetworkProxyFromAppSettings: async () => {},
       tellHostProxy: () => {},
     },
-    workspace: createCurrentWorkspace({ backends, plugins, surfaces }),
+    workspace: createCurrentWorkspace({ backends, contributions, plugins, surfaces }),
     composer: createComposer({
       logger,
       listSkills: async () => [],
-      plugins,
+      contributions,
       pluginActiveInProject: () => true,
       agentExtensions: createAgentExtensions(),
     }),
@@ -160,6 +162,7 @@ export async function startDesktopAgent(
     equipSidecar: () => {},
     account,
     reporting: createReporting({ events }),
+    contributions,
     plugins,
     surfaces,
     agentExtensions: createAgentExtensions(),

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import type { ChildrenState, HostRuntimeOptions } from '#main/children';
+import { createContributions } from '#main/contributions';
 import { createMainEvents } from '#main/core';
 
 const programPath = fileURLToPath(new URL('../../dist/main', import.meta.url));
@@ -13,7 +14,8 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     logger: { app: () => {}, child: () => {}, flushChild: () => {} },
     persistenceOutbox: { flush: async () => {} },
     sessionProjects: new Map(),
-    plugins: { getTools: () => [], drainToasts: () => [] },
+    contributions: createContributions(),
+    plugins: { drainToasts: () => [] },
     userMcp: { callTool: async () => 'done' },
     pluginActiveInProject: () => true,
     isTurnDispatchable: () => true,

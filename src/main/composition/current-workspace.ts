@@ -1,3 +1,4 @@
+import type { Contributions } from '#main/contributions';
 import type { Backends } from '#main/core';
 import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
 import { createProjectGroups, type ProjectGroups } from '#main/workspace';
@@ -6,6 +7,7 @@ import { isActiveInProject } from '#shared/projects';
 
 export interface CurrentWorkspaceOptions {
   backends: Backends;
+  contributions: Pick<Contributions, 'arrange'>;
   plugins: Pick<PluginRuntime, 'broadcastEvent'>;
   surfaces: Pick<PluginSurfaces, 'broadcast'>;
 }
@@ -17,14 +19,14 @@ export interface CurrentWorkspace {
   getCurrentWorkspacePath(): string | null;
   /** Also tells plugins. */
   setCurrentWorkspacePath(path: string | null): void;
-  /** Takes the place of what was remembered. */
+  /** Takes the place of what was remembered. What plugins add is listed in the order of the rows. */
   rememberPluginScopes(rows: PluginRow[]): void;
   /** A plugin without a scope is active everywhere. */
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
 }
 
 export function createCurrentWorkspace(options: CurrentWorkspaceOptions): CurrentWorkspace {
-  const { backends, plugins, surfaces } = options;
+  const { backends, contributions, plugins, surfaces } = options;
   const groups = createProjectGroups();
   const scopes = new Map<string, unknown>();
   let current: string | null = null;
@@ -52,6 +54,7 @@ export function createCurrentWorkspace(options: CurrentWorkspaceOptions): Curren
     },
 
     rememberPluginScopes(rows) {
+      contributions.arrange(rows.map(({ id }) => id));
       scopes.clear();
       for (const { id, scope } of rows) if (id && scope) scopes.set(id, scope);
     },

@@ -13,6 +13,7 @@ import {
 } from '#main/agent';
 import { createBrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
+import { createContributions } from '#main/contributions';
 import {
   type Backends,
   createBackends,
@@ -126,6 +127,7 @@ export function buildParts(foundation: Foundation): Parts {
   const backends = createBackends(children);
   const events = createMainEvents();
   const ends = createEnds(logger);
+  const contributions = createContributions();
   const sendToRenderer = createSendToRenderer(state);
   ends.add('withdrawing from the desktop', () => shell.shortcuts.unregisterAll());
 
@@ -191,6 +193,7 @@ export function buildParts(foundation: Foundation): Parts {
     sendToRenderer,
     safeOpenExternal,
     refreshReleaseNotes: () => updater.refreshReleaseNotes(),
+    contributions,
     plugins,
     broadcastPluginPanelEvent: surfaces.broadcast,
     browserHost,
@@ -200,7 +203,7 @@ export function buildParts(foundation: Foundation): Parts {
   });
 
   // What a turn needs: a model, a key, instructions, tools.
-  const workspace = createCurrentWorkspace({ backends, plugins, surfaces });
+  const workspace = createCurrentWorkspace({ backends, contributions, plugins, surfaces });
   const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
   const sessionProjects = new Map<string, string>();
   const modelsDevCatalog = new ModelsDevCatalog({
@@ -218,7 +221,7 @@ export function buildParts(foundation: Foundation): Parts {
     providers,
     instructions,
     userMcp,
-    plugins,
+    contributions,
     builtinSkills,
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
@@ -227,7 +230,7 @@ export function buildParts(foundation: Foundation): Parts {
   const composer = createComposer({
     logger,
     listSkills: launch.listSkills,
-    plugins,
+    contributions,
     pluginActiveInProject: workspace.pluginActiveInProject,
     agentExtensions,
   });
@@ -244,6 +247,7 @@ export function buildParts(foundation: Foundation): Parts {
     extensions: launch,
     builtinSkills,
     agentExtensions,
+    contributions,
     plugins,
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
@@ -271,6 +275,7 @@ export function buildParts(foundation: Foundation): Parts {
     equipSidecar,
     account,
     reporting,
+    contributions,
     plugins,
     surfaces,
     agentExtensions,

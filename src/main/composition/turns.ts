@@ -22,6 +22,7 @@ import {
   type ChildrenState,
   createHostRuntime,
 } from '#main/children';
+import type { Contributions } from '#main/contributions';
 import type { Backends, Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import type { UserMcpRuntime } from '#main/mcp';
@@ -72,6 +73,7 @@ export interface TurnsOptions {
   equipSidecar(sidecar: AgentSidecar): void;
   account: Pick<Account, 'assertChatAccount' | 'prepare'>;
   reporting: Reporting;
+  contributions: Contributions;
   plugins: PluginRuntime;
   surfaces: PluginSurfaces;
   agentExtensions: AgentExtensionBridge;
@@ -103,7 +105,8 @@ export interface Turns {
 /** The two children, the table of what runs, the record of it, and the queues behind it. */
 export function composeTurns(options: TurnsOptions): Turns {
   const { state, children, backends, events, ends, sendToRenderer, dataDir, logger } = options;
-  const { lifecycle, network, workspace, launch, plugins, surfaces, userMcp } = options;
+  const { lifecycle, network, workspace, launch, contributions, plugins, surfaces, userMcp } =
+    options;
   const { resolveAgentRuntimeLaunch } = launch;
   const isQuitting = () => state.quitting;
   const getAgentHostBridge = () => agentHostBridge;
@@ -209,7 +212,7 @@ export function composeTurns(options: TurnsOptions): Turns {
       await persistenceOutbox.flush(backends.getHost);
       return persistenceOutbox.size() === 0;
     },
-    isPluginLoaded: (id) => plugins.listLoaded().some(({ manifest }) => manifest.id === id),
+    isPluginLoaded: (id) => contributions.find('plugins', id) !== undefined,
     isQuitting,
     onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
     log: (message, data) => logger.app('runtime', 'warn', message, { data }),
@@ -242,6 +245,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     folders: options.folders,
     logger,
     persistenceOutbox,
+    contributions,
     plugins,
     userMcp,
     sessionProjects: options.sessionProjects,

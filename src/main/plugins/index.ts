@@ -1,7 +1,6 @@
 import type { HostProxy } from '#main/children';
 import { notAvailableYet } from '#main/core';
 import type { ShellWindow } from '#platform';
-import { CodedError } from '#shared/errors';
 import type { PastedFile } from '#shared/ipc';
 import type {
   ExtensionCommand,
@@ -11,59 +10,8 @@ import type {
 } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 
-/** A tool that a plugin offers the agent. */
-export interface PluginTool {
-  /** "plugin_…": unique among all plugins. */
-  fullName: string;
-  pluginId: string;
-  description: string;
-  risk?: 'low' | 'medium' | 'high';
-  /** JSON schema of the arguments. */
-  schema?: Record<string, unknown>;
-  /** Values of the argument "action" that change nothing. */
-  planSafeActions?: string[];
-  execute(args: unknown, context: object): Promise<unknown>;
-}
-
-/** What a plugin has the user call up, by "/" and its id. */
-export interface PluginCommand {
-  id: string;
-  pluginId: string;
-  title: string;
-  category?: string;
-}
-
-export interface PluginTheme {
-  /** "plugin:<plugin>:<theme>". */
-  id: string;
-  base: 'light' | 'dark';
-  css: string;
-}
-
-export interface PluginSkill {
-  id: string;
-  pluginId: string;
-  name: string;
-  description: string;
-}
-
-export interface PluginAgentExtension {
-  id: string;
-  pluginId: string;
-  pluginName: string;
-  entry: string;
-  root: string;
-}
-
-/** The loaded plugins, each in a process of its own. */
+/** Runs the plugins, each in a process of its own, and enters what they add in `#main/contributions`. */
 export interface PluginRuntime {
-  listLoaded(): { id: string; path: string; manifest: { id: string; name: string } }[];
-  getCommands(): PluginCommand[];
-  getTools(): PluginTool[];
-  getSkills(): PluginSkill[];
-  getThemes(): PluginTheme[];
-  getAgentExtensions(): PluginAgentExtension[];
-  loadSkillBody(id: string): Promise<{ id: string; name: string; body: string; location: string }>;
   resolveThemeAsset(pluginId: string, assetPath: string): Promise<Uint8Array | null>;
   /** What plugins may ask of the desktop; later services are added to the earlier ones. */
   setServices(services: object): void;
@@ -110,14 +58,6 @@ export interface PluginServices {
 export function createPluginServices(): PluginServices {
   return {
     plugins: {
-      listLoaded: () => [],
-      getCommands: () => [],
-      getTools: () => [],
-      getSkills: () => [],
-      getThemes: () => [],
-      getAgentExtensions: () => [],
-      loadSkillBody: (id) =>
-        Promise.reject(new CodedError('NOT_FOUND', `there is no skill "${id}"`)),
       resolveThemeAsset: async () => null,
       setServices() {},
       loadFromPath: () => Promise.reject(notAvailableYet('Loading a plugin')),

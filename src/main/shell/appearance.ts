@@ -1,14 +1,8 @@
+import type { Contributions, PluginTheme } from '#main/contributions';
 import type { AppearanceState, MainEvents, MainWindowState } from '#main/core';
 import type { Theme } from '#platform';
 import { isThemeColorScheme, type ThemeColorScheme } from '#shared/settings';
 import { isOpen } from './window/window-access.ts';
-
-export interface PluginTheme {
-  /** "plugin:", the plugin's id, and the theme's own. */
-  id: string;
-  base: ThemeColorScheme;
-  css: string;
-}
 
 /** What plugins learn of the application's looks. */
 export interface Appearance {
@@ -17,12 +11,11 @@ export interface Appearance {
   /** "system" when the user's theme belongs to a plugin that is not loaded. */
   base: ThemeColorScheme | 'system';
   locale: string;
-  pluginTheme: PluginTheme | null;
+  pluginTheme: Pick<PluginTheme, 'id' | 'base' | 'css'> | null;
 }
 
 /** The plugin runtime, as far as looks concern it. */
 export interface ThemedPlugins {
-  getThemes(): readonly PluginTheme[];
   /** To every plugin's process. */
   broadcastEvent(event: string, args: unknown[]): void;
 }
@@ -32,6 +25,7 @@ export interface AppearanceOptions {
   events: Pick<MainEvents, 'plugins'>;
   theme: Theme;
   platform: NodeJS.Platform;
+  contributions: Pick<Contributions, 'find'>;
   plugins: ThemedPlugins;
   /** To every panel and view of plugins. */
   broadcastPluginPanelEvent(event: string, payload: unknown): void;
@@ -45,7 +39,7 @@ export function createAppearance(options: AppearanceOptions) {
   const { state, theme, plugins } = options;
 
   const pluginThemeOf = (preference: unknown) =>
-    isPluginTheme(preference) ? plugins.getThemes().find(({ id }) => id === preference) : undefined;
+    isPluginTheme(preference) ? options.contributions.find('themes', preference) : undefined;
 
   function applyNativeThemeSource(preference: unknown): void {
     const source = isThemeColorScheme(preference)

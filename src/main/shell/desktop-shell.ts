@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import process from 'node:process';
+import type { Contributions } from '#main/contributions';
 import type {
   Backends,
   Ends,
@@ -61,6 +62,8 @@ export interface ApplicationLifecycleOptions {
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
   refreshReleaseNotes(): void;
+  /** The themes of plugins are among those to choose from. */
+  contributions: Pick<Contributions, 'find'>;
   plugins: ThemedPlugins;
   /** To every panel and view of plugins. */
   broadcastPluginPanelEvent(event: string, payload: unknown): void;
@@ -288,6 +291,7 @@ export function createApplicationLifecycle({
     events,
     theme,
     platform,
+    contributions: options.contributions,
     plugins: options.plugins,
     broadcastPluginPanelEvent: options.broadcastPluginPanelEvent,
   });

@@ -1,5 +1,6 @@
+import type { Contributions, PluginCommand } from '#main/contributions';
 import type { Logger } from '#main/log';
-import type { AgentExtensionBridge, PluginCommand, PluginRuntime } from '#main/plugins';
+import type { AgentExtensionBridge } from '#main/plugins';
 import { expandSlashInvocation, loadComposerTemplates } from '#main/prompts';
 import { type ComposerCommand, trustedExtensionCommandId } from '#shared/composer';
 import type { ExtensionCommand, LaunchSkill } from '#shared/sidecar';
@@ -10,7 +11,7 @@ export interface ComposerOptions {
   logger: Pick<Logger, 'app'>;
   /** The skills that hold in a project; without one, those that hold everywhere. */
   listSkills(projectPath?: string): Promise<LaunchSkill[]>;
-  plugins: Pick<PluginRuntime, 'getCommands'>;
+  contributions: Pick<Contributions, 'list'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   agentExtensions: Pick<AgentExtensionBridge, 'allCommands'>;
   loadTemplates?: typeof loadComposerTemplates;
@@ -90,7 +91,7 @@ export interface Composer {
 export function createComposer({
   logger,
   listSkills,
-  plugins,
+  contributions,
   pluginActiveInProject,
   agentExtensions,
   loadTemplates = loadComposerTemplates,
@@ -120,8 +121,8 @@ export function createComposer({
       const commands = [
         ...BUILTIN_COMMANDS,
         ...templates.map(commandOfTemplate),
-        ...plugins
-          .getCommands()
+        ...contributions
+          .list('commands')
           .filter(({ pluginId }) => pluginActiveInProject(pluginId, project))
           .map(commandOfPlugin),
         ...agentExtensions.allCommands().map(commandOfExtension),

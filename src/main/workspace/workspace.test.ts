@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { createContributions } from '#main/contributions';
 import { createAgentExtensions, createPluginServices } from '#main/plugins';
 import type { ShellWindow } from '#platform';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
@@ -18,12 +19,15 @@ const SKILLS = [
   { id: 'draw', name: 'Drawing', description: '' },
   { id: 'review', name: 'Hidden', description: '' },
 ];
-const PLUGIN_COMMANDS = [
-  { id: 'notes.open', pluginId: 'notes', title: 'Open notes' },
-  { id: 'other', pluginId: 'elsewhere', title: 'Not here' },
-];
-
 function setUp() {
+  const contributions = createContributions();
+  const run = async () => {};
+  for (const command of [
+    { id: 'notes.open', pluginId: 'notes', title: 'Open notes', run },
+    { id: 'other', pluginId: 'elsewhere', title: 'Not here', run },
+  ]) {
+    contributions.add('commands', {}, command);
+  }
   const host = createFakeHost({
     'workspace.get': {},
     'workspace.set': ({ path }) => ({ workspace: { path, name: 'name' } }),
@@ -61,7 +65,7 @@ function setUp() {
     composer: createComposer({
       logger: { app: () => {} },
       listSkills: async () => SKILLS,
-      plugins: { getCommands: () => PLUGIN_COMMANDS },
+      contributions,
       pluginActiveInProject: (id) => id !== 'elsewhere',
       agentExtensions: {
         allCommands: () => [{ name: 'ship', extensionLabel: 'Shipping', extensionId: 'x' }],
@@ -197,7 +201,7 @@ it('reads the templates of a project again after a while, and tells what is wron
   const composer = createComposer({
     logger: { app },
     listSkills: async () => [],
-    plugins: createPluginServices().plugins,
+    contributions: createContributions(),
     pluginActiveInProject: () => true,
     agentExtensions: createAgentExtensions(),
     loadTemplates,

@@ -1,11 +1,11 @@
 import { dirname } from 'node:path';
 import type { BrowserHost } from '#main/browser';
 import type { LocalToolHandler, LocalToolResult } from '#main/children';
+import type { Contributions } from '#main/contributions';
 import type { Backends, SendToRenderer } from '#main/core';
-import type { PluginRuntime } from '#main/plugins';
 import type { BuiltinSkills, SkillDocument } from '#main/skills';
 import { resolveLocalFile } from '#main/workspace';
-import { messageOf } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { record, trimmed } from '#shared/values';
 import type { UserExtensions } from './extensions.ts';
@@ -57,7 +57,7 @@ export interface SkillToolOptions {
   sessionProjects: ReadonlyMap<string, string>;
   builtinSkills: BuiltinSkills;
   extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
-  plugins: Pick<PluginRuntime, 'loadSkillBody' | 'getSkills'>;
+  contributions: Pick<Contributions, 'find' | 'list'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
 }
 
@@ -72,12 +72,12 @@ const skillText = ({ id, name, location, body }: SkillDocument) =>
 
 /** Hands the agent the document of a skill. */
 export function createSkillTool(options: SkillToolOptions): LocalToolHandler {
-  const { sessionProjects, builtinSkills, extensions, plugins, pluginActiveInProject } = options;
+  const { sessionProjects, builtinSkills, extensions, contributions } = options;
 
   async function availableIds(projectPath: string | undefined): Promise<string[]> {
-    const ofPlugins = plugins
-      .getSkills()
-      .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath));
+    const ofPlugins = contributions
+      .list('skills')
+      .filter(({ pluginId }) => options.pluginActiveInProject(pluginId, projectPath));
     const ofUser = await extensions.activeUserSkills(projectPath);
     const builtin = await builtinSkills.list({ workspacePath: projectPath, pluginPaths: [] });
     return [...builtin, ...ofUser, ...ofPlugins].map(({ id }) => id);
@@ -91,7 +91,8 @@ export function createSkillTool(options: SkillToolOptions): LocalToolHandler {
       const skill =
         (await builtinSkills.load(id)) ??
         (await extensions.loadUserSkillBody(id, projectPath)) ??
-        (await plugins.loadSkillBody(id));
+        (await contributions.find('skills', id)?.load());
+      if (!skill) throw new CodedError('NOT_FOUND', `there is no skill "${id}"`);
       return { ok: true, content: skillText(skill) };
     } catch (error) {
       const ids = await availableIds(projectPath);

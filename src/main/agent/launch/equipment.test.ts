@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import { HostProxy } from '#main/children';
+import { type Contributions, createContributions } from '#main/contributions';
 import { createMainEvents, tellPage } from '#main/core';
-import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
+import { createAgentExtensions, createPluginServices } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
@@ -26,10 +27,10 @@ const service = {
 function setUp(
   answers: FakeHost['answers'] = {},
   {
-    plugins = {},
+    contributions = createContributions(),
     browserHost = { previewWorkspaceFile: () => ({ ok: true }) },
   }: {
-    plugins?: Partial<PluginRuntime>;
+    contributions?: Contributions;
     browserHost?: Pick<BrowserHost, 'previewWorkspaceFile'>;
   } = {},
 ) {
@@ -74,7 +75,8 @@ function setUp(
     },
     builtinSkills: createBuiltinSkills('/nowhere'),
     agentExtensions: createAgentExtensions(),
-    plugins: { ...createPluginServices().plugins, broadcastEvent, ...plugins },
+    contributions,
+    plugins: { ...createPluginServices().plugins, broadcastEvent },
     sessionProjects: new Map([['s', '/work']]),
     pluginActiveInProject: () => true,
     browserHost,
@@ -168,10 +170,14 @@ it('opens a page of the project, and nothing else, in the browser', async () => 
 });
 
 it('hands out the document of a skill, or names those that there are', async () => {
-  const { tool } = setUp(
-    {},
-    { plugins: { getSkills: () => [{ id: 'a/s', pluginId: 'a' } as never] } },
-  );
+  const contributions = createContributions();
+  const fields = { id: 'a/s', pluginId: 'a', name: 'S', description: '' };
+  const load = async () => ({ ...fields, body: 'Well.', location: '/a/s.md' });
+  contributions.add('skills', {}, { ...fields, load });
+  const { tool } = setUp({}, { contributions });
+  expect(await tool('Skill', { id: 'a/s' })).toMatchObject({
+    content: expect.stringMatching(/Well\.$/),
+  });
   expect(await tool('Skill', { id: 'mine' })).toEqual({
     ok: true,
     content:

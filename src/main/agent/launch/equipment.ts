@@ -1,5 +1,6 @@
 import type { BrowserHost } from '#main/browser';
 import type { HostProxy } from '#main/children';
+import type { Contributions } from '#main/contributions';
 import type { Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
@@ -40,6 +41,7 @@ export interface SidecarEquipmentOptions {
   builtinSkills: BuiltinSkills;
   agentExtensions: AgentExtensionBridge;
   plugins: PluginRuntime;
+  contributions: Pick<Contributions, 'find' | 'list'>;
   sessionProjects: ReadonlyMap<string, string>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   browserHost: Pick<BrowserHost, 'previewWorkspaceFile'>;

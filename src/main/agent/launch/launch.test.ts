@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { type Contributions, createContributions } from '#main/contributions';
 import { createUserMcpRuntime, type McpTool } from '#main/mcp';
-import { createPluginServices, type PluginRuntime } from '#main/plugins';
 import { createProviderCatalogRuntime, ModelsDevCatalog } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { SessionRecord } from '#shared/chat';
@@ -53,7 +53,10 @@ const usual = (): FakeHost['answers'] => ({
 
 function setUp(
   answers: FakeHost['answers'] = {},
-  { plugins = {}, mcpTools = [] }: { plugins?: Partial<PluginRuntime>; mcpTools?: McpTool[] } = {},
+  {
+    contributions = createContributions(),
+    mcpTools = [],
+  }: { contributions?: Contributions; mcpTools?: McpTool[] } = {},
 ) {
   const host = createFakeHost({ ...usual(), ...answers });
   const catalogPath = fileURLToPath(
@@ -78,7 +81,7 @@ function setUp(
     ),
     instructions,
     userMcp: { ...createUserMcpRuntime(), toolsForProject },
-    plugins: { ...createPluginServices().plugins, ...plugins },
+    contributions,
     builtinSkills: createBuiltinSkills('/nowhere'),
     sessionProjects,
     pluginActiveInProject: (id) => id !== 'elsewhere',
@@ -207,20 +210,24 @@ it.each<[Partial<SessionRecord>, AppSettings, LaunchOverrides | undefined, strin
 it('brings along what is active in the project', async () => {
   const skill = { id: 'mine', name: 'Mine', enabled: true, path: '/skills/mine.md' };
   const tool = { pluginId: 'a', description: 'd', execute: vi.fn() };
+  const contributions = createContributions();
+  const plugin = {};
+  contributions.add('tools', plugin, {
+    ...tool,
+    fullName: 'plugin_a',
+    risk: 'high',
+    planSafeActions: [],
+  });
+  contributions.add('tools', plugin, { ...tool, fullName: 'plugin_b', pluginId: 'elsewhere' });
+  const skillOfPlugin = { id: 'a/s', pluginId: 'a', name: 'S', description: 's', load: vi.fn() };
+  contributions.add('skills', plugin, skillOfPlugin);
+  const extension = { id: 'e', pluginId: 'a', pluginName: 'A', entry: 'e.ts', root: '/a' };
+  contributions.add('agentExtensions', plugin, extension);
   const { launch, toolsForProject, sessionProjects, host } = setUp(
     { 'skills.active': { skills: [skill] } },
     {
       mcpTools: [{ fullName: 'mcp_x', serverId: 'x', toolName: 'x', description: 'm' }],
-      plugins: {
-        getTools: () => [
-          { ...tool, fullName: 'plugin_a', risk: 'high', planSafeActions: [] },
-          { ...tool, fullName: 'plugin_b', pluginId: 'elsewhere' },
-        ],
-        getSkills: () => [{ id: 'a/s', pluginId: 'a', name: 'S', description: 's' }],
-        getAgentExtensions: () => [
-          { id: 'e', pluginId: 'a', pluginName: 'A', entry: 'e.ts', root: '/a' },
-        ],
-      },
+      contributions,
     },
   );
   const { sidecarParams } = await launch(

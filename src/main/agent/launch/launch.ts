@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import type { Contributions, PluginTool } from '#main/contributions';
 import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import type { McpTool, UserMcpRuntime } from '#main/mcp';
-import type { PluginRuntime, PluginTool } from '#main/plugins';
 import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
 import type { BuiltinSkills } from '#main/skills';
@@ -25,7 +25,7 @@ export interface SessionLaunchOptions {
   providers: Pick<ProviderCatalogRuntime, 'effectiveModel'>;
   instructions: Pick<Instructions, 'loadInstructionChain' | 'loadCustomSystemPrompt'>;
   userMcp: Pick<UserMcpRuntime, 'setRecords' | 'toolsForProject'>;
-  plugins: Pick<PluginRuntime, 'listLoaded' | 'getTools' | 'getSkills' | 'getAgentExtensions'>;
+  contributions: Pick<Contributions, 'list'>;
   builtinSkills: BuiltinSkills;
   /** By session: the project that it works in. Other parts go by what is written here. */
   sessionProjects: Map<string, string>;
@@ -63,7 +63,8 @@ export interface SessionLaunchRuntime extends UserExtensions {
 }
 
 export function createSessionLaunchRuntime(options: SessionLaunchOptions): SessionLaunchRuntime {
-  const { backends, logger, dataDir, instructions, userMcp, plugins, builtinSkills } = options;
+  const { backends, logger, dataDir, instructions, userMcp, contributions, builtinSkills } =
+    options;
   const { sessionProjects, pluginActiveInProject } = options;
   const { effectiveModel } = options.providers;
   const extensions = createUserExtensions(options);
@@ -74,10 +75,12 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
   });
 
   async function listSkills(projectPath?: string): Promise<LaunchSkill[]> {
-    const pluginPaths = plugins.listLoaded().map(({ path }) => path);
+    const pluginPaths = contributions.list('plugins').map(({ path }) => path);
     const found = [
       ...(await builtinSkills.list({ workspacePath: projectPath, pluginPaths })),
-      ...plugins.getSkills().filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath)),
+      ...contributions
+        .list('skills')
+        .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath)),
       ...(await extensions.activeUserSkills(projectPath)),
     ];
     return found.map(({ id, name, description = '' }) => ({ id, name, description }));
@@ -86,8 +89,8 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
   async function toolsOf(projectPath: string | undefined): Promise<LaunchTool[]> {
     await extensions.refreshUserMcp(projectPath);
     return [
-      ...plugins
-        .getTools()
+      ...contributions
+        .list('tools')
         .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
         .map(launchPluginTool),
       ...(await userMcp.toolsForProject(projectPath ?? null)).map(launchTool),
@@ -157,8 +160,8 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
         desktopTools: WORKING_DESKTOP_TOOLS,
         pluginTools,
         pluginSkills,
-        trustedExtensions: plugins
-          .getAgentExtensions()
+        trustedExtensions: contributions
+          .list('agentExtensions')
           .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
           .map(({ id, entry, pluginName: label, root }) => ({
             id,

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { createContributions } from '#main/contributions';
 import type { HostClient } from '#shared/host';
 import {
   createDesktopTools,
@@ -22,9 +23,20 @@ async function run(
     method === 'session.get' ? { session } : { ok: true },
   );
   const tool = vi.fn(execute);
+  const contributions = createContributions();
+  contributions.add(
+    'tools',
+    {},
+    {
+      fullName: 'plugin_x_y',
+      pluginId: 'x',
+      description: '',
+      execute: tool,
+    },
+  );
   const tools = createDesktopTools({
     sessionProjects: new Map([['s', '/project']]),
-    plugins: { getTools: () => [{ fullName: 'plugin_x_y', pluginId: 'x', execute: tool }] },
+    contributions,
     userMcp: { callTool: tool },
     pluginActiveInProject: (_, project) => project === '/project',
     isTurnDispatchable: () => true,

@@ -1,31 +1,16 @@
+import type { Contributions, PluginToolContext } from '#main/contributions';
 import type { Logger } from '#main/log';
-import type { SessionMode, SessionThinkingLevel } from '#shared/chat';
+import type { SessionMode } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { HostClient, HostNotifications, PluginExecutionResult } from '#shared/host';
 import { record } from '#shared/values';
 
 export type PluginExecutionRequest = HostNotifications['plugins.execute'];
 
-/** What a plugin's tool learns of the call. */
-export interface PluginToolContext {
-  sessionId?: string;
-  turnId?: string;
-  mode?: SessionMode;
-  /** "provider/model", when the session was looked up. */
-  modelKey?: string;
-  thinkingLevel?: SessionThinkingLevel;
-}
-
 export interface DesktopToolsOptions {
   /** Session to the path of its project. */
   sessionProjects: ReadonlyMap<string, string>;
-  plugins: {
-    getTools(): {
-      fullName: string;
-      pluginId: string;
-      execute(args: unknown, context: PluginToolContext): Promise<unknown>;
-    }[];
-  };
+  contributions: Pick<Contributions, 'find'>;
   userMcp: {
     callTool(
       fullName: string,
@@ -54,7 +39,7 @@ const sessionMode = (value: unknown) => (MODES.has(value) ? (value as SessionMod
 
 /** Runs the tools of plugins and of the user's MCP servers, which host-core hands back. */
 export function createDesktopTools(options: DesktopToolsOptions) {
-  const { sessionProjects, plugins, userMcp, logger } = options;
+  const { sessionProjects, contributions, userMcp, logger } = options;
 
   async function runMcpTool(
     { toolName, args, sessionId }: PluginExecutionRequest,
@@ -97,7 +82,7 @@ export function createDesktopTools(options: DesktopToolsOptions) {
     project?: string,
   ) {
     const { toolName, args, toolCallId } = request;
-    const tool = plugins.getTools().find(({ fullName }) => fullName === toolName);
+    const tool = contributions.find('tools', toolName);
     if (!tool) return failed('TOOL_NOT_FOUND', `plugin tool not loaded: ${toolName}`);
     const { pluginId } = tool;
     if (!options.pluginActiveInProject(pluginId, project)) {

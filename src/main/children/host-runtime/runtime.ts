@@ -31,7 +31,7 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
-  plugins: DesktopToolsOptions['plugins'] & { drainToasts(): string[] };
+  plugins: { drainToasts(): string[] };
   events: Pick<MainEvents, 'backends' | 'plans'>;
   sendToRenderer: SendToRenderer;
   emitAgentEvent(envelope: AgentEventEnvelope): void;

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createContributions } from '#main/contributions';
 import type { MenuItem } from '#platform';
 import { labelsOf } from '#platform/memory';
 import { IPC } from '#shared/ipc';
@@ -103,11 +104,15 @@ describe('the settings', () => {
     const heard: unknown[] = [];
     const releaseNotes = vi.fn();
     const host = createFakeHost({ 'plugins.setLocale': () => ({ ok: true }) });
-    const themes = [{ id: 'plugin:a:night', base: 'dark' as const, css: 'x' }];
+    const contributions = createContributions();
+    const theme = { id: 'plugin:a:night', base: 'dark', css: 'x' } as const;
+    const plugin = {};
+    contributions.add('themes', plugin, { ...theme, pluginId: 'a', label: 'Night' });
     application = openApplication({
       backends: fakeBackends(() => host),
       refreshReleaseNotes: releaseNotes,
-      plugins: { getThemes: () => themes, broadcastEvent: (...event) => heard.push(event) },
+      contributions,
+      plugins: { broadcastEvent: (...event) => heard.push(event) },
     });
     const { lifecycle, shell, state } = application;
     const apply = lifecycle.applyApplicationMenuSettings;
@@ -118,9 +123,9 @@ describe('the settings', () => {
     expect(releaseNotes).toHaveBeenCalledTimes(1);
     expect(host.calls).toEqual([['plugins.setLocale', { locale: 'fr' }]]);
     const appearance = { theme: 'plugin:a:night', base: 'dark', locale: 'fr' };
-    expect(heard).toEqual([['appearance:changed', [{ ...appearance, pluginTheme: themes[0] }]]]);
+    expect(heard).toEqual([['appearance:changed', [{ ...appearance, pluginTheme: theme }]]]);
 
-    themes.pop();
+    contributions.release(plugin);
     application.events.plugins.emit({ reason: 'disable' });
     expect(shell.theme.source).toBe('system');
     expect(lifecycle.resolveAppearance()).toMatchObject({ base: 'system', pluginTheme: null });

@@ -1,0 +1,112 @@
+import type { SessionMode, SessionThinkingLevel } from '#shared/chat';
+
+interface Contributed {
+  /** The plugin that it came with. */
+  pluginId: string;
+}
+
+/** A plugin whose process runs. */
+export interface LoadedPlugin extends Contributed {
+  name: string;
+  /** Its folder. */
+  path: string;
+}
+
+/** What the user calls up by "/" and its id, in the search, or by a shortcut. */
+export interface PluginCommand extends Contributed {
+  /** One name space for all plugins. */
+  id: string;
+  title: string;
+  category?: string;
+  keywords?: string[];
+  run(): Promise<void>;
+}
+
+/** What a plugin's tool learns of the call. */
+export interface PluginToolContext {
+  sessionId?: string;
+  turnId?: string;
+  mode?: SessionMode;
+  /** "provider/model", when the session was looked up. */
+  modelKey?: string;
+  thinkingLevel?: SessionThinkingLevel;
+  signal?: AbortSignal;
+}
+
+/** A tool for the agent: the plugin's own, or one of an MCP server that the plugin brings. */
+export interface PluginTool extends Contributed {
+  /** "plugin_…": unique among all plugins. */
+  fullName: string;
+  description: string;
+  risk?: 'low' | 'medium' | 'high';
+  /** JSON schema of the arguments. */
+  schema?: Record<string, unknown>;
+  /** Values of the argument "action" that change nothing. */
+  planSafeActions?: string[];
+  execute(args: unknown, context: PluginToolContext): Promise<unknown>;
+}
+
+export interface PluginSkill extends Contributed {
+  /** "<plugin>/<skill>". */
+  id: string;
+  name: string;
+  description: string;
+  /** Reads its document anew. */
+  load(): Promise<{ id: string; name: string; body: string; location: string }>;
+}
+
+export interface PluginTheme extends Contributed {
+  /** "plugin:<plugin>:<theme>". */
+  id: string;
+  label: string;
+  base: 'light' | 'dark';
+  css: string;
+  /** One rule with the values that the user or the plugin chose. */
+  variablesCss?: string;
+  /** "#rrggbb" or "#rrggbbaa", for the window behind the page. */
+  windowBackground?: { light?: string; dark?: string };
+}
+
+/** A module that the agent sidecar loads itself. */
+export interface PluginAgentExtension extends Contributed {
+  /** The real path of its file. */
+  id: string;
+  pluginName: string;
+  entry: string;
+  /** The plugin's folder. */
+  root: string;
+}
+
+/** A key combination that works everywhere in the system. */
+export interface PluginShortcut extends Contributed {
+  /** Unique within its plugin. */
+  id: string;
+  /** As `#shared/keys` writes it. */
+  accelerator: string;
+  /** The command that it runs, of the same plugin. */
+  command: string;
+}
+
+/** A protocol that the speech service can speak through a plugin. */
+export interface PluginSpeechAdapter extends Contributed {
+  protocol: string;
+  label: string;
+  roles: ('transcribe' | 'synthesize')[];
+}
+
+/**
+ * Everything that plugins can add, by kind. Two things stand elsewhere: the tools of a plugin's MCP
+ * servers are among `tools`, and its model providers are rows of host-core like the user's own.
+ */
+export interface ContributionEntries {
+  plugins: LoadedPlugin;
+  commands: PluginCommand;
+  tools: PluginTool;
+  skills: PluginSkill;
+  themes: PluginTheme;
+  agentExtensions: PluginAgentExtension;
+  shortcuts: PluginShortcut;
+  speechAdapters: PluginSpeechAdapter;
+}
+
+export type ContributionKind = keyof ContributionEntries;

@@ -1,0 +1,2 @@
+export * from './contributions.ts';
+export type * from './entries.ts';
