@@ -182,6 +182,7 @@ export async function startDesktopAgent(
     registrar,
     backends,
     scheduledRuns: coordination.scheduledRuns,
+    assertChatAccount,
     prompt: chat.prompt,
     isQuitting: () => state.quitting,
   });

@@ -126,6 +126,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     registrar,
     backends,
     scheduledRuns: coordination.scheduledRuns,
+    assertChatAccount,
     prompt: chat.prompt,
     isQuitting: () => state.quitting,
   });

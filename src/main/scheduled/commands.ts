@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import type { ChatCommands } from '#main/agent';
 import type { Backends, IpcRegistrar } from '#main/core';
-import type { ScheduledLaunch } from '#shared/host';
+import type { TranscriptMessage } from '#shared/chat';
+import { messageOf, stableCode } from '#shared/errors';
+import type { HostClient, ScheduledLaunch } from '#shared/host';
 import { trimmed } from '#shared/values';
 
 export interface ScheduledIpcOptions {
@@ -8,12 +11,31 @@ export interface ScheduledIpcOptions {
   backends: Backends;
   /** Session to the run that its turn serves. The end of the turn takes it out and closes it. */
   scheduledRuns: Map<string, string>;
+  /** Fails while nobody is signed in who may chat. */
+  assertChatAccount(): Promise<unknown>;
   /** Sends the prompts, by the same rules as those of the page. */
   prompt: ChatCommands['prompt'];
   isQuitting(): boolean;
 }
 
 const MAX_RUNS = 100;
+
+/** Stores a prompt that was not taken, and why, so that the session of its run is not empty. */
+async function storeRefusal(host: HostClient, launch: ScheduledLaunch, error: unknown) {
+  const { sessionId, prompt } = launch;
+  const { session } = await host.call('session.get', { id: sessionId, messageLimit: 1 });
+  if (!session || session.messages.length > 0) return;
+  const createdAt = new Date().toISOString();
+  const failure = { code: stableCode(error) ?? 'INTERNAL', message: messageOf(error) };
+  const messages: Omit<TranscriptMessage, 'id' | 'createdAt'>[] = [
+    { role: 'user', content: prompt, status: 'complete' },
+    { role: 'assistant', content: '', status: 'error', error: failure },
+  ];
+  for (const message of messages) {
+    const stored = { ...message, id: randomUUID(), createdAt };
+    await host.call('session.appendMessage', { sessionId, message: stored });
+  }
+}
 
 /** Registers the requests about tasks that run by themselves. Host-core keeps and times them. */
 export function registerScheduledIpc(options: ScheduledIpcOptions): void {
@@ -23,6 +45,8 @@ export function registerScheduledIpc(options: ScheduledIpcOptions): void {
   /** Opens a run and sends its prompt. A run whose prompt is not taken is closed as failed. */
   async function execute(id: string, automatic: boolean): Promise<ScheduledLaunch> {
     const client = host();
+    // Each run makes a session, which would stay empty.
+    await options.assertChatAccount();
     const launch = await client.call('scheduled.run', { id, automatic });
     const { sessionId, runId, prompt } = launch;
     try {
@@ -33,6 +57,8 @@ export function registerScheduledIpc(options: ScheduledIpcOptions): void {
       await options.prompt({ sessionId, content: prompt });
     } catch (error) {
       if (scheduledRuns.get(sessionId) === runId) scheduledRuns.delete(sessionId);
+      // The run's own end tells of the failure, too.
+      await storeRefusal(client, launch, error).catch(() => {});
       const failed = { runId, status: 'error', errorCode: 'SCHEDULE_DISPATCH_FAILED' };
       await client.call('scheduled.finishRun', failed).catch((other) => {
         const message = 'Scheduled dispatch and failure recording both failed';

@@ -12,19 +12,23 @@ function setUp() {
     'scheduled.run': LAUNCH,
     'scheduled.finishRun': { ok: true },
     'scheduled.create': (task) => ({ task }),
+    'session.get': () => ({ session: { messages: [] } }),
+    'session.appendMessage': { ok: true },
   });
   const { registrar, invoke } = createRequests();
   const scheduledRuns = new Map<string, string>();
   const prompt = vi.fn(async (_request: unknown) => ({ turnId: 't', accepted: true }));
   const surroundings = { host: host as HostClient | null, isQuitting: false };
+  const assertChatAccount = vi.fn(async () => {});
   registerScheduledIpc({
     registrar,
     backends: fakeBackends(() => surroundings.host),
     scheduledRuns,
+    assertChatAccount,
     prompt,
     isQuitting: () => surroundings.isQuitting,
   });
-  return { host, invoke, scheduledRuns, prompt, surroundings };
+  return { host, invoke, scheduledRuns, prompt, surroundings, assertChatAccount };
 }
 
 describe('a task that is run', () => {
@@ -36,10 +40,24 @@ describe('a task that is run', () => {
     expect(scheduledRuns).toEqual(new Map([['s', 'r']]));
   });
 
-  it('leaves no open run behind when its prompt is refused', async () => {
+  it('makes no session while nobody is signed in', async () => {
+    const { host, invoke, assertChatAccount } = setUp();
+    assertChatAccount.mockRejectedValue(new Error('sign in first'));
+    await expect(invoke('scheduledExecute', 'task', true)).rejects.toThrow('sign in first');
+    expect(host.calls).toEqual([]);
+  });
+
+  it('leaves no open run and no empty session behind when its prompt is refused', async () => {
     const { host, invoke, scheduledRuns, prompt } = setUp();
     prompt.mockRejectedValue(new Error('sign in first'));
     await expect(invoke('scheduledExecute', 'task', true)).rejects.toThrow('sign in first');
+    const stored = host.calls.flatMap(([name, request]) =>
+      name === 'session.appendMessage' ? [request] : [],
+    );
+    expect(stored).toMatchObject([
+      { sessionId: 's', message: { role: 'user', content: 'Tidy up' } },
+      { message: { status: 'error', error: { message: 'sign in first' } } },
+    ]);
     expect(host.calls.at(-1)).toEqual(['scheduled.finishRun', FAILED]);
     expect(scheduledRuns.size).toBe(0);
 
