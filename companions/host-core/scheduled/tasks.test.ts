@@ -15,7 +15,7 @@ function scheduler() {
   };
   const createSession = (() => ({ id: 'session' })) as unknown as CreateSession;
   const start = () => createScheduledTasks(core, createSession).handlers;
-  return { clock, start };
+  return { clock, start, database: core.database };
 }
 
 const daily: ScheduledTaskInput = {
@@ -65,6 +65,34 @@ it('runs a task at its next time that was planned while the clock was wrong', ()
   clock.now = new Date(2026, 8, 23, 9, 0);
   expect(tasks['scheduled.due']({})).toEqual({ ids: [] });
   clock.now = new Date(2026, 8, 23, 10, 0);
+  expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
+});
+
+it('runs a daily task once when the clock is put back after its run', () => {
+  const { clock, start } = scheduler();
+  const tasks = start();
+  const { id } = tasks['scheduled.create'](daily).task;
+  clock.now = new Date(2026, 8, 23, 10, 0, 5);
+  expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
+  tasks['scheduled.run']({ id, automatic: true });
+  for (const minute of [-2, 0, 1]) {
+    clock.now = new Date(2026, 8, 23, 10, minute);
+    expect(tasks['scheduled.due']({})).toEqual({ ids: [] });
+  }
+  clock.now = new Date(2026, 8, 24, 10, 0);
+  expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
+});
+
+it('runs a task at its time by the clock of the place, wherever it was planned', () => {
+  const { clock, start, database } = scheduler();
+  const { id } = start()['scheduled.create'](daily).task;
+  // Ten o'clock six hours further east.
+  const elsewhere = new Date(2026, 8, 24, 4, 0);
+  database.prepare('UPDATE scheduled_tasks SET next_run_at = ?').run(elsewhere.getTime());
+  clock.now = elsewhere;
+  const tasks = start();
+  expect(tasks['scheduled.due']({})).toEqual({ ids: [] });
+  clock.now = new Date(2026, 8, 24, 10, 0);
   expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
 });
 

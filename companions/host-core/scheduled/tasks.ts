@@ -42,6 +42,8 @@ interface RunRow {
 
 /** A run that is later than this was missed, and is left out. */
 const LATE_MS = 5 * 60_000;
+/** A run that lies ahead by no more than this has been: the clock was put back since. */
+const CLOCK_CORRECTION_MS = 60 * 60_000;
 
 const taskFields = z.object({
   title: filledText,
@@ -98,6 +100,11 @@ export function createScheduledTasks(
         JOIN turns t ON t.session = s.number
       WHERE r.id = ? ORDER BY t.started_at DESC LIMIT 1`)
     .pluck();
+  const lastRun = database
+    .prepare<[string], string | null>(
+      'SELECT max(started_at) FROM scheduled_runs WHERE task_id = ?',
+    )
+    .pluck();
   const left = JSON.stringify(leftRunning(database, 'scheduled_runs'));
   const interrupt = database.prepare<[string, string]>(`
     UPDATE scheduled_runs SET status = 'aborted', finished_at = ?
@@ -123,8 +130,8 @@ export function createScheduledTasks(
       ...(row.nextRunAt !== null && { nextRunAt: new Date(row.nextRunAt).toISOString() }),
     };
   };
-  const nextTime = (fields: TaskFields, enabled: boolean) =>
-    (enabled ? nextRun(fields, now())?.getTime() : undefined) ?? null;
+  const nextTime = (fields: TaskFields, enabled: boolean, after = now()) =>
+    (enabled ? nextRun(fields, after)?.getTime() : undefined) ?? null;
 
   function save(id: string, { enabled, ...fields }: z.output<typeof withEnabled>): ScheduledTask {
     put.run({
@@ -142,14 +149,24 @@ export function createScheduledTasks(
     all.all().flatMap((task) => (fieldsOf(task).cadence === 'hourly' ? task.id : [])),
   );
 
+  /** From when on a task is to run again: it does not run twice because the clock was put back. */
+  function ranUntil(id: string, time: number): Date {
+    const last = Date.parse(lastRun.get(id) ?? '');
+    return new Date(last > time && last - time <= CLOCK_CORRECTION_MS ? last : time);
+  }
+
   /**
-   * When the task is to run. A time that was missed is left out, and so is one that is further off
-   * than the next: it was planned while the clock was wrong.
+   * When the task is to run. A time that was missed is left out. So is one that the schedule does not
+   * name, as it was planned in another time zone, and one that is further off than the next, as it was
+   * planned while the clock was wrong.
    */
   function timeOf(task: TaskRow, time: number): number {
     const stored = task.nextRunAt ?? 0;
-    const next = nextTime(fieldsOf(task), true) ?? stored;
-    const isStale = hourly.has(task.id) || time - stored > LATE_MS || stored > next;
+    const fields = fieldsOf(task);
+    const next = nextTime(fields, true, ranUntil(task.id, time)) ?? stored;
+    const isNamed =
+      fields.cadence === 'hourly' || nextTime(fields, true, new Date(stored - 1)) === stored;
+    const isStale = hourly.has(task.id) || time - stored > LATE_MS || stored > next || !isNamed;
     if (!isStale) return stored;
     plan.run(next, task.id);
     return next;
