@@ -1,7 +1,7 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { PermissionModeMenu } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
-import { Button, EditIcon, FolderIcon, SettingsMenuSelect } from '#renderer/kit';
+import { Button, EditIcon, FolderIcon, Input, SettingsMenuSelect } from '#renderer/kit';
 import { normalizeWorkspacePath, projectDisplayName, useAppStore } from '#renderer/store';
 import type { ScheduledTask, ScheduledTaskInput, Workspace } from '#shared/host';
 import type { TextKey } from '#shared/texts';
@@ -74,17 +74,14 @@ function Labelled({ label, children }: { label: string; children: ReactNode }) {
 /** When the task runs, in words, and what that depends on. */
 function Hints({ draft }: { draft: TaskDraft }) {
   const { t } = useTranslator();
-  const { cadence, time, weekdays, permissionMode } = draft;
-  const isAtTime = cadence === 'daily' || cadence === 'weekly';
+  const { cadence, weekdays, permissionMode } = draft;
   return (
     <div className="task-form-hints">
       {permissionMode === 'auto' && <p role="status">{t('scheduled.autoPermissionHint')}</p>}
       {cadence === 'hourly' && <p>{t('scheduled.hourlyHint')}</p>}
-      {isAtTime && (
+      {cadence === 'weekly' && (
         <p aria-live="polite">
-          {`${time} · ${t('scheduled.exactTimeHint')} `}
-          {cadence === 'weekly' &&
-            t(weekdays.length > 0 ? 'scheduled.weekdaysHint' : 'scheduled.selectDay')}
+          {t(weekdays.length > 0 ? 'scheduled.weekdaysHint' : 'scheduled.selectDay')}
         </p>
       )}
       <p>{t('scheduled.localTimeHint')}</p>
@@ -191,14 +188,25 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
         </Labelled>
         {isAtTime && (
           <Labelled label={t('scheduled.time')}>
-            <SettingsMenuSelect
-              align="start"
-              label={t('scheduled.time')}
-              value={time}
-              options={times}
-              disabled={isBusy}
-              onChange={(value) => change({ time: value })}
-            />
+            <div className="task-form-time">
+              <SettingsMenuSelect
+                align="start"
+                label={t('scheduled.time')}
+                value={time}
+                options={times}
+                disabled={isBusy}
+                onChange={(value) => change({ time: value })}
+              />
+              <Input
+                type="time"
+                aria-label={t('scheduled.time')}
+                required
+                disabled={isBusy}
+                value={time}
+                // While a part of it is missing, there is no time.
+                onChange={({ target }) => target.value && change({ time: target.value })}
+              />
+            </div>
           </Labelled>
         )}
         {cadence === 'weekly' && (
