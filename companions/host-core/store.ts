@@ -28,6 +28,7 @@ import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
 import { createScratchRemoval, scratchFolder } from './sessions/scratch.ts';
+import { createSentAhead } from './sessions/sent-ahead.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
 import { createTurnEnds } from './sessions/turn-ends.ts';
@@ -156,6 +157,7 @@ export function createStore(
         plans,
         queue,
         createSession,
+        sentAhead: createSentAhead(core),
         takeLeaveBack: tools.takeLeaveBack,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),

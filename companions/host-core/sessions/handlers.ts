@@ -21,6 +21,7 @@ import { transcriptMessage } from './message.ts';
 import type { PromptQueue } from './queue.ts';
 import { cutPoint, type Revisions } from './revisions.ts';
 import { scratchFolder } from './scratch.ts';
+import type { SentAhead } from './sent-ahead.ts';
 import { type Sessions, sessionRecord } from './sessions.ts';
 import type { Transcript } from './transcript.ts';
 import type { WindowReader } from './window.ts';
@@ -35,6 +36,7 @@ export type SessionHandlers = StoreHandlers<
   | 'session.moveProject'
   | 'session.configure'
   | 'session.getScratchPath'
+  | 'session.sendAhead'
   | 'session.import'
   | 'session.appendMessage'
   | 'session.appendCompaction'
@@ -51,12 +53,15 @@ export interface SessionDependencies {
   plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
+  sentAhead: SentAhead;
   /** Forgets what the user has allowed for the rest of the session. */
   takeLeaveBack(sessionId: string): void;
 }
 
 const named = z.object({ id });
 const inSession = z.object({ sessionId: id });
+/** All messages of a session, or the last of them. */
+const allMessages = { messages: z.array(transcriptMessage), delivery: optionalText };
 
 const configuration = z.object({
   title: optionalText,
@@ -87,6 +92,7 @@ export function createSessionHandlers(
     plans,
     queue,
     createSession,
+    sentAhead,
     takeLeaveBack,
   }: SessionDependencies,
 ): SessionHandlers {
@@ -180,6 +186,14 @@ export function createSessionHandlers(
       path: scratchFolder(dataDir, sessionId),
     })),
 
+    'session.sendAhead': accept(
+      z.object({ delivery: id, messages: z.array(transcriptMessage) }),
+      ({ delivery, messages }) => {
+        sentAhead.add(delivery, messages);
+        return { ok: true };
+      },
+    ),
+
     'session.import': accept(
       z.object({
         session: newSession.extend({
@@ -188,9 +202,10 @@ export function createSessionHandlers(
           createdAt: z.iso.datetime({ offset: true }).optional(),
           updatedAt: z.iso.datetime({ offset: true }).optional(),
         }),
-        messages: z.array(transcriptMessage),
+        ...allMessages,
       }),
-      ({ session: given, messages }) => {
+      ({ session: given, messages: last, delivery }) => {
+        const messages = sentAhead.with(delivery, last);
         if (sessions.find(given.id)) return { imported: false };
         const session = createSession(given);
         transcript.rewrite(session.number, 0, messages, session.updatedAt);
@@ -225,8 +240,9 @@ export function createSessionHandlers(
     ),
 
     'session.replaceMessages': accept(
-      inSession.extend({ messages: z.array(transcriptMessage) }),
-      ({ sessionId, messages: given }) => {
+      inSession.extend(allMessages),
+      ({ sessionId, messages: last, delivery }) => {
+        const given = sentAhead.with(delivery, last);
         const { number } = sessions.get(sessionId);
         const stored = transcript.tail(number, 0);
         // Whoever shows the messages does not know their replays.

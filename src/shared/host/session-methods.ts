@@ -71,10 +71,15 @@ export interface SessionMethods {
     permissionMode?: PermissionMode;
   }) => { session: SessionRecord };
   'session.getScratchPath': (params: { sessionId: string }) => { path: string };
+  /** Messages for a request of the same delivery that can't hold them all. */
+  'session.sendAhead': (params: { delivery: string; messages: TranscriptMessage[] }) => {
+    ok: boolean;
+  };
   /** `imported` is false when a session of that id is stored already. */
   'session.import': (params: {
     session: Partial<SessionRecord> & { id: string; title: string };
     messages: TranscriptMessage[];
+    delivery?: string;
   }) => { imported: boolean };
 
   /** Opens a turn. The answered id is the turn's only identity from then on. */
@@ -127,9 +132,11 @@ export interface SessionMethods {
     recovered: number;
   };
 
-  'session.replaceMessages': (params: { sessionId: string; messages: TranscriptMessage[] }) => {
-    ok: boolean;
-  };
+  'session.replaceMessages': (params: {
+    sessionId: string;
+    messages: TranscriptMessage[];
+    delivery?: string;
+  }) => { ok: boolean };
   /** Cuts the transcript, and files what was cut when it began with a prompt of the user. */
   'session.truncateFrom': (params: { sessionId: string } & CutPoint) => {
     revision?: TranscriptRevision;

@@ -1,4 +1,5 @@
 import type { RequestArgs } from '#shared/ipc';
+import { withAllMessages } from '../long-transcripts.ts';
 import { desktopSession, type SessionAccess } from './access.ts';
 
 /** Changes what is said in a session, and shows other versions of it. */
@@ -7,7 +8,9 @@ export function createTranscriptCommands({ host, changeTranscript }: SessionAcce
     replace({ sessionId: given, messages }: RequestArgs<'sessionReplaceMessages'>[0]) {
       const sessionId = desktopSession(given, 'transcript replacement');
       return changeTranscript(sessionId, () =>
-        host().call('session.replaceMessages', { sessionId, messages }),
+        withAllMessages(host(), messages, (given) =>
+          host().call('session.replaceMessages', { sessionId, ...given }),
+        ),
       );
     },
 

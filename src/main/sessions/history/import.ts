@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import type { Logger } from '#main/log';
 import type { HostClient } from '#shared/host';
 import type { ImportCounts, ImportSessionSummary, ImportSource } from '#shared/ipc';
+import { withAllMessages } from '../long-transcripts.ts';
 import { compareTexts } from '../order.ts';
 import { LatestScan } from '../selections.ts';
 import { createClaudeCodeImporter } from './claude-code.ts';
@@ -83,7 +84,10 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
             createdAt,
             updatedAt,
           };
-          return (await host().call('session.import', { session, messages })).imported;
+          const { imported } = await withAllMessages(host(), messages, (given) =>
+            host().call('session.import', { session, ...given }),
+          );
+          return imported;
         },
         warn: (message, data) =>
           logger.app('session', 'warn', `session import ${message}`, { data }),

@@ -1,0 +1,38 @@
+import { randomUUID } from 'node:crypto';
+import type { TranscriptMessage } from '#shared/chat';
+import { stableCode } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+
+/** A third of what one request may hold, as a character can take three bytes. */
+const PART_CHARACTERS = 16 * 1024 * 1024;
+
+/**
+ * Makes a request of host-core that holds the messages of a whole session. Where they are too many for
+ * one request, the first of them are sent ahead.
+ */
+export async function withAllMessages<Answer>(
+  host: HostClient,
+  all: readonly TranscriptMessage[],
+  request: (given: { messages: TranscriptMessage[]; delivery?: string }) => Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await request({ messages: [...all] });
+  } catch (error) {
+    if (stableCode(error) !== 'LIMIT_EXCEEDED') throw error;
+  }
+  const delivery = randomUUID();
+  let messages: TranscriptMessage[] = [];
+  let characters = 0;
+  for (const message of all) {
+    const { length } = JSON.stringify(message);
+    if (messages.length > 0 && characters + length > PART_CHARACTERS) {
+      await host.call('session.sendAhead', { delivery, messages });
+      messages = [];
+      characters = 0;
+    }
+    messages.push(message);
+    characters += length;
+  }
+  // The last part may hold all of them: then one message alone is too long.
+  return request({ messages, ...(messages.length < all.length && { delivery }) });
+}
