@@ -58,6 +58,7 @@ async function assemble() {
     catalogPath: resolve('resources/models/catalog.json'),
     fetchPublic: fetch,
   });
+  const events = createMainEvents();
   const common = {
     backends,
     logger: { app() {} },
@@ -65,7 +66,7 @@ async function assemble() {
     providers: providers.createProviderCatalogRuntime(backends, modelsDevCatalog),
     instructions: createInstructions({ home: folder }),
     contributions: createContributions(),
-    plugins: createPluginServices().plugins,
+    plugins: createPluginServices({ events }).plugins,
     builtinSkills: createBuiltinSkills('/nowhere'),
     sessionProjects: new Map<string, string>(),
     pluginActiveInProject: () => true,
@@ -79,12 +80,12 @@ async function assemble() {
   agent.createSidecarEquipment({
     ...common,
     getAgentHostBridge: () => ({}) as never,
-    events: createMainEvents(),
+    events,
     sendToRenderer: () => {},
     vendorOAuth: providers.createVendorOAuth(),
     extensions: launches,
     agentExtensions: createAgentExtensions(),
-    browserHost: createBrowserHost(),
+    browserHost: createBrowserHost({ events }),
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };

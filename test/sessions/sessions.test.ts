@@ -44,7 +44,6 @@ beforeAll(async () => {
     sessionProjects: new Map(),
     tellRunningTurn: () => {},
     persistenceOutbox: { dropSession: async () => {} },
-    plugins: { broadcastEvent: () => {} },
     system: { openPath: async () => '' },
     dataDir: join(folder.path, 'data'),
     logger: { app: () => {} },

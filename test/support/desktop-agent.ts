@@ -8,10 +8,11 @@ import {
   createMainEvents,
   createMainProcessState,
   type InvokeInternal,
+  type TurnEnded,
   tellPage,
 } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
-import { createAgentExtensions, createPluginServices, type PluginRuntime } from '#main/plugins';
+import { createAgentExtensions, createPluginServices } from '#main/plugins';
 import { registerScheduledIpc } from '#main/scheduled';
 import type { SessionCollaboration } from '#main/turn-queue';
 import { createComposer } from '#main/workspace';
@@ -34,8 +35,8 @@ export interface DesktopAgent {
   /** What the page is told. */
   events: AgentEventEnvelope[];
   pushes: { key: string; payload: unknown }[];
-  /** Every turn that plugins were told the end of, in their order. */
-  ended: { turnId: string; reason: string }[];
+  /** Every turn whose end was announced, in their order. */
+  ended: TurnEnded[];
   /** Waits for an event that has not been waited for before, and that the test accepts. */
   next<Type extends AgentEvent['type']>(
     type: Type,
@@ -115,16 +116,12 @@ export async function startDesktopAgent(
   const { folders, logger } = loneHostRuntime(children, dataDir);
   const backends = createBackends(children);
   const ends = createEnds(logger);
-  const { plugins: resting, surfaces } = createPluginServices();
-  const plugins: PluginRuntime = {
-    ...resting,
-    broadcastEvent(event, [turn]) {
-      if (event !== 'session:turnEnded') return;
-      ended.push(turn as DesktopAgent['ended'][number]);
-      // The turn has settled by the time that its watchers go on.
-      setImmediate(changed);
-    },
-  };
+  const { plugins } = createPluginServices({ events });
+  events.turns.event((turn) => {
+    ended.push(turn);
+    // The turn has settled by the time that its watchers go on.
+    setImmediate(changed);
+  });
   const contributions = createContributions();
   contributions.add('plugins', plugins, { pluginId: 'team', name: 'Team', path: '' });
   const account = { assertChatAccount: async () => () => {}, prepare() {} };
@@ -146,7 +143,7 @@ export async function startDesktopAgent(
       applyNetworkProxyFromAppSettings: async () => {},
       tellHostProxy: () => {},
     },
-    workspace: createCurrentWorkspace({ backends, contributions, plugins, surfaces }),
+    workspace: createCurrentWorkspace({ backends, contributions, events }),
     composer: createComposer({
       logger,
       listSkills: async () => [],
@@ -164,7 +161,6 @@ export async function startDesktopAgent(
     reporting: createReporting({ events }),
     contributions,
     plugins,
-    surfaces,
     agentExtensions: createAgentExtensions(),
     userMcp: createUserMcpRuntime(),
     listReadyPluginModels: () => [

@@ -113,6 +113,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
   });
   events.notifications.event((news) => note('notificationChanged', news));
   events.backends.event((status) => note('hostStatus', status));
+  events.turns.event((turn) => note('announce', turn));
 
   const common = {
     backends: createBackends(running),
@@ -141,7 +142,6 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     ...common,
     coordination,
     emitAgentEvent,
-    announceTurnEnded: (turn) => note('announce', turn),
     onTurnSettled: async () => note('settled'),
     recoverMissedReplies: async () => {},
   });

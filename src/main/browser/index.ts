@@ -1,11 +1,15 @@
-import type { ShellWindow } from '#platform';
+import type { MainEvents } from '#main/core';
+
+export interface BrowserHostOptions {
+  /**
+   * The main window is where its pages stand. Whenever the window's own page loads, it knows none of
+   * them any more.
+   */
+  events: Pick<MainEvents, 'mainWindow'>;
+}
 
 /** The built-in browser, whose pages are tabs of the main window's work panel. */
 export interface BrowserHost {
-  /** The window that its pages stand in; null once that is gone. */
-  setWindow(window: ShellWindow | null): void;
-  /** The window's page loads anew and knows none of the browser's pages any more. */
-  disposeGuest(): void;
   /** Whether it can show a file of a session's project, or why not, in words for the agent. */
   previewWorkspaceFile(
     sessionId: string,
@@ -15,10 +19,8 @@ export interface BrowserHost {
 }
 
 /** Until it is built, it shows nothing. */
-export function createBrowserHost(): BrowserHost {
+export function createBrowserHost(_: BrowserHostOptions): BrowserHost {
   return {
-    setWindow() {},
-    disposeGuest() {},
     previewWorkspaceFile: () => ({
       ok: false,
       content:

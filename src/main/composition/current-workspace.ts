@@ -1,6 +1,5 @@
 import type { Contributions } from '#main/contributions';
-import type { Backends } from '#main/core';
-import type { PluginRuntime, PluginSurfaces } from '#main/plugins';
+import type { Backends, MainEvents } from '#main/core';
 import { createProjectGroups, type ProjectGroups } from '#main/workspace';
 import type { PluginRow } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
@@ -8,8 +7,7 @@ import { isActiveInProject } from '#shared/projects';
 export interface CurrentWorkspaceOptions {
   backends: Backends;
   contributions: Pick<Contributions, 'arrange'>;
-  plugins: Pick<PluginRuntime, 'broadcastEvent'>;
-  surfaces: Pick<PluginSurfaces, 'broadcast'>;
+  events: Pick<MainEvents, 'workspace'>;
 }
 
 /** The folder that the window works in, and which plugins are active where. */
@@ -17,7 +15,6 @@ export interface CurrentWorkspace {
   /** Which folders belong to one project. */
   groups: ProjectGroups;
   getCurrentWorkspacePath(): string | null;
-  /** Also tells plugins. */
   setCurrentWorkspacePath(path: string | null): void;
   /** Takes the place of what was remembered. What plugins add is listed in the order of the rows. */
   rememberPluginScopes(rows: PluginRow[]): void;
@@ -26,16 +23,12 @@ export interface CurrentWorkspace {
 }
 
 export function createCurrentWorkspace(options: CurrentWorkspaceOptions): CurrentWorkspace {
-  const { backends, contributions, plugins, surfaces } = options;
+  const { backends, contributions, events } = options;
   const groups = createProjectGroups();
   const scopes = new Map<string, unknown>();
   let current: string | null = null;
 
-  function announce(): void {
-    const workspace = groups.pluginWorkspaceInfo(current);
-    surfaces.broadcast('workspace:changed', workspace);
-    plugins.broadcastEvent('workspace:changed', [workspace]);
-  }
+  const announce = () => events.workspace.emit(groups.pluginWorkspaceInfo(current));
 
   return {
     groups,

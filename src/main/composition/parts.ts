@@ -145,7 +145,7 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('withdrawing from the desktop', () => updater.dispose());
 
   // Areas that bring their own tools and pages.
-  const { plugins, surfaces, clipboardHistory } = createPluginServices();
+  const { plugins, surfaces, clipboardHistory } = createPluginServices({ events });
   ends.add('closing plugin surfaces', () => surfaces.closeAll());
   ends.add('ending the back ends', () => plugins.disposeAll());
   const agentExtensions = createAgentExtensions();
@@ -155,7 +155,7 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('ending the back ends', () => remoteHosts.closeAll());
   const voice = createVoiceService();
   ends.add('withdrawing from the desktop', () => voice.dispose());
-  const browserHost = createBrowserHost();
+  const browserHost = createBrowserHost({ events });
   const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
@@ -194,16 +194,12 @@ export function buildParts(foundation: Foundation): Parts {
     safeOpenExternal,
     refreshReleaseNotes: () => updater.refreshReleaseNotes(),
     contributions,
-    plugins,
-    broadcastPluginPanelEvent: surfaces.broadcast,
-    browserHost,
-    pluginViews: surfaces,
     capture: captureOf(env, { dataDir, state, quit: () => shell.application.quit() }),
     env,
   });
 
   // What a turn needs: a model, a key, instructions, tools.
-  const workspace = createCurrentWorkspace({ backends, contributions, plugins, surfaces });
+  const workspace = createCurrentWorkspace({ backends, contributions, events });
   const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
   const sessionProjects = new Map<string, string>();
   const modelsDevCatalog = new ModelsDevCatalog({
@@ -277,7 +273,6 @@ export function buildParts(foundation: Foundation): Parts {
     reporting,
     contributions,
     plugins,
-    surfaces,
     agentExtensions,
     userMcp,
     listReadyPluginModels,

@@ -79,7 +79,6 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     providers: parts.providers,
     sessionProjects: parts.sessionProjects,
     persistenceOutbox,
-    plugins: parts.plugins,
     system,
     dataDir,
     logger,

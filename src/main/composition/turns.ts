@@ -28,7 +28,7 @@ import type { Logger } from '#main/log';
 import type { UserMcpRuntime } from '#main/mcp';
 import type { Network } from '#main/network';
 import { PersistenceOutbox } from '#main/outbox';
-import type { AgentExtensionBridge, PluginRuntime, PluginSurfaces } from '#main/plugins';
+import type { AgentExtensionBridge, PluginRuntime } from '#main/plugins';
 import { provideDevelopmentService } from '#main/providers';
 import type { ApplicationLifecycle } from '#main/shell';
 import {
@@ -75,7 +75,6 @@ export interface TurnsOptions {
   reporting: Reporting;
   contributions: Contributions;
   plugins: PluginRuntime;
-  surfaces: PluginSurfaces;
   agentExtensions: AgentExtensionBridge;
   userMcp: UserMcpRuntime;
   /** What a plugin can choose from for a session that it makes. */
@@ -105,8 +104,7 @@ export interface Turns {
 /** The two children, the table of what runs, the record of it, and the queues behind it. */
 export function composeTurns(options: TurnsOptions): Turns {
   const { state, children, backends, events, ends, sendToRenderer, dataDir, logger } = options;
-  const { lifecycle, network, workspace, launch, contributions, plugins, surfaces, userMcp } =
-    options;
+  const { lifecycle, network, workspace, launch, contributions, plugins, userMcp } = options;
   const { resolveAgentRuntimeLaunch } = launch;
   const isQuitting = () => state.quitting;
   const getAgentHostBridge = () => agentHostBridge;
@@ -138,10 +136,6 @@ export function composeTurns(options: TurnsOptions): Turns {
     logger,
     resolveAgentRuntimeLaunch,
     emitAgentEvent,
-    announceTurnEnded(turn) {
-      plugins.broadcastEvent('session:turnEnded', [turn]);
-      surfaces.broadcast('session:turnEnded', turn);
-    },
     onTurnSettled: (sessionId, turnId) => collaboration.settle(sessionId, turnId),
     recoverMissedReplies: () => recoverMissedReplies(),
     isQuitting,

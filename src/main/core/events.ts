@@ -1,6 +1,6 @@
-import { Emitter } from '#platform';
-import type { AgentEventEnvelope } from '#shared/chat';
-import type { NotificationRecord, PlanChange } from '#shared/host';
+import { Emitter, type ShellWindow } from '#platform';
+import type { AgentEventEnvelope, SessionThinkingLevel } from '#shared/chat';
+import type { NotificationRecord, PlanChange, TurnStatus } from '#shared/host';
 import type { HostStatus, PushContract } from '#shared/ipc';
 
 /** Something that an agent did. */
@@ -27,6 +27,40 @@ export interface InboxNews {
   notification?: NotificationRecord;
 }
 
+/** A turn of the desktop has ended, and host-core has been told. */
+export interface TurnEnded {
+  sessionId: string;
+  turnId: string;
+  reason: TurnStatus;
+}
+
+/** The model of a session was chosen anew. */
+export interface ModelChange {
+  sessionId: string;
+  /** "provider/model"; null while the session has none of its own. */
+  modelKey: string | null;
+  thinkingLevel?: SessionThinkingLevel;
+}
+
+/** The folder that the window works in, with the others of its project. */
+export interface OpenWorkspace {
+  path: string;
+  name: string;
+  projectId?: string;
+  /** In the project's order; absent for a folder of its own. */
+  roots?: { path: string; name: string; primary: boolean }[];
+}
+
+/** How the application looks. */
+export interface Appearance {
+  /** As the user chose it. */
+  theme: string;
+  /** "system" when the user's theme belongs to a plugin that is not loaded. */
+  base: 'light' | 'dark' | 'system';
+  locale: string;
+  pluginTheme: { id: string; base: 'light' | 'dark'; css: string } | null;
+}
+
 /**
  * What happens in the main process, for everybody who follows it. Whoever brings a change about
  * announces it here, once it is done. Listeners are called in the order in which they came, before
@@ -44,6 +78,13 @@ export interface MainEvents {
   readonly storage: Emitter<PushContract['storageStatus']>;
   /** Plugins were loaded, changed or removed. */
   readonly plugins: Emitter<PushContract['pluginChanged']>;
+  readonly turns: Emitter<TurnEnded>;
+  readonly models: Emitter<ModelChange>;
+  /** The window works in another folder, or its project has others; null without a folder. */
+  readonly workspace: Emitter<OpenWorkspace | null>;
+  readonly appearance: Emitter<Appearance>;
+  /** The main window was opened, and its page is about to load; null once the window is gone. */
+  readonly mainWindow: Emitter<ShellWindow | null>;
 }
 
 export function createMainEvents(): MainEvents {
@@ -55,5 +96,10 @@ export function createMainEvents(): MainEvents {
     backends: new Emitter(),
     storage: new Emitter(),
     plugins: new Emitter(),
+    turns: new Emitter(),
+    models: new Emitter(),
+    workspace: new Emitter(),
+    appearance: new Emitter(),
+    mainWindow: new Emitter(),
   };
 }

@@ -1,6 +1,5 @@
 import type { HostProxy } from '#main/children';
-import { notAvailableYet } from '#main/core';
-import type { ShellWindow } from '#platform';
+import { type MainEvents, notAvailableYet } from '#main/core';
 import type { PastedFile } from '#shared/ipc';
 import type {
   ExtensionCommand,
@@ -32,8 +31,6 @@ export interface PluginRuntime {
 
 /** The windows and views that plugins show. */
 export interface PluginSurfaces {
-  /** The main window, in which docked views stand; null once it is gone. */
-  setWindow(window: ShellWindow | null): void;
   broadcast(event: string, payload: unknown): void;
   closeAll(): Promise<void>;
 }
@@ -51,12 +48,32 @@ export interface PluginServices {
   clipboardHistory: ClipboardHistory;
 }
 
+export interface PluginServicesOptions {
+  /** Plugins hear of these as the page does. */
+  events: Pick<MainEvents, 'workspace' | 'appearance' | 'turns' | 'models'>;
+}
+
+/** Passes on to the processes of plugins, and to their pages, what happens in the main process. */
+function tellPlugins(
+  events: PluginServicesOptions['events'],
+  { plugins, surfaces }: Pick<PluginServices, 'plugins' | 'surfaces'>,
+): void {
+  const tellAll = (event: string) => (payload: unknown) => {
+    plugins.broadcastEvent(event, [payload]);
+    surfaces.broadcast(event, payload);
+  };
+  events.workspace.event(tellAll('workspace:changed'));
+  events.appearance.event(tellAll('appearance:changed'));
+  events.turns.event(tellAll('session:turnEnded'));
+  events.models.event((change) => plugins.broadcastEvent('session:modelChanged', [change]));
+}
+
 /**
  * Until plugins can be loaded, there are none, and loading one says so. What is pasted is not kept
  * either: nobody could read it.
  */
-export function createPluginServices(): PluginServices {
-  return {
+export function createPluginServices({ events }: PluginServicesOptions): PluginServices {
+  const services: PluginServices = {
     plugins: {
       resolveThemeAsset: async () => null,
       setServices() {},
@@ -67,9 +84,11 @@ export function createPluginServices(): PluginServices {
       drainToasts: () => [],
       disposeAll: async () => {},
     },
-    surfaces: { setWindow() {}, broadcast() {}, closeAll: async () => {} },
+    surfaces: { broadcast() {}, closeAll: async () => {} },
     clipboardHistory: { recordText() {}, recordFiles() {} },
   };
+  tellPlugins(events, services);
+  return services;
 }
 
 /** What the agent extensions of plugins publish in the sessions, and ask the user there. */

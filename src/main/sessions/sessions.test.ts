@@ -52,13 +52,15 @@ function setUp({ hasSidecar = true } = {}) {
   });
   const sessionProjects = new Map([['s', '/old']]);
   const dropSession = vi.fn(async () => {});
-  const broadcastEvent = vi.fn();
+  const events = createMainEvents();
+  const heardModel = vi.fn();
+  events.models.event(heardModel);
   const openPath = vi.fn(async () => '');
   const running = { host: host as typeof host | null };
   const { registrar, invoke } = createRequests();
   registerSessionIpc({
     registrar,
-    events: createMainEvents(),
+    events,
     backends: fakeBackends(
       () => running.host,
       () => (hasSidecar ? (sidecar as never) : null),
@@ -76,7 +78,6 @@ function setUp({ hasSidecar = true } = {}) {
     sessionProjects,
     tellRunningTurn: () => {},
     persistenceOutbox: { dropSession },
-    plugins: { broadcastEvent },
     system: { openPath },
     dataDir,
     logger: { app: () => {} },
@@ -90,7 +91,7 @@ function setUp({ hasSidecar = true } = {}) {
     coordination,
     sessionProjects,
     dropSession,
-    broadcastEvent,
+    heardModel,
     openPath,
     dataDir,
   };
@@ -269,12 +270,12 @@ it.each([
   [{ title: 'x', mode: 'plan' as const }, []],
   [
     { thinkingLevel: 'high' as const },
-    [['session:modelChanged', [{ sessionId: 's', modelKey: 'p/m', thinkingLevel: 'high' }]]],
+    [[{ sessionId: 's', modelKey: 'p/m', thinkingLevel: 'high' }]],
   ],
-])('tells plugins of another model, not of %j', async (configuration, expected) => {
-  const { invoke, broadcastEvent } = setUp();
+])('tells of another model, not of %j', async (configuration, expected) => {
+  const { invoke, heardModel } = setUp();
   await invoke('sessionConfigure', 's', configuration);
-  expect(broadcastEvent.mock.calls).toEqual(expected);
+  expect(heardModel.mock.calls).toEqual(expected);
 });
 
 it.each([

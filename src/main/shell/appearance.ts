@@ -1,42 +1,23 @@
-import type { Contributions, PluginTheme } from '#main/contributions';
-import type { AppearanceState, MainEvents, MainWindowState } from '#main/core';
+import type { Contributions } from '#main/contributions';
+import type { Appearance, AppearanceState, MainEvents, MainWindowState } from '#main/core';
 import type { Theme } from '#platform';
-import { isThemeColorScheme, type ThemeColorScheme } from '#shared/settings';
+import { isThemeColorScheme } from '#shared/settings';
 import { isOpen } from './window/window-access.ts';
-
-/** What plugins learn of the application's looks. */
-export interface Appearance {
-  /** As the user chose it. */
-  theme: string;
-  /** "system" when the user's theme belongs to a plugin that is not loaded. */
-  base: ThemeColorScheme | 'system';
-  locale: string;
-  pluginTheme: Pick<PluginTheme, 'id' | 'base' | 'css'> | null;
-}
-
-/** The plugin runtime, as far as looks concern it. */
-export interface ThemedPlugins {
-  /** To every plugin's process. */
-  broadcastEvent(event: string, args: unknown[]): void;
-}
 
 export interface AppearanceOptions {
   state: AppearanceState & Pick<MainWindowState, 'mainWindow'>;
-  events: Pick<MainEvents, 'plugins'>;
+  events: Pick<MainEvents, 'plugins' | 'appearance'>;
   theme: Theme;
   platform: NodeJS.Platform;
   contributions: Pick<Contributions, 'find'>;
-  plugins: ThemedPlugins;
-  /** To every panel and view of plugins. */
-  broadcastPluginPanelEvent(event: string, payload: unknown): void;
 }
 
 const isPluginTheme = (value: unknown): value is string =>
   typeof value === 'string' && value.startsWith('plugin:');
 
-/** Carries the user's theme to the system, to the windows and to plugins. */
+/** Carries the user's theme to the system and to the windows, and announces it. */
 export function createAppearance(options: AppearanceOptions) {
-  const { state, theme, plugins } = options;
+  const { state, events, theme } = options;
 
   const pluginThemeOf = (preference: unknown) =>
     isPluginTheme(preference) ? options.contributions.find('themes', preference) : undefined;
@@ -62,18 +43,17 @@ export function createAppearance(options: AppearanceOptions) {
     };
   }
 
-  /** Tells plugins, unless they know already. */
+  /** Announces how the application looks, unless that is known already. */
   function broadcastAppearance(): void {
     const appearance = resolveAppearance();
     const signature = JSON.stringify(appearance);
     if (signature === state.broadcastAppearanceSignature) return;
     state.broadcastAppearanceSignature = signature;
-    options.broadcastPluginPanelEvent('appearance:changed', appearance);
-    plugins.broadcastEvent('appearance:changed', [appearance]);
+    events.appearance.emit(appearance);
   }
 
   // The theme in use may have come or gone with its plugin.
-  options.events.plugins.event(() => applyNativeThemeSource(state.appThemePreference));
+  events.plugins.event(() => applyNativeThemeSource(state.appThemePreference));
 
   return {
     resolveAppearance,

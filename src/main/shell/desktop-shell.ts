@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import process from 'node:process';
 import type { Contributions } from '#main/contributions';
 import type {
+  Appearance,
   Backends,
   Ends,
   IpcRegistrar,
@@ -14,7 +15,7 @@ import type { Shell } from '#platform';
 import { messageOf } from '#shared/errors';
 import type { KeybindingOverrides } from '#shared/keys';
 import type { AppSettings } from '#shared/settings';
-import { type Appearance, createAppearance, type ThemedPlugins } from './appearance.ts';
+import { createAppearance } from './appearance.ts';
 import { createTaskbarUnreadBadge } from './badge/unread-badge.ts';
 import { createCloseBehaviorRuntime } from './close-behavior.ts';
 import { Delay } from './delay.ts';
@@ -28,11 +29,7 @@ import { createPowerSaveBlockerController } from './power-blockers.ts';
 import { createTrayActivation } from './tray/activation.ts';
 import { createTraySessions } from './tray/sessions.ts';
 import { createTrayIcon } from './tray/tray.ts';
-import {
-  createMainWindowFactory,
-  type MainWindowOptions,
-  type WindowCapture,
-} from './window/main-window.ts';
+import { createMainWindowFactory, type WindowCapture } from './window/main-window.ts';
 import { createNativeActions } from './window/native-actions.ts';
 import type { RendererPage } from './window/renderer-page.ts';
 import { createWindowAccess, isOpen } from './window/window-access.ts';
@@ -64,11 +61,6 @@ export interface ApplicationLifecycleOptions {
   refreshReleaseNotes(): void;
   /** The themes of plugins are among those to choose from. */
   contributions: Pick<Contributions, 'find'>;
-  plugins: ThemedPlugins;
-  /** To every panel and view of plugins. */
-  broadcastPluginPanelEvent(event: string, payload: unknown): void;
-  browserHost: MainWindowOptions['browserHost'];
-  pluginViews: MainWindowOptions['pluginViews'];
   capture?: WindowCapture | undefined;
   env?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
@@ -113,9 +105,9 @@ export interface ApplicationLifecycle {
   applyToggleWindowShortcut(keybindings?: KeybindingOverrides): void;
   applyAppThemePreference(preference: unknown): void;
 
-  /** What plugins learn of the application's looks. */
+  /** The application's looks, as plugins learn them. */
   resolveAppearance(): Appearance;
-  /** Tells them, unless they know already. */
+  /** Announces them, unless they are known already. */
   broadcastAppearance(): void;
 
   /** Registers the requests about the window, its menus and the tray. */
@@ -257,8 +249,7 @@ export function createApplicationLifecycle({
     renderer,
     workPanel,
     menuCommands,
-    browserHost: options.browserHost,
-    pluginViews: options.pluginViews,
+    events,
     safeOpenExternal,
     showPluginLauncher,
     mayClose,
@@ -292,8 +283,6 @@ export function createApplicationLifecycle({
     theme,
     platform,
     contributions: options.contributions,
-    plugins: options.plugins,
-    broadcastPluginPanelEvent: options.broadcastPluginPanelEvent,
   });
   const applyApplicationMenuSettings = createMenuSettings({
     state,

@@ -1,16 +1,8 @@
+import type { OpenWorkspace } from '#main/core';
 import type { HostClient, ProjectGroup } from '#shared/host';
 
 /** What the project of a folder adds to the folder itself; nothing for a folder of its own. */
-interface WorkspaceRoots {
-  projectId?: string;
-  /** In the project's order. */
-  roots?: { path: string; name: string; primary: boolean }[];
-}
-
-interface PluginWorkspaceInfo extends WorkspaceRoots {
-  path: string;
-  name: string;
-}
+type WorkspaceRoots = Pick<OpenWorkspace, 'projectId' | 'roots'>;
 
 const REFRESH_TIMEOUT_MS = 5000;
 
@@ -33,7 +25,7 @@ export interface ProjectGroups {
   /** Every folder of the project that holds this one. */
   projectFolderPaths(path: string | null | undefined): string[];
   /** The workspace as plugins learn it. */
-  pluginWorkspaceInfo(path: string | null | undefined): PluginWorkspaceInfo | null;
+  pluginWorkspaceInfo(path: string | null | undefined): OpenWorkspace | null;
 }
 
 export function createProjectGroups(): ProjectGroups {
@@ -83,7 +75,7 @@ export function createProjectGroups(): ProjectGroups {
       return workspaceRootsFor(path).roots?.map((root) => root.path) ?? [path];
     },
 
-    pluginWorkspaceInfo(path: string | null | undefined): PluginWorkspaceInfo | null {
+    pluginWorkspaceInfo(path: string | null | undefined): OpenWorkspace | null {
       if (!path) return null;
       const name = path.split(/[\\/]/).findLast(Boolean) ?? path;
       return { path, name, ...workspaceRootsFor(path) };

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createContributions } from '#main/contributions';
-import { createAgentExtensions, createPluginServices } from '#main/plugins';
+import { createAgentExtensions } from '#main/plugins';
 import type { ShellWindow } from '#platform';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
@@ -71,7 +71,7 @@ function setUp() {
         allCommands: () => [{ name: 'ship', extensionLabel: 'Shipping', extensionId: 'x' }],
       },
     }),
-    clipboardHistory: createPluginServices().clipboardHistory,
+    clipboardHistory: { recordText() {}, recordFiles() {} },
     dataDir: folder,
   });
   return { invoke, host, desktop, open, openPath };

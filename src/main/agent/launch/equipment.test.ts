@@ -42,7 +42,8 @@ function setUp(
   const sendToRenderer = vi.fn();
   const events = createMainEvents();
   tellPage(events, sendToRenderer);
-  const broadcastEvent = vi.fn();
+  const heardModel = vi.fn();
+  events.models.event(heardModel);
   const queue = { push: vi.fn(async () => ({ id: 'q' })), prioritize: vi.fn() };
   const sidecar = new HostProxy(() => {});
   sidecar.setProjectInstructionRoot('s', '/work');
@@ -76,7 +77,7 @@ function setUp(
     builtinSkills: createBuiltinSkills('/nowhere'),
     agentExtensions: createAgentExtensions(),
     contributions,
-    plugins: { ...createPluginServices().plugins, broadcastEvent },
+    plugins: createPluginServices({ events }).plugins,
     sessionProjects: new Map([['s', '/work']]),
     pluginActiveInProject: () => true,
     browserHost,
@@ -84,7 +85,7 @@ function setUp(
   })(sidecar);
   const tool = (toolName: string, args: object) =>
     sidecar.answer('tools.execute', { sessionId: 's', toolCallId: 't', toolName, args });
-  return { sidecar, host, tool, sendToRenderer, broadcastEvent, queue };
+  return { sidecar, host, tool, sendToRenderer, heardModel, queue };
 }
 
 it('adds what the group of a project says to the instructions of a folder', async () => {
@@ -120,7 +121,7 @@ it('finds the model that was chosen for a helper', async () => {
 
 it('carries out what extensions want of their session', async () => {
   const session = { providerId: 'p', modelId: 'm', thinkingLevel: 'low' };
-  const { sidecar, host, broadcastEvent, queue } = setUp({
+  const { sidecar, host, heardModel, queue } = setUp({
     'session.configure': { session } as never,
   });
   const request = { sessionId: ' s ', providerId: 'p', modelId: 'm', thinkingLevel: 'odd' };
@@ -131,8 +132,8 @@ it('carries out what extensions want of their session', async () => {
   expect(host.calls).toEqual([
     ['session.configure', { id: 's', mode: 'agent', providerId: 'p', modelId: 'm' }],
   ]);
-  expect(broadcastEvent).toHaveBeenCalledWith('session:modelChanged', [
-    expect.objectContaining({ modelKey: 'p/m' }),
+  expect(heardModel.mock.calls).toEqual([
+    [{ sessionId: 's', modelKey: 'p/m', thinkingLevel: 'low' }],
   ]);
   await sidecar.answer('session.queuePush', { sessionId: 's', content: 5 });
   expect(queue.push).toHaveBeenCalledWith({ sessionId: 's', content: '5' });
@@ -159,7 +160,9 @@ it('opens a page of the project, and nothing else, in the browser', async () => 
     ['browserPreview', { sessionId: 's', path: './index.html' }],
   ]);
 
-  const without = setUp(session, { browserHost: createBrowserHost() });
+  const without = setUp(session, {
+    browserHost: createBrowserHost({ events: createMainEvents() }),
+  });
   expect(await without.tool('BrowserPreview', { path: 'index.html' })).toMatchObject({
     ok: false,
     content: expect.stringContaining('Enable wexa.browser'),

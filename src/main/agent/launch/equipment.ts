@@ -32,7 +32,7 @@ export interface SidecarEquipmentOptions {
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
-  events: Pick<MainEvents, 'plugins'>;
+  events: Pick<MainEvents, 'plugins' | 'models'>;
   sendToRenderer: SendToRenderer;
   instructions: Pick<Instructions, 'loadInstructionChain'>;
   providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;

@@ -1,6 +1,6 @@
 import type { TrustedExtensionBridge } from '#main/children';
-import type { Backends } from '#main/core';
-import type { AgentExtensionBridge, PluginRuntime } from '#main/plugins';
+import type { Backends, MainEvents } from '#main/core';
+import type { AgentExtensionBridge } from '#main/plugins';
 import { normalizeMode } from '#shared/chat';
 import { isSessionThinkingLevel } from '#shared/models';
 import type { AgentHostBridge } from '../ports.ts';
@@ -9,7 +9,7 @@ export interface ExtensionBridgeOptions {
   backends: Backends;
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   agentExtensions: AgentExtensionBridge;
-  plugins: Pick<PluginRuntime, 'broadcastEvent'>;
+  events: Pick<MainEvents, 'models'>;
 }
 
 const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
@@ -17,7 +17,7 @@ const list = (value: unknown) => (Array.isArray(value) ? value : []);
 
 /** Carries out what the agent's trusted extensions ask for in their sessions. */
 export function createExtensionBridge(options: ExtensionBridgeOptions): TrustedExtensionBridge {
-  const { backends, getAgentHostBridge, agentExtensions, plugins } = options;
+  const { backends, getAgentHostBridge, agentExtensions, events } = options;
 
   const queue = () => getAgentHostBridge().queue;
 
@@ -39,9 +39,8 @@ export function createExtensionBridge(options: ExtensionBridgeOptions): TrustedE
       if (!session) return { ok: false, session: null };
       const isWhole = session.providerId && session.modelId;
       const modelKey = isWhole ? `${session.providerId}/${session.modelId}` : null;
-      plugins.broadcastEvent('session:modelChanged', [
-        { sessionId, modelKey, thinkingLevel: session.thinkingLevel },
-      ]);
+      const { thinkingLevel: chosen } = session;
+      events.models.emit({ sessionId: text(sessionId).trim(), modelKey, thinkingLevel: chosen });
       return { ok: true, session };
     },
 

@@ -1,4 +1,4 @@
-import type { Backends, MainEvents } from '#main/core';
+import type { Backends, MainEvents, TurnEnded } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
@@ -7,21 +7,13 @@ import { isRpcTimeoutError } from '#shared/rpc';
 import type { AgentHostBridge } from '../ports.ts';
 import type { SessionCoordination } from './coordination.ts';
 
-export interface TurnEnded {
-  sessionId: string;
-  turnId: string;
-  reason: TurnStatus;
-}
-
 export interface TurnFinishingOptions {
   backends: Backends;
   getAgentHostBridge(): AgentHostBridge;
   coordination: SessionCoordination;
   logger: Pick<Logger, 'app'>;
-  events: Pick<MainEvents, 'notifications'>;
+  events: Pick<MainEvents, 'notifications' | 'turns'>;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
-  /** Tells plugins, their panels and their views. */
-  announceTurnEnded(turn: TurnEnded): void;
   /** Called when host-core has the end of the turn. */
   onTurnSettled(sessionId: string, turnId: string): Promise<unknown>;
   isQuitting(): boolean;
@@ -153,7 +145,7 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
       }
       return () => {
         const ended = { sessionId, turnId, reason };
-        options.announceTurnEnded(ended);
+        options.events.turns.emit(ended);
         tellEngine(ended, errorCode);
         if (wasHeard) end.heard?.();
       };

@@ -2,7 +2,6 @@ import type { SessionCoordination } from '#main/agent';
 import type { Backends, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PersistenceOutbox } from '#main/outbox';
-import type { PluginRuntime } from '#main/plugins';
 import type { ProviderCatalogRuntime } from '#main/providers';
 import type { SystemShell } from '#platform';
 import type { SessionRecord } from '#shared/chat';
@@ -11,14 +10,13 @@ import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 
 export interface SessionCommandOptions {
-  events: Pick<MainEvents, 'sessions'>;
+  events: Pick<MainEvents, 'sessions' | 'models'>;
   backends: Backends;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'changeIdleSession'>;
   providers: Pick<ProviderCatalogRuntime, 'sessionCapabilityContext' | 'enrichSession'>;
   /** Session to the project that its turns work in. */
   sessionProjects: Map<string, string>;
   persistenceOutbox: Pick<PersistenceOutbox, 'dropSession'>;
-  plugins: Pick<PluginRuntime, 'broadcastEvent'>;
   system: Pick<SystemShell, 'openPath'>;
   dataDir: string;
   logger: Pick<Logger, 'app'>;

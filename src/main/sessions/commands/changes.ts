@@ -15,7 +15,7 @@ const refusedAs = (refusal: string) => (error: unknown) => {
 
 /** Makes, changes and deletes whole sessions. */
 export function createSessionChanges(options: SessionCommandOptions, access: SessionAccess) {
-  const { backends, coordination, sessionProjects, persistenceOutbox, plugins } = options;
+  const { backends, coordination, sessionProjects, persistenceOutbox, events } = options;
   const { host, sidecar, capabilities, enriched, forgetInAgent } = access;
 
   const log = (message: string, sessionId: string, data?: object) =>
@@ -119,7 +119,7 @@ export function createSessionChanges(options: SessionCommandOptions, access: Ses
       );
       if (isOfModel) {
         const modelKey = providerId && modelId ? `${providerId}/${modelId}` : null;
-        plugins.broadcastEvent('session:modelChanged', [{ sessionId, modelKey, thinkingLevel }]);
+        events.models.emit({ sessionId, modelKey, thinkingLevel });
       }
       return answer;
     },

@@ -112,9 +112,9 @@ describe('the settings', () => {
       backends: fakeBackends(() => host),
       refreshReleaseNotes: releaseNotes,
       contributions,
-      plugins: { broadcastEvent: (...event) => heard.push(event) },
     });
     const { lifecycle, shell, state } = application;
+    application.events.appearance.event((appearance) => heard.push(appearance));
     const apply = lifecycle.applyApplicationMenuSettings;
 
     apply({ theme: 'plugin:a:night', language: 'fr' });
@@ -123,7 +123,7 @@ describe('the settings', () => {
     expect(releaseNotes).toHaveBeenCalledTimes(1);
     expect(host.calls).toEqual([['plugins.setLocale', { locale: 'fr' }]]);
     const appearance = { theme: 'plugin:a:night', base: 'dark', locale: 'fr' };
-    expect(heard).toEqual([['appearance:changed', [{ ...appearance, pluginTheme: theme }]]]);
+    expect(heard).toEqual([{ ...appearance, pluginTheme: theme }]);
 
     contributions.release(plugin);
     application.events.plugins.emit({ reason: 'disable' });

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { MainProcessState } from '#main/core';
+import type { MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type {
   Application,
@@ -36,11 +36,6 @@ import { followWindowState } from './window-pushes.ts';
 import { WINDOW_MIN_HEIGHT } from './window-state.ts';
 import type { WorkPanelRuntime } from './work-panel.ts';
 
-/** Draws pages of others over the main window, and follows it when it is made anew. */
-export interface WindowGuest {
-  setWindow(window: ShellWindow | null): void;
-}
-
 /** A run that takes pictures of the window for the documentation. */
 export type WindowCapture = (run: {
   window: ShellWindow;
@@ -66,8 +61,7 @@ export interface MainWindowOptions {
   renderer: RendererPage;
   workPanel: WorkPanelRuntime;
   menuCommands: Pick<MenuCommands, 'resetMenuRendererReady' | 'releaseMenuRenderer'>;
-  browserHost: WindowGuest & { disposeGuest(): void };
-  pluginViews: WindowGuest;
+  events: Pick<MainEvents, 'mainWindow'>;
   safeOpenExternal(url: string): Promise<void>;
   showPluginLauncher(): Promise<void>;
   /** Whether the window may close now. When not, what becomes of it is being decided. */
@@ -168,7 +162,6 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         logger.app('diagnostics', 'warn', 'blocked navigation attempt', { data: { url } }),
     });
     page.onLoadStarted(() => {
-      options.browserHost.disposeGuest();
       state.notificationViewingSessionId = null;
       if (state.mainWindow === window) menuCommands.resetMenuRendererReady(window);
     });
@@ -246,8 +239,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       const isMissed =
         window.isLost && !opened.closeAccepted && wasVisible && !state.quitting && stoodMs >= 0;
       state.mainWindow = null;
-      options.browserHost.setWindow(null);
-      options.pluginViews.setWindow(null);
+      options.events.mainWindow.emit(null);
       if (!isMac) state.pluginLauncherWindow?.close();
       if (!isMissed) return;
       logger.app('lifecycle', 'warn', 'main window was lost', { data: { stoodMs } });
@@ -279,8 +271,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       showPluginLauncher: options.showPluginLauncher,
       logger,
     });
-    options.browserHost.setWindow(window);
-    options.pluginViews.setWindow(window);
+    options.events.mainWindow.emit(window);
 
     try {
       await loadRendererPage(window.page, renderer);
