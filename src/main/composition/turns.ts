@@ -208,7 +208,8 @@ export function composeTurns(options: TurnsOptions): Turns {
     },
     isPluginLoaded: (id) => contributions.find('plugins', id) !== undefined,
     isQuitting,
-    onChanged: () => events.sessions.emit({ reason: 'session.collaboration' }),
+    onChanged: (sessionId) =>
+      events.sessions.emit({ reason: 'session.collaboration', ...(sessionId && { sessionId }) }),
     log: (message, data) => logger.app('runtime', 'warn', message, { data }),
     listReadyPluginModels: options.listReadyPluginModels,
   });

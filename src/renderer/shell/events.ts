@@ -24,7 +24,9 @@ function announceTask(notification: NotificationRecord): void {
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {
   const { reason = '', projectPath, selectSessionId } = change;
   // It follows every turn.
-  if (reason === 'session.collaboration') return store().refreshSessionsSoon();
+  if (reason === 'session.collaboration') {
+    return store().refreshSessionsSoon(change.sessionId);
+  }
   const isImport = reason.startsWith('plugin.session.import');
   await store().refreshSessions({ revealImportedProjects: isImport });
   if (projectPath) await store().openProjectPath(projectPath);

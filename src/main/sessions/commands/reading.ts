@@ -43,11 +43,16 @@ export function createSessionReading(
   }
 
   return {
-    async list(): Promise<{ sessions: SessionRecord[] }> {
-      const native = getSidecar()
-        ?.call('native.session.list')
-        .catch(() => undefined);
-      const [answer, context] = await Promise.all([host().call('session.list'), capabilities()]);
+    async list({ ids }: { ids?: string[] } = {}): Promise<{ sessions: SessionRecord[] }> {
+      const native = ids
+        ? undefined
+        : getSidecar()
+            ?.call('native.session.list')
+            .catch(() => undefined);
+      const [answer, context] = await Promise.all([
+        host().call('session.list', ids && { ids }),
+        capabilities(),
+      ]);
       const desktop = answer.sessions.map(
         (session) => enriched({ session: { ...session, source: 'desktop' } }, context).session,
       );

@@ -15,8 +15,8 @@ export interface DeliveryOptions {
   flushTranscript(): Promise<boolean>;
   isPluginLoaded(pluginId: string): boolean;
   isQuitting(): boolean;
-  /** Something has changed between sessions. */
-  onChanged(): void;
+  /** Something has changed between sessions, or only with the one that is named. */
+  onChanged(sessionId?: string): void;
   log(message: string, data: unknown): void;
 }
 
@@ -212,12 +212,12 @@ export function createDeliveries(options: DeliveryOptions) {
     drain,
 
     /** A turn has ended, and host-core knows it. */
-    async settle(_sessionId: string, turnId: string): Promise<void> {
+    async settle(sessionId: string, turnId: string): Promise<void> {
       if (!backends.getHost() || isQuitting()) return;
       settlements.add(turnId);
       await nextRound();
       await drain();
-      onChanged();
+      onChanged(sessionId);
     },
   };
 }

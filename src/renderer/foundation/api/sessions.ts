@@ -40,8 +40,8 @@ function pageSettings(settings: AppSettings | null): AppSettings | null {
 
 /** Sessions, their turns and queues, and what the user has set for them. */
 export const sessionRequests = {
-  async listSessions() {
-    const answer = await invoke('sessionList');
+  async listSessions(ids?: string[]) {
+    const answer = await (ids ? invoke('sessionList', { ids }) : invoke('sessionList'));
     return { ...answer, sessions: answer.sessions.map(sessionRecord) };
   },
   createSession: (options?: RequestArgs<'sessionCreate'>[0]) =>

@@ -67,7 +67,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
     }
   });
 
-  const refreshSessions = () => store.get().refreshSessionsSoon();
+  const refreshSession = (sessionId: string) => store.get().refreshSessionsSoon(sessionId);
   const refreshQueue = (sessionId: string) => void store.get().refreshQueuedPrompts(sessionId);
   const flushConfiguration = (sessionId: string) =>
     void options.flushPendingSessionConfiguration(sessionId);
@@ -90,7 +90,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
     const { ready, sessions } = store.get();
     if (!ready || looked.has(sessionId) || findSession({ sessions }, sessionId)) return;
     looked.set(sessionId, true);
-    refreshSessions();
+    refreshSession(sessionId);
   };
 
   const handlers: Handlers = {
@@ -120,7 +120,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
       store.set((state) => withTurnEnded(state, envelope, event));
       flushConfiguration(sessionId);
       refreshQueue(sessionId);
-      refreshSessions();
+      refreshSession(sessionId);
       void options.triggerAutoTitleSummarization(sessionId);
     },
     error(envelope, event) {
@@ -194,7 +194,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
         const proposal = mergePlanChange(state.planCheckpoints[sessionId], change);
         return withPlanning(state, sessionId, change.state, proposal);
       });
-      if (store.get().activeSessionId !== sessionId) refreshSessions();
+      if (store.get().activeSessionId !== sessionId) refreshSession(sessionId);
       if (change.state !== 'awaiting_approval') {
         refreshQueue(sessionId);
         return;
@@ -241,7 +241,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
         if (!change.proposal) void store.get().restorePendingPlan(sessionId);
         return;
       }
-      if (planningState === 'inactive') refreshSessions();
+      if (planningState === 'inactive') refreshSession(sessionId);
       refreshQueue(sessionId);
     },
   };

@@ -40,6 +40,16 @@ export function withSession(
   return { sessions: sessions.map((other) => (row && other.id === row.id ? row : other)) };
 }
 
+/** The list with sessions that have changed last, which come first. */
+export function withChangedSessions(
+  state: Pick<AppState, 'sessions' | 'sessionMeta'>,
+  changed: readonly SessionRecord[],
+): Pick<AppState, 'sessions'> {
+  const ids = new Set(changed.map(({ id }) => id));
+  const rows = keepKnown(decorateSessions(changed, state.sessionMeta), state.sessions);
+  return { sessions: [...rows, ...state.sessions.filter(({ id }) => !ids.has(id))] };
+}
+
 /** The list after a session got another name. */
 export function withTitle(
   state: Pick<AppState, 'sessions' | 'sessionMeta'>,

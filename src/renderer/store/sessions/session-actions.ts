@@ -9,8 +9,11 @@ export interface NavigationOptions {
 export interface SessionActions {
   /** With the option, the projects of sessions that are new here show again in the sidebar. */
   refreshSessions(options?: { revealImportedProjects?: boolean }): Promise<void>;
-  /** The same for news that come in groups: one reading serves all of a moment. Never fails. */
-  refreshSessionsSoon(): void;
+  /**
+   * The same for news that come in groups: one reading serves all of a moment. Reads only the
+   * sessions that are named, if all are. Never fails.
+   */
+  refreshSessionsSoon(sessionId?: string): void;
   /** Reads a session's proposals anew. Never fails. */
   restorePendingPlan(sessionId: string): Promise<'pending' | 'terminal' | 'unavailable'>;
   refreshPlanCheckpoints(): Promise<void>;

@@ -10,7 +10,7 @@ import { createProjectAlignment } from './alignment.ts';
 import { withConfiguredSession } from './configuration.ts';
 import type { SessionCreation } from './creation.ts';
 import { createSessionForks } from './forks.ts';
-import { withConfiguration, withSessions } from './rows.ts';
+import { findSession, withChangedSessions, withConfiguration, withSessions } from './rows.ts';
 import { withRunning } from './running.ts';
 import { createSessionSelection } from './selection.ts';
 import type { SessionActions } from './session-actions.ts';
@@ -47,7 +47,18 @@ export function createSessionSlice({
     store.set((state) => withSessions(state, sessions));
   });
 
-  let isGathering = false;
+  /** The sessions that are to be read soon. With an undefined id among them, the whole list is. */
+  let changed: Set<string | undefined> | undefined;
+
+  const loadChanged = async (ids: Set<string | undefined>) => {
+    const named = [...ids].filter((id) => id !== undefined);
+    const isKnown = (id: string | undefined) => findSession(store.get(), id) !== undefined;
+    if (![...ids].every(isKnown)) return loadSessions();
+    const { sessions } = await api.listSessions(named);
+    // One that is gone leaves the list, and perhaps more than that.
+    if (sessions.length < named.length) return loadSessions();
+    store.set((state) => withChangedSessions(state, sessions));
+  };
 
   /** Answers the session that is now shown; null when the user went elsewhere. */
   const startSession = async (projectPath: string | null): Promise<string | null> => {
@@ -77,12 +88,16 @@ export function createSessionSlice({
       const { sessions, restoreProjects } = store.get();
       restoreProjects(projectsOfUnknownSessions(known, sessions));
     },
-    refreshSessionsSoon() {
-      if (isGathering) return;
-      isGathering = true;
+    refreshSessionsSoon(sessionId) {
+      if (changed) {
+        changed.add(sessionId);
+        return;
+      }
+      const ids = new Set([sessionId]);
+      changed = ids;
       setTimeout(() => {
-        isGathering = false;
-        loadSessions().catch(() => {});
+        changed = undefined;
+        loadChanged(ids).catch(() => {});
       }, GATHER_MS);
     },
     async refreshPlanCheckpoints() {

@@ -228,13 +228,17 @@ it('reads the list once more for all who ask while it is read', async () => {
   expect(page.sent('sessionList')).toHaveLength(before + 2);
 });
 
-it('reads the list once at the end of a turn, however many events tell of it', async () => {
+it('reads a session once at the end of its turn, however many events tell of it', async () => {
   const page = await openPage();
   const before = page.sent('sessionList').length;
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  page.state().refreshSessionsSoon();
+  page.state().refreshSessionsSoon('a');
   page.push('agentMessage', { sessionId: 'a', ts: 0, event: { type: 'agent_end' } });
   await vi.advanceTimersByTimeAsync(1000);
-  expect(page.sent('sessionList')).toHaveLength(before + 1);
+  expect(page.sent('sessionList').slice(before)).toEqual([[{ ids: ['a'] }]]);
+  page.state().refreshSessionsSoon('a');
+  page.state().refreshSessionsSoon('unknown');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(page.sent('sessionList').slice(before + 1)).toEqual([[]]);
 });

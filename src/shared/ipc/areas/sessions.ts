@@ -17,7 +17,8 @@ import type { ApiStyle } from '#shared/models';
  */
 export interface SessionRequests {
   /** All sessions, newest change first. */
-  sessionList(): { sessions: SessionRecord[] };
+  /** Newest first; with `ids` only those, as far as host-core has them. */
+  sessionList(request?: { ids?: string[] }): { sessions: SessionRecord[] };
   sessionCreate(request: {
     title?: string;
     mode?: SessionMode;
@@ -111,6 +112,8 @@ export interface SessionRequests {
 export interface SessionPushes {
   sessionsChanged: {
     reason: string;
+    /** The only one that is another now. Absent when others may be, too. */
+    sessionId?: string;
     selectSessionId?: string;
     projectPath?: string | null;
     pluginId?: string;
