@@ -28,17 +28,33 @@ type SortedMembers = Pick<SessionRecord, 'id' | 'title'> &
   Partial<Pick<SessionRecord, 'createdAt' | 'updatedAt'>>;
 
 /** A row with all that it is sorted by, read once. */
-interface Keyed<Session> {
+interface Keyed<Session> extends SessionTimes {
   session: Session;
   archived: boolean;
   pinned: boolean;
-  /** 0 when the session has no such time. */
-  created: number;
-  updated: number;
   order: number;
 }
 
+/** When a session was made and last changed; 0 for a time that it does not have. */
+export interface SessionTimes {
+  created: number;
+  updated: number;
+}
+
 const timeOf = (text: string | undefined) => Date.parse(text ?? '') || 0;
+
+const knownTimes = new WeakMap<object, SessionTimes>();
+
+/** Read once for each record: lists of thousands are sorted again and again. */
+export function sessionTimes(
+  session: Partial<Pick<SessionRecord, 'createdAt' | 'updatedAt'>>,
+): SessionTimes {
+  const known = knownTimes.get(session);
+  if (known) return known;
+  const times = { created: timeOf(session.createdAt), updated: timeOf(session.updatedAt) };
+  knownTimes.set(session, times);
+  return times;
+}
 
 const newestFirst = (left: number, right: number) => right - left;
 /** Those without a time come last here too. */
@@ -70,8 +86,7 @@ export function sortSessions<Session extends SortedMembers>(
       session,
       archived: sessionIsArchived(session.id, meta),
       pinned: sessionIsPinned(session.id, meta),
-      created: timeOf(session.createdAt),
-      updated: timeOf(session.updatedAt),
+      ...sessionTimes(session),
       order:
         Number.isSafeInteger(order) && Number(order) >= 0 ? Number(order) : Number.MAX_SAFE_INTEGER,
     };

@@ -8,7 +8,7 @@ import {
   sortProjects,
   visiblePinnedSessions,
 } from '#renderer/store';
-import { type SessionSort, sortSessions } from '#shared/sessions';
+import { type SessionSort, type SessionTimes, sessionTimes, sortSessions } from '#shared/sessions';
 
 /** A project in the sidebar, with all sessions of it that may show. */
 export interface ProjectGroup {
@@ -87,12 +87,12 @@ function sortGroups(
   sort: SessionSort,
 ): ProjectGroup[] {
   const timed = groups.map((group) => {
-    const times = (field: 'createdAt' | 'updatedAt') =>
-      group.sessions.map((session) => Date.parse(session[field])).filter((time) => time > 0);
-    const created = times('createdAt');
+    const times = (field: keyof SessionTimes) =>
+      group.sessions.map((session) => sessionTimes(session)[field]).filter((time) => time > 0);
+    const created = times('created');
     // Of no times at all, both are infinite, which counts as none.
     const createdAt = sort === 'oldest' ? Math.min(...created) : Math.max(...created);
-    const openedAt = Math.max(...times('updatedAt'));
+    const openedAt = Math.max(...times('updated'));
     return { path: group.path, name: group.name, createdAt, openedAt, group };
   });
   const sorted = sortProjects(timed, projectMeta, sort).map(({ group }) => group);
