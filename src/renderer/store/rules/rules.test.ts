@@ -94,13 +94,16 @@ describe('a change of a file', () => {
     });
   });
 
+  it('is found whichever tool made it', () => {
+    expect(workspaceChangesOf([row({}, { toolName: 'plugin_notes_rename' })])).toHaveLength(1);
+  });
+
   it.each([
     row({ version: 2 }),
     row({ additions: -1 }),
     row({ state: 'lost' }),
     row({ path: ' ' }),
     row({}, { toolStatus: 'error' }),
-    row({}, { toolName: 'Bash' }),
     message({ toolName: 'Write', toolStatus: 'success', toolResult: { details: { review } } }),
   ])('is not made up from what cannot be one (%#)', (other) => {
     expect(workspaceChangesOf([other])).toEqual([]);

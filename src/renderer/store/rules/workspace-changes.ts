@@ -34,9 +34,8 @@ function parseReviewHunks(value: unknown): DiffHunk[] {
  * record that this version cannot read.
  */
 export function workspaceChangeOf(message: TranscriptMessage): WorkspaceChangeReview | null {
-  const { role, toolStatus, toolName, toolResult } = message;
+  const { role, toolStatus, toolResult } = message;
   if (role !== 'tool' || toolStatus !== 'success') return null;
-  if (toolName !== 'Write' && toolName !== 'Edit') return null;
   const details = record(record(toolResult)?.details);
   const review = details?.root === 'workspace' ? record(details.review) : undefined;
   if (review?.version !== 1) return null;
