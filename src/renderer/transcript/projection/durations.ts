@@ -1,3 +1,5 @@
+import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
+
 /** "1h 2m 3s", without the parts that are zero. */
 export function formatDurationSeconds(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds));
@@ -28,10 +30,7 @@ export function tokensPerSecond(
   return Math.round(tokens / (milliseconds / 1000));
 }
 
-/** How long the agent waits for an answer to a request for permission. */
-const PENDING_REQUEST_TIMEOUT_MS = 120_000;
-
 /** `receivedAt` and `now` in milliseconds. */
 export function pendingRequestSecondsLeft(receivedAt: number, now = Date.now()): number {
-  return Math.max(0, Math.ceil((receivedAt + PENDING_REQUEST_TIMEOUT_MS - now) / 1000));
+  return Math.max(0, Math.ceil((receivedAt + PERMISSION_TIMEOUT_MS - now) / 1000));
 }
