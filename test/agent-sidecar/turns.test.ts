@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
+import { factsOf, toolNames } from '#shared/tools';
 import { callsTools, piece, refuses, says, send, thought, usage } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
@@ -14,6 +15,22 @@ afterAll(() => sidecar.stop());
 beforeEach(() => sidecar.reset());
 
 const roles = (call = sidecar.model.calls.at(-1)) => call?.body.messages.map(({ role }) => role);
+
+it('tells the model of every tool that there is', async () => {
+  const ofHostCore = toolNames.filter((name) => factsOf(name).runsIn === 'host-core');
+  sidecar.tools(Object.fromEntries(ofHostCore.map((name) => [name, () => ''])));
+  sidecar.model.script(says('Hello'));
+  const described = { name: 'one', description: 'One' };
+  await sidecar.prompt('Hi', {
+    projectPath: '/tmp',
+    desktopTools: toolNames,
+    pluginSkills: [{ id: 'one', ...described }],
+    subagents: [{ ...described, prompt: 'One' }],
+  });
+  await sidecar.ended();
+  const told = sidecar.model.calls[0]?.body.tools?.map((tool) => tool.function.name);
+  expect(told?.toSorted()).toEqual(toolNames.toSorted());
+});
 
 it('streams a reply, runs the tools it calls, and ends once', async () => {
   sidecar.tools({

@@ -1,5 +1,6 @@
 import { MAY_HAVE_TAKEN_EFFECT } from '#shared/chat';
 import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
+import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { ToolRequest } from '../context/conversation.ts';
 import { orAborted } from '../model/pause.ts';
@@ -24,6 +25,7 @@ const failed = (text: string, errorCode: string | undefined): ToolOutcome => ({
 async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOutcome> {
   const { tools, supportsVision, events, signal, mutations } = context;
   const tool = tools.get(call.name);
+  const facts = tool?.facts ?? factsOf(call.name);
   const args = record(JSON.parse(call.argumentsText)) ?? {};
   events.emit({ type: 'tool_start', toolCallId: call.id, toolName: call.name, args });
 
@@ -47,7 +49,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
   try {
     outcome = await perform();
   } catch (error) {
-    const stopped = tool?.sideBySide ? 'Stopped.' : `Stopped. ${MAY_HAVE_TAKEN_EFFECT}`;
+    const stopped = facts.risk === 'low' ? 'Stopped.' : `Stopped. ${MAY_HAVE_TAKEN_EFFECT}`;
     outcome = signal.aborted
       ? failed(stopped, ErrorCodes.TOOL_ABORTED)
       : failed(messageOf(error), stableCode(error) ?? ErrorCodes.TOOL_FAILED);
@@ -58,7 +60,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
     result: resultRecord(outcome),
     isError: outcome.isError ?? false,
   });
-  mutations.record(call.name, args, outcome);
+  mutations.record({ name: call.name, facts }, args, outcome);
   return outcome;
 }
 
@@ -69,7 +71,7 @@ function* batches(
 ): Generator<ToolRequest[]> {
   let batch: ToolRequest[] = [];
   for (const call of calls) {
-    if (tools.get(call.name)?.sideBySide) {
+    if (tools.get(call.name)?.facts.risk === 'low') {
       batch.push(call);
       continue;
     }

@@ -1,11 +1,9 @@
 import { ErrorCodes } from '#shared/errors';
+import type { ToolFacts } from '#shared/tools';
 import { type JsonRecord, trimmed } from '#shared/values';
 import type { ToolOutcome } from '../tools/tool.ts';
 
 const MAX_FAILURES = 3;
-
-/** Tools that change the file named by their arguments. */
-const FILE_TOOLS = new Set(['Edit', 'Write']);
 
 /** The user's word, and no fault of the change itself. */
 const REFUSALS = new Set<string | undefined>([
@@ -29,16 +27,20 @@ export class MutationBudget {
     this.failedInReply.clear();
   }
 
-  record(toolName: string, args: JsonRecord, { isError, errorCode }: ToolOutcome): void {
+  record(
+    { name, facts }: { name: string; facts: ToolFacts },
+    args: JsonRecord,
+    { isError, errorCode }: ToolOutcome,
+  ): void {
     const path = trimmed(args.path) ?? trimmed(args.file_path);
     if (!path) return;
     if (!isError) {
-      if (toolName === 'Read' || FILE_TOOLS.has(toolName)) this.failures.delete(path);
+      if (facts.opensFile) this.failures.delete(path);
       return;
     }
-    const change = JSON.stringify([toolName, args]);
+    const change = JSON.stringify([name, args]);
     const isKnown = this.failedInReply.has(change);
-    if (!FILE_TOOLS.has(toolName) || REFUSALS.has(errorCode) || isKnown) return;
+    if (facts.does !== 'changes files' || REFUSALS.has(errorCode) || isKnown) return;
     this.failedInReply.add(change);
     const counts = this.failures.get(path) ?? new Map<string, number>();
     const count = (counts.get(change) ?? 0) + 1;

@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ProposalKind, TranscriptMessage } from '#shared/chat';
+import type { TranscriptMessage } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { ErrorCodes } from '#shared/errors';
 import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
 import { type ModelImage, readReplay } from '#shared/model-requests';
+import { factsOf } from '#shared/tools';
 import { record, recordsOf, trimmed } from '#shared/values';
 import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
@@ -67,8 +68,6 @@ function userEntry(
   return { role: 'user', id, text, images, ...(!steering && { mode: planning ?? 'agent' }) };
 }
 
-const SUBMITTED: Partial<Record<string, ProposalKind>> = { SubmitPlan: 'plan', SubmitGoal: 'goal' };
-
 /**
  * What set the agent to work on a plan or goal that it had submitted. No row says so, but a turn
  * without a prompt follows the submission.
@@ -77,7 +76,7 @@ function approvalBetween(
   before: TranscriptMessage | undefined,
   row: TranscriptMessage,
 ): UserEntry | undefined {
-  const kind = SUBMITTED[before?.toolName ?? ''];
+  const kind = factsOf(before?.toolName ?? '').submits;
   const plan = trimmed(record(before?.toolArgs)?.plan);
   if (!kind || !plan || row.role === 'user' || row.turnId === before?.turnId) return undefined;
   return { role: 'user', kind, text: approvedPrompt(kind, plan), mode: 'agent' };

@@ -7,6 +7,7 @@ import type {
   ExtensionUiRequest,
   LaunchExtension,
 } from '#shared/sidecar';
+import { OTHER_TOOL } from '#shared/tools';
 import { record } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
 import type { AgentTool } from '../tools/tool.ts';
@@ -134,6 +135,7 @@ export class Extension {
           name,
           description: String(description),
           parameters: record(parameters) ?? { type: 'object', properties: {} },
+          facts: OTHER_TOOL,
           run: async (args, { signal }) => ({ text: String(await run(args, { signal })) }),
         });
       },

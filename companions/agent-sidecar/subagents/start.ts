@@ -7,6 +7,8 @@ import type {
   SubagentDefinition,
   SubagentProviderRecord,
 } from '#shared/sidecar';
+import { INHERIT_TOOLS, SUBAGENT_DEFAULT_TOOLS } from '#shared/subagents';
+import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { AgentEvents } from '../agent/events.ts';
 import { Conversation } from '../context/conversation.ts';
@@ -14,7 +16,6 @@ import { contextFromTranscript } from '../context/transcript.ts';
 import type { ModelTarget } from '../model/client.ts';
 import { subagentPrompt } from '../prompts/subagent.ts';
 import type { HostCall } from '../protocol/host.ts';
-import { CHANGES_FILES } from '../tools/host-tools.ts';
 import type { AgentTool } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';
 import type { Subagent } from './subagent.ts';
@@ -37,15 +38,12 @@ export interface SubagentParent {
   changed(): void;
 }
 
-const DEFAULT_TOOLS = ['Read', 'Glob', 'Grep'];
-const INHERIT = 'inherit';
-
 /** The tools that a definition grants out of all there are. */
 function grantedTools(
-  { tools = DEFAULT_TOOLS, inheritTools }: SubagentDefinition,
+  { tools = [...SUBAGENT_DEFAULT_TOOLS], inheritTools }: SubagentDefinition,
   all: readonly AgentTool[],
 ): AgentTool[] {
-  if (inheritTools || tools.includes(INHERIT)) return [...all];
+  if (inheritTools || tools.includes(INHERIT_TOOLS)) return [...all];
   return all.filter(({ name }) => tools.includes(name));
 }
 
@@ -116,7 +114,10 @@ export function createSubagentStarter(
 
   return async ({ definition, task, toolCallId, model, resume }) => {
     const mode = parent.mode();
-    if (mode !== 'agent' && definition.tools?.some((name) => CHANGES_FILES.has(name))) {
+    if (
+      mode !== 'agent' &&
+      definition.tools?.some((name) => factsOf(name).does === 'changes files')
+    ) {
       const text = `${definition.name} is there to change things. While you plan, ask one that only looks.`;
       throw new CodedError(ErrorCodes.TOOL_DISABLED_IN_PLAN, text);
     }

@@ -98,7 +98,6 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
           }
         : {}),
     }),
-    sideBySide: true,
     async run({ agent, task, background, resume, ...more }, { toolCallId, update }) {
       const definition = definitions.find(({ name }) => name === agent);
       if (!definition) throw new Error(`There is no subagent "${agent}".`);
@@ -124,7 +123,6 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
       ids,
       timeoutSeconds: z.int().min(1).optional().describe('Come back by then in any case.'),
     }),
-    sideBySide: true,
     async run({ ids, timeoutSeconds }) {
       const chosen = delegations.find(ids, () => [...delegations.running, ...delegations.unread]);
       await wait(chosen, timeoutSeconds && timeoutSeconds * 1000);
@@ -136,7 +134,6 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
     name: 'TaskList',
     description: 'Tells how far the subagents are, without waiting.',
     arguments: z.object({}),
-    sideBySide: true,
     async run() {
       const all = delegations.list();
       const text = all.map(line).join('\n') || 'No task was handed out yet.';

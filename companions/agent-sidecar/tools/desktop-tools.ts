@@ -1,36 +1,22 @@
 import * as z from 'zod';
-import type { SidecarParams } from '#shared/sidecar';
-import type { JsonRecord } from '#shared/values';
+import type { LaunchTool, SidecarParams } from '#shared/sidecar';
+import type { DesktopTool } from '#shared/tools';
 import { schemaOf } from './tool.ts';
-
-/** A tool that the desktop runs itself, and that host-core therefore does not list. */
-export interface DesktopTool {
-  name: string;
-  description: string;
-  parameters: JsonRecord;
-  sideBySide?: boolean;
-  /** It also runs while the agent plans. */
-  whilePlanning?: boolean;
-}
 
 const directory = z.string().describe('Folder of the plugin, relative to the project.');
 
-const TOOLS: DesktopTool[] = [
-  {
-    name: 'Skill',
+/** What the model is told of the tools that the desktop runs itself, in this order. */
+const DESCRIPTIONS: Record<DesktopTool, Pick<LaunchTool, 'description' | 'parameters'>> = {
+  Skill: {
     description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',
     parameters: schemaOf({ id: z.string().describe('Id from the list of skills.') }),
-    sideBySide: true,
   },
-  {
-    name: 'BrowserPreview',
+  BrowserPreview: {
     description:
       'Shows an HTML file of the project to the user in the built-in browser. The page reloads when its files change.',
     parameters: schemaOf({ path: z.string().describe('Path of the HTML file.') }),
-    whilePlanning: true,
   },
-  {
-    name: 'GenerateImages',
+  GenerateImages: {
     description:
       'Makes or edits pictures. Every picture costs the user money: make only what was asked for. The answer names the files.',
     parameters: schemaOf({
@@ -51,8 +37,7 @@ const TOOLS: DesktopTool[] = [
         .describe('At most 10 pictures in all.'),
     }),
   },
-  {
-    name: 'PlatformMedia',
+  PlatformMedia: {
     description:
       'Makes videos with the service, fetches them, and tells what they cost. A video takes minutes and costs the user money: never send the same order twice. When an order was cut short, go on with its receipt or task id.',
     parameters: schemaOf({
@@ -76,8 +61,7 @@ const TOOLS: DesktopTool[] = [
       receipt: z.string().optional().describe('Path of the receipt of an order.'),
     }),
   },
-  {
-    name: 'PluginScaffold',
+  PluginScaffold: {
     description: 'Writes a new plugin for this application into the project and loads it.',
     parameters: schemaOf({
       directory,
@@ -86,25 +70,22 @@ const TOOLS: DesktopTool[] = [
       name: z.string().optional(),
     }),
   },
-  {
-    name: 'PluginCheck',
+  PluginCheck: {
     description: 'Checks a plugin of the project for faults.',
     parameters: schemaOf({ directory }),
-    sideBySide: true,
   },
-  {
-    name: 'PluginPack',
+  PluginPack: {
     description: 'Packs a plugin of the project into a file that can be installed.',
     parameters: schemaOf({ directory }),
   },
-];
+};
 
 /** The tools that work in this desktop, and that there is something to do for. */
 export function desktopTools({
   desktopTools: working,
   pluginSkills,
-}: Pick<SidecarParams, 'desktopTools' | 'pluginSkills'>): DesktopTool[] {
-  return TOOLS.filter(({ name }) =>
-    name === 'Skill' ? working.includes(name) && pluginSkills.length > 0 : working.includes(name),
-  );
+}: Pick<SidecarParams, 'desktopTools' | 'pluginSkills'>): LaunchTool[] {
+  return Object.entries(DESCRIPTIONS)
+    .filter(([name]) => working.includes(name) && (name !== 'Skill' || pluginSkills.length > 0))
+    .map(([name, told]) => ({ name, ...told }));
 }

@@ -6,9 +6,6 @@ import { instructionText } from '../prompts/instructions.ts';
 import type { HostCall } from '../protocol/host.ts';
 import type { AgentTool } from './tool.ts';
 
-/** Tools that name a file of the project by their argument `path`. */
-const FILE_TOOLS = new Set(['Read', 'Edit', 'Write']);
-
 /**
  * Hands an agent the instructions of a folder along with the first file that it touches there.
  * Those of the project itself it knows from the beginning. What stands in its conversation already
@@ -41,7 +38,7 @@ export function withFolderInstructions(
   };
 
   return tools.map((tool) =>
-    FILE_TOOLS.has(tool.name)
+    tool.facts.opensFile
       ? {
           ...tool,
           async run(args, context) {

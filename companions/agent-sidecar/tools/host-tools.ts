@@ -1,8 +1,9 @@
 import { MAY_HAVE_TAKEN_EFFECT, type PermissionMode, type SessionMode } from '#shared/chat';
 import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
-import type { ToolCall, ToolDefinition, ToolPicture } from '#shared/host';
+import type { ToolCall, ToolPicture } from '#shared/host';
 import { isRpcTimeoutError } from '#shared/rpc';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
+import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { Conversation } from '../context/conversation.ts';
 import { STILL_PLANNING } from '../prompts/planning.ts';
@@ -71,21 +72,6 @@ async function execute(
   }
 }
 
-/** A tool that host-core runs behind its permission gate, or that the desktop runs itself. */
-function plainTool(
-  { name, description, parameters }: Pick<ToolDefinition, 'name' | 'description' | 'parameters'>,
-  sideBySide: boolean,
-  options: HostToolOptions,
-): AgentTool {
-  return {
-    name,
-    description,
-    parameters,
-    sideBySide,
-    run: (args, context) => execute(options, { toolName: name, args }, context),
-  };
-}
-
 /** The tool, refused for as long as its agent plans. */
 export const onlyWhenActing = (tool: AgentTool, mode: () => SessionMode): AgentTool => ({
   ...tool,
@@ -96,13 +82,25 @@ export const onlyWhenActing = (tool: AgentTool, mode: () => SessionMode): AgentT
 });
 
 /**
- * A plugin's tool. While planning, only its harmless actions run. Such a call names the mode "goal",
- * in which the desktop holds the action against the plugin's own list.
+ * A tool that host-core runs behind its permission gate, or the desktop. While planning, of some
+ * only the harmless actions run. Such a call names the mode "goal", in which the desktop holds the
+ * action against the plugin's own list.
  */
-function pluginTool(tool: LaunchTool, options: HostToolOptions): AgentTool {
-  const { name, risk, planSafeActions: harmless = [] } = tool;
-  const plain = plainTool(tool, risk === 'low', options);
-  if (!name.startsWith('plugin_')) return plain;
+function projectTool(
+  { name, description, parameters, ...own }: LaunchTool,
+  options: HostToolOptions,
+): AgentTool {
+  const facts = factsOf(name, own);
+  const plain: AgentTool = {
+    name,
+    description,
+    parameters,
+    facts,
+    run: (args, context) => execute(options, { toolName: name, args }, context),
+  };
+  if (facts.whilePlanning === 'works') return plain;
+  const { planSafeActions: harmless } = facts;
+  if (!harmless) return onlyWhenActing(plain, () => options.origin().mode);
   const allowed = harmless.map((action) => JSON.stringify(action)).join(', ');
   return {
     ...plain,
@@ -118,9 +116,6 @@ function pluginTool(tool: LaunchTool, options: HostToolOptions): AgentTool {
     },
   };
 }
-
-/** Tools of host-core that have no place in planning. */
-export const CHANGES_FILES: ReadonlySet<string> = new Set(['Edit', 'Write']);
 
 /** What can be done from here in the project and on the desktop. */
 export interface ProjectTools {
@@ -141,20 +136,9 @@ export async function loadProjectTools(
   return {
     of(origin, conversation) {
       const options = { ...services, origin };
-      const mode = () => origin().mode;
-      const own = listed.map((tool) => {
-        const plain = plainTool(tool, tool.risk === 'low', options);
-        return CHANGES_FILES.has(tool.name) ? onlyWhenActing(plain, mode) : plain;
-      });
-      const desktop = desktopTools(params).map((tool) => {
-        const plain = plainTool(tool, tool.sideBySide ?? false, options);
-        return tool.whilePlanning ? plain : onlyWhenActing(plain, mode);
-      });
-      return [
-        ...withFolderInstructions(own, params, conversation, services.host),
-        ...desktop,
-        ...pluginTools.map((tool) => pluginTool(tool, options)),
-      ];
+      const all = [...listed, ...desktopTools(params), ...pluginTools];
+      const tools = all.map((tool) => projectTool(tool, options));
+      return withFolderInstructions(tools, params, conversation, services.host);
     },
   };
 }

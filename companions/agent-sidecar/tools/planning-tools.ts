@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { type ProposalKind, type SessionMode, submissionText } from '#shared/chat';
 import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
+import type { SidecarTool } from '#shared/tools';
 import type { AgentEvents } from '../agent/events.ts';
 import { planningRules } from '../prompts/planning.ts';
 import type { HostCall } from '../protocol/host.ts';
@@ -15,7 +16,7 @@ export interface PlanningOptions {
 }
 
 interface Wording {
-  name: string;
+  name: SidecarTool;
   description: string;
   text: string;
 }

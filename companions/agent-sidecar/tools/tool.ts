@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import { ignoredArguments, refusedArguments, type ToolPicture } from '#shared/host';
+import { type SidecarTool, TOOLS, type ToolFacts } from '#shared/tools';
 import type { JsonRecord } from '#shared/values';
 
 /** One call of a tool, as the tool sees it. */
@@ -31,8 +32,7 @@ export interface AgentTool {
   description: string;
   /** JSON schema of the arguments. */
   parameters: JsonRecord;
-  /** It changes nothing that another call could rely on, and so may run beside others. */
-  sideBySide?: boolean;
+  facts: ToolFacts;
   run(args: JsonRecord, context: ToolContext): Promise<ToolOutcome>;
 }
 
@@ -60,11 +60,10 @@ export function schemaOf(shape: z.ZodRawShape): JsonRecord {
 }
 
 interface ToolSource<Arguments extends z.ZodObject> {
-  name: string;
+  name: SidecarTool;
   description: string;
   /** Told to the model, and held against what it sends. */
   arguments: Arguments;
-  sideBySide?: boolean;
   run(args: z.output<Arguments>, context: ToolContext): Promise<ToolOutcome>;
 }
 
@@ -76,7 +75,7 @@ export function defineTool<Arguments extends z.ZodObject>(
     name: source.name,
     description: source.description,
     parameters: schemaOf(source.arguments.shape),
-    sideBySide: source.sideBySide,
+    facts: TOOLS[source.name],
     async run(args, context) {
       // Models write null for what they leave out.
       const given = Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null));

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs';
 import { stricterPermission } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { ToolResult } from '#shared/host';
-import { isDesktopDispatchedTool } from '#shared/rpc';
+import { contributedKind, disabledIn } from '#shared/tools';
 import type { Call } from './call.ts';
 import type { DesktopTools } from './desktop-tools.ts';
 import { aborted, failedResult } from './failure.ts';
 import type { PermissionGate } from './permission/gate.ts';
-import { disabledIn, questionFor } from './permission/policy.ts';
+import { questionFor } from './permission/policy.ts';
 import type { ToolPorts, ToolSession } from './ports.ts';
 import type { Access, Tool, ToolOutput } from './tool.ts';
 
@@ -70,7 +70,7 @@ export class ToolCalls {
       );
     }
     // Without a mode, the desktop holds its tools against the session's own.
-    const fallback = isDesktopDispatchedTool(call.toolName) ? 'agent' : session.mode;
+    const fallback = contributedKind(call.toolName) ? 'agent' : session.mode;
     const mode = call.mode ?? fallback;
     const disabled = disabledIn(mode, call.toolName);
     if (disabled) {

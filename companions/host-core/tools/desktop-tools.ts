@@ -1,20 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import type { PermissionSentence } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { PluginExecutionResult } from '#shared/host';
-import { DESKTOP_TOOL_DISPATCH_TIMEOUT_MS, isDesktopDispatchedTool } from '#shared/rpc';
+import { contributedKind, factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { Call } from './call.ts';
 import type { ToolPorts } from './ports.ts';
 import type { PreparedCall, ToolOutput } from './tool.ts';
-
-/** Tools that the desktop runs by itself, and asks leave for here. */
-const ONLY_ASKED_FOR: Readonly<Record<string, PermissionSentence['key']>> = {
-  GenerateImages: 'permission.why.images',
-  PlatformMedia: 'permission.why.media',
-  PluginScaffold: 'permission.why.pluginScaffold',
-  PluginPack: 'permission.why.pluginPack',
-};
 
 /** The text of a tool's result, whichever of the usual forms it has. */
 function textOf(content: unknown): string {
@@ -38,20 +29,15 @@ export class DesktopTools {
 
   /** Nothing for a tool that is not the desktop's. */
   prepare(call: Call): PreparedCall | undefined {
-    const { toolName } = call;
-    const onlyAsked = Object.hasOwn(ONLY_ASKED_FOR, toolName) && ONLY_ASKED_FOR[toolName];
-    if (onlyAsked) {
-      return {
-        access: { kind: 'run', risk: 'medium', why: onlyAsked },
-        run: async () => ({ content: 'Allowed.' }),
-      };
+    const access = { kind: 'run' } as const;
+    const contributed = contributedKind(call.toolName);
+    if (contributed) {
+      return { access, run: (signal) => this.#run(call, contributed.limitMs, signal) };
     }
-    if (!isDesktopDispatchedTool(toolName)) return undefined;
-    const why = toolName.startsWith('mcp_') ? 'permission.why.mcp' : 'permission.why.plugin';
-    return {
-      access: { kind: 'run', risk: 'medium', why },
-      run: (signal) => this.#run(call, signal),
-    };
+    // The desktop runs its own tools by itself, and only asks for permission here.
+    const { runsIn, asks } = factsOf(call.toolName);
+    const isAskedFor = runsIn === 'desktop' && asks !== undefined;
+    return isAskedFor ? { access, run: async () => ({ content: 'Allowed.' }) } : undefined;
   }
 
   /** False for an execution that nobody waits for any more. */
@@ -61,10 +47,10 @@ export class DesktopTools {
     return settle !== undefined;
   }
 
-  async #run(call: Call, signal: AbortSignal): Promise<ToolOutput> {
+  async #run(call: Call, limitMs: number, signal: AbortSignal): Promise<ToolOutput> {
     const { toolName, args, sessionId, toolCallId, turnId, mode, timeoutMs } = call;
     const executionId = randomUUID();
-    const timeout = AbortSignal.timeout(timeoutMs ?? DESKTOP_TOOL_DISPATCH_TIMEOUT_MS);
+    const timeout = AbortSignal.timeout(timeoutMs ?? limitMs);
     const stop = AbortSignal.any([signal, timeout]);
     try {
       const { ok, content, errorCode } = await new Promise<PluginExecutionResult>(

@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { proxyVariablesOf } from '#shared/network';
+import { disabledIn, type HostCoreTool } from '#shared/tools';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { callSchema } from './call.ts';
 import { type CallFilter, ToolCalls } from './calls.ts';
@@ -15,12 +16,12 @@ import { createRead } from './files/read.ts';
 import { createReplaceFile } from './files/replace.ts';
 import { createWrite } from './files/write.ts';
 import { PermissionGate } from './permission/gate.ts';
-import { disabledIn } from './permission/policy.ts';
 import type { ToolPorts } from './ports.ts';
 import { createRollback } from './review/rollback.ts';
 import { createGlob } from './search/glob.ts';
 import { createGrep } from './search/grep.ts';
 import { createList } from './search/list.ts';
+import type { Tool } from './tool.ts';
 
 export type { ToolPorts, ToolSession } from './ports.ts';
 export { createReviewKeeper, REVIEW_MIGRATIONS, type ReviewKeeper } from './review/keeper.ts';
@@ -60,21 +61,22 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const gate = new PermissionGate((request) => notify('permissions.request', request));
   const desktop = new DesktopTools(notify);
   let proxy: Record<string, string> = {};
-  const tools = [
-    createRead(known),
-    createList(),
-    createGlob(),
-    createGrep(),
-    createEdit(known, changeFile),
-    createWrite(known, changeFile),
-    createBash({
+  // The model is told of them in this order.
+  const tools: Record<HostCoreTool, Tool> = {
+    Read: createRead(known),
+    List: createList(),
+    Glob: createGlob(),
+    Grep: createGrep(),
+    Edit: createEdit(known, changeFile),
+    Write: createWrite(known, changeFile),
+    Bash: createBash({
       configuredShell,
       proxyVariables: () => proxy,
       onOutput: ({ sessionId, toolCallId }, details) =>
         notify('tools.output', { sessionId, toolCallId, details }),
     }),
-  ];
-  const byName = new Map(tools.map((tool) => [tool.name, tool]));
+  };
+  const byName = new Map(Object.entries(tools));
   const calls = new ToolCalls({ findSession, gate, desktop, tools: byName });
   const rollback = createRollback({ reviews, turns, replaceFile, markRolledBack });
 
@@ -88,7 +90,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
           const session = params.sessionId ? findSession(params.sessionId) : undefined;
           const mode = params.mode ?? session?.mode ?? 'agent';
           const { effective } = listShells(configuredShell());
-          const usable = tools.filter(({ name }) => !disabledIn(mode, name));
+          const usable = Object.values(tools).filter(({ name }) => !disabledIn(mode, name));
           return { tools: usable.map((tool) => tool.define(effective)) };
         },
       ),

@@ -1,5 +1,4 @@
 import * as z from 'zod';
-import type { PermissionSentence } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import {
   ignoredArguments,
@@ -9,13 +8,14 @@ import {
   type ToolResultDetails,
 } from '#shared/host';
 import type { CommandShellOption } from '#shared/shells';
+import { type HostCoreTool, TOOLS } from '#shared/tools';
 import { type JsonRecord, record } from '#shared/values';
 import type { Place } from './files/places.ts';
 import type { ToolSession } from './ports.ts';
 
 /** One tool of the agent. */
 export interface Tool {
-  readonly name: string;
+  readonly name: HostCoreTool;
   /** What the model is told; `shell` is the one that commands will run in. */
   define(shell: CommandShellOption | null): ToolDefinition;
   /**
@@ -46,12 +46,7 @@ export interface PreparedCall {
 export type Access =
   | { kind: 'read' | 'write'; place: Place }
   /** Anything at all: a command, or a tool that runs elsewhere. */
-  | {
-      kind: 'run';
-      why: PermissionSentence['key'];
-      risk: ToolDefinition['risk'];
-      command?: string;
-    };
+  | { kind: 'run'; command?: string };
 
 export interface ToolOutput {
   content: string;
@@ -62,8 +57,7 @@ export interface ToolOutput {
 }
 
 interface ToolSource<Arguments extends z.ZodObject> {
-  name: string;
-  risk: ToolDefinition['risk'];
+  name: HostCoreTool;
   /** Told to the model, and held against what it sends. */
   arguments: Arguments;
   /** Names that models mix up with an argument, where a call that leaves it out does harm. */
@@ -85,7 +79,7 @@ export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arg
       name: source.name,
       description: source.describe(shell),
       parameters,
-      risk: source.risk,
+      risk: TOOLS[source.name].risk,
     }),
     async prepare(args, caller) {
       const call = {

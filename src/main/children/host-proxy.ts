@@ -1,6 +1,7 @@
 import { CodedError } from '#shared/errors';
 import { imageGenerationPrompts } from '#shared/media';
 import type { HostProxyMethods, InstructionChain, SubagentProviderRecord } from '#shared/sidecar';
+import { disabledIn, factsOf } from '#shared/tools';
 import { type JsonRecord, record, trimmed } from '#shared/values';
 import type { HostProcess } from './host-process.ts';
 import { type LocalToolHandler, type LocalToolResult, LocalToolRuns } from './local-tools.ts';
@@ -56,12 +57,6 @@ const RELAYED = [
 type OwnMethod = Exclude<keyof HostProxyMethods, (typeof RELAYED)[number]>;
 
 const relayed: ReadonlySet<string> = new Set(RELAYED);
-
-/** Tools that change the desktop itself, beside every tool of a plugin. */
-const REFUSED_WHILE_PLANNING = new Set(['Skill', 'PluginCheck', 'PluginScaffold', 'PluginPack']);
-
-/** These run only after host-core has had the call approved like one of its own. */
-const APPROVED_BY_HOST = new Set(['GenerateImages', 'PlatformMedia']);
 
 const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 
@@ -164,11 +159,8 @@ export class HostProxy {
     }
     if (method === 'tools.execute') {
       const toolName = text(params.toolName);
-      const planning = params.mode === 'plan';
-      if (planning && (REFUSED_WHILE_PLANNING.has(toolName) || toolName.startsWith('plugin_'))) {
-        const message = `${toolName} is unavailable in Plan mode`;
-        throw refusal(-32000, message, 'TOOL_DISABLED_IN_PLAN');
-      }
+      const refused = refusedWhilePlanning(toolName, params.mode);
+      if (refused) return refused;
       const handler = this.#localTools.get(toolName);
       if (handler) return this.#runLocalTool(toolName, handler, params);
     }
@@ -245,18 +237,11 @@ export class HostProxy {
     handler: LocalToolHandler,
     params: JsonRecord,
   ): Promise<unknown> {
-    if (params.mode === 'plan' && toolName !== 'BrowserPreview') {
-      return {
-        ok: false,
-        isError: true,
-        errorCode: 'TOOL_DISABLED_IN_PLAN',
-        content: `${toolName} is unavailable in Plan mode.`,
-      } satisfies LocalToolResult;
-    }
     const sessionId = text(params.sessionId);
     const toolCallId = text(params.toolCallId);
     return this.#runs.run({ toolName, sessionId, toolCallId }, async (signal) => {
-      if (APPROVED_BY_HOST.has(toolName)) {
+      // Host-core has the call approved like one of its own.
+      if (factsOf(toolName).asks) {
         if (toolName === 'GenerateImages') imageGenerationPrompts(params.args);
         const approval = await present(this.#host, 'host').relay('tools.execute', params);
         if (record(approval)?.ok !== true) return approval;
@@ -265,6 +250,17 @@ export class HostProxy {
       return handler({ sessionId, toolCallId, args: params.args, signal });
     });
   }
+}
+
+/** What a tool of the desktop answers, or throws, in a session that still plans. */
+function refusedWhilePlanning(toolName: string, mode: unknown): LocalToolResult | undefined {
+  if (mode !== 'plan' && mode !== 'goal') return undefined;
+  const { runsIn, does } = factsOf(toolName);
+  if (runsIn !== 'desktop' || !disabledIn(mode, toolName)) return undefined;
+  const errorCode = 'TOOL_DISABLED_IN_PLAN';
+  const content = `${toolName} is unavailable in ${mode === 'plan' ? 'Plan' : 'Goal'} mode`;
+  if (does !== 'spends') throw refusal(-32000, content, errorCode);
+  return { ok: false, isError: true, errorCode, content: `${content}.` };
 }
 
 /** Sets or, without a value, takes away what belongs to a session. A blank id belongs to none. */

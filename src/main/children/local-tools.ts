@@ -1,5 +1,5 @@
 import type { ToolResult } from '#shared/host';
-import { IMAGE_BATCH_TIMEOUT_MS, PLATFORM_MEDIA_TIMEOUT_MS } from '#shared/rpc';
+import { factsOf } from '#shared/tools';
 
 export interface LocalToolInput {
   sessionId: string;
@@ -20,11 +20,8 @@ export type LocalToolHandler = (
   input: LocalToolInput,
 ) => LocalToolResult | Promise<LocalToolResult>;
 
-const DEFAULT_LIMIT_MS = 130_000;
-const LIMITS_MS: Record<string, number> = {
-  PlatformMedia: PLATFORM_MEDIA_TIMEOUT_MS + 160_000,
-  GenerateImages: IMAGE_BATCH_TIMEOUT_MS + 130_000,
-};
+/** For the user's permission, and for the way there and back. */
+const USUAL_MARGIN_MS = 130_000;
 
 /** The running calls of tools that the main process runs itself. */
 export class LocalToolRuns {
@@ -39,11 +36,12 @@ export class LocalToolRuns {
     if (this.#running.has(key)) throw new Error('duplicate local tool call');
     const controller = new AbortController();
     this.#running.set(key, controller);
+    const { limitMs = 0, marginMs = USUAL_MARGIN_MS } = factsOf(toolName);
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
       timer = setTimeout(
         () => reject(new Error('host-local tool timeout')),
-        LIMITS_MS[toolName] ?? DEFAULT_LIMIT_MS,
+        limitMs + marginMs,
       ).unref();
     });
     try {

@@ -1,4 +1,5 @@
 import type { SessionMode, SessionThinkingLevel } from '#shared/chat';
+import type { ContributedFacts } from '#shared/tools';
 
 interface Contributed {
   /** The plugin that it came with. */
@@ -34,15 +35,12 @@ export interface PluginToolContext {
 }
 
 /** A tool for the agent: the plugin's own, or one of an MCP server that the plugin brings. */
-export interface PluginTool extends Contributed {
+export interface PluginTool extends Contributed, ContributedFacts {
   /** "plugin_…": unique among all plugins. */
   fullName: string;
   description: string;
-  risk?: 'low' | 'medium' | 'high';
   /** JSON schema of the arguments. */
   schema?: Record<string, unknown>;
-  /** Values of the argument "action" that change nothing. */
-  planSafeActions?: string[];
   execute(args: unknown, context: PluginToolContext): Promise<unknown>;
 }
 

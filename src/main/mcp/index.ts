@@ -1,6 +1,7 @@
 import { notAvailableYet } from '#main/core';
+import type { ContributedFacts } from '#shared/tools';
 
-export interface McpTool {
+export interface McpTool extends ContributedFacts {
   /** "mcp_…": unique among all servers. */
   fullName: string;
   serverId: string;

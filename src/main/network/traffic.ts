@@ -1,12 +1,12 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici';
 import { proxyAgentOptions } from '#shared/network';
-import { PLATFORM_MEDIA_TIMEOUT_MS } from '#shared/rpc';
+import { TOOLS } from '#shared/tools';
 import type { Guard, RequestOrigin } from './guard.ts';
 
 /** The most patient requests wait this long; all others set a limit of their own. */
 const CONNECTION = {
-  headersTimeout: PLATFORM_MEDIA_TIMEOUT_MS,
-  bodyTimeout: PLATFORM_MEDIA_TIMEOUT_MS,
+  headersTimeout: TOOLS.PlatformMedia.limitMs,
+  bodyTimeout: TOOLS.PlatformMedia.limitMs,
 };
 
 /** Throws for a proxy that cannot be used. */

@@ -7,6 +7,7 @@ import type {
   ExtensionLoadReport,
   ExtensionUiResponse,
 } from '#shared/sidecar';
+import type { DesktopTool } from '#shared/tools';
 import type { JsonRecord } from '#shared/values';
 
 /** Runs the plugins, each in a process of its own, and enters what they add in `#main/contributions`. */
@@ -119,6 +120,14 @@ export function createAgentExtensions(): AgentExtensionBridge {
   };
 }
 
+/** The agent's tools for writing plugins. */
+const PLUGIN_DEV_TOOLS = [
+  'PluginScaffold',
+  'PluginCheck',
+  'PluginPack',
+] as const satisfies DesktopTool[];
+export type PluginDevTool = (typeof PLUGIN_DEV_TOOLS)[number];
+
 /** What the agent's tools for writing plugins need of the desktop. */
 export interface PluginDevServices {
   /** The project of a session; null when it has none. */
@@ -134,7 +143,7 @@ export function registerPluginDevTools(
   sidecar: Pick<HostProxy, 'setLocalTool'>,
   _: PluginDevServices,
 ): void {
-  for (const name of ['PluginScaffold', 'PluginCheck', 'PluginPack']) {
+  for (const name of PLUGIN_DEV_TOOLS) {
     const content = `${notAvailableYet(name).message}.`;
     sidecar.setLocalTool(name, () => ({ ok: false, isError: true, content }));
   }

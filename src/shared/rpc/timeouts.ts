@@ -1,16 +1,10 @@
 import { messageOf } from '#shared/errors';
+import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 
 /** The longest time that a tool call waits for the user's permission. */
 export const PERMISSION_TIMEOUT_MS = 120_000;
 
-/** The platform media tool's own limit, and that of one batch of images. */
-export const PLATFORM_MEDIA_TIMEOUT_MS = 1_200_000;
-export const IMAGE_BATCH_TIMEOUT_MS = 950_000;
-
-export const DEFAULT_COMMAND_TIMEOUT_MS = 60_000;
-/** How long the desktop may take over a tool of a plugin or an MCP server. */
-export const DESKTOP_TOOL_DISPATCH_TIMEOUT_MS = 150_000;
 export const STREAM_IDLE_TIMEOUT_MS = 180_000;
 export const COMPACTION_SUMMARY_MAX_RETRIES = 3;
 
@@ -44,11 +38,6 @@ export function executionRpcTimeoutMs(
     : fallbackMs;
 }
 
-/** Tools that host-core hands back to the desktop to run. */
-export function isDesktopDispatchedTool(toolName: unknown): boolean {
-  return typeof toolName === 'string' && /^(?:plugin_|mcp_)/.test(toolName);
-}
-
 /** How long a call to host-core or the sidecar may wait for its answer. */
 export function rpcTimeoutMs(method: string, params?: unknown): number {
   if (method === 'agent.compact') return COMPACT_TIMEOUT_MS;
@@ -56,18 +45,11 @@ export function rpcTimeoutMs(method: string, params?: unknown): number {
   if (method !== 'tools.execute') return DEFAULT_RPC_TIMEOUT_MS;
 
   const { toolName, timeoutMs } = record(params) ?? {};
-  if (toolName === 'PlatformMedia') {
-    return toolTimeout(PLATFORM_MEDIA_TIMEOUT_MS, TOOL_QUEUE_WAIT_MS);
-  }
-  if (toolName === 'GenerateImages') return toolTimeout(IMAGE_BATCH_TIMEOUT_MS, TOOL_QUEUE_WAIT_MS);
-  if (isDesktopDispatchedTool(toolName)) {
-    const fallback = toolTimeout(DESKTOP_TOOL_DISPATCH_TIMEOUT_MS, TOOL_QUEUE_WAIT_MS);
-    return executionRpcTimeoutMs(timeoutMs, fallback, TOOL_QUEUE_WAIT_MS);
-  }
-  if (toolName === 'Bash') {
-    return executionRpcTimeoutMs(timeoutMs, toolTimeout(DEFAULT_COMMAND_TIMEOUT_MS, 0));
-  }
-  return DEFAULT_RPC_TIMEOUT_MS;
+  const { runsIn, limitMs, takesLimit } = factsOf(String(toolName));
+  if (limitMs === undefined) return DEFAULT_RPC_TIMEOUT_MS;
+  const queueWaitMs = runsIn === 'desktop' ? TOOL_QUEUE_WAIT_MS : 0;
+  const usual = toolTimeout(limitMs, queueWaitMs);
+  return takesLimit ? executionRpcTimeoutMs(timeoutMs, usual, queueWaitMs) : usual;
 }
 
 const TIMEOUT_PREFIXES = [

@@ -8,6 +8,7 @@ import type {
 } from '#shared/chat';
 import type { ApiStyle, ModelConfig } from '#shared/models';
 import type { CommandShellOption } from '#shared/shells';
+import type { ContributedFacts } from '#shared/tools';
 
 /** All that the sidecar must know to run a turn of a session. */
 export interface SidecarParams {
@@ -72,13 +73,11 @@ export interface InstructionChain {
   entries: { source: string; content: string }[];
 }
 
-export interface LaunchTool {
+/** A tool of a plugin or an MCP server, with what it says of itself. */
+export interface LaunchTool extends ContributedFacts {
   name: string;
   description: string;
   parameters: Record<string, unknown>;
-  risk?: 'low' | 'medium' | 'high';
-  /** Values of the argument "action" that change nothing and so may run while planning. */
-  planSafeActions?: string[];
 }
 
 export interface LaunchSkill {

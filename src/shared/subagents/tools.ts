@@ -1,18 +1,19 @@
+import { factsOf, type ToolWith, toolNames } from '#shared/tools';
+
+export type SubagentToolName = ToolWith<{ subagents: 'usual' | 'on request' }>;
+
 /** The tools that a subagent can be given, in the order in which they are offered. */
-export const SUBAGENT_TOOL_NAMES = [
-  'Read',
-  'Glob',
-  'Grep',
-  'BrowserPreview',
-  'Bash',
-  'Edit',
-  'Write',
-] as const;
-export type SubagentToolName = (typeof SUBAGENT_TOOL_NAMES)[number];
+export const SUBAGENT_TOOL_NAMES: readonly SubagentToolName[] = toolNames.filter(
+  (name): name is SubagentToolName => factsOf(name).subagents !== undefined,
+);
 
 /** These can change the project. */
-export const SUBAGENT_WRITE_TOOLS: readonly SubagentToolName[] = ['Bash', 'Edit', 'Write'];
-export const SUBAGENT_DEFAULT_TOOLS: readonly SubagentToolName[] = ['Read', 'Glob', 'Grep'];
+export const SUBAGENT_WRITE_TOOLS = SUBAGENT_TOOL_NAMES.filter((name) =>
+  ['changes files', 'runs programs'].includes(factsOf(name).does),
+);
+export const SUBAGENT_DEFAULT_TOOLS = SUBAGENT_TOOL_NAMES.filter(
+  (name) => factsOf(name).subagents === 'usual',
+);
 
 /** In a list of tools: also whatever the parent may use. */
 export const INHERIT_TOOLS = 'inherit';

@@ -3,8 +3,8 @@ import process from 'node:process';
 import * as z from 'zod';
 import { CodedError, type ErrorCode } from '#shared/errors';
 import type { ToolResultDetails } from '#shared/host';
-import { DEFAULT_COMMAND_TIMEOUT_MS } from '#shared/rpc';
 import { type CommandShellId, type CommandShellOption, isCommandShellId } from '#shared/shells';
+import { TOOLS } from '#shared/tools';
 import { baseFolder } from '../files/places.ts';
 import { MAX_PREVIEW_CHARS } from '../permission/gate.ts';
 import { type Caller, createTool, type Tool, type ToolOutput, wholeNumber } from '../tool.ts';
@@ -37,7 +37,7 @@ function describe(shell: CommandShellOption | null): string {
     `Runs a command on the user's computer, in the project folder. It is read by ${shell?.label ?? 'the command shell'}, so write it in ${language} syntax.`,
     shell && SHELL_ADVICE[shell.id],
     "Every call starts anew: a changed folder or variable does not last. There is no input and no terminal, so pass the options by which programs don't ask.",
-    `A command is ended after ${DEFAULT_COMMAND_TIMEOUT_MS / 1000} seconds unless \`timeoutMs\` allows more. Of a long output only the beginning and the end are shown.`,
+    `A command is ended after ${TOOLS.Bash.limitMs / 1000} seconds unless \`timeoutMs\` allows more. Of a long output only the beginning and the end are shown.`,
     'To leave a program running, such as a server, start it in the background with its output in a file.',
     'To read, search and change files, use the tools made for that: the user can follow and take back what they do.',
   ]
@@ -124,7 +124,6 @@ export const createBash = ({
 }: BashCollaborators): Tool =>
   createTool({
     name: 'Bash',
-    risk: 'high',
     describe,
     // The command would be ended in the middle of its work.
     mistaken: { timeout: 'timeoutMs' },
@@ -132,7 +131,7 @@ export const createBash = ({
       command: z.string().min(1).max(MAX_PREVIEW_CHARS).describe('The command.'),
       timeoutMs: wholeNumber(1, MAX_TIMEOUT_MS)
         .optional()
-        .describe(`After how many milliseconds to end it. Default: ${DEFAULT_COMMAND_TIMEOUT_MS}.`),
+        .describe(`After how many milliseconds to end it. Default: ${TOOLS.Bash.limitMs}.`),
     }),
 
     async prepare({ command: line, timeoutMs }, caller) {
@@ -143,16 +142,10 @@ export const createBash = ({
       const program = findShell(shell.id) ?? shell.id;
       // Without a limit of its own, the caller waits no longer than the usual one.
       const limitMs =
-        caller.timeoutMs ??
-        Math.min(timeoutMs ?? DEFAULT_COMMAND_TIMEOUT_MS, DEFAULT_COMMAND_TIMEOUT_MS);
+        caller.timeoutMs ?? Math.min(timeoutMs ?? TOOLS.Bash.limitMs, TOOLS.Bash.limitMs);
 
       return {
-        access: {
-          kind: 'run',
-          risk: 'high',
-          why: 'permission.why.command',
-          command: line,
-        },
+        access: { kind: 'run', command: line },
         async run(signal) {
           if (cwd === caller.session.scratchPath) await mkdir(cwd, { recursive: true });
 

@@ -25,7 +25,6 @@ lines that take their place
 export const createEdit = (known: KnownFiles, changeFile: ChangeFile): Tool =>
   createTool({
     name: 'Edit',
-    risk: 'medium',
     describe: () => DESCRIPTION,
     arguments: z.object({
       path: pathArgument('The file, relative to the project folder or absolute.'),

@@ -38,7 +38,6 @@ function page(lines: string[]) {
 export const createRead = (known: KnownFiles): Tool =>
   createTool({
     name: 'Read',
-    risk: 'low',
     describe: () =>
       [
         'Reads a text file or, if you can see, a picture. Each line is shown as its number, a tab and the line itself; number and tab are no part of the file.',

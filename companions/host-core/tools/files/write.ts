@@ -34,7 +34,6 @@ function withLineEndsOf(earlier: TextFile | undefined, content: string): string 
 export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
   createTool({
     name: 'Write',
-    risk: 'medium',
     describe: () =>
       [
         'Writes a whole text file: a new one, with the folders it needs, or in place of what a file holds.',

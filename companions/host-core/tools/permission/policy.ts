@@ -1,10 +1,10 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, sep } from 'node:path';
-import type { PermissionMode, PermissionSentence, SessionMode } from '#shared/chat';
-import type { ErrorCode } from '#shared/errors';
+import type { PermissionMode, PermissionSentence } from '#shared/chat';
 import type { ToolDefinition } from '#shared/host';
 import { legibleName } from '#shared/legible';
+import { factsOf } from '#shared/tools';
 import { isWithin, type Place } from '../files/places.ts';
 import type { Access } from '../tool.ts';
 
@@ -29,31 +29,6 @@ export const covers = (grant: Grant, wanted: Grant) =>
   'tool' in grant
     ? 'tool' in wanted && grant.tool === wanted.tool && grant.about === wanted.about
     : 'path' in wanted && grant.kind === wanted.kind && isWithin(grant.path, wanted.path);
-
-const DISABLED_WHILE_PLANNING: Record<string, ErrorCode> = {
-  Write: 'WRITE_DISABLED_IN_PLAN',
-  Edit: 'EDIT_DISABLED_IN_PLAN',
-  GenerateImages: 'TOOL_DISABLED_IN_PLAN',
-  PlatformMedia: 'TOOL_DISABLED_IN_PLAN',
-  PluginScaffold: 'TOOL_DISABLED_IN_PLAN',
-  PluginPack: 'TOOL_DISABLED_IN_PLAN',
-};
-
-/**
- * The code by which a session that still plans refuses a tool. Commands and the tools of MCP
- * servers stay: planning needs them to look around, and they ask like everywhere. So do those
- * actions of a plugin that it calls harmless: they come under another mode than "plan", and the
- * desktop holds them against the plugin's list.
- */
-export function disabledIn(mode: SessionMode, toolName: string): ErrorCode | undefined {
-  if (mode === 'agent') return undefined;
-  if (toolName.startsWith('plugin_')) {
-    return mode === 'plan' ? 'PLUGIN_DISABLED_IN_PLAN' : undefined;
-  }
-  return Object.hasOwn(DISABLED_WHILE_PLANNING, toolName)
-    ? DISABLED_WHILE_PLANNING[toolName]
-    : undefined;
-}
 
 /** Folders whose files do more than be read, wherever they lie, and what they do. */
 const STEERING: Record<string, PermissionSentence['key']> = {
@@ -104,8 +79,9 @@ export function questionFor(
   const tool = named(toolName);
   if (access.kind === 'run') {
     if (mode === 'auto') return undefined;
-    const { risk, why, command } = access;
-    const asks = { risk, reason: { key: why }, isForProgram: true };
+    const { risk, asks: key = 'permission.why.command' } = factsOf(toolName);
+    const { command } = access;
+    const asks = { risk, reason: { key }, isForProgram: true };
     return command === undefined
       ? { ...asks, grant: ofTool, scope: { key: 'permission.covers.tool', values: { tool } } }
       : {

@@ -9,7 +9,6 @@ const MAX_FILES = 500;
 export const createGlob = (): Tool =>
   createTool({
     name: 'Glob',
-    risk: 'low',
     describe: () =>
       [
         'Finds files by their names and paths, in the folder and all folders below it.',

@@ -136,7 +136,6 @@ function tooMany(
 export const createGrep = (): Tool =>
   createTool({
     name: 'Grep',
-    risk: 'low',
     describe: () =>
       [
         'Searches the lines of text files for a regular expression, in the folder and all folders below it.',

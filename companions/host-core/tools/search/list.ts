@@ -11,7 +11,6 @@ const MAX_ENTRIES = 500;
 export const createList = (): Tool =>
   createTool({
     name: 'List',
-    risk: 'low',
     describe: () =>
       [
         'Lists what is in one folder; the names of folders end in a slash.',

@@ -1,5 +1,5 @@
 import type { BrowserHost } from '#main/browser';
-import type { HostProxy } from '#main/children';
+import type { HostProxy, LocalToolHandler } from '#main/children';
 import type { Contributions } from '#main/contributions';
 import type { Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
@@ -7,12 +7,14 @@ import { createImageGenerationTool, createPlatformMediaTool } from '#main/media'
 import {
   type AgentExtensionBridge,
   type PluginDevServices,
+  type PluginDevTool,
   type PluginRuntime,
   registerPluginDevTools,
 } from '#main/plugins';
 import type { Instructions } from '#main/prompts';
 import type { ProviderCatalogRuntime, VendorOAuth } from '#main/providers';
 import type { BuiltinSkills } from '#main/skills';
+import { type DesktopTool, factsOf, type ToolName, toolNames } from '#shared/tools';
 import { record, trimmed } from '#shared/values';
 import type { AgentHostBridge } from '../ports.ts';
 import { createBrowserPreviewTool, createSkillTool, projectOf } from './document-tools.ts';
@@ -21,11 +23,20 @@ import type { UserExtensions } from './extensions.ts';
 import { withGroupInstructions } from './project.ts';
 import { createSubagentModelResolver } from './subagent-model.ts';
 
-/**
- * The desktop's own tools that work. The others still answer "not available yet", so no agent is
- * told of them.
- */
-export const WORKING_DESKTOP_TOOLS = ['Skill'];
+/** The desktop's tools that still answer "not available yet": no agent is told of them. */
+const RESTING: ReadonlySet<ToolName> = new Set([
+  'BrowserPreview',
+  'GenerateImages',
+  'PlatformMedia',
+  'PluginScaffold',
+  'PluginCheck',
+  'PluginPack',
+] satisfies DesktopTool[]);
+
+/** The desktop's own tools that work. */
+export const WORKING_DESKTOP_TOOLS = toolNames.filter(
+  (name) => factsOf(name).runsIn === 'desktop' && !RESTING.has(name),
+);
 
 export interface SidecarEquipmentOptions {
   backends: Backends;
@@ -90,10 +101,9 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
     sidecar.setVendorAuthResolver(({ providerId }) => options.vendorOAuth.resolveAuth(providerId));
     sidecar.setSubagentModelResolver(createSubagentModelResolver(options));
 
-    sidecar.setLocalTool('PlatformMedia', createPlatformMediaTool({ dataDir, backends }));
-    sidecar.setLocalTool(
-      'GenerateImages',
-      createImageGenerationTool({
+    const tools: Record<Exclude<DesktopTool, PluginDevTool>, LocalToolHandler> = {
+      PlatformMedia: createPlatformMediaTool({ dataDir, backends }),
+      GenerateImages: createImageGenerationTool({
         dataDir,
         backends,
         allowFakeIp: options.relaxedNetworkPolicyEnabled,
@@ -103,9 +113,10 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
           logger.app('tool', level, 'image generation diagnostic', fields);
         },
       }),
-    );
-    sidecar.setLocalTool('BrowserPreview', createBrowserPreviewTool(options));
-    sidecar.setLocalTool('Skill', createSkillTool(options));
+      BrowserPreview: createBrowserPreviewTool(options),
+      Skill: createSkillTool(options),
+    };
+    for (const [name, handler] of Object.entries(tools)) sidecar.setLocalTool(name, handler);
     registerPluginDevTools(sidecar, pluginDevelopment);
   };
 }

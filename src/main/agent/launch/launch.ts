@@ -34,18 +34,16 @@ export interface SessionLaunchOptions {
   getCurrentWorkspacePath(): string | null;
 }
 
-const launchTool = ({ fullName, description, schema }: PluginTool | McpTool): LaunchTool => ({
-  name: fullName,
-  description,
-  parameters: schema ?? { type: 'object', properties: {} },
-});
-
-function launchPluginTool(tool: PluginTool): LaunchTool {
-  const { risk, planSafeActions } = tool;
+function launchTool(tool: PluginTool | McpTool): LaunchTool {
+  const { fullName, description, schema, does, risk, opensFile, planSafeActions } = tool;
   const isRisk = risk === 'low' || risk === 'medium' || risk === 'high';
   return {
-    ...launchTool(tool),
+    name: fullName,
+    description,
+    parameters: schema ?? { type: 'object', properties: {} },
+    ...(does && { does }),
     ...(isRisk && { risk }),
+    ...(opensFile && { opensFile }),
     ...(planSafeActions?.length && { planSafeActions }),
   };
 }
@@ -92,7 +90,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
       ...contributions
         .list('tools')
         .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
-        .map(launchPluginTool),
+        .map(launchTool),
       ...(await userMcp.toolsForProject(projectPath ?? null)).map(launchTool),
     ];
   }

@@ -13,6 +13,7 @@ import {
 } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';
+import { factsOf } from '#shared/tools';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { InflightCheckpoints } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
@@ -29,11 +30,6 @@ export interface EventPersistenceOptions {
 }
 
 type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
-
-const SUBMITTING_TOOLS: ReadonlySet<string> = new Set(['SubmitPlan', 'SubmitGoal']);
-
-/** Tools that leave everything as it is: one that was cut off need not be remembered. */
-const READING_TOOLS: ReadonlySet<string> = new Set(['Read', 'List', 'Glob', 'Grep']);
 
 /** The message with the subagent that it comes from. */
 function subagentTagged(
@@ -153,9 +149,11 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const { toolCallId, toolName } = event;
     const turnId = turnOf(envelope);
     toolCalls.start(envelope, turnId);
-    if (SUBMITTING_TOOLS.has(toolName)) markPlanSubmission(envelope);
+    const { submits, does } = factsOf(toolName);
+    if (submits) markPlanSubmission(envelope);
     const start = toolCalls.find(sessionId, toolCallId);
-    if (!start || READING_TOOLS.has(toolName)) return;
+    // A call that leaves everything as it is need not be remembered.
+    if (!start || does === 'reads') return;
     const entry = outboxEntry(sessionId, interruptedToolRow(toolCallId, start), turnId);
     persistenceOutbox.hold(entry).catch((error) => {
       const fields = { sessionId, toolCallId, data: messageOf(error) };

@@ -1,8 +1,7 @@
 import type { TextKey } from '#shared/texts';
+import { factsOf, type ToolKind } from '#shared/tools';
 
-/** What a tool does, as far as its row in the transcript tells it apart. */
-export type ToolKind =
-  'delegate' | 'fetch' | 'read' | 'list' | 'search' | 'write' | 'edit' | 'fork' | 'run' | 'use';
+export type { ToolKind };
 
 /** What a tool does, in a word, while it runs. */
 export const TOOL_RUNNING_LABEL_KEYS: Record<ToolKind, TextKey> = {
@@ -62,6 +61,8 @@ export function taskControlToolKind(name = ''): 'wait' | 'list' | 'stop' | undef
 }
 
 export function toolKind(name = ''): ToolKind {
+  const { row } = factsOf(name);
+  if (row) return row;
   if (isSubagentToolName(name) || taskControlToolKind(name)) return 'delegate';
   const whole = plain(name);
   const found = KIND_ENDINGS.find(([, endings]) => endings.some((end) => whole.endsWith(end)));

@@ -1,4 +1,5 @@
 import type { TranscriptMessage } from '#shared/chat';
+import type { ToolName } from '#shared/tools';
 import { record, trimmed } from '#shared/values';
 import { listOf, textOf, toolResultRecord } from './tool-result.ts';
 
@@ -16,7 +17,7 @@ export interface FailedImage {
 }
 
 export const isImageCall = ({ role, toolName }: TranscriptMessage): boolean =>
-  role === 'tool' && toolName === 'GenerateImages';
+  role === 'tool' && toolName === ('GenerateImages' satisfies ToolName);
 
 function resultsOf(message: TranscriptMessage) {
   const { kind, results } = isImageCall(message) ? toolResultRecord(message) : {};

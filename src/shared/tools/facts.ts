@@ -1,0 +1,47 @@
+import type { PermissionSentence, ProposalKind } from '#shared/chat';
+import type { ErrorCode } from '#shared/errors';
+
+/** How a tool's row in the transcript shows what it does. */
+export type ToolKind =
+  'delegate' | 'fetch' | 'read' | 'list' | 'search' | 'write' | 'edit' | 'fork' | 'run' | 'use';
+
+/** What every program knows of a tool. */
+export interface ToolFacts {
+  /** The program that does the work. */
+  runsIn: 'host-core' | 'desktop' | 'sidecar';
+  /**
+   * The worst that a call does. A call that only reads is not remembered when it is cut off; the
+   * same change of a file may fail three times, then the turn ends.
+   */
+  does: 'reads' | 'changes files' | 'runs programs' | 'spends' | 'delegates' | 'talks to the user';
+  /** Calls of low risk change nothing that another call relies on, and run side by side. */
+  risk: 'low' | 'medium' | 'high';
+  /** Whether it works while the agent plans; else the code by which it is refused then. */
+  whilePlanning: 'works' | ErrorCode;
+  /** Its row in the transcript. Without it, the end of the tool's name tells. */
+  row?: ToolKind;
+  /** Why the user is asked before every call. Without it, the file that a call is about decides. */
+  asks?: PermissionSentence['key'];
+  /** Its argument `path` names a file, whose folder may have instructions for the agent. */
+  opensFile?: boolean;
+  /** How long the work may take. Without it, a call has the time of any other request. */
+  limitMs?: number;
+  /** A call can bring a limit of its own, as `timeoutMs`. */
+  takesLimit?: boolean;
+  /** How long the desktop waits beyond `limitMs` for the user's answer, when it is not the usual time. */
+  marginMs?: number;
+  /** Subagents can be given it. Those whose definition names no tools get the usual ones. */
+  subagents?: 'usual' | 'on request';
+  /** What it puts before the user for approval, which ends the turn. */
+  submits?: ProposalKind;
+  /** Values of the argument `action` that change nothing, and so work while the agent plans. */
+  planSafeActions?: string[];
+}
+
+/**
+ * What a tool of a plugin or a server says of itself. The rest holds for all of its kind: whether
+ * the user is asked, above all, is not the tool's to say.
+ */
+export type ContributedFacts = Partial<
+  Pick<ToolFacts, 'does' | 'risk' | 'opensFile' | 'planSafeActions'>
+>;

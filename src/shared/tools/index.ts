@@ -1,0 +1,12 @@
+/** Every tool of the agent by name, and what follows from its entry. */
+export type { ContributedFacts, ToolFacts, ToolKind } from './facts.ts';
+export { contributedKind, disabledIn, factsOf, toolNames } from './rules.ts';
+export {
+  type DesktopTool,
+  type HostCoreTool,
+  OTHER_TOOL,
+  type SidecarTool,
+  TOOLS,
+  type ToolName,
+  type ToolWith,
+} from './table.ts';

@@ -1,0 +1,32 @@
+import type { SessionMode } from '#shared/chat';
+import type { ErrorCode } from '#shared/errors';
+import type { ContributedFacts, ToolFacts } from './facts.ts';
+import { CONTRIBUTED, OTHER_TOOL, TOOLS, type ToolName } from './table.ts';
+
+const isToolName = (name: string): name is ToolName => Object.hasOwn(TOOLS, name);
+
+/**
+ * What holds for all tools of plugins, or of MCP servers, if the name is that of one. Host-core
+ * hands these back to the desktop to run.
+ */
+export const contributedKind = (name: string): (ToolFacts & { limitMs: number }) | undefined =>
+  Object.entries(CONTRIBUTED).find(([start]) => name.startsWith(start))?.[1];
+
+/** The facts of any tool. One that came at run time adds what it says of itself. */
+export function factsOf(name: string, own: ContributedFacts = {}): ToolFacts {
+  if (isToolName(name)) return TOOLS[name];
+  return { ...(contributedKind(name) ?? OTHER_TOOL), ...own };
+}
+
+/** All that the table has, in its order. */
+export const toolNames = Object.keys(TOOLS).filter(isToolName);
+
+/**
+ * The code by which a session that still plans refuses a tool. A plugin's actions that change
+ * nothing come under the mode "goal", and the desktop holds them against the plugin's own list.
+ */
+export function disabledIn(mode: SessionMode, name: string): ErrorCode | undefined {
+  const { whilePlanning, planSafeActions } = factsOf(name);
+  if (mode === 'agent' || whilePlanning === 'works') return undefined;
+  return mode === 'goal' && planSafeActions ? undefined : whilePlanning;
+}

@@ -1,0 +1,222 @@
+import type { ToolFacts } from './facts.ts';
+
+/**
+ * The agent's tools. What a program does with a tool follows from its entry, and the type checker
+ * leads from here to the places that must know a new one.
+ */
+export const TOOLS = {
+  Read: {
+    runsIn: 'host-core',
+    does: 'reads',
+    risk: 'low',
+    whilePlanning: 'works',
+    row: 'read',
+    opensFile: true,
+    subagents: 'usual',
+  },
+  List: { runsIn: 'host-core', does: 'reads', risk: 'low', whilePlanning: 'works', row: 'list' },
+  Glob: {
+    runsIn: 'host-core',
+    does: 'reads',
+    risk: 'low',
+    whilePlanning: 'works',
+    row: 'list',
+    subagents: 'usual',
+  },
+  Grep: {
+    runsIn: 'host-core',
+    does: 'reads',
+    risk: 'low',
+    whilePlanning: 'works',
+    row: 'search',
+    subagents: 'usual',
+  },
+  BrowserPreview: {
+    runsIn: 'desktop',
+    does: 'talks to the user',
+    risk: 'medium',
+    whilePlanning: 'works',
+    row: 'use',
+    subagents: 'on request',
+  },
+  Bash: {
+    runsIn: 'host-core',
+    does: 'runs programs',
+    risk: 'high',
+    // Planning needs commands to look around. They ask like everywhere.
+    whilePlanning: 'works',
+    row: 'run',
+    asks: 'permission.why.command',
+    limitMs: 60_000,
+    takesLimit: true,
+    subagents: 'on request',
+  },
+  Edit: {
+    runsIn: 'host-core',
+    does: 'changes files',
+    risk: 'medium',
+    whilePlanning: 'EDIT_DISABLED_IN_PLAN',
+    row: 'edit',
+    opensFile: true,
+    subagents: 'on request',
+  },
+  Write: {
+    runsIn: 'host-core',
+    does: 'changes files',
+    risk: 'medium',
+    whilePlanning: 'WRITE_DISABLED_IN_PLAN',
+    row: 'write',
+    opensFile: true,
+    subagents: 'on request',
+  },
+  Skill: {
+    runsIn: 'desktop',
+    does: 'reads',
+    risk: 'low',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    row: 'use',
+  },
+  GenerateImages: {
+    runsIn: 'desktop',
+    does: 'spends',
+    risk: 'medium',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    row: 'use',
+    asks: 'permission.why.images',
+    limitMs: 950_000,
+  },
+  PlatformMedia: {
+    runsIn: 'desktop',
+    does: 'spends',
+    risk: 'medium',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    row: 'use',
+    asks: 'permission.why.media',
+    limitMs: 1_200_000,
+    marginMs: 160_000,
+  },
+  PluginScaffold: {
+    runsIn: 'desktop',
+    does: 'changes files',
+    risk: 'medium',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    row: 'use',
+    asks: 'permission.why.pluginScaffold',
+  },
+  PluginCheck: {
+    runsIn: 'desktop',
+    does: 'reads',
+    risk: 'low',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    row: 'use',
+  },
+  PluginPack: {
+    runsIn: 'desktop',
+    does: 'changes files',
+    risk: 'medium',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    row: 'use',
+    asks: 'permission.why.pluginPack',
+  },
+  Ask: {
+    runsIn: 'sidecar',
+    does: 'talks to the user',
+    risk: 'medium',
+    whilePlanning: 'works',
+    row: 'use',
+  },
+  EnterPlan: {
+    runsIn: 'sidecar',
+    does: 'talks to the user',
+    risk: 'medium',
+    whilePlanning: 'works',
+    row: 'use',
+  },
+  SubmitPlan: {
+    runsIn: 'sidecar',
+    does: 'talks to the user',
+    risk: 'medium',
+    whilePlanning: 'works',
+    row: 'use',
+    submits: 'plan',
+  },
+  SubmitGoal: {
+    runsIn: 'sidecar',
+    does: 'talks to the user',
+    risk: 'medium',
+    whilePlanning: 'works',
+    row: 'use',
+    submits: 'goal',
+  },
+  Task: {
+    runsIn: 'sidecar',
+    does: 'delegates',
+    risk: 'low',
+    whilePlanning: 'works',
+    row: 'delegate',
+  },
+  TaskWait: {
+    runsIn: 'sidecar',
+    does: 'delegates',
+    risk: 'low',
+    whilePlanning: 'works',
+    row: 'delegate',
+  },
+  TaskList: {
+    runsIn: 'sidecar',
+    does: 'delegates',
+    risk: 'low',
+    whilePlanning: 'works',
+    row: 'delegate',
+  },
+  TaskStop: {
+    runsIn: 'sidecar',
+    does: 'delegates',
+    risk: 'medium',
+    whilePlanning: 'works',
+    row: 'delegate',
+  },
+} as const satisfies Record<string, ToolFacts & Required<Pick<ToolFacts, 'row'>>>;
+
+export type ToolName = keyof typeof TOOLS;
+
+/** The names of the tools whose entries have these facts. */
+export type ToolWith<Facts extends Partial<ToolFacts>> = {
+  [Name in ToolName]: (typeof TOOLS)[Name] extends Facts ? Name : never;
+}[ToolName];
+
+export type HostCoreTool = ToolWith<{ runsIn: 'host-core' }>;
+export type DesktopTool = ToolWith<{ runsIn: 'desktop' }>;
+export type SidecarTool = ToolWith<{ runsIn: 'sidecar' }>;
+
+/** Tools that come at run time, by how their names begin. They are handed back to the desktop. */
+export const CONTRIBUTED = {
+  plugin_: {
+    runsIn: 'desktop',
+    does: 'runs programs',
+    risk: 'medium',
+    whilePlanning: 'PLUGIN_DISABLED_IN_PLAN',
+    asks: 'permission.why.plugin',
+    limitMs: 150_000,
+    takesLimit: true,
+    planSafeActions: [],
+  },
+  mcp_: {
+    runsIn: 'desktop',
+    does: 'runs programs',
+    risk: 'medium',
+    // Planning needs what servers know. They ask like everywhere.
+    whilePlanning: 'works',
+    asks: 'permission.why.mcp',
+    limitMs: 150_000,
+    takesLimit: true,
+  },
+} satisfies Record<string, ToolFacts>;
+
+/** A tool that no entry tells of, such as one that an extension of the agent brings. */
+export const OTHER_TOOL: ToolFacts = {
+  runsIn: 'sidecar',
+  does: 'runs programs',
+  risk: 'medium',
+  whilePlanning: 'works',
+};
