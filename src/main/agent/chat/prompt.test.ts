@@ -130,6 +130,17 @@ it('does not replace a prompt of the queue that has just begun', async () => {
   expect(turns.coordination.isTurnDispatchable('s', 'turn-1')).toBe(true);
 });
 
+it('does not cut off a prompt of the queue that was answered while the user asked again', async () => {
+  const turns = createTurns();
+  const delivered = turns
+    .invoke('agentPrompt', { ...prompt, queuedId: 'q' })
+    .then(() => turns.coordination.finalizeTurn('s', 'turn-1', async () => () => {}));
+  const regenerated = turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: 'root' });
+  await expect(regenerated).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  await delivered;
+  expect(turns.steps).not.toContain('agent.disposeSession');
+});
+
 it('does not begin beside a turn that host-core has forgotten in a crash', async () => {
   const turns = createTurns();
   turns.coordination.beginTurn('s', 'running');

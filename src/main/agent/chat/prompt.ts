@@ -98,11 +98,15 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     return request.message;
   }
 
-  /** `isStopped` tells of a stop that came while the turn was yet to begin. */
+  /**
+   * `isStopped` tells of a stop that came while the turn was yet to begin, `deliveredBefore` what the
+   * session had in `deliveredTurns` when the user asked.
+   */
   async function promptSession(
     request: AgentPromptRequest,
     assertCurrentAccount: AssertCurrentAccount,
     isStopped: () => boolean,
+    deliveredBefore: string | undefined,
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
     /** The agent must not run a turn that has ended already: nobody could see its end or stop it. */
@@ -129,8 +133,9 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     const cut = cutPointOf(request);
     if (cut) {
       // The user has seen a session at rest, and does not mean the prompt that came out of its queue.
-      const running = coordination.activeTurns.get(sessionId);
-      if (running && deliveredTurns.get(sessionId) === running) throw busy();
+      const delivered = deliveredTurns.get(sessionId);
+      const isRunning = coordination.isActiveTurn(sessionId, delivered);
+      if (isRunning || delivered !== deliveredBefore) throw busy();
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
     }
     await plans.tellMissedEnds();
@@ -205,10 +210,12 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     host();
     // A stop is meant for what the user sees at work, not for the next prompt of the queue.
     const isStopped = given.queuedId ? () => false : coordination.watchForStop(sessionId);
+    const deliveredBefore = deliveredTurns.get(sessionId);
     const release = await coordination.acquireSessionOperation(sessionId);
     try {
       assertCurrentAccount();
-      return await promptSession({ ...given, sessionId }, assertCurrentAccount, isStopped);
+      const request = { ...given, sessionId };
+      return await promptSession(request, assertCurrentAccount, isStopped, deliveredBefore);
     } finally {
       release();
     }

@@ -8,14 +8,9 @@ import { isPendingProposal } from '../plans/proposals.ts';
 import { optimisticUserMessage, promptAttachmentsFromMessage } from '../prompts/attachments.ts';
 import { ensureChatAccess } from '../prompts/chat-access.ts';
 import { messageErrorFromUnknown } from '../prompts/failures.ts';
-import { letQueueGoOn } from '../prompts/queue.ts';
+import { hasTurnBegun, letQueueGoOn } from '../prompts/queue.ts';
 import { viewingSessionIdForPrompt } from '../prompts/send.ts';
-import {
-  isSessionRunning,
-  withRunning,
-  withTurnBegun,
-  withTurnFailed,
-} from '../sessions/running.ts';
+import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
 import type { SessionHistoryWindow } from '../state.ts';
 import type { AppStore } from '../store-access.ts';
 import { LATEST_PAGE, windowOf } from '../transcripts/history-window.ts';
@@ -124,14 +119,17 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
 
   /** Whether the user may ask now, and is still where the question was. */
   async function mayAsk(): Promise<boolean> {
-    const { activeSessionId: sessionId } = store.get();
+    const before = store.get();
+    const { activeSessionId: sessionId } = before;
     const isHere = ({ activeSessionId }: AppStore) => activeSessionId === sessionId;
     if (!sessionId || !(await ensureChatAccess())) return false;
     await store.get().settleDeletion(sessionId);
     await letQueueGoOn(store, sessionId);
     if (!isHere(store.get())) return false;
-    if (isSessionRunning(store.get())) sayBusy();
-    return !isSessionRunning(store.get());
+    // A prompt of the queue that was answered meanwhile must not be cut off with the old answer.
+    const isOvertaken = hasTurnBegun(before, store.get(), sessionId);
+    if (isOvertaken) sayBusy();
+    return !isOvertaken;
   }
 
   const isFree = ({ state, sessionId }: FoundMessage) =>

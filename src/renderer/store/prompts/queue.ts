@@ -84,6 +84,15 @@ export function queuedPromptWords({
   return words.trim() || draft.fileReferences.map(({ name }) => name).join(', ');
 }
 
+/** Whether a turn runs in a session, or has come and gone since. */
+export const hasTurnBegun = (
+  before: Pick<AppState, 'latestTurnResults'>,
+  now: Pick<AppState, 'latestTurnResults' | 'runningSessions'>,
+  sessionId: string,
+): boolean =>
+  now.runningSessions[sessionId] === true ||
+  now.latestTurnResults[sessionId] !== before.latestTurnResults[sessionId];
+
 /** So long the next prompt of a queue may take to start. */
 const BETWEEN_TURNS_MS = 1000;
 
@@ -92,10 +101,11 @@ const BETWEEN_TURNS_MS = 1000;
  * something holds it up.
  */
 export async function letQueueGoOn(store: StoreAccess, sessionId: string): Promise<void> {
-  const { latestTurnResults, queuedPrompts } = store.get();
-  const { finishedAt = 0 } = latestTurnResults[sessionId] ?? {};
-  if (!queuedPrompts[sessionId]) return;
-  while (!store.get().runningSessions[sessionId] && Date.now() - finishedAt < BETWEEN_TURNS_MS) {
+  const before = store.get();
+  const { finishedAt = 0 } = before.latestTurnResults[sessionId] ?? {};
+  if (!before.queuedPrompts[sessionId]) return;
+  while (!hasTurnBegun(before, store.get(), sessionId)) {
+    if (Date.now() - finishedAt >= BETWEEN_TURNS_MS) return;
     await new Promise((over) => setTimeout(over, 20));
   }
 }
