@@ -242,7 +242,8 @@ export function createRevisions(
           sessions.requireIdle(session);
           activate(session, rootUserId, revisionIndex, deletesCurrent);
           const { messageCount } = sessions.get(sessionId);
-          return { messages: transcript.read(session.number, 0, messageCount).messages };
+          const { messages, start } = transcript.read(session.number, 0, messageCount);
+          return { messages, messageStart: start };
         },
       ),
     },

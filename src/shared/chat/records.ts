@@ -212,6 +212,14 @@ export interface TranscriptRevision {
   activeRevision: number;
 }
 
+/** The transcript once another version of a prompt stands in it. */
+export interface ActivatedRevision {
+  /** Its newest messages, when all of them would be too much at once. */
+  messages: TranscriptMessage[];
+  /** How many messages there are before these. */
+  messageStart?: number;
+}
+
 /** A plan or goal that waits for, or has had, the user's answer. */
 export interface PlanProposal {
   id: string;

@@ -1,4 +1,5 @@
 import type {
+  ActivatedRevision,
   CompactionRecord,
   PermissionMode,
   PlanExecution,
@@ -160,9 +161,7 @@ export interface SessionMethods {
     revisionIndex: number;
     /** The version that stands there now is deleted, and can't be shown again. */
     deletesCurrent?: boolean;
-    /** The messages before the root as the caller knows them. */
-    prefix?: TranscriptMessage[];
-  }) => { messages: TranscriptMessage[] };
+  }) => ActivatedRevision;
 
   'session.queueList': (params?: { sessionId?: string }) => { entries: QueueRecord[] };
   'session.queuePush': (params: Omit<QueueRecord, 'priority' | 'createdAt'>) => {

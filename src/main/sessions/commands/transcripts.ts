@@ -29,7 +29,7 @@ export function createTranscriptCommands({ host, changeTranscript }: SessionAcce
     },
 
     activateRevision(request: RequestArgs<'sessionActivateRevision'>[0]) {
-      const { rootUserId, revisionIndex, deletesCurrent, prefix } = request;
+      const { rootUserId, revisionIndex, deletesCurrent } = request;
       const sessionId = desktopSession(request.sessionId, 'revision activation');
       return changeTranscript(sessionId, () =>
         host().call('session.activateRevision', {
@@ -37,7 +37,6 @@ export function createTranscriptCommands({ host, changeTranscript }: SessionAcce
           rootUserId,
           revisionIndex,
           ...(deletesCurrent === true && { deletesCurrent }),
-          prefix,
         }),
       );
     },

@@ -62,13 +62,14 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
     const isLast = endOfExchange(stored, position) === stored.length;
     if (!revisionRootId || revisionCount < 2 || !isLast) return false;
     const current = activeRevision ?? revisionCount;
-    const { messages } = await api.activateSessionRevision({
+    const { messages, messageStart = 0 } = await api.activateSessionRevision({
       sessionId,
       rootUserId: revisionRootId,
       revisionIndex: current > 1 ? current - 1 : 2,
       deletesCurrent: true,
     });
-    transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, withoutErrorOf(sessionId));
+    const window = { messageStart, hasMoreBefore: messageStart > 0 };
+    transcripts.replace(sessionId, messages, window, withoutErrorOf(sessionId));
     return true;
   }
 

@@ -110,8 +110,9 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
         const rootUserId = before[position]?.revisionRootId ?? messageId;
         const prefix = before.slice(0, position);
         const request = { sessionId, rootUserId, revisionIndex, prefix };
-        const { messages = prefix } = await api.activateSessionRevision(request);
-        transcripts.replace(sessionId, messages, undefined, withoutErrorOf(sessionId));
+        const { messages = prefix, messageStart = 0 } = await api.activateSessionRevision(request);
+        const window = { messageStart, hasMoreBefore: messageStart > 0 };
+        transcripts.replace(sessionId, messages, window, withoutErrorOf(sessionId));
       }),
 
     ...createDeletion({ store, runtime, withoutErrorOf, showError }),

@@ -1,4 +1,5 @@
 import type {
+  ActivatedRevision,
   PermissionMode,
   SessionMode,
   SessionRecord,
@@ -85,7 +86,7 @@ export interface SessionRequests {
     deletesCurrent?: boolean;
     /** The messages before the root as the page knows them. */
     prefix?: TranscriptMessage[];
-  }): { messages: TranscriptMessage[] };
+  }): ActivatedRevision;
 
   /** The folder for files that belong to no project; it may not exist yet. */
   sessionGetScratchPath(request: { sessionId: string }): { path: string };
