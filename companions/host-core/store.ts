@@ -136,6 +136,7 @@ export function createStore(
       });
     },
   });
+  sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved(({ id }) => tools.forgetSession(id));
   sessions.onRemoved(createScratchRemoval(core));
 
@@ -171,7 +172,7 @@ export function createStore(
         ended: (turnId) => tools.stop({ turnId }),
         wasUnanswered: tools.wasUnanswered,
         interrupted(goingOn) {
-          collaboration.interruptLeft();
+          collaboration.interruptLeft(goingOn);
           plans.interruptLeft(goingOn);
           scheduled.interruptLeft();
         },

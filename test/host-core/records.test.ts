@@ -240,14 +240,10 @@ it('carries a task to another session, and its result back', async () => {
   await host.call('session.appendMessage', { sessionId, turnId, message: reply });
   await host.call('session.endTurn', { turnId, status: 'completed' });
   await expect(begin()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
-  // A desktop that ends here never says what came of the task.
+  // A desktop that ends here never says what came of the task; its turn tells.
   await host.end();
   host = await startHostCore(join(folder.path, 'data'));
   await host.call('session.recoverInflightMessages');
-  expect(await host.call('session.collaboration.result', { sessionId })).toMatchObject({
-    status: 'interrupted',
-  });
-  expect(await host.call('session.collaboration.settle', { turnId })).toEqual({ settled: 1 });
   expect(await host.call('session.collaboration.settle', { turnId })).toEqual({ settled: 0 });
 
   expect(await host.call('session.collaboration.status', { sessionId })).toMatchObject({
@@ -266,6 +262,49 @@ it('carries a task to another session, and its result back', async () => {
       messageId: messages[0]?.id,
     }),
   ).toMatchObject({ messageIds: [messages[0]?.id], runningTurnIds: [] });
+});
+
+it('tells once how a task has ended that was cut off, deleted or refused', async () => {
+  const source = await newSession();
+  const send = async (content: string) => {
+    const { message: task } = await host.call('session.collaboration.spawn', {
+      pluginId: 'plugin',
+      sourceSessionId: source.id,
+      content,
+      idempotencyKey: content,
+      notifyOnCompletion: true,
+    });
+    const { id: sessionMessageId, targetSessionId: sessionId } = task;
+    const turn = { sessionId, providerId: 'p', modelId: 'm', sessionMessageId };
+    return { ...task, begin: async () => (await host.call('session.beginTurn', turn)).turnId };
+  };
+  const notices = async () => {
+    const { messages } = await host.call('session.collaboration.pending');
+    return messages.flatMap(({ kind, content }) => (kind === 'completion' ? content : []));
+  };
+
+  const turnId = await (await send('Cut off')).begin();
+  const goingOn = await (await send('Going on')).begin();
+  await host.end();
+  host = await startHostCore(join(folder.path, 'data'));
+  await host.call('session.recoverInflightMessages', { runningTurns: [goingOn] });
+  expect(await notices()).toEqual([expect.stringMatching(/"Cut off".*: interrupted\.$/)]);
+  // A desktop that outlived host-core knows better.
+  await host.call('session.endTurn', { turnId, status: 'completed' });
+  await host.call('session.collaboration.settle', { turnId });
+  expect(await notices()).toEqual([expect.stringMatching(/"Cut off".*: completed\.$/)]);
+
+  await host.call('session.delete', { id: (await send('Deleted')).targetSessionId });
+  expect(await notices()).toEqual([
+    expect.stringContaining('"Cut off"'),
+    expect.stringMatching(/"Deleted".*: interrupted\.\s+The session was deleted\.$/),
+  ]);
+
+  const { id: messageId } = await send('Refused');
+  const refusal = { messageId, error: 'AGENT_BUSY: the queue is full', isKnown: true };
+  expect(await host.call('session.collaboration.fail', refusal)).toEqual({ ok: true });
+  expect(await notices()).toHaveLength(2);
+  await host.call('session.delete', { id: source.id });
 });
 
 it('delivers promoted prompts first, sorts the others on request, and lets go what is said', async () => {

@@ -18,10 +18,12 @@ export interface Collaboration {
   /** Hands a queued message to the turn that begins with it. Fails with "CONFLICT" otherwise. */
   deliver(messageId: string, target: SessionRow, turnId: string): void;
   /**
-   * The program was stopped before it was told what became of the messages that turns work on. It
-   * may still be told.
+   * Ends the messages that turns worked on when the program was stopped, but for the turns that go
+   * on. It may still be told of another end.
    */
-  interruptLeft(): void;
+  interruptLeft(goingOn: ReadonlySet<string>): void;
+  /** Ends what a session was to do that is about to be deleted. */
+  endAll(session: number): void;
   handlers: StoreHandlers<
     | 'session.collaboration.message'
     | 'session.collaboration.spawn'
@@ -153,7 +155,19 @@ export function createCollaboration(
 
   function end(message: MessageRow, outcome: Pick<MessageRow, 'status' | 'result' | 'error'>) {
     messages.end(message.id, outcome);
+    messages.withdrawNotice(message.id);
     notify({ ...message, ...outcome });
+  }
+
+  /** Ends a message as the turn has that works on it. False while the turn runs. */
+  function endWithTurn(message: MessageRow, turnId: string): boolean {
+    const turn = turnEnd.get(turnId);
+    const status = STATUS_OF_TURN[turn?.status ?? ''];
+    if (!status) return false;
+    const target = sessions.get(message.targetSessionId);
+    const error = status === 'completed' ? null : (turn?.errorCode ?? null);
+    end(message, { status, result: replyOf(target, turnId) ?? null, error });
+    return true;
   }
 
   return {
@@ -164,7 +178,16 @@ export function createCollaboration(
       }
       messages.start(messageId, turnId);
     },
-    interruptLeft: messages.interruptLeft,
+    interruptLeft(goingOn) {
+      for (const message of messages.leftRunning()) {
+        if (message.turnId && !goingOn.has(message.turnId)) endWithTurn(message, message.turnId);
+      }
+    },
+    endAll(session) {
+      for (const message of messages.unfinished(session)) {
+        end(message, { status: 'interrupted', result: null, error: 'The session was deleted.' });
+      }
+    },
 
     handlers: {
       'session.collaboration.message': accept(z.object({ messageId: id }), ({ messageId }) => {
@@ -235,12 +258,13 @@ export function createCollaboration(
       ),
 
       'session.collaboration.fail': accept(
-        z.object({ messageId: id, error: z.string() }),
-        ({ messageId, error }) => {
+        z.object({ messageId: id, error: z.string(), isKnown: z.boolean().default(false) }),
+        ({ messageId, error, isKnown }) => {
           const message = messages.find(messageId);
-          if (!message || !isUnfinished(message)) return { ok: false };
-          end(message, { status: 'failed', result: null, error });
-          return { ok: true };
+          const ends = message !== undefined && isUnfinished(message);
+          if (ends) end(message, { status: 'failed', result: null, error });
+          if (isKnown) messages.withdrawNotice(messageId);
+          return { ok: ends };
         },
       ),
 
@@ -249,18 +273,11 @@ export function createCollaboration(
       }),
 
       'session.collaboration.settle': accept(z.object({ turnId: id }), ({ turnId }) => {
-        const turn = turnEnd.get(turnId);
-        const status = STATUS_OF_TURN[turn?.status ?? ''];
-        if (!status) return { settled: 0 };
-        const delivered = messages
+        const settled = messages
           .ofTurn(turnId)
-          .filter((message) => message.status === 'running' || message.status === 'interrupted');
-        for (const message of delivered) {
-          const target = sessions.get(message.targetSessionId);
-          const error = status === 'completed' ? null : (turn?.errorCode ?? null);
-          end(message, { status, result: replyOf(target, turnId) ?? null, error });
-        }
-        return { settled: delivered.length };
+          .filter(({ status }) => status === 'running' || status === 'interrupted')
+          .filter((message) => endWithTurn(message, turnId));
+        return { settled: settled.length };
       }),
     },
   };

@@ -49,8 +49,10 @@ export interface CollaborationMessages {
   /** Hands a queued message to a turn. */
   start(id: string, turnId: string): void;
   end(id: string, end: End): void;
-  /** Ends all that turns work on. */
-  interruptLeft(): void;
+  /** Takes back what was told of a message's end, unless a turn works on it already. */
+  withdrawNotice(id: string): void;
+  /** What turns worked on when an earlier program was stopped. */
+  leftRunning(): MessageRow[];
   /** Received by a session, newest first. */
   received(target: number, limit: number): MessageRow[];
   /** Sent by a session, newest first. */
@@ -111,10 +113,10 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
   const end = database.prepare(
     'UPDATE collaboration_messages SET status = @status, result = @result, error = @error WHERE id = @id',
   );
-  const left = JSON.stringify(leftRunning(database, 'collaboration_messages'));
-  const interrupt = database.prepare<[string]>(`
-    UPDATE collaboration_messages SET status = 'interrupted'
-    WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))`);
+  const withdraw = database.prepare<[string]>(`
+    UPDATE collaboration_messages SET status = 'cancelled'
+    WHERE reply_to = ? AND status = 'queued'`);
+  const left = leftRunning(database, 'collaboration_messages');
 
   return {
     find: (id) => byId.get(id),
@@ -138,7 +140,9 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
     },
     start: (id, turnId) => start.run(turnId, id),
     end: (id, { status, result = null, error = null }) => end.run({ id, status, result, error }),
-    interruptLeft: () => void interrupt.run(left),
+    withdrawNotice: (id) => void withdraw.run(id),
+    leftRunning: () =>
+      left.flatMap((id) => byId.get(id) ?? []).filter(({ status }) => status === 'running'),
     received: (target, limit) => received.all(target, limit),
     sentBy: (sessionId, limit) => sentBy.all(sessionId, limit),
     spawnedBy: (sessionId, limit) => spawnedBy.all(sessionId, limit),

@@ -54,7 +54,7 @@ export interface Sessions {
   change(number: number, fields: Partial<SessionFields>): void;
   /** Takes the session away with everything that belongs to it. */
   remove(number: number): void;
-  /** Told of every session that is taken away, within the transaction that does it. */
+  /** Told of every session that is about to be taken away, within the transaction that does it. */
   onRemoved(listener: (session: RemovedSession) => void): void;
   isRunning(number: number): boolean;
   /** Fails with "CONFLICT" while a turn of the session runs. */
@@ -105,9 +105,7 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
   const removeMessages = database.prepare<[number, number]>(
     'DELETE FROM messages WHERE key >= ? AND key < ?',
   );
-  const remove = database.prepare<[number], { id: string }>(
-    'DELETE FROM sessions WHERE number = ? RETURNING id',
-  );
+  const remove = database.prepare<[number]>('DELETE FROM sessions WHERE number = ?');
   const running = database.prepare<[number]>(
     "SELECT 1 FROM turns WHERE session = ? AND status = 'running' LIMIT 1",
   );
@@ -152,11 +150,12 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
       const firstMessageId = firstMessage.get(from)?.id ?? null;
+      const { id } = byNumber.get(number) ?? {};
+      if (id === undefined) return;
+      for (const listener of removalListeners) listener({ id, number, firstMessageId });
       indexing.remove(from, to);
       removeMessages.run(from, to);
-      for (const { id } of remove.all(number)) {
-        for (const listener of removalListeners) listener({ id, number, firstMessageId });
-      }
+      remove.run(number);
     },
     onRemoved: (listener) => void removalListeners.push(listener),
     isRunning,

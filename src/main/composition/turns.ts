@@ -173,6 +173,10 @@ export function composeTurns(options: TurnsOptions): Turns {
     expandTemplate: options.composer.expandTemplate,
   });
 
+  function deliverMessages(): void {
+    collaboration.drain().catch((error) => warn('session callback drain failed', error));
+  }
+
   // What waits for a turn to end.
   const agentHostBridge = createAgentHostBridge({
     chat,
@@ -182,7 +186,7 @@ export function composeTurns(options: TurnsOptions): Turns {
       isQuitting() || backends.getSidecar() === null || coordination.isSessionBusy(sessionId),
     onQueueChange(change) {
       sendToRenderer('agentQueueChanged', change);
-      collaboration.drain().catch((error) => warn('session callback drain failed', error));
+      deliverMessages();
     },
     onStartFailed({ code, message }) {
       const { text, find } = textsIn(resolveLocale(state.updaterLocale));
@@ -198,6 +202,10 @@ export function composeTurns(options: TurnsOptions): Turns {
   });
   // A withdrawn plan lets the session's next prompt go.
   events.plans.event(({ sessionId }) => agentHostBridge.agentHost.kick(sessionId));
+  // Who has handed out a task hears of its end, also when its session was deleted or cut off.
+  events.sessions.event(({ reason }) => reason === 'delete' && deliverMessages());
+  events.backends.event(({ restarted }) => restarted && deliverMessages());
+  events.plugins.event(() => deliverMessages());
   const collaboration = createSessionCollaborationService({
     backends,
     bridge: agentHostBridge,

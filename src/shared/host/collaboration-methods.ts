@@ -117,7 +117,12 @@ export interface CollaborationMethods {
     pluginId?: string;
     sourceSessionId?: string;
   }) => { sessionId: string; messageIds: string[]; runningTurnIds: string[] };
-  'session.collaboration.fail': (params: { messageId: string; error: string }) => { ok: boolean };
+  'session.collaboration.fail': (params: {
+    messageId: string;
+    error: string;
+    /** The sender has learned of it already, and needs no notice. */
+    isKnown?: boolean;
+  }) => { ok: boolean };
   'session.collaboration.pending': () => { messages: CollaborationMessage[] };
   /** Records the end of the turn that delivered a message, and queues the completion notice. */
   'session.collaboration.settle': (params: { turnId: string }) => { settled: number };

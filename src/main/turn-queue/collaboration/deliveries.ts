@@ -51,6 +51,8 @@ export function createDeliveries(options: DeliveryOptions) {
   const { backends, bridge, isQuitting, onChanged, log } = options;
   /** By message: one delivery at a time. */
   const dispatching = new Map<string, Promise<Delivery>>();
+  /** Messages whose senders wait for the answer, and so learn of a failure by it. */
+  const awaited = new Set<string>();
   /** Turns whose end host-core does not know the outcome of yet. */
   const settlements = new Set<string>();
   let draining: Promise<void> | undefined;
@@ -102,7 +104,9 @@ export function createDeliveries(options: DeliveryOptions) {
   async function recordFailure(host: HostClient, messageId: string, error: unknown) {
     const text = `${codeOf(error)}: ${messageOf(error)}`.slice(0, MAX_ERROR_CHARACTERS);
     try {
-      await host.call('session.collaboration.fail', { messageId, error: text });
+      const isKnown = awaited.has(messageId);
+      const failed = { messageId, error: text, ...(isKnown && { isKnown }) };
+      await host.call('session.collaboration.fail', failed);
     } catch (saveError) {
       const data = { messageId, error: messageOf(saveError) };
       log('Session delivery failure could not be saved', data);
@@ -207,9 +211,18 @@ export function createDeliveries(options: DeliveryOptions) {
   return {
     requireHost,
     checkCurrent,
-    dispatch,
     cancel,
     drain,
+
+    /** Delivers what a session has just sent. */
+    async send(messageId: string, signal?: AbortSignal): Promise<Delivery> {
+      awaited.add(messageId);
+      try {
+        return await dispatch(messageId, signal);
+      } finally {
+        awaited.delete(messageId);
+      }
+    },
 
     /** A turn has ended, and host-core knows it. */
     async settle(sessionId: string, turnId: string): Promise<void> {

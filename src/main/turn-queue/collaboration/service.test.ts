@@ -48,8 +48,8 @@ function setUp() {
     'session.collaboration.pending': () => ({
       messages: messages.filter(({ status }) => status === 'queued'),
     }),
-    'session.collaboration.fail': ({ messageId, error }: { messageId: string; error: string }) =>
-      Object.assign(find(messageId) ?? {}, { status: 'failed', error }),
+    'session.collaboration.fail': ({ messageId, ...failure }: { messageId: string }) =>
+      Object.assign(find(messageId) ?? {}, { status: 'failed', ...failure }),
     'session.collaboration.cancel': ({ sessionId }: { sessionId: string }) => ({
       sessionId,
       messageIds: ['m1'],
@@ -168,13 +168,14 @@ describe('a delivery', () => {
     expect(queued).toEqual(['session-message:m1']);
   });
 
-  it('that fails is told to the sender, shortened', async () => {
+  it('that fails is stored, shortened, as one whose sender knows', async () => {
     const { call, startTurn, messages } = setUp();
     startTurn.mockRejectedValueOnce(new RacpError('NOT_FOUND', 'x'.repeat(3000)));
     await expect(call('send', { sessionId: 'b', content: 'Hello' })).rejects.toThrow('xxx');
     expect(messages[0]).toMatchObject({
       status: 'failed',
       error: `NOT_FOUND: ${'x'.repeat(1989)}`,
+      isKnown: true,
     });
   });
 

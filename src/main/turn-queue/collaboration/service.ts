@@ -105,7 +105,7 @@ export function createSessionCollaborationService(
     const source = sourceOf(call);
     const request = { ...sent, ...source, ...model, title };
     const { message } = await host.call('session.collaboration.spawn', request);
-    return deliveries.dispatch(message.id, call.signal);
+    return deliveries.send(message.id, call.signal);
   }
 
   async function send(call: CollaborationCall, host: HostClient, data: JsonRecord) {
@@ -114,7 +114,7 @@ export function createSessionCollaborationService(
       sessionId: requiredText(data, 'sessionId'),
       kind: messageKind(data.kind),
     });
-    return deliveries.dispatch(message.id, call.signal);
+    return deliveries.send(message.id, call.signal);
   }
 
   return {
