@@ -49,15 +49,36 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   platform?: string;
 }
 
-const MAX_PATIENCE = 27;
+/** A host-core that has answered for so long works as usual. */
+const SETTLED_MS = 60_000;
+const MAX_COUNTED_HANGS = 3;
+
+/**
+ * Gives each host-core that follows one that did not answer three times as long: it may be at work
+ * on a large store, or wait for a slow disk, and would never come to an end otherwise.
+ */
+function createPatience() {
+  let hangs = 0;
+  let readyAt = Number.POSITIVE_INFINITY;
+  const counted = () => (performance.now() - readyAt > SETTLED_MS ? 0 : hangs);
+  return {
+    factor: () => 3 ** counted(),
+    noteReady() {
+      readyAt = performance.now();
+    },
+    noteHang() {
+      hangs = Math.min(counted() + 1, MAX_COUNTED_HANGS);
+      readyAt = Number.POSITIVE_INFINITY;
+    },
+  };
+}
 
 /** Starts host-core and ties it to the rest of the main process. */
 export function createHostRuntime(options: HostRuntimeOptions) {
   const { state, dataDir, folders, logger, events, sendToRenderer } = options;
   const { platform = process.platform } = options;
   const desktopTools = createDesktopTools(options);
-  /** Grows with each start that hangs: host-core may be at work on a large store. */
-  let patience = 1;
+  const patience = createPatience();
   /** It could not close what a crash left open, as on a full disk. */
   let unrecovered: HostProcess | undefined;
 
@@ -66,7 +87,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     return new HostProcess({
       binaryPath: resolveHostBinary(folders),
       dataDir,
-      patience: () => patience,
+      patience: patience.factor,
       env: builtinPlugins ? { WEXA_DESKTOP_BUILTIN_PLUGINS_DIR: builtinPlugins } : {},
       onStderr: (text) => logger.child('host', text),
       diagnoseFailure: diagnoseHostFailure,
@@ -158,6 +179,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
       }
     });
     host.onExit((exit) => {
+      if (host.hasHung()) patience.noteHang();
       if (state.host === host) handleExit(exit);
     });
   }
@@ -170,7 +192,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     state.host = host;
     try {
       await host.handshake();
-      patience = 1;
+      patience.noteReady();
       const data = { generation: host.generation };
       logger.app('runtime', 'info', 'host-core handshake ok', { data });
       options.onHandshake();
@@ -180,7 +202,6 @@ export function createHostRuntime(options: HostRuntimeOptions) {
         throw new CodedError('HOST_UNAVAILABLE', 'host-core exited during its start');
       }
     } catch (error) {
-      if (host.hasHung()) patience = Math.min(patience * 3, MAX_PATIENCE);
       if (state.host === host) state.host = null;
       logger.flushChild('host');
       await host.dispose();
