@@ -44,8 +44,8 @@ export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: Startu
   const damage = trouble?.damage;
   const [isRenewing, setRenewing] = useState(false);
   const [copyState, setCopyState] = useState<keyof typeof COPY_TEXTS>('idle');
+  const dialog = useRef<HTMLDivElement>(null);
   const actions = useRef<HTMLDivElement>(null);
-  useEffect(() => actions.current?.querySelector('button')?.focus(), []);
 
   const retry = async () => {
     if (damage) {
@@ -62,8 +62,17 @@ export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: Startu
     );
   const retryText = t(damage ? 'startup.renewStore' : 'errors.action.retry');
   const isBusy = isRetrying || isRenewing;
+  // A button that works can't hold the keyboard: the dialog does, until there is an answer.
+  useEffect(() => {
+    const focused = document.activeElement;
+    if (actions.current?.contains(focused) && !focused?.matches(':disabled')) return;
+    if (isBusy) dialog.current?.focus();
+    else actions.current?.querySelector('button')?.focus();
+  }, [isBusy]);
   return (
     <div
+      ref={dialog}
+      tabIndex={-1}
       className="startup-recovery"
       role="alertdialog"
       aria-modal="true"
