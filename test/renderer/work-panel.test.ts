@@ -64,5 +64,5 @@ it('also lists what others have changed since the last commit', async () => {
   const summaries = await page.$$eval('.review-tab-summary', (found) =>
     found.map(({ textContent }) => textContent),
   );
-  expect(summaries).toEqual(['2 recorded changes+2−2', '1 file changed+1−0']);
+  expect(summaries).toEqual(['2 recorded changes+2−2', '1 file changed+1−0since the last commit']);
 });

@@ -42,6 +42,8 @@ function Group({ size, isFirst, children }: GroupProps) {
 interface ChangeListProps<Item> {
   /** Says how many there are. */
   title: string;
+  /** From when on they count: a file may be in several lists. */
+  since?: string;
   /** Nothing while not all lines are counted. */
   counts: { additions: number; deletions: number } | undefined;
   items: readonly Item[];
@@ -56,7 +58,7 @@ interface ChangeListProps<Item> {
  * others come on both sides.
  */
 function ChangeList<Item>(props: ChangeListProps<Item>) {
-  const { title, counts, items, earlierCount = 0, keyOf, draw } = props;
+  const { title, since, counts, items, earlierCount = 0, keyOf, draw } = props;
   const groups = new Map<number, Item[]>();
   for (const [index, item] of items.entries()) {
     const number = Math.floor((index - earlierCount) / GROUP_SIZE);
@@ -73,6 +75,11 @@ function ChangeList<Item>(props: ChangeListProps<Item>) {
           <span className="diff-counts tabular">
             <ins>+{counts.additions}</ins>
             <del>−{counts.deletions}</del>
+          </span>
+        )}
+        {since && (
+          <span className="review-tab-since truncate" title={since}>
+            {since}
           </span>
         )}
       </p>
@@ -136,6 +143,7 @@ export function ReviewTab() {
         title={t(truncated ? 'panel.review.moreFilesChanged' : 'panel.review.filesChanged', {
           count: files.length,
         })}
+        since={t('panel.review.sinceCommit')}
         counts={sumOf(files)}
         items={files}
         keyOf={({ path }) => path}
