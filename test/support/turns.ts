@@ -188,6 +188,8 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
 
   return {
     steps,
+    /** The wanted steps as they came, without all others in between. */
+    order: (...wanted: string[]): string[] => steps.filter((step) => wanted.includes(step)),
     /** What each such step came with. */
     all: (step: string): unknown[] => details.get(step) ?? [],
     /** What the latest such step came with. */

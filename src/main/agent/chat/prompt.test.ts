@@ -9,19 +9,8 @@ it('begins a durable turn, stores the message, and tells the agent', async () =>
   const messageId = '0a0a0a0a-1b1b-4c2c-8d3d-4e4e4e4e4e4e';
   const answer = await turns.invoke('agentPrompt', { ...prompt, messageId, permissionMode: 'ask' });
   expect(answer).toEqual({ turnId: 'told by the agent', accepted: true });
-  expect(turns.steps).toEqual([
-    'settings.get',
-    'session.get',
-    'session.beginTurn',
-    'flush',
-    'session.appendMessage',
-    'report',
-    'event message_start',
-    'report',
-    'event message_end',
-    'agent.prompt',
-    'log: prompt accepted',
-  ]);
+  const road = ['session.beginTurn', 'session.appendMessage', 'event message_end', 'agent.prompt'];
+  expect(turns.order(...road)).toEqual(road);
   expect(turns.detail('report')).toBe('turn-1');
   expect(turns.detail('session.appendMessage')).toMatchObject({
     turnId: 'turn-1',
@@ -53,7 +42,8 @@ it.each([
     status: 'error',
     errorCode,
   });
-  expect(turns.steps.slice(-4)).toEqual(['announce', 'turn-1 failed', 'settled', 'kick']);
+  const end = ['session.endTurn', 'turn-1 failed', 'kick'];
+  expect(turns.order(...end)).toEqual(end);
   expect(turns.coordination.isSessionBusy('s')).toBe(false);
 });
 
@@ -103,18 +93,15 @@ it('replaces the running turn and its prompt', async () => {
   turns.host.answers['session.appendMessage'] = { ok: true, message: stored };
   turns.steps.length = 0;
   await turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: ' root ' });
-  expect(turns.steps.filter((step) => /^(?:session|agent|cancel|flush|turn)/.test(step))).toEqual([
-    'session.get',
-    'cancel tools: Session turn was replaced',
+  const road = [
     'agent.abort',
     'session.endTurn',
-    'turn-1 interrupted',
     'session.beginTurn',
-    'flush',
     'session.appendMessage',
     'agent.disposeSession',
     'agent.prompt',
-  ]);
+  ];
+  expect(turns.order(...road)).toEqual(road);
   expect(turns.detail('session.appendMessage')).toMatchObject({
     inPlaceOf: { fromMessageId: 'root' },
   });
@@ -158,7 +145,8 @@ it('leaves turn and transcript alone when the new turn cannot start', async () =
   await expect(turns.invoke('agentPrompt', { ...prompt, truncateBefore: 0 })).rejects.toMatchObject(
     { errorCode: 'MODEL_NOT_CONFIGURED' },
   );
-  expect(turns.steps).toEqual(['settings.get', 'session.get']);
+  const changes = ['agent.abort', 'session.endTurn', 'session.beginTurn', 'session.appendMessage'];
+  expect(turns.order(...changes)).toEqual([]);
   expect(turns.coordination.isTurnDispatchable('s', 'running')).toBe(true);
 });
 

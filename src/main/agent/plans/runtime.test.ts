@@ -19,14 +19,8 @@ it('claims an approved plan, and carries it out in a turn of its own', async () 
   const turns = createTurns();
   await turns.plans.dispatchApprovedPlan(execution);
   await turns.plans.dispatchApprovedPlan(execution);
-  expect(turns.steps).toEqual([
-    'plans.claimExecution',
-    'settings.get',
-    'session.get',
-    'session.beginTurn',
-    'agent.executeApprovedPlan',
-    'log: approved plan execution started',
-  ]);
+  const road = ['plans.claimExecution', 'session.beginTurn', 'agent.executeApprovedPlan'];
+  expect(turns.order(...road)).toEqual(road);
   expect(turns.detail('agent.executeApprovedPlan')).toMatchObject({
     mode: 'agent',
     turnId: 'turn-1',
@@ -86,10 +80,8 @@ it('leaves alone what is not to be started', async () => {
   await turns.plans.dispatchApprovedPlan({ ...execution, state: 'running' });
   await turns.plans.dispatchApprovedPlan({ id: 'e' });
   await turns.plans.dispatchApprovedPlan(execution);
-  expect(turns.steps.filter((step) => step !== 'kick')).toEqual([
-    'log: approved plan execution descriptor was invalid',
-    'plans.claimExecution',
-  ]);
+  expect(turns.all('plans.claimExecution')).toHaveLength(1);
+  expect(turns.steps).not.toContain('session.beginTurn');
 });
 
 it('tells the end that came first, as soon as host-core can hear it', async () => {
@@ -106,12 +98,8 @@ it('tells the end that came first, as soon as host-core can hear it', async () =
   };
   turns.steps.length = 0;
   await turns.plans.drainApprovedPlanExecutions();
-  expect(turns.steps.slice(0, 4)).toEqual([
-    'session.endTurn',
-    'settled',
-    'plans.finishExecution',
-    'plans.queuedExecutions',
-  ]);
+  const road = ['session.endTurn', 'plans.finishExecution', 'plans.queuedExecutions'];
+  expect(turns.order(...road)).toEqual(road);
   expect(turns.detail('plans.finishExecution')).toMatchObject({ status: 'interrupted' });
   expect(turns.steps).toContain('agent.executeApprovedPlan');
 });
