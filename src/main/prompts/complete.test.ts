@@ -158,6 +158,10 @@ it.each([
 it.each([
   ['Title: "Broken login."\nIt is about…', 'Broken login'],
   ['# Login', 'Login'],
+  ['```text\nBroken login\n```', 'Broken login'],
+  ['Sure! Here is a title:\n\n**Broken login**', 'Broken login'],
+  ["Here's a short title for it: Broken login", 'Broken login'],
+  ['Here is where the login breaks', 'Here is where the login breaks'],
   [`${'字'.repeat(90)}`, `${'字'.repeat(79)}…`],
 ])('makes a title of %s', async (answer, title) => {
   const { provider, summarizeSessionTitle } = await setUp(says(answer));

@@ -31,13 +31,16 @@ function unquote(text: string): string {
 
 const REWRITE_LABEL =
   /^\**(?:(?:here is |here's )?(?:the |your )?(?:enhanced|improved|rewritten|revised|optimi[sz]ed|better) (?:prompt|draft|version)|(?:优化|改进|改写|润色|增强)后的?(?:提示词|提示|草稿|版本)?)\**\s*[:：]\**\s*/i;
-const TITLE_LABEL = /^(?:#+\s*|\**(?:title|标题)\**\s*[:：]\s*)/i;
+const TITLE_LABEL =
+  /^(?:#+\s*|(?:sure|certainly|of course)[!,.]\s*)?(?:here(?:['’]s| is) (?:a|the|your)\b[^:：]{0,40}[:：]\s*)?(?:\**(?:title|标题)\**\s*[:：]\**\s*)?/i;
 
 const cleanDraft = (text: string) => unquote(unquote(text).replace(REWRITE_LABEL, '').trim());
 
 function cleanTitle(text: string): string {
-  const line = text.split('\n').find((part) => part.trim()) ?? '';
-  const plain = unquote(line.trim().replace(TITLE_LABEL, '').replace(/\*\*/g, '').trim());
+  // A line may be nothing but a label, or the fence of a code block.
+  const lines = text.split('\n').map((line) => line.trim().replace(TITLE_LABEL, ''));
+  const line = lines.find((part) => part && !/^`{3}\w*$/.test(part)) ?? '';
+  const plain = unquote(line.replace(/\*\*/g, '').trim());
   const title = plain.replace(/[.。]+$/, '').trim();
   const characters = [...title];
   if (characters.length <= TITLE_MAX_CHARS) return title;
