@@ -116,11 +116,14 @@ export function providerCreateInputFromDraft(draft: ImportDraft): ProviderInput 
   };
 }
 
-/** Strings stay as they are; comments and the commas before a closing bracket go. */
+/**
+ * Strings stay as they are; comments and the commas before a closing bracket go. What never ends goes
+ * to the end of the text, or each of its quotes would be tried as the beginning of another string.
+ */
 const withoutExtras = (text: string) =>
   text
-    .replace(/("(?:\\.|[^"\\])*")|\/\/[^\n]*|\/\*[\s\S]*?\*\//g, '$1')
-    .replace(/("(?:\\.|[^"\\])*")|,(\s*[}\]])/g, '$1$2');
+    .replace(/("(?:\\.|[^"\\])*"?)|\/\/[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/g, '$1')
+    .replace(/("(?:\\.|[^"\\])*"?)|,(\s*[}\]])/g, '$1$2');
 
 /** JSON as people write it for their tools; null for what is none. */
 export function parseJsonDocument(text: string): unknown {

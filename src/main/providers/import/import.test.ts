@@ -127,6 +127,14 @@ it('reads JSON with remarks and loose commas', () => {
   expect(parseJsonDocument('{')).toBeNull();
 });
 
+it.each(['\\"', '/*'])('gives up on a document that breaks off within many %s', (piece) => {
+  const started = performance.now();
+  expect(
+    parseJsonDocument(`{"a": ${piece === '/*' ? '' : '"'}${piece.repeat(200_000)}`),
+  ).toBeNull();
+  expect(performance.now() - started).toBeLessThan(2000);
+});
+
 const [draft] = parseOpenCodeModelConfig(
   {
     provider: {
