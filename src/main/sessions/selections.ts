@@ -25,8 +25,10 @@ export interface ImportRun<Item extends Found> {
 export class LatestScan<Item extends Found> {
   #items = new Map<string, Item>();
 
-  replace(items: readonly Item[]): void {
-    this.#items = new Map(items.map((item) => [keyOf(item), item]));
+  /** Answers what can be chosen: the first of those that go by the same id, as in a copied folder. */
+  replace(items: readonly Item[]): Item[] {
+    this.#items = new Map(items.toReversed().map((item) => [keyOf(item), item]));
+    return items.filter((item) => this.#items.get(keyOf(item)) === item);
   }
 
   /** Takes one after the other, and counts how it went. */

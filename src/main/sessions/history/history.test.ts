@@ -317,6 +317,23 @@ it('imports what the latest scan has shown, once', async () => {
   });
 });
 
+it('lists a chat once of which a folder holds a copy, and takes the newer one', async () => {
+  for (const [file, minute] of [
+    ['old', 1],
+    ['new', 2],
+  ] as const) {
+    write(`.codex/sessions/${file}.jsonl`, [
+      { type: 'session_meta', payload: { id: 'a', timestamp: at(0) } },
+      item(minute, says('user', file)),
+    ]);
+  }
+  const { scan, run, host, imported } = setUp();
+  const { sessions } = await scan();
+  expect(sessions).toHaveLength(1);
+  await run(host, sessions);
+  expect([...imported.values()][0]?.messages).toMatchObject([{ content: 'new' }]);
+});
+
 it('notes a time that is none, and takes the next best', async () => {
   write('.codex/sessions/a.jsonl', [
     { type: 'session_meta', payload: { id: 'a', timestamp: 'noon' } },

@@ -56,10 +56,10 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
           return answer?.sessions ?? [];
         }),
       );
-      const sessions = found
+      const newestFirst = found
         .flat()
         .sort((left, right) => compareTexts(right.updatedAt, left.updatedAt));
-      latest.replace(sessions);
+      const sessions = latest.replace(newestFirst);
       return {
         sessions: sessions.map(({ filePath: _, ...summary }) => summary),
         ...(Object.keys(truncated).length > 0 && { truncated }),

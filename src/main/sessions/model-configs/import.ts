@@ -59,8 +59,7 @@ export function createModelConfigImport({
 
   return {
     async scan(): Promise<{ providers: ModelConfigImportCandidate[] }> {
-      const drafts = await scanModelConfigs({ home, env });
-      latest.replace(drafts);
+      const drafts = latest.replace(await scanModelConfigs({ home, env }));
       return { providers: drafts.map(publicModelConfigCandidate) };
     },
 
