@@ -55,9 +55,13 @@ it('replaces the beginning by a summary before the window is full', async () => 
     sessionId: 's',
     compaction: { throughMessageId, details: { generation: 1 } },
   });
-  expect(sidecar.all('compaction_end')).toMatchObject([
+  const compactions = sidecar.all('compaction_end');
+  expect(compactions).toMatchObject([
     { reason: 'threshold', ok: true, mark: { throughMessageId, generation: 1, summarized: true } },
   ]);
+  // 35,000 letters went, and two lines came.
+  const { contextTokens = 0, freedTokens = 0 } = compactions[0]?.mark ?? {};
+  expect([contextTokens < 200, freedTokens > 6000]).toEqual([true, true]);
 });
 
 it('keeps what the model has not answered yet', async () => {

@@ -173,6 +173,13 @@ export async function compact(
   record.throughMessageId = gone.findLast(isStored)?.id;
   const requests = openRequests(conversation.requestsBeside(entries.slice(cut)), room);
   record.summary = summary + requests;
+  const earlier = conversation.summary;
   conversation.compact(cut, { text: summary, requests, generation });
+  const contextTokens = conversation.tokens();
+  const freedTokens =
+    gone.reduce((sum, entry) => sum + entryTokens(entry), 0) +
+    textTokens((earlier?.text ?? '') + (earlier?.requests ?? '')) -
+    textTokens(record.summary);
+  record.details = { ...record.details, contextTokens, freedTokens };
   return record;
 }

@@ -87,6 +87,9 @@ export interface CompactionRecord {
     strategy?: 'summary' | 'fresh_window';
     /** Set when no summary could be made, and only the newest messages were kept. */
     fallback?: 'retained_tail';
+    /** About how many tokens the messages and their summary take since, and how many went. */
+    contextTokens?: number;
+    freedTokens?: number;
   };
 }
 
@@ -99,6 +102,10 @@ export interface CompactionMark {
   summarized: boolean;
   fallback?: 'retained_tail';
   summary?: string;
+  createdAt?: string;
+  /** About how many tokens the messages and their summary take since, and how many went. */
+  contextTokens?: number;
+  freedTokens?: number;
 }
 
 export interface TokenUsage {

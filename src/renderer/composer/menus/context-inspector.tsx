@@ -11,6 +11,7 @@ import {
   contextUsageDisplay,
   normalizeContextUsageDisplay,
   resolveContextWindow,
+  usageSince,
 } from './context-usage.ts';
 import { ToolbarChip } from './toolbar-chip.tsx';
 
@@ -44,21 +45,24 @@ function Ring({ ratio }: { ratio: number }) {
   );
 }
 
-/** How full the model's context was at its last reply, and behind a press what fills it. */
+/** How full the model's context is since its last reply or compaction, and behind a press what fills it. */
 export function ContextUsageInspector() {
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
   // The reply stays the same while the next one streams in.
   const measured = useAppStore(({ messages }) => messages.findLast(isMeasured));
+  const compaction = useAppStore(({ sessionCompactions, activeSessionId }) =>
+    sessionCompactions[activeSessionId ?? '']?.at(-1),
+  );
   const providerModels = useAppStore((state) => state.providerModels);
   const providers = useAppStore((state) => state.providers);
   const display = useAppStore((state) =>
     normalizeContextUsageDisplay(state.settings?.contextUsageDisplay),
   );
   if (!measured?.usage) return null;
-  const { usage, providerId, modelId } = measured;
+  const { providerId, modelId } = measured;
   const context = contextUsage(
-    usage,
+    usageSince(measured, compaction),
     resolveContextWindow(providerId, modelId, providerModels, providers),
   );
   const { percent, tokens, ratio } = contextUsageDisplay(context, display);

@@ -4,6 +4,7 @@ import {
   contextUsage,
   percentOfTotal,
   resolveContextWindow,
+  usageSince,
   usageTokenTotal,
 } from './context-usage.ts';
 
@@ -25,6 +26,17 @@ describe('figures', () => {
       remainingTokens: 0,
     });
   });
+});
+
+it.each([
+  ['later', '2027-01-01T00:00:02Z', { contextTokens: 12_000, freedTokens: 150_000 }, 33_000],
+  ['later, with a rough guess', '2027-01-01T00:00:02Z', { contextTokens: 9, freedTokens: 1e6 }, 9],
+  ['earlier', '2027-01-01T00:00:00Z', { contextTokens: 12_000, freedTokens: 150_000 }, 183_000],
+  ['by an older version', '2027-01-01T00:00:02Z', {}, 183_000],
+])('shows a context that was compacted %s', (_, createdAt, figures, tokens) => {
+  const reply = { createdAt: '2027-01-01T00:00:01Z', usage: { inputTokens: 183_000 } };
+  const mark = { id: 'c', generation: 1, summaryTokens: 1, summarized: true, createdAt };
+  expect(usageTokenTotal(usageSince(reply, { ...mark, ...figures }))).toBe(tokens);
 });
 
 describe('the window of a model', () => {

@@ -1,4 +1,4 @@
-import type { TokenUsage } from '#shared/chat';
+import type { CompactionMark, TokenUsage, TranscriptMessage } from '#shared/chat';
 import {
   CATALOG_DEFAULT_CONTEXT_WINDOW,
   effectiveContextWindow,
@@ -32,6 +32,21 @@ export function usageTokenTotal(usage: Partial<TokenUsage>): number {
   const { inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens } = usage;
   const parts = [inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens];
   return parts.map(count).reduce((sum, part) => sum + part) || count(usage.totalTokens);
+}
+
+/**
+ * What the context holds since it was compacted, until a reply tells it exactly; or else the usage of
+ * the last reply.
+ */
+export function usageSince(
+  { usage = {}, createdAt }: Pick<TranscriptMessage, 'createdAt'> & { usage?: Partial<TokenUsage> },
+  compaction: CompactionMark | undefined,
+): Partial<TokenUsage> {
+  const { contextTokens, freedTokens = 0 } = compaction ?? {};
+  const isNewer = Date.parse(compaction?.createdAt ?? '') > Date.parse(createdAt);
+  if (!isNewer || contextTokens === undefined) return usage;
+  // Tools and instructions stay, and only the reply's count knows how much they take.
+  return { totalTokens: Math.max(contextTokens, usageTokenTotal(usage) - freedTokens) };
 }
 
 /** The tokens that a model can have in view, from the best source that knows. */
