@@ -59,7 +59,9 @@ it('has what was written a second before the page was lost, and the caret where 
   await write('half a thought');
   await page.evaluate(`document.getSelection().modify('move', 'backward', 'word')`);
   await new Promise((over) => setTimeout(over, 1000));
-  await page.evaluate('location.reload()').catch(() => {});
+  await page.evaluate('isLost = false');
+  page.reload();
+  await vi.waitFor(async () => expect(await page.evaluate('typeof isLost')).toBe('undefined'));
   await expectText('.composer-input', 'half a thought');
   await write('clear ');
   await expectText('.composer-input', 'half a clear thought');
