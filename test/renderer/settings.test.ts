@@ -59,3 +59,14 @@ it('switches once for a key that is held down', async () => {
   expect(await page.evaluate('document.activeElement.ariaChecked')).toBe('false');
   await page.waitForFunction('stored.enterToSend === false');
 });
+
+it('shows a number as it is kept, however it was written', async () => {
+  const { page } = gallery;
+  await openPane('AI');
+  const field = '[aria-label="Large paste threshold"]';
+  await page.locator(field).click({ count: 3 });
+  await page.keyboard.type('1e3');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(`document.querySelector('${field}').value === '1000'`);
+  expect(await page.evaluate('stored.largePasteThreshold')).toBe(1000);
+});

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { translator } from '#renderer/foundation';
+import { visibleSettingsSections } from '#renderer/settings';
 import type { SessionSearchHit } from '#shared/host';
 import { session } from '#test/page-store';
 import { readableSnippet, type SearchSources, searchItems } from './search-items.ts';
@@ -60,6 +61,16 @@ it('finds its own commands by the names that it shows, and those of others by wh
   const source = 'plugin' as const;
   const commands = [{ id: 'planner', title: 'Plan a week', keywords: [], category: '', source }];
   expect(search({ query: 'plan', commands })).toEqual(['new', 'builtin.mode.plan', 'planner']);
+});
+
+it('shows the setting whose help was found, once', () => {
+  const settings = visibleSettingsSections(false);
+  const found = (query: string) => search({ query, settings });
+  expect(found('ambient tint')).toEqual(['new', 'setting/general/settings.palette']);
+  expect(found('keep computer awake')).toEqual([
+    'new',
+    'setting/general/settings.keepAwakeWhileRunning',
+  ]);
 });
 
 it.each([
