@@ -90,7 +90,7 @@ function OpenDialog(props: DialogProps) {
     if (event.target !== event.currentTarget) return;
     // The press would take the keyboard out of the dialog.
     event.preventDefault();
-    // What was opened from here closes by itself with this press, and with this one alone.
+    // A menu that is open in the dialog closes by itself with this press; the dialog stays.
     if (isTopmost()) closeUnlessBusy();
   };
   return (

@@ -154,7 +154,7 @@ export function PickList<Item extends PickItem>(props: PickListProps<Item>) {
     <div
       id={id}
       role="listbox"
-      // Because it scrolls, the browser would stop here with the Tab key.
+      // Otherwise the Tab key stops at the list, because it scrolls.
       tabIndex={-1}
       aria-label={label}
       className={joinClassNames('pick-list', className)}

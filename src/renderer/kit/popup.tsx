@@ -34,7 +34,7 @@ export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' |
   /** The part of the window, as a selector, whose sides the popup keeps to. */
   within?: string;
   initialFocus?: 'selected' | 'input' | 'none';
-  /** Comes before the popup's own: Tab goes round in a dialog, and closes what one chooses from. */
+  /** Hears keys before the popup does. Tab goes round in a dialog, and closes a menu or list. */
   onMenuKeyDown?: KeyboardEventHandler<HTMLDivElement>;
   restoreFocus?: boolean;
 }
@@ -128,14 +128,14 @@ function OpenPopup(props: OpenPopupProps) {
         const element = popup.current?.querySelector<HTMLElement>(selector);
         if (element) return element.focus();
       }
-      // Its content may still be on its way, or have nothing to press.
+      // A popup whose content is still loading, or has no button, takes the focus itself.
       if (initialFocus !== 'none') popup.current?.focus();
     });
     return () => cancelAnimationFrame(frame);
   }, [isPlaced, initialFocus]);
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
-    // Not the keys of what it has opened.
+    // Keys pressed in a list or dialog that the popup has opened are not for it.
     if (!event.currentTarget.contains(event.target as Node)) return;
     props.onMenuKeyDown?.(event);
     if (role === 'dialog') keepTabInside(event);

@@ -151,7 +151,7 @@ export function ScopeControl(props: ScopeControlProps) {
     if (begins) props.onSetScope(addProjectToScope(scope, currentProjectPath));
     else if (next !== state) props.onSetScope({ ...scope, mode: next });
     if (state === 'off') props.onSetEnabled(true);
-    // Whoever goes through the choices by the arrows may be on the way to the next one.
+    // The arrows choose without opening the list of projects: the next key may go on to another choice.
     const opens = next === 'projects' && open !== 'projects' && !byArrow;
     setOpen(opens ? 'projects' : undefined);
   };

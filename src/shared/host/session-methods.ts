@@ -169,7 +169,7 @@ export interface SessionMethods {
   };
   'session.queueRemove': (params: { id: string }) => { removed: boolean };
   'session.queuePrioritize': (params: { id: string }) => { entry?: QueueRecord };
-  /** Undoes it: the prompt stays before all that were never moved to the front. */
+  /** Takes a prompt's priority away. It stays before all that were never moved to the front. */
   'session.queueDemote': (params: { id: string }) => { ok: boolean };
   'session.queueReorder': (params: { id: string; direction: 'up' | 'down' }) => { moved: boolean };
 

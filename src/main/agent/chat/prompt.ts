@@ -49,7 +49,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   const { dataDir, coordination, plans, logger, backends, persistenceOutbox } = options;
   const { host, sidecar } = backends;
   const expandPrompt = createPromptExpansion(options);
-  /** The last turn of each session, where no press in the window has begun it. */
+  /** The latest turn of each session that came from its queue or from another session. */
   const deliveredTurns = new Map<string, string>();
 
   const readSession = async (id: string) => {

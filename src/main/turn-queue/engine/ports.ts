@@ -91,7 +91,7 @@ export interface QueueStore {
   remove(id: string): Promise<boolean>;
   /** Puts it behind those that were moved to the front before; answers its place among them. */
   prioritize(id: string): Promise<number | undefined>;
-  /** Takes that back: it stays before all that were never moved to the front. */
+  /** Takes a prompt's priority away. It stays before all that were never moved to the front. */
   demote(id: string): Promise<void>;
   reorder(id: string, direction: 'up' | 'down'): Promise<boolean>;
 }

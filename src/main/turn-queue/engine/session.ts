@@ -444,8 +444,8 @@ export class HostedSession {
   }
 
   /**
-   * Being next has not helped the turn: its user may edit it, move it, or ask again for it to be
-   * sent at once.
+   * Takes a turn's priority away after its start has failed, so that its user can edit it, move it,
+   * or ask again for it to be sent at once.
    */
   async #demote(turn: AdmittedTurn): Promise<void> {
     if (turn.priority === undefined) return;

@@ -95,7 +95,7 @@ class Place {
       const { text } = getDraft(key);
       const start = text.indexOf(token);
       if (start < 0) continue;
-      // Of two blanks around it, one stood there for its sake.
+      // Of the two blanks around a file, one was put there for it and goes along.
       const isBetweenBlanks = /(?:^|\s)$/.test(text.slice(0, start)) && text[start + 1] === ' ';
       replaceInDraft(key, { start, end: start + (isBetweenBlanks ? 2 : 1) }, '');
       if (saved) this.#change(key, (files) => [...files, saved]);

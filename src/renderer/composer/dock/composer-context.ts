@@ -35,7 +35,7 @@ export function useComposerState(variant: Composer['variant']): Composer {
       providerModels: state.providerModels,
     })),
   );
-  // One can write to a session that is on its way already, but what acts, acts on the one before.
+  // While a session loads, its draft can be written. Buttons rest: they still act on the session before.
   const isArriving = useAppStore((state) => sessionInView(state) !== state.activeSessionId);
   const isSyncing = usePlatformModelSync();
   return useMemo(() => {

@@ -115,7 +115,7 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   const prompt = promptOf(text, draft);
   const returnKey = createReturn(key);
   takeOut(key, draft);
-  // Kept from here on, when it no longer stands in the draft: after a crash it must not come twice.
+  // The copy is made once the draft is empty: after a crash, the prompt must not come back twice.
   const letGo = keepWhileSending(key, draft);
   try {
     const isSent = await (steer
@@ -182,7 +182,7 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   }
   if (sendBlocked) return;
   let text: string | undefined = draft.text;
-  // Whoever looks elsewhere meanwhile has begun the task all the same.
+  // The task keeps the project it was begun in, also when the user goes elsewhere meanwhile.
   const target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
   if (!steer) {
     if (draft.text.trimStart().startsWith('/')) {

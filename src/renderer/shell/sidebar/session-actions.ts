@@ -147,7 +147,7 @@ export async function moveSessions(ids: readonly string[], target: ProjectGroup)
   const warn = (text: string) => store().showToast(text, { variant: 'warning' });
   const move = async (id: string) => {
     if (store().runningSessions[id]) warn(t('nav.moveRunningSessionBlocked'));
-    // The document of the plan stays where it was written.
+    // A plan's document stays in the old project, where approving the plan could not find it.
     else if (isPendingProposal(store().pendingPlans[id])) warn(t('nav.moveWaitingPlanBlocked'));
     else if (await store().moveSessionProject(id, target.path)) moved += 1;
     else warn(t('nav.moveSessionUnavailable'));

@@ -163,7 +163,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
         plugins,
         ...projects(state, snapshot.workspace),
         ...planning(sessions, plans),
-        // One that has arrived meanwhile is newer than the list, which is then read anew.
+        // A notification that has arrived meanwhile is newer than the list, which is then read anew.
         ...(state.notifications === listedBefore && {
           notifications: inbox.notifications,
           unreadNotificationCount: inbox.unreadCount,

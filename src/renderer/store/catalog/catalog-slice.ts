@@ -65,7 +65,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         api.listProviders(),
         api.getSettings(),
         api.getOnboarding(),
-        // Their models may have changed. They are shown at once: one may change them here meanwhile.
+        // Sessions are shown as soon as they are read: the user may change one before the rest is there.
         store.get().refreshSessions(),
       ]);
       // Their names and levels are on screen, next to the composer.

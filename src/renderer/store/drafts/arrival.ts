@@ -2,7 +2,7 @@ import { api } from '#renderer/foundation';
 import { expandFileTokens } from '#shared/composer';
 import { draftSessionId, type HasArrived } from './drafts.ts';
 
-/** Clocks are read a little before and after the prompt is on its way. */
+/** How much earlier than its sending a prompt may claim to be stored. */
 const TOLERANCE_MS = 1000;
 const RECENT_MESSAGES = 100;
 
@@ -11,7 +11,7 @@ export const hasArrived: HasArrived = async (key, { text, fileReferences }, sent
   const sent = expandFileTokens(text, fileReferences);
   const isSince = ({ createdAt }: { createdAt: string }) =>
     Date.parse(createdAt) >= sentAt - TOLERANCE_MS;
-  // A command that changes the mode stays behind.
+  // A command that changes the mode is not part of the prompt that is sent.
   const isIt = (content: string) =>
     content === sent || (sent.startsWith('/') && sent.replace(/^\S+\s*/, '') === content);
 

@@ -93,7 +93,7 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
     } catch (error) {
       const { code, message } = messageErrorFromUnknown(error);
       if (code === ErrorCodes.AGENT_BUSY) {
-        // The queue was faster: its prompt goes on behind all that stood here.
+        // A queued prompt was faster: the transcript comes back, with that prompt behind it.
         const isNew = ({ id }: TranscriptMessage) =>
           id !== prompt.id && !before.messages.some((known) => known.id === id);
         const since = (transcripts.known(sessionId) ?? []).filter(isNew);

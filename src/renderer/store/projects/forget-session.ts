@@ -16,7 +16,7 @@ function withoutNavEntries(
 /** Takes a session that was deleted out of the page. The chat shows a draft in its place. */
 export function forgetSession(runtime: SessionRuntime, sessionId: string): void {
   const { transcripts } = runtime;
-  // Whoever is on the way to it goes nowhere.
+  // A session that is being selected must not come on screen after its deletion.
   if (runtime.isSessionSelectionPending(sessionId)) runtime.beginNavigationIntent();
   deleteDraft(sessionId);
   transcripts.forget(sessionId, (state) => {

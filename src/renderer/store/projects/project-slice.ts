@@ -148,7 +148,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
   }
 
   const forget = (sessionId: string) => forgetSession(runtime, sessionId);
-  /** What is told of sessions that are gone has gone with them. */
+  /** Reads the sessions anew, and the notifications: those of deleted sessions are gone too. */
   const refreshLists = async () => {
     const { refreshSessions, refreshNotifications } = store.get();
     await Promise.all([refreshSessions(), refreshNotifications().catch(() => {})]);

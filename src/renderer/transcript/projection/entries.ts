@@ -127,7 +127,7 @@ export function buildTranscriptEntries(
 
   for (const message of visible) {
     if (message.role === 'assistant') {
-      // Its prompt is back in the composer: what stands before it is the answer to an earlier one.
+      // A send failure is a turn of its own: the answer before it belongs to an earlier prompt.
       if (isSendFailure(message)) turn = undefined;
       addReply(turnOf(message), message);
     } else if (message.role === 'tool') {
