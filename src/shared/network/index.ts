@@ -2,6 +2,7 @@ export {
   type AddressKind,
   classifyIpLiteral,
   isCloudMetadataAddress,
+  isCloudMetadataHost,
 } from './addresses.ts';
 export { isAllowedHttpUrl, parseAllowedExternalUrl } from './external.ts';
 export {

@@ -1,0 +1,157 @@
+import { record } from '#shared/values';
+import { isWholeTreePattern, normalizeFsPath } from './file-globs.ts';
+import {
+  type Check,
+  each,
+  firstFault,
+  isBoolean,
+  isFilled,
+  isOneOf,
+  isPlainObject,
+  optional,
+  type Rule,
+} from './rules.ts';
+
+export const PLUGIN_FS_MODES = ['read', 'write', 'delete'] as const;
+export type PluginFsMode = (typeof PLUGIN_FS_MODES)[number];
+
+/** What a plugin may do with files without a question to the user. */
+export interface PluginFsRule {
+  /** The project of the running tool, or a folder that the user has picked for the plugin. */
+  root: 'workspace' | 'userSelected';
+  /** Globs below the root, as `normalizeFsPath` writes them. */
+  scope: readonly string[];
+  /** It may delete what it has written itself. Only on the rule for deleting. */
+  own?: true;
+}
+
+export type PluginFsPolicy = { [Mode in PluginFsMode]?: PluginFsRule };
+
+/**
+ * Permissions from before files had scopes. Each counts as that of its mode, and brings a rule for
+ * manifests that have none.
+ */
+export const LEGACY_FS_PERMISSIONS = {
+  'fs.read.workspace': { mode: 'read', rule: { root: 'workspace', scope: ['**/*'] } },
+  'fs.write.workspace': { mode: 'write', rule: { root: 'workspace', scope: [] } },
+  'fs.delete.workspace': { mode: 'delete', rule: { root: 'workspace', scope: [], own: true } },
+} satisfies Record<string, { mode: PluginFsMode; rule: PluginFsRule }>;
+export type LegacyFsPermission = keyof typeof LEGACY_FS_PERMISSIONS;
+
+export const isLegacyFsPermission = (name: string): name is LegacyFsPermission =>
+  Object.hasOwn(LEGACY_FS_PERMISSIONS, name);
+
+const DENIED_FOLDERS = /^\.(?:git|ssh|aws|gnupg|kube|docker)$/i;
+const DENIED_FILES =
+  /^(?:\.env(?:\..*)?|\.npmrc|\.netrc|\.pypirc|\.git-credentials|id_(?:rsa|dsa|ecdsa|ed25519).*|.*\.(?:pem|p12|pfx|keystore))$/i;
+
+/** Windows opens ".npmrc" also as ".npmrc." and as ".npmrc::$DATA". */
+const asWindowsReads = (name: string) => name.replace(/:.*$/s, '').replace(/[. ]+$/, '');
+const isDenied = (pattern: RegExp, name: string) =>
+  pattern.test(name) || pattern.test(asWindowsReads(name));
+
+/** Credentials and the inner life of a repository, which no plugin gets, whatever it was granted. */
+export function isDeniedFsPath(path: string): boolean {
+  const names = normalizeFsPath(path).split('/').filter(Boolean);
+  return (
+    names.some((name) => isDenied(DENIED_FOLDERS, name)) ||
+    isDenied(DENIED_FILES, names.at(-1) ?? '')
+  );
+}
+
+/** "??/**" would be another way to write nearly everything. */
+const coversRoot = (glob: string) => isWholeTreePattern(glob.replaceAll('?', '*'));
+
+const scopeEntryRules = (mode: PluginFsMode): Rule[] => {
+  const entry = `fs.${mode}.scope entry must`;
+  return [
+    ['', isFilled, `fs.${mode}.scope entries must be non-empty strings`],
+    [
+      '',
+      (glob) => !/^(?:[a-z]:|[\\/])/i.test(String(glob)),
+      (glob) => `${entry} be relative to the root: ${glob}`,
+    ],
+    [
+      '',
+      (glob) => !normalizeFsPath(glob).split('/').includes('..'),
+      (glob) => `${entry} not contain "..": ${glob}`,
+    ],
+    [
+      '',
+      (glob) => mode === 'read' || !coversRoot(String(glob)),
+      (glob) => `fs.${mode}.scope must not cover the whole root: ${glob}`,
+    ],
+  ];
+};
+
+const ruleError = (mode: PluginFsMode): Check => {
+  const field = `fs.${mode}`;
+  const ownRule: Rule =
+    mode === 'delete'
+      ? ['own', optional(isBoolean), `${field}.own must be a boolean`]
+      : ['own', (own) => own === undefined, `${field} does not support "own"`];
+  return (raw) =>
+    firstFault(raw, [
+      ['', isPlainObject, `${field} must be an object`],
+      [
+        'root',
+        isOneOf(undefined, 'workspace', 'userSelected'),
+        `${field}.root must be "workspace" or "userSelected"`,
+      ],
+      ['scope', optional(Array.isArray), `${field}.scope must be an array`],
+      ['scope', each('', () => scopeEntryRules(mode))],
+      ownRule,
+    ]);
+};
+
+const readRule = (raw: Record<string, unknown>): PluginFsRule => ({
+  root: raw.root === 'userSelected' ? 'userSelected' : 'workspace',
+  scope: Array.isArray(raw.scope) ? [...new Set(raw.scope.map(normalizeFsPath))] : [],
+  ...(raw.own === true && { own: true }),
+});
+
+/** Reads `fs` of a manifest. The error begins with the path below the manifest. */
+export function parseFsPolicy(
+  raw: unknown,
+): { ok: true; policy: PluginFsPolicy } | { ok: false; error: string } {
+  const fields = record(raw ?? {});
+  const stranger = Object.keys(fields ?? {}).find((key) => !isOneOf(...PLUGIN_FS_MODES)(key));
+  const given = PLUGIN_FS_MODES.filter((mode) => fields?.[mode] !== undefined);
+  const error = firstFault(raw ?? {}, [
+    ['', isPlainObject, 'fs must be an object'],
+    ['', () => stranger === undefined, `fs.${stranger} is not a recognized mode`],
+    ...given.map((mode): Rule => [mode, ruleError(mode)]),
+  ]);
+  if (error !== undefined) return { ok: false, error };
+  return {
+    ok: true,
+    policy: Object.fromEntries(given.map((mode) => [mode, readRule(record(fields?.[mode]) ?? {})])),
+  };
+}
+
+export interface PluginFsAccess {
+  /** Legacy names are replaced by those of their mode. */
+  permissions: string[];
+  /** With the rules that legacy permissions bring. */
+  policy: PluginFsPolicy;
+  /** The legacy names among the permissions. */
+  legacy: LegacyFsPermission[];
+}
+
+/** What a manifest, or what the user has granted, means for files. */
+export function resolveFsAccess(input: { permissions?: unknown; fs?: unknown }): PluginFsAccess {
+  const parsed = parseFsPolicy(input.fs);
+  const policy = parsed.ok ? parsed.policy : {};
+  const names = (Array.isArray(input.permissions) ? input.permissions : []).filter(
+    (name): name is string => typeof name === 'string',
+  );
+  const legacy = names.filter(isLegacyFsPermission);
+  for (const name of legacy) {
+    const { mode, rule } = LEGACY_FS_PERMISSIONS[name];
+    policy[mode] ??= rule;
+  }
+  const current = names.map((name) =>
+    isLegacyFsPermission(name) ? `fs.${LEGACY_FS_PERMISSIONS[name].mode}` : name,
+  );
+  return { permissions: [...new Set(current)], policy, legacy };
+}

@@ -1,0 +1,42 @@
+/** What every program knows of plugins: their manifest, what they may do, and how they are talked to. */
+export {
+  fsGlobTest,
+  isFsPathInScope,
+  matchFsGlob,
+  normalizeFsPath,
+} from './file-globs.ts';
+export {
+  isDeniedFsPath,
+  isLegacyFsPermission,
+  LEGACY_FS_PERMISSIONS,
+  type LegacyFsPermission,
+  PLUGIN_FS_MODES,
+  type PluginFsAccess,
+  type PluginFsMode,
+  type PluginFsPolicy,
+  type PluginFsRule,
+  parseFsPolicy,
+  resolveFsAccess,
+} from './file-policy.ts';
+export type * from './manifest.ts';
+export {
+  type McpValue,
+  mcpServerError,
+  type PluginMcpServer,
+  resolveMcpRefs,
+} from './mcp-servers.ts';
+export {
+  isLocalNetDomain,
+  isNetHostAllowed,
+  isNetSocketUrlAllowed,
+  isNetUrlAllowed,
+  parseNetDomains,
+} from './network-policy.ts';
+export { relativePathError } from './relative-path.ts';
+export type { PluginThemeVariable } from './theme-variables.ts';
+export {
+  busTopicAllowed,
+  isValidBusTopic,
+  isValidBusTopicPattern,
+  matchesBusTopic,
+} from './topics.ts';
