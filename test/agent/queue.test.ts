@@ -51,8 +51,29 @@ it('lets no prompt overtake the one whose turn it is', async () => {
   await agent.until(() => agent.ended.length === 1);
   const hurried = agent.invoke('agentPrompt', { sessionId, content: 'say three' });
   await expect(hurried).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
+  const patient = await agent.invoke('agentPrompt', {
+    sessionId,
+    content: 'say four',
+    admission: 'queue',
+  });
+  expect(patient.queued).toMatchObject({ content: 'say four', position: 1 });
+  await agent.until(() => agent.ended.length === 3);
+  expect(await prompts()).toEqual(['be slow for 1 second', 'say two', 'say four']);
+});
+
+it('replaces no prompt that came out of the queue since somebody asked for another answer', async () => {
+  for (const text of ['be slow for 1 second', 'be slow for 2 seconds']) await push(text);
+  await agent.until(() => agent.ended.length === 1);
+  const { session } = await agent.host().call('session.get', { id: sessionId });
+  const again = agent.invoke('agentPrompt', {
+    sessionId,
+    content: 'say one',
+    truncateFromMessageId: session?.messages[0]?.id,
+  });
+  await expect(again).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
   await agent.until(() => agent.ended.length === 2);
-  expect(await prompts()).toEqual(['be slow for 1 second', 'say two']);
+  expect(agent.ended[1]).toMatchObject({ reason: 'completed' });
+  expect(await prompts()).toEqual(['be slow for 1 second', 'be slow for 2 seconds']);
 });
 
 it('goes on with the queue when the agent is back after a crash', async () => {

@@ -93,7 +93,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     queue: {
       push: async () => ({}) as QueueSummary,
       list: () => queued,
-      isDelivering: () => false,
+      prompt: (request) => chat.prompt(request),
       rest: () => note('rest'),
       remove: async (turnId) => note('remove', turnId),
       cancelSessionMessage: async () => false,

@@ -8,6 +8,8 @@ export interface AgentPromptRequest {
   messageId?: string;
   viewingSessionId?: string;
   attachments?: PromptAttachment[];
+  /** What becomes of it while the session is busy; without this it is refused with "AGENT_BUSY". */
+  admission?: 'queue' | 'reject_if_busy';
   /** Regenerate: the transcript is cut from this message on before the new prompt. */
   truncateFromMessageId?: string;
   truncateBefore?: number;
@@ -31,6 +33,8 @@ export interface PromptAttachment {
 export interface AgentPromptResult {
   turnId: string;
   accepted?: boolean;
+  /** Set when another prompt came first, and this one has gone to the session's queue. */
+  queued?: QueueSummary;
 }
 
 /** What the page sends to say something to the turn that runs. */

@@ -10,7 +10,6 @@ import type {
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { CutPoint, HostMethods } from '#shared/host';
 import type { Params } from '#shared/rpc';
-import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
@@ -197,16 +196,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     assertCurrentAccount: AssertCurrentAccount,
   ): Promise<AgentPromptResult> {
     const sessionId = sessionOf(given);
-    if (typeof given.content !== 'string') {
-      throw new CodedError('INVALID_ARGUMENT', 'content required');
-    }
     sidecar();
-    if (isNativeSession(sessionId)) {
-      throw new CodedError(
-        'PLATFORM_PROVIDER_REQUIRED',
-        'Native Wexa history is read-only in the platform edition. Start a desktop chat with a Tessary model.',
-      );
-    }
     host();
     // A stop is meant for what the user sees at work, not for the next prompt of the queue.
     const isStopped = given.queuedId ? () => false : coordination.watchForStop(sessionId);

@@ -1,5 +1,6 @@
 import type { Backends, IpcRegistrar } from '#main/core';
 import { CodedError } from '#shared/errors';
+import { isNativeSession } from '#shared/sessions';
 import type { AgentHostBridge } from '../ports.ts';
 import type { ChatCommands } from './chat-commands.ts';
 import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './commands.ts';
@@ -17,14 +18,23 @@ export interface AgentIpcOptions {
 export function registerAgentIpc(options: AgentIpcOptions): void {
   const { registrar, backends, chat, queue } = options;
 
-  registrar.handle('agentPrompt', (request) => {
-    const { truncateFromMessageId, truncateBefore } = request;
-    const replaces = truncateFromMessageId !== undefined || truncateBefore !== undefined;
-    // Between two turns the session is free for a moment, but the next one is that of the queue.
-    if (!replaces && queue.isDelivering(sessionOf(request))) {
-      throw new CodedError('AGENT_BUSY', 'queued prompts come first');
+  registrar.handle('agentPrompt', async (request) => {
+    const sessionId = sessionOf(request);
+    if (typeof request.content !== 'string') {
+      throw new CodedError('INVALID_ARGUMENT', 'content required');
     }
-    return chat.prompt(request);
+    // What keeps every prompt from being sent is told before one of them has to wait.
+    const assertCurrentAccount = await options.assertChatAccount();
+    backends.sidecar();
+    if (isNativeSession(sessionId)) {
+      throw new CodedError(
+        'PLATFORM_PROVIDER_REQUIRED',
+        'Native Wexa history is read-only in the platform edition. Start a desktop chat with a Tessary model.',
+      );
+    }
+    backends.host();
+    assertCurrentAccount();
+    return queue.prompt({ ...request, sessionId });
   });
   registrar.handle('agentSteer', chat.steer);
   registrar.handle('agentCompact', chat.compact);

@@ -2,6 +2,8 @@ import type { ChatCommands } from '#main/agent';
 import type { Backends } from '#main/core';
 import {
   type AgentEventEnvelope,
+  type AgentPromptRequest,
+  type AgentPromptResult,
   isGlobalPermissionMode,
   type QueuePushRequest,
   type QueueSummary,
@@ -53,6 +55,9 @@ function toQueueSummary({ turn, ...entry }: QueueEntry): QueueSummary {
   };
 }
 
+const replacesOthers = ({ truncateFromMessageId, truncateBefore }: AgentPromptRequest) =>
+  truncateFromMessageId !== undefined || truncateBefore !== undefined;
+
 /** Runs a step of the engine whose failure the window is to see with its code. */
 async function forIpc<Result>(operation: () => Promise<Result>): Promise<Result> {
   try {
@@ -72,12 +77,12 @@ export interface AgentHostBridge {
   agentHost: AgentHost;
   /** The prompts that wait. */
   queue: {
+    /** Starts a prompt, unless another one runs or is due. That decides its `admission`. */
+    prompt(request: AgentPromptRequest): Promise<AgentPromptResult>;
     /** Queues a prompt, or starts it when the session is free: then its position is 0. */
     push(request: QueuePushRequest): Promise<QueueSummary>;
     /** In the order of delivery. */
     list: (sessionId: string) => QueueSummary[];
-    /** Whether one of them starts as soon as the session is free. */
-    isDelivering: (sessionId: string) => boolean;
     /** Keeps the prompts of all sessions, as a restart does, until somebody lets them go on. */
     rest: () => void;
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
@@ -133,6 +138,38 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
   });
 
   const queue = {
+    async prompt(request: AgentPromptRequest): Promise<AgentPromptResult> {
+      const { sessionId, content, messageId, viewingSessionId, attachments } = request;
+      if (replacesOthers(request)) {
+        const begin = () => chat.prompt(request);
+        return forIpc(() => agentHost.replaceTurn(DESKTOP_PRINCIPAL, sessionId, begin));
+      }
+      const input = {
+        ...(messageId !== undefined && { messageId }),
+        ...(viewingSessionId !== undefined && { viewingSessionId }),
+        ...(attachments && { attachments }),
+      };
+      try {
+        const { turn } = await forIpc(() =>
+          agentHost.startTurn(DESKTOP_PRINCIPAL, {
+            sessionId,
+            admission: 'reject_if_busy',
+            input: { text: content, ...input },
+            context: { requestId: `desktop-prompt-${Date.now().toString(36)}` },
+          }),
+        );
+        return { accepted: true, turnId: agentHost.runtimeIdOf(turn.id) };
+      } catch (error) {
+        if (request.admission !== 'queue' || stableCode(error) !== 'AGENT_BUSY') throw error;
+        const queued = await queue.push({
+          sessionId,
+          content,
+          ...(attachments && { attachments }),
+        });
+        return { turnId: queued.id, queued };
+      }
+    },
+
     /** Queues a prompt, or starts it when the session is free: then its position is 0. */
     async push({
       sessionId,
@@ -163,7 +200,6 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
     list: (sessionId: string): QueueSummary[] =>
       agentHost.queueEntries(sessionId).map(toQueueSummary),
 
-    isDelivering: (sessionId: string) => agentHost.isDelivering(sessionId),
     rest: () => agentHost.rest(),
 
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */

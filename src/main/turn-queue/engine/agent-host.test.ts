@@ -197,6 +197,59 @@ describe('the queue', () => {
   });
 });
 
+describe('a turn that does not wait', () => {
+  const now = (engine: AgentHost, text: string) =>
+    engine.startTurn(USER, {
+      sessionId: 's',
+      admission: 'reject_if_busy',
+      input: { text },
+      context: { requestId: 'r' },
+    });
+
+  it('passes a queue that stands still, but none that is due', async () => {
+    const { engine, push, end, waiting, delivered, options } = setUp();
+    await push('a');
+    await push('b');
+    await expect(now(engine, 'c')).rejects.toMatchObject({ code: 'AGENT_BUSY' });
+    engine.rest();
+    await end();
+    await now(engine, 'c');
+    expect([delivered, waiting()]).toEqual([['a', 'c'], ['b']]);
+    await end();
+    expect(waiting()).toEqual(['b']);
+    expect(options.runtime.prompt).toHaveBeenCalledTimes(2);
+  });
+
+  it('replaces none that has come out of the queue since, however short that was', async () => {
+    const { engine, options, push, end, delivered } = setUp();
+    await push('a');
+    await push('b');
+    const prompt = options.runtime.prompt.getMockImplementation();
+    options.runtime.prompt.mockImplementationOnce(async (request) => {
+      const started = await prompt?.(request);
+      await end();
+      return started as never;
+    });
+    const [replaced] = await Promise.allSettled([engine.replaceTurn(USER, 's', vi.fn()), end()]);
+    expect(replaced).toMatchObject({ status: 'rejected', reason: { code: 'AGENT_BUSY' } });
+    expect(delivered).toEqual(['a', 'b']);
+  });
+
+  it('takes the place of others before anything that comes meanwhile', async () => {
+    const { engine, push, end, waiting, delivered, begin } = setUp();
+    let joined: Promise<unknown> | undefined;
+    await engine.replaceTurn(USER, 's', async () => {
+      joined = push('b');
+      await joined;
+      expect(waiting()).toEqual(['b']);
+      begin();
+    });
+    expect(delivered).toEqual([]);
+    await end();
+    expect(delivered).toEqual(['b']);
+  });
+});
+
 it('keeps what waits when the account signs out, until somebody asks for it', async () => {
   const { engine, push, end, waiting, delivered } = setUp();
   await push('now');

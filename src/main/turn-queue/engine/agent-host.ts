@@ -105,19 +105,32 @@ export class AgentHost {
     return { accepted: true, turn: session.view(turn), cursor: session.events.cursor };
   }
 
+  /**
+   * Has `begin` put a turn in the place of earlier ones, the running one included. "AGENT_BUSY" when
+   * a turn of the queue came first.
+   */
+  async replaceTurn<Result>(
+    principal: RacpPrincipal,
+    sessionId: string,
+    begin: () => Promise<Result>,
+  ): Promise<Result> {
+    requireRole(principal, 'turn/start');
+    return this.#session(sessionId).replace(begin);
+  }
+
   getTurn(turnId: string): RacpTurn {
     const turn = this.#turns.get(turnId);
     return this.#session(turn.sessionId).view(turn);
   }
 
+  /** The id that a turn goes by where the agent runs: its own until it has started. */
+  runtimeIdOf(turnId: string): string {
+    return this.#turns.get(turnId).runtimeId ?? turnId;
+  }
+
   /** The turns that wait, in the order of their delivery. */
   queueEntries(sessionId: string): QueueEntry[] {
     return this.#sessions.get(sessionId)?.entries() ?? [];
-  }
-
-  /** Whether a waiting turn of the session starts as soon as that is free. */
-  isDelivering(sessionId: string): boolean {
-    return this.#sessions.get(sessionId)?.isDelivering ?? false;
   }
 
   async cancelTurn(principal: RacpPrincipal, turnId: string): Promise<RacpTurn> {

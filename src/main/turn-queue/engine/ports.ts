@@ -15,6 +15,10 @@ export interface TurnInput {
   /** The message of another session that the turn delivers. */
   sessionMessageId?: string;
   attachments?: PromptAttachment[];
+  /** The id under which a page shows the text already. Only for a turn that does not wait. */
+  messageId?: string;
+  /** The session that the user looks at. Only for a turn that does not wait. */
+  viewingSessionId?: string;
 }
 
 export interface PromptRequest extends Omit<TurnInput, 'text'> {

@@ -72,6 +72,12 @@ export class HostedSession {
    * since it comes from an earlier run or sign-in; or its first turn could not start.
    */
   #hold?: 'resting' | 'failed';
+  /** Done when the latest turn out of the queue runs, or could not start. */
+  #delivery?: Promise<void>;
+  /** How many have run out of it. */
+  #deliveries = 0;
+  /** How many turns are just taking the place of earlier ones. */
+  #replacements = 0;
   /** The last end that was told. It may come before the engine has learnt the turn's id. */
   #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
   /** Turns that were refused, though the store may have taken them when its answer got lost. */
@@ -87,11 +93,6 @@ export class HostedSession {
 
   get isRunning(): boolean {
     return this.#active !== undefined;
-  }
-
-  /** Whether a waiting turn starts as soon as the session is free. */
-  get isDelivering(): boolean {
-    return this.#queue.length > 0 && this.#hold === undefined;
   }
 
   /** A turn as others see it. */
@@ -171,7 +172,9 @@ export class HostedSession {
         permissionMode: principal.pairedDevice ? summary.permissionMode : 'ask',
       };
       const wait = () => this.#enqueue(turn, principal, request);
-      if (this.#queue.length === 0 && !this.#isOccupied(summary)) {
+      // A queue that stands still keeps only those who join it.
+      const isNext = mayWait ? this.#queue.length === 0 : !this.#isDelivering;
+      if (isNext && !this.#isOccupied(summary)) {
         turn.started = this.#startAtOnce(turn, request, mayWait ? wait : undefined);
       } else if (mayWait) {
         await wait();
@@ -184,6 +187,24 @@ export class HostedSession {
     });
   }
 
+  /**
+   * Has `begin` put a turn in the place of earlier ones, and starts no other meanwhile. "AGENT_BUSY"
+   * when a turn of the queue was due: it must not be cut off with what stood before it.
+   */
+  async replace<Result>(begin: () => Promise<Result>): Promise<Result> {
+    const before = this.#deliveries;
+    if (this.#isDelivering) await this.deliverNext();
+    await this.#delivery;
+    if (this.#deliveries > before) throw new RacpError('AGENT_BUSY', 'a queued turn came first');
+    this.#replacements += 1;
+    try {
+      return await begin();
+    } finally {
+      this.#replacements -= 1;
+      void this.deliverNext();
+    }
+  }
+
   /** Starts the next turn of the queue when the session is free for it. Never fails. */
   async deliverNext(): Promise<void> {
     const next = await this.#inLine(async () => {
@@ -193,6 +214,12 @@ export class HostedSession {
       if (!(await this.#settleDoubts())) return undefined;
       const turn = this.#queue.shift();
       const started = turn && this.#start(turn);
+      this.#delivery = started?.then(
+        () => {
+          this.#deliveries += 1;
+        },
+        () => {},
+      );
       this.#queueChanged();
       return turn && { turn, started };
     });
@@ -313,9 +340,17 @@ export class HostedSession {
     return result;
   }
 
+  /** Whether a waiting turn starts as soon as the session is free. */
+  get #isDelivering(): boolean {
+    return this.#queue.length > 0 && this.#hold === undefined;
+  }
+
   #isOccupied({ planningState }: SessionSummary): boolean {
     return (
-      this.isRunning || planningState === 'awaiting_approval' || this.ports.runtime.isBusy(this.id)
+      this.isRunning ||
+      this.#replacements > 0 ||
+      planningState === 'awaiting_approval' ||
+      this.ports.runtime.isBusy(this.id)
     );
   }
 
@@ -379,6 +414,7 @@ export class HostedSession {
     });
     turn.runtimeId = turnId;
     this.turns.add(turnId, turn);
+    if (this.#hold === 'failed') this.#hold = undefined;
     this.events.publish('turn.started', this.view(turn));
     const end = this.#lastEnd;
     if (end?.runtimeId !== turnId) return;

@@ -81,11 +81,11 @@ describe('asking again', () => {
     page.state().applyQueueChanged({ sessionId: 's', entries: [waiting] });
     page.tell('s', { type: 'agent_start' });
     page.tell('s', { type: 'agent_end' });
-    const asked = page.state().retryLastPrompt();
-    await new Promise((over) => setTimeout(over, 60));
-    page.tell('s', { type: 'agent_start' });
-    await asked;
-    expect(page.sent('agentPrompt')).toEqual([]);
+    page.script.agentPrompt = () => {
+      page.tell('s', { type: 'agent_start' });
+      return busy();
+    };
+    await page.state().retryLastPrompt();
     expect(page.ids()).toEqual(['u1', 'a1', 'u2', 't2', 'a2']);
     expect(page.state().toasts).toMatchObject([{ message: expect.stringContaining('working') }]);
   });

@@ -8,9 +8,8 @@ import { isPendingProposal } from '../plans/proposals.ts';
 import { optimisticUserMessage, promptAttachmentsFromMessage } from '../prompts/attachments.ts';
 import { ensureChatAccess } from '../prompts/chat-access.ts';
 import { messageErrorFromUnknown } from '../prompts/failures.ts';
-import { hasTurnBegun, letQueueGoOn } from '../prompts/queue.ts';
 import { viewingSessionIdForPrompt } from '../prompts/send.ts';
-import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
+import { hasTurnBegun, withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
 import type { SessionHistoryWindow } from '../state.ts';
 import type { AppStore } from '../store-access.ts';
 import { LATEST_PAGE, windowOf } from '../transcripts/history-window.ts';
@@ -124,7 +123,6 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
     const isHere = ({ activeSessionId }: AppStore) => activeSessionId === sessionId;
     if (!sessionId || !(await ensureChatAccess())) return false;
     await store.get().settleDeletion(sessionId);
-    await letQueueGoOn(store, sessionId);
     if (!isHere(store.get())) return false;
     // A prompt of the queue that was answered meanwhile must not be cut off with the old answer.
     const isOvertaken = hasTurnBegun(before, store.get(), sessionId);

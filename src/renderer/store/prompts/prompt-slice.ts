@@ -60,6 +60,14 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
     if (answer) replaceQueue(sessionId, answer.entries);
   };
 
+  const keepQueued = (
+    { id, sessionId }: Pick<QueueSummary, 'id' | 'sessionId'>,
+    draft: DraftText,
+  ) => {
+    drafts.set(id, draft);
+    void refreshQueuedPrompts(sessionId);
+  };
+
   const itemOf = (sessionId: string, id: string) =>
     store.get().queuedPrompts[sessionId]?.find((item) => item.id === id);
 
@@ -72,7 +80,7 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
   };
 
   return {
-    sendPrompt: createSendPrompt(options),
+    sendPrompt: createSendPrompt({ ...options, onQueued: keepQueued }),
 
     async steerPrompt(content, draft = { text: content, fileReferences: [] }) {
       const { activeSessionId: sessionId } = store.get();
@@ -120,9 +128,8 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
           content,
           ...(attachments.length > 0 && { attachments }),
         });
-        drafts.set(id, item.draft);
         removeItem(sessionId, item.id);
-        void refreshQueuedPrompts(sessionId);
+        keepQueued({ id, sessionId }, item.draft);
         return true;
       } catch (error) {
         removeItem(sessionId, item.id);

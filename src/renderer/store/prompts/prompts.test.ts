@@ -159,8 +159,7 @@ describe('a prompt', () => {
 
   it('waits in the queue when the next of the queue came first', async () => {
     const page = await openPage({
-      agentPrompt: refusal('AGENT_BUSY', 'the session already runs a turn'),
-      agentQueuePush: () => entry('q', { content: 'hello' }),
+      agentPrompt: () => ({ turnId: 'q', queued: entry('q', { content: 'hello' }) }),
       agentQueueList: () => ({ entries: [entry('q', { content: 'hello' })] }),
     });
     expect(await page.state().sendPrompt('hello')).toBe(true);

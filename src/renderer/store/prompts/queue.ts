@@ -3,7 +3,6 @@ import { fileReferenceName, formatFileInsert } from '#shared/composer';
 import type { DraftFileReference, DraftText } from '../drafts/records.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import type { AppState, QueuedPromptItem } from '../state.ts';
-import type { StoreAccess } from '../store-access.ts';
 
 const PENDING = 'pending:';
 
@@ -82,32 +81,6 @@ export function queuedPromptWords({
     fileReferenceName(quoted ?? plain ?? ''),
   );
   return words.trim() || draft.fileReferences.map(({ name }) => name).join(', ');
-}
-
-/** Whether a turn runs in a session, or has come and gone since. */
-export const hasTurnBegun = (
-  before: Pick<AppState, 'latestTurnResults'>,
-  now: Pick<AppState, 'latestTurnResults' | 'runningSessions'>,
-  sessionId: string,
-): boolean =>
-  now.runningSessions[sessionId] === true ||
-  now.latestTurnResults[sessionId] !== before.latestTurnResults[sessionId];
-
-/** So long the next prompt of a queue may take to start. */
-const BETWEEN_TURNS_MS = 1000;
-
-/**
- * Between two turns a session looks free. What waits in its queue is about to start then, unless
- * something holds it up.
- */
-export async function letQueueGoOn(store: StoreAccess, sessionId: string): Promise<void> {
-  const before = store.get();
-  const { finishedAt = 0 } = before.latestTurnResults[sessionId] ?? {};
-  if (!before.queuedPrompts[sessionId]) return;
-  while (!hasTurnBegun(before, store.get(), sessionId)) {
-    if (Date.now() - finishedAt >= BETWEEN_TURNS_MS) return;
-    await new Promise((over) => setTimeout(over, 20));
-  }
 }
 
 /** The queue with a prompt that starts next: behind the others that were moved to the front. */

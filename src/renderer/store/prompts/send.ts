@@ -1,7 +1,7 @@
 import { api, translator } from '#renderer/foundation';
+import type { QueueSummary } from '#shared/chat';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { isDefaultSessionTitle } from '#shared/sessions';
-import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
 import { isPendingProposal } from '../plans/proposals.ts';
@@ -17,7 +17,7 @@ import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments
 import { ensureChatAccess } from './chat-access.ts';
 import { isSendFailure, messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
 import type { PromptActions } from './prompt-actions.ts';
-import { copyDraft, letQueueGoOn } from './queue.ts';
+import { copyDraft } from './queue.ts';
 
 const NO_ERROR = { error: null, errorCode: null, errorRetriable: null } as const;
 
@@ -47,7 +47,11 @@ export function createSendPrompt({
   store,
   runtime,
   materializeDraftSession,
-}: SendPromptOptions): PromptActions['sendPrompt'] {
+  onQueued,
+}: SendPromptOptions & {
+  /** A prompt waits in the queue of its session, with what the composer held of it. */
+  onQueued(entry: QueueSummary, draft: DraftText): void;
+}): PromptActions['sendPrompt'] {
   const { submittedComposerDrafts } = runtime;
   /** The latest prompt on its way to each session, and from the draft, which has no id yet. */
   const underWay = new Map<string, SendingPrompt>();
@@ -89,23 +93,29 @@ export function createSendPrompt({
     const message = optimisticUserMessage(crypto.randomUUID(), content, draft.fileReferences);
     runtime.transcripts.insertOptimisticUserMessage(sessionId, message);
     nameByPrompt(sessionId, content).catch(() => {});
-    try {
-      await api.prompt({
-        sessionId,
-        content,
-        messageId: message.id,
-        viewingSessionId: viewingSessionIdForPrompt(state, sessionId),
-        attachments: promptAttachmentsFromDraft(draft.fileReferences),
-      });
-    } catch (error) {
+    const forgetSubmitted = () => {
       if (submittedComposerDrafts.get(sessionId) === submitted) {
         submittedComposerDrafts.delete(sessionId);
       }
       runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
-      if (record(error)?.code === ErrorCodes.AGENT_BUSY) {
-        // The session was free for a moment, and the next prompt of its queue came first.
-        return store.get().enqueuePrompt(content, draft, sessionId);
+    };
+    try {
+      const { queued } = await api.prompt({
+        sessionId,
+        content,
+        admission: 'queue',
+        messageId: message.id,
+        viewingSessionId: viewingSessionIdForPrompt(state, sessionId),
+        attachments: promptAttachmentsFromDraft(draft.fileReferences),
+      });
+      if (queued) {
+        // The session looked free, but another prompt came first.
+        forgetSubmitted();
+        onQueued(queued, submitted.draft);
+        return true;
       }
+    } catch (error) {
+      forgetSubmitted();
       fail(sessionId, error);
       return false;
     }
@@ -133,7 +143,6 @@ export function createSendPrompt({
     sending.sessionId = sessionId;
     if (awaitsDecision(sessionId)) return false;
     await store.get().settleDeletion(sessionId);
-    await letQueueGoOn(store, sessionId);
     if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
     if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
       store.get().showToast(translator.t('chat.nativeSessionBusy'));

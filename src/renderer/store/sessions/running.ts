@@ -9,6 +9,15 @@ export function isSessionRunning(
   return sessionId !== undefined && runningSessions[sessionId] === true;
 }
 
+/** Whether a turn runs in a session, or has come and gone since. */
+export const hasTurnBegun = (
+  before: Pick<AppState, 'latestTurnResults'>,
+  now: Pick<AppState, 'latestTurnResults' | 'runningSessions'>,
+  sessionId: string,
+): boolean =>
+  now.runningSessions[sessionId] === true ||
+  now.latestTurnResults[sessionId] !== before.latestTurnResults[sessionId];
+
 /** Those of the sessions that run. */
 export const runningIdsOf = (
   state: Pick<AppState, 'runningSessions'>,
