@@ -1,13 +1,10 @@
-import { type ActivityPart, itemKey, type TranscriptEntry, type TurnPart } from './entries.ts';
+import { itemKey, type TranscriptEntry, type TurnPart } from './entries.ts';
 
 /*
  * Turns and groups of steps are known by what they begin with. When earlier messages arrive, they may
  * begin with something else: those that were on screen keep their ids, and with them all that the
  * user has opened or closed.
  */
-
-const keysOf = (part: TurnPart): string[] =>
-  part.kind === 'message' ? [] : part.items.map(itemKey);
 
 const messageIds = (part: TurnPart): string[] =>
   part.kind === 'message' ? [part.message.id] : part.items.map(({ message }) => message.id);
@@ -25,14 +22,15 @@ export function keepIds(previous: TranscriptEntry[], next: TranscriptEntry[]): T
     turns.add(entry.id);
     for (const part of entry.parts) if (part.kind === 'activity') groups.add(part.id);
   }
-  const keepGroup = (part: ActivityPart): ActivityPart => {
-    const id = keptId(part.id, groups, () => keysOf(part));
-    return id === part.id ? part : { ...part, id };
-  };
+  const isKnown = (part: TurnPart) => part.kind === 'message' || groups.has(part.id);
+  const keepGroup = (part: TurnPart): TurnPart =>
+    part.kind === 'message'
+      ? part
+      : { ...part, id: keptId(part.id, groups, () => part.items.map(itemKey)) };
   return next.map((entry) => {
     if (entry.kind !== 'assistant-turn') return entry;
+    if (turns.has(entry.id) && entry.parts.every(isKnown)) return entry;
     const id = keptId(entry.id, turns, () => entry.parts.flatMap(messageIds));
-    const parts = entry.parts.map((part) => (part.kind === 'activity' ? keepGroup(part) : part));
-    return { ...entry, id, parts };
+    return { ...entry, id, parts: entry.parts.map(keepGroup) };
   });
 }
