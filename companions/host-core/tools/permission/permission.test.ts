@@ -333,25 +333,18 @@ describe('planning', () => {
     expect(await bench.call(tool, args, { mode: 'agent' })).toMatchObject({ ok: true });
   });
 
-  it('is told of the tools that are left', () => {
+  it('is told of the tools that are left', async () => {
     const bench = toolBench();
-    const toolsOf = (params: object) => bench.tools.handlers['tools.list'](params);
+    const list = async (params: object) => (await bench.tools.handlers['tools.list'](params)).tools;
+    const toolsOf = async (params: object) => (await list(params)).map(({ name }) => name);
+    // Another order would cost every conversation the beginning that its service has kept.
     const reading = ['Read', 'List', 'Glob', 'Grep'];
-    expect(toolsOf({ mode: 'agent' })).toMatchObject({
-      tools: [...reading, 'Edit', 'Write', 'Bash'].map((name) => ({ name })),
-    });
-    expect(toolsOf({})).toMatchObject({
-      tools: expect.arrayContaining([
-        expect.objectContaining({
-          name: 'Grep',
-          parameters: expect.objectContaining({ type: 'object', required: ['pattern'] }),
-        }),
-      ]),
-    });
+    expect(await toolsOf({})).toEqual([...reading, 'Edit', 'Write', 'Bash']);
     bench.session.mode = 'plan';
-    expect(toolsOf({ sessionId: 's1' })).toMatchObject({
-      tools: [...reading, 'Bash'].map((name) => ({ name })),
-    });
+    expect(await toolsOf({ sessionId: 's1' })).toEqual([...reading, 'Bash']);
+    expect(await toolsOf({ sessionId: 's1', mode: 'agent' })).toContain('Edit');
+    const grep = (await list({})).find(({ name }) => name === 'Grep');
+    expect(grep?.parameters).toMatchObject({ type: 'object', required: ['pattern'] });
   });
 });
 
