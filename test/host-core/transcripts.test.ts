@@ -183,6 +183,26 @@ it('tells on the last message of a turn why there is no more of it', async () =>
   );
 });
 
+it('counts what a turn has used that a crash cut off, and counts it once', async () => {
+  const usage = { inputTokens: 900, outputTokens: 100, totalTokens: 1000 };
+  const sessionId = await newSession('u1');
+  const { turnId } = await host.call('session.beginTurn', {
+    sessionId,
+    providerId: 'cut off',
+    modelId: 'm',
+  });
+  await append(sessionId, message('a1', 'One', { role: 'assistant', usage }), turnId);
+  await append(sessionId, message('a2', 'Two', { role: 'assistant', usage }), turnId);
+  await host.kill();
+  host = await startHostCore(folder.path);
+  await host.call('session.recoverInflightMessages');
+  await host.call('session.endTurn', { turnId, status: 'error', usage });
+  const { history } = await host.call('stats.getTokenUsageHistory');
+  expect(history.filter(({ providerId }) => providerId === 'cut off')).toMatchObject([
+    { turns: 1, inputTokens: 1800, totalTokens: 2000 },
+  ]);
+});
+
 it('saves what a crash left of a reply, and takes the whole reply when it comes after all', async () => {
   const sessionId = await newSession('u1');
   const turnId = await beginTurn(sessionId);

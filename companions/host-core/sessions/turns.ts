@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
-import type { TranscriptMessage } from '#shared/chat';
+import { addUsage, type TokenUsage, type TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';
 import type { Collaboration } from '../collaboration/collaboration.ts';
@@ -79,6 +79,24 @@ export function createTurnHandlers(
     UPDATE turns SET snapshot = ?, status = 'running'
     WHERE id = ? AND session = ? AND status IN ('running', 'interrupted')`);
 
+  const usages = database
+    .prepare<[number, string], string>(`
+      SELECT body ->> 'usage' FROM messages
+      WHERE session = ? AND body ->> 'turnId' = ? AND body ->> 'usage' IS NOT NULL`)
+    .pluck();
+  /** Turns that were closed without a word of what they used: their replies tell. */
+  const counted = new Set<string>();
+
+  function countReplies(turn: TurnRow): void {
+    const used = usages
+      .all(turn.session, turn.id)
+      .map((text) => tokenUsage.safeParse(JSON.parse(text)).data)
+      .reduce<TokenUsage | undefined>(addUsage, undefined);
+    if (!used) return;
+    usage.add(turn, used);
+    counted.add(turn.id);
+  }
+
   /** Puts what is known of a turn's unfinished reply into the transcript. */
   function recover(turn: TurnRow): TranscriptMessage | undefined {
     const session = sessions.byNumber(turn.session);
@@ -136,7 +154,7 @@ export function createTurnHandlers(
         const errorCode = wasUnanswered(turnId) ? 'PERMISSION_TIMEOUT' : end.errorCode;
         const recovered = recoverInflight ? recover(turn) : undefined;
         close.run(status, errorCode ?? null, now().toISOString(), turnId);
-        if (used) usage.add(turn, used);
+        if (used && !counted.has(turnId)) usage.add(turn, used);
         ended(turnId);
         // Somebody who stopped a turn needs no news of it.
         const kind = status === 'completed' && !errorCode ? 'task.completed' : 'task.failed';
@@ -168,7 +186,9 @@ export function createTurnHandlers(
         const open = [...left].flatMap((id) => find.get(id) ?? []);
         const turns = open.filter(({ id, status }) => status === 'running' && !goingOn.has(id));
         const recovered = turns.filter((turn) => recover(turn) !== undefined);
-        for (const { id: turnId, session: number } of turns) {
+        for (const turn of turns) {
+          const { id: turnId, session: number } = turn;
+          countReplies(turn);
           close.run('interrupted', null, now().toISOString(), turnId);
           const session = sessions.byNumber(number);
           const entry = { kind: 'task.failed', turnId, errorCode: 'TURN_INTERRUPTED' } as const;
