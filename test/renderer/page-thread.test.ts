@@ -111,7 +111,7 @@ it('keeps an answer as it is drawn when the conversation goes on', async () => {
   await isSettled();
   await browser.page.evaluate(() => {
     const answers = [...document.querySelectorAll<HTMLElement>('.assistant-turn')];
-    for (const answer of answers) answer.dataset['drawn'] = 'before';
+    for (const answer of answers) answer.dataset.drawn = 'before';
   });
   const next: TranscriptMessage = {
     id: 'next',

@@ -60,7 +60,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
     case 'fence':
       return <Fence key={key} node={node} />;
     case 'math':
-      return <MarkdownMath key={key} tex={textOf(node)} isBlock={attributes['isBlock'] === true} />;
+      return <MarkdownMath key={key} tex={textOf(node)} isBlock={attributes.isBlock === true} />;
     case 'plain':
       return <PlainText key={key} text={textOf(node)} />;
     case 'task':
@@ -69,7 +69,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
           key={key}
           type="checkbox"
           className="ui-check"
-          checked={attributes['isDone'] === true}
+          checked={attributes.isDone === true}
           disabled
         />
       );
@@ -93,8 +93,8 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
           key={key}
           src={text('src')}
           alt={text('alt')}
-          width={Number(attributes['width']) || undefined}
-          height={Number(attributes['height']) || undefined}
+          width={Number(attributes.width) || undefined}
+          height={Number(attributes.height) || undefined}
           isInLink={isInLink}
         />
       );
@@ -122,9 +122,9 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
 
 /** What a player is to play: its own source, or the first of those that it offers. */
 function sourceOf({ attributes, children }: MarkdownNode): string {
-  const own = attributes['src'];
+  const own = attributes.src;
   const offered = children.find((child) => typeof child === 'object' && child.tag === 'source');
-  return String(own ?? (typeof offered === 'object' ? offered.attributes['src'] : undefined) ?? '');
+  return String(own ?? (typeof offered === 'object' ? offered.attributes.src : undefined) ?? '');
 }
 
 function Fence({ node }: { node: MarkdownNode }) {

@@ -17,12 +17,12 @@ export function LinkTooltip({ text }: { text: RefObject<HTMLElement | null> }) {
       element?.removeEventListener('focusin', choose);
     };
   }, [text]);
-  return link && <Bubble key={link.dataset['goal']} link={link} />;
+  return link && <Bubble key={link.dataset.goal} link={link} />;
 }
 
 function Bubble({ link }: { link: HTMLElement }) {
   const { dataset } = link;
-  const goal = dataset['goal'] ?? '';
+  const goal = dataset.goal ?? '';
   const { anchorRef, position, onPointerEnter, onPointerLeave, onFocus, onBlur } = useTooltip(goal);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tooltip's functions act on the latest state
   useEffect(() => {

@@ -10,7 +10,7 @@ export interface TableExport {
 function textOf(child: MarkdownChild): string {
   if (typeof child === 'string') return child;
   if (child.tag === 'br') return '\n';
-  if (child.tag === 'img') return String(child.attributes['alt'] ?? '');
+  if (child.tag === 'img') return String(child.attributes.alt ?? '');
   return child.children.map(textOf).join('');
 }
 
@@ -66,7 +66,7 @@ export function tableExport(
   const [head, ...body] = rows.map((row) => row.markdown);
   const [first] = all;
   const markers = first
-    ? cellsOf(first).map((cell) => MARKERS.get(cell.attributes['align']) ?? '---')
+    ? cellsOf(first).map((cell) => MARKERS.get(cell.attributes.align) ?? '---')
     : [];
   return {
     markdown: head === undefined ? '' : [head, line(markers), ...body].join('\n'),

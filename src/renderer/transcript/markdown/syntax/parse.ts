@@ -144,7 +144,7 @@ function readBlocks(text: string, offset: number) {
     addToken(builder, token, { offsetOf, lineAt });
   }
   finish(offset + text.length);
-  return { blocks, hasDefinitions: Boolean(env.references ?? env['footnotes']) };
+  return { blocks, hasDefinitions: Boolean(env.references ?? env.footnotes) };
 }
 
 /** How many rows of a table were left for later; see `readLaterRows`. */
@@ -239,7 +239,7 @@ function addInline(builder: TreeBuilder, token: Token): void {
   else builder.add(content);
 }
 
-const numberOf = ({ meta }: Token) => Number(meta?.['id']) + 1;
+const numberOf = ({ meta }: Token) => Number(meta?.id) + 1;
 
 function attributesOf({ attrs }: Token): MarkdownNode['attributes'] {
   return Object.fromEntries(

@@ -51,7 +51,7 @@ function unfolded(part: MarkdownChild): MarkdownChild {
 
 /** The blocks of a text, none of which hides a word. */
 export function revealBlocks({ source, blocks }: ParsedText): MarkdownNode[] {
-  const notes = blocks.filter(({ attributes }) => attributes['className'] === 'footnotes');
+  const notes = blocks.filter(({ attributes }) => attributes.className === 'footnotes');
   const notedWords = notes.flatMap(shownWords);
   const texts = blocks.filter((block) => !notes.includes(block));
   const starts = texts.map(({ start = 0 }, index) => (index === 0 ? 0 : start));
