@@ -14,7 +14,8 @@ import type {
 import type { NotificationRecord, Onboarding, Workspace } from '#shared/host';
 import type { PluginRecord, PluginTheme, PluginView, RequestAnswer } from '#shared/ipc';
 import type { ModelInfo, ProviderRow } from '#shared/models';
-import type { SessionMeta, SessionOutcome, SessionSort } from '#shared/sessions';
+import type { SessionOutcome } from '#shared/notices';
+import type { SessionMeta, SessionSort } from '#shared/sessions';
 import type { AppSettings } from '#shared/settings';
 import type { TextKey } from '#shared/texts';
 import type { DraftText } from './drafts/records.ts';

@@ -1,8 +1,12 @@
 import type { AgentEvent } from '#shared/chat';
+import type { NotificationRecord } from '#shared/host';
 import { legibleName } from '#shared/legible';
 import { isDefaultSessionTitle } from '#shared/sessions';
 import type { Texts } from '#shared/texts';
 import { trimmed } from '#shared/values';
+import { notificationKind } from './kinds.ts';
+
+export { latestSessionOutcomes, notificationKind, type SessionOutcome } from './kinds.ts';
 
 /** What the system shows of a session that the user does not look at. */
 export interface Notice {
@@ -19,21 +23,15 @@ export const shownTitle = ({ text }: Pick<Texts, 'text'>, title = ''): string =>
 /** Tells that a task has ended, by its entry in the inbox. */
 export function endNotice(
   { text, find }: Words,
-  entry: { kind: string; sessionTitle?: string; errorCode?: string | null },
+  entry: Pick<NotificationRecord, 'kind' | 'sessionTitle'> & { errorCode?: string | null },
 ): Notice {
-  const { kind, errorCode: code } = entry;
-  const sessionTitle = shownTitle({ text }, entry.sessionTitle);
-  if (kind !== 'task.failed') {
-    return {
-      title: text('notifications.completedTitle', { sessionTitle }),
-      body: text('notifications.completedBody'),
-    };
-  }
-  const known = code && find(`notifications.failedBody.${code}`);
-  const unknown = code
-    ? text('notifications.failedBodyWithCode', { code })
-    : text('notifications.failedBody');
-  return { title: text('notifications.failedTitle', { sessionTitle }), body: known || unknown };
+  const { titleKey, bodyKey } = notificationKind(entry);
+  const { errorCode: code } = entry;
+  const reason = code && (find(`${bodyKey}.${code}`) ?? find(`${bodyKey}WithCode`, { code }));
+  return {
+    title: text(titleKey, { sessionTitle: shownTitle({ text }, entry.sessionTitle) }),
+    body: reason || text(bodyKey),
+  };
 }
 
 /** Tells that the agent waits for the user; nothing for an event after which it does not. */

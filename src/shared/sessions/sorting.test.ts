@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { latestSessionOutcomes, type SessionMeta, sortSessions } from './index.ts';
+import { type SessionMeta, sortSessions } from './index.ts';
 
 const day = (number: number) => `2025-01-0${number}T00:00:00.000Z`;
 const sessions = [
@@ -32,18 +32,4 @@ it.each([
   const sorted = sortSessions(sessions, meta, sort, includeArchived);
   expect(sorted.map(({ id }) => id).join('')).toBe(ids);
   expect(sessions).toEqual(before);
-});
-
-it('tells the outcome of the newest task that the user has not seen', () => {
-  const note = (sessionId: string, kind: string, readAt?: string) =>
-    ({ sessionId, kind, readAt }) as Parameters<typeof latestSessionOutcomes>[0][number];
-  expect(
-    latestSessionOutcomes([
-      note('a', 'task.failed'),
-      note('a', 'task.completed'),
-      note('b', 'task.completed', day(1)),
-      note('b', 'task.failed'),
-      note('c', 'task.new'),
-    ]),
-  ).toEqual({ a: 'failed', c: 'completed' });
 });

@@ -1,5 +1,4 @@
 import type { SessionRecord } from '#shared/chat';
-import type { NotificationRecord } from '#shared/host';
 
 /** The user's marks of one session in the sidebar. Stored by the page, so checked when read. */
 export interface SessionMark {
@@ -103,22 +102,4 @@ export function sortSessions<Session extends SortedMembers>(
         ids.compare(left.session.id, right.session.id),
     )
     .map(({ session }) => session);
-}
-
-export type SessionOutcome = 'failed' | 'completed';
-
-/** How each session's last task ended, as long as the user has not seen it. Newest first. */
-export function latestSessionOutcomes(
-  notifications: readonly Pick<NotificationRecord, 'sessionId' | 'kind' | 'readAt'>[],
-): Record<string, SessionOutcome> {
-  const latest = new Map<string, SessionOutcome | undefined>();
-  for (const { sessionId, kind, readAt } of notifications) {
-    if (latest.has(sessionId)) continue;
-    const outcome = kind === 'task.failed' ? 'failed' : 'completed';
-    latest.set(sessionId, readAt ? undefined : outcome);
-  }
-  const unseen = [...latest].filter((entry): entry is [string, SessionOutcome] =>
-    Boolean(entry[1]),
-  );
-  return Object.fromEntries(unseen);
 }

@@ -1,8 +1,9 @@
 import type { SessionRecord } from '#shared/chat';
 import type { NotificationRecord } from '#shared/host';
 import type { TraySessionPreferences } from '#shared/ipc';
+import { latestSessionOutcomes } from '#shared/notices';
 import { normalizeProjectPath } from '#shared/projects';
-import { latestSessionOutcomes, sessionIsPinned, sortSessions } from '#shared/sessions';
+import { sessionIsPinned, sortSessions } from '#shared/sessions';
 
 /** In the order of the menu. */
 const TRAY_SESSION_GROUPS = ['running', 'unread', 'pinned'] as const;

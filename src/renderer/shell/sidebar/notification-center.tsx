@@ -2,16 +2,18 @@ import './notification-center.css';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import { joinClassNames, ListboxPopup, StatusMark, TooltipButton } from '#renderer/kit';
-import { displayTitle, useAppStore } from '#renderer/store';
+import { useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
+import { endNotice, notificationKind } from '#shared/notices';
 import { ClearListIcon, NotificationIcon, ReadAllIcon } from '../icons.ts';
+import { STATE_TEXTS } from './session-row.tsx';
 
 const MOST_COUNTED = 99;
 const FILTERS = ['all', 'unread'] as const;
 
 /** What went well needs nobody: its session's row says so. */
 const listedNotifications = (notifications: readonly NotificationRecord[]) =>
-  notifications.filter(({ kind }) => kind !== 'task.completed');
+  notifications.filter((notification) => notificationKind(notification).outcome !== 'completed');
 
 /** Runs one request at a time; a failure becomes a toast. */
 function useBusy() {
@@ -197,13 +199,10 @@ interface NotificationItemProps {
 }
 
 function NotificationItem({ notification, isBusy, onOpen }: NotificationItemProps) {
-  const { id, kind, errorCode: code, createdAt, readAt } = notification;
+  const { id, createdAt, readAt } = notification;
   const { t, find, language } = useTranslator();
-  const hasFailed = kind === 'task.failed';
-  const sessionTitle = displayTitle(notification.sessionTitle);
-  const failure = code
-    ? (find(`notifications.failedBody.${code}`) ?? t('notifications.failedBodyWithCode', { code }))
-    : t('notifications.failedBody');
+  const { outcome } = notificationKind(notification);
+  const { title, body } = endNotice({ text: t, find }, notification);
   return (
     <button
       type="button"
@@ -212,18 +211,9 @@ function NotificationItem({ notification, isBusy, onOpen }: NotificationItemProp
       disabled={isBusy}
       onClick={onOpen}
     >
-      <StatusMark
-        status={hasFailed ? 'failed' : 'completed'}
-        label={t(hasFailed ? 'nav.sessionFailed' : 'nav.sessionCompleted')}
-      />
-      <span className="notification-title">
-        {t(hasFailed ? 'notifications.failedTitle' : 'notifications.completedTitle', {
-          sessionTitle,
-        })}
-      </span>
-      <span className="notification-body">
-        {hasFailed ? failure : t('notifications.completedBody')}
-      </span>
+      <StatusMark status={outcome} label={t(STATE_TEXTS[outcome])} />
+      <span className="notification-title">{title}</span>
+      <span className="notification-body">{body}</span>
       <time dateTime={createdAt}>
         {formatRelativeTime(createdAt, language, t('notifications.justNow'))}
       </time>

@@ -20,7 +20,7 @@ import type { TextKey } from '#shared/texts';
 import { isReadOnly } from './session-actions.ts';
 import { useSidebarControls } from './sidebar-context.ts';
 
-const STATE_TEXTS = {
+export const STATE_TEXTS = {
   permission: 'sessionCollaboration.statusPermission',
   running: 'nav.sessionRunning',
   selected: 'nav.sessionSelected',

@@ -2,7 +2,7 @@ import { api } from '#renderer/foundation';
 import { PROTOCOL_VERSION } from '#shared/app';
 import type { PlanProposal } from '#shared/chat';
 import { ErrorCodes, messageOf } from '#shared/errors';
-import { latestSessionOutcomes } from '#shared/sessions';
+import { latestSessionOutcomes } from '#shared/notices';
 import type { AppSettings } from '#shared/settings';
 import { orNothing } from '../areas.ts';
 import { readKnownModels } from '../catalog/known-models.ts';

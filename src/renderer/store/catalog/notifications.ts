@@ -1,6 +1,6 @@
 import { api } from '#renderer/foundation';
 import type { NotificationRecord } from '#shared/host';
-import { latestSessionOutcomes } from '#shared/sessions';
+import { latestSessionOutcomes, notificationKind } from '#shared/notices';
 import { withoutRecordKey } from '../keyed.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
@@ -117,7 +117,7 @@ export function createNotificationActions(
         unreadNotificationCount: state.unreadNotificationCount + (notification.readAt ? 0 : 1),
         sessionOutcomes: {
           ...state.sessionOutcomes,
-          [notification.sessionId]: notification.kind === 'task.failed' ? 'failed' : 'completed',
+          [notification.sessionId]: notificationKind(notification).outcome,
         },
       }));
       return true;

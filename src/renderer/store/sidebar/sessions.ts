@@ -1,4 +1,5 @@
-import type { SessionMark, SessionMeta, SessionOutcome } from '#shared/sessions';
+import type { SessionOutcome } from '#shared/notices';
+import type { SessionMark, SessionMeta } from '#shared/sessions';
 import type { ProjectMeta, SessionRow } from '../state.ts';
 import { projectMarkOf } from './projects.ts';
 
