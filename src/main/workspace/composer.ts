@@ -2,8 +2,14 @@ import type { Contributions, PluginCommand } from '#main/contributions';
 import type { Logger } from '#main/log';
 import type { AgentExtensionBridge } from '#main/plugins';
 import { expandSlashInvocation, loadComposerTemplates } from '#main/prompts';
-import { type ComposerCommand, trustedExtensionCommandId } from '#shared/composer';
+import {
+  BUILTIN_COMMAND_IDS,
+  BUILTIN_COMMANDS,
+  type ComposerCommand,
+  trustedExtensionCommandId,
+} from '#shared/composer';
 import type { ExtensionCommand, LaunchSkill } from '#shared/sidecar';
+import { textsIn } from '#shared/translations';
 
 type Templates = Awaited<ReturnType<typeof loadComposerTemplates>>['templates'];
 
@@ -17,20 +23,12 @@ export interface ComposerOptions {
   loadTemplates?: typeof loadComposerTemplates;
 }
 
-/** What the page carries out itself. */
-const BUILTIN_COMMANDS: ComposerCommand[] = [
-  ['new', 'New task', 'builtin.session.new'],
-  ['compact', 'Compact conversation context', 'builtin.agent.compact'],
-  ['agent-mode', 'Switch to Agent mode', 'builtin.mode.agent'],
-  ['plan-mode', 'Switch to Plan mode', 'builtin.mode.plan'],
-  ['goal-mode', 'Switch to Goal mode', 'builtin.mode.goal'],
-].map(([name = '', title = '', id]) => ({
-  name,
-  kind: 'builtin',
-  title,
-  description: 'Session',
-  id,
-}));
+const { text } = textsIn('en');
+
+const OWN_COMMANDS = BUILTIN_COMMAND_IDS.map((id): ComposerCommand => {
+  const { word, titleKey } = BUILTIN_COMMANDS[id];
+  return { name: word, kind: 'builtin', title: text(titleKey), description: 'Session', id };
+});
 
 const commandOfTemplate = ({
   name,
@@ -119,7 +117,7 @@ export function createComposer({
         listSkills(project).catch(() => []),
       ]);
       const commands = [
-        ...BUILTIN_COMMANDS,
+        ...OWN_COMMANDS,
         ...templates.map(commandOfTemplate),
         ...contributions
           .list('commands')

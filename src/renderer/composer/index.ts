@@ -6,4 +6,3 @@ export { CommandKindIcon, ModeIcon } from './icons.tsx';
 export { ModelThinkingMenu } from './menus/model-menu.tsx';
 export { PermissionModeMenu } from './menus/permission-menu.tsx';
 export { forgetHeldPrompt, releaseHeldPrompt } from './sending/held-prompt.ts';
-export { runBuiltinCommand } from './sending/slash-commands.ts';

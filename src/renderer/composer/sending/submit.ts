@@ -1,5 +1,10 @@
 import { create } from 'zustand';
-import { focusComposer, showError } from '#renderer/commands';
+import {
+  focusComposer,
+  runActiveExtensionCommand,
+  runCommandById,
+  showError,
+} from '#renderer/commands';
 import { translator } from '#renderer/foundation';
 import {
   changeDraft,
@@ -16,21 +21,16 @@ import {
   useAppStore,
 } from '#renderer/store';
 import {
+  BUILTIN_COMMANDS,
   composeFallbackPromptPaths,
   expandFileTokens,
+  isBuiltinCommandId,
   trustedExtensionCommandName,
 } from '#shared/composer';
 import type { TextKey } from '#shared/texts';
 import { replaceInDraft } from '../editor/draft-editor.ts';
 import { holdIfRefused } from './held-prompt.ts';
-import {
-  isModeCommand,
-  parseSlashCommand,
-  resolveComposerCommand,
-  runActiveExtensionCommand,
-  runBuiltinCommand,
-  slashCommandAction,
-} from './slash-commands.ts';
+import { parseSlashCommand, resolveComposerCommand, slashCommandAction } from './slash-commands.ts';
 
 /** The drafts that wait where they were written, for what their command does or for the account. */
 const useWaitingDrafts = create<Record<string, boolean>>()(() => ({}));
@@ -147,9 +147,9 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
   const { command, body } = taken;
   const extensionCommand = trustedExtensionCommandName(command.id);
   if (extensionCommand) await runActiveExtensionCommand(extensionCommand, body);
-  else if (!body) await runBuiltinCommand(command.id);
-  else if (isModeCommand(command.id)) {
-    await runBuiltinCommand(command.id);
+  else if (!body) await runCommandById(command.id);
+  else if (isBuiltinCommandId(command.id) && BUILTIN_COMMANDS[command.id].takesPrompt) {
+    await runCommandById(command.id);
     return bodyOf(text);
   } else return text;
   takeOut(key, draft);

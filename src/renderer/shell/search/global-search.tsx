@@ -8,8 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { focusComposer, showError, useProjects } from '#renderer/commands';
-import { runBuiltinCommand } from '#renderer/composer';
+import { focusComposer, runCommandById, showError, useProjects } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -145,7 +144,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
         store().setSettingsTab(item.section.id);
         return true;
       case 'command':
-        await runBuiltinCommand(item.id);
+        await runCommandById(item.id);
         return true;
       case 'more':
         loadMore();

@@ -1,12 +1,13 @@
 import type { PickItem } from '#renderer/kit';
 import { type SettingsSection, settingNamedBy } from '#renderer/settings';
 import { projectDisplayName, type SessionRow, type SidebarProject } from '#renderer/store';
+import { BUILTIN_COMMAND_IDS, BUILTIN_COMMANDS, isBuiltinCommandId } from '#shared/composer';
 import type { SessionSearchHit } from '#shared/host';
 import type { PaletteCommand } from '#shared/ipc';
 import { isDefaultSessionTitle, type SessionMeta, sessionIsArchived } from '#shared/sessions';
 import type { TextKey } from '#shared/texts';
 import { hasPage } from '../pages.tsx';
-import { OWN_COMMANDS, recencyBucket, SEARCH_PAGES } from './search-rules.ts';
+import { recencyBucket, SEARCH_PAGES } from './search-rules.ts';
 
 /** One row of the search. */
 export type SearchItem = PickItem &
@@ -103,10 +104,10 @@ function commandItems(
   { commands, t }: SearchSources,
   holds: (text: string) => boolean,
 ): SearchItem[] {
-  const own = Object.entries(OWN_COMMANDS)
-    .map(([id, key]) => ({ id, title: t(key), source: 'builtin' }))
-    .filter(({ id, title }) => holds(title) || commands.some((command) => command.id === id));
-  const others = commands.filter(({ id }) => !Object.hasOwn(OWN_COMMANDS, id));
+  const own = BUILTIN_COMMAND_IDS.map((id) => {
+    return { id, title: t(BUILTIN_COMMANDS[id].titleKey), source: 'builtin' };
+  }).filter(({ id, title }) => holds(title) || commands.some((command) => command.id === id));
+  const others = commands.filter(({ id }) => !isBuiltinCommandId(id));
   return [...own, ...others].map(({ id, title, source }) => ({
     kind: 'command',
     key: id,

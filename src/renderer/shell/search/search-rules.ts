@@ -11,15 +11,6 @@ export const SEARCH_PAGES: readonly { page: Page; labelKey: TextKey; icon: Icon 
   { page: 'plugins', labelKey: 'nav.plugins', icon: scaledIcon(Puzzle) },
 ];
 
-/** The application's own commands. Others bring their titles. */
-export const OWN_COMMANDS: Record<string, TextKey> = {
-  'builtin.session.new': 'nav.newTask',
-  'builtin.agent.compact': 'search.compactContext',
-  'builtin.mode.agent': 'search.agentMode',
-  'builtin.mode.plan': 'search.planMode',
-  'builtin.mode.goal': 'search.goalMode',
-};
-
 const DAY_MS = 86_400_000;
 
 /** Each with the number of days before today on which it begins, the newest first. */
