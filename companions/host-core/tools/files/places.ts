@@ -79,7 +79,8 @@ export async function locate(session: ToolSession, given: string): Promise<Place
       path: onServer,
       root: 'outside',
       label: onServer,
-      isFolder: session.isCallAllowed === true && (await isFolderAt(onServer)),
+      // Until it may be looked at, it stands for itself: a leave must not cover what lies beside it.
+      isFolder: !session.isCallAllowed || (await isFolderAt(onServer)),
       freeToRead: false,
       isPrivate: false,
       hidden: [],

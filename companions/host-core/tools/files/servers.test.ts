@@ -48,6 +48,7 @@ it.skipIf(process.platform === 'win32')(
     }
     expect(bench.requests).toHaveLength(2);
     expect(await bench.call('List', { path: 'docs' })).toMatchObject({ ok: true });
+    expect(bench.requests.at(-1)?.sentences?.sessionScope.values).toEqual({ folder: server });
     expect(await wayToServer(realpathSync(bench.project), isOnServer)).toBeUndefined();
   },
 );
