@@ -14,7 +14,7 @@ import { focusComposer } from './focus.ts';
 const store = useAppStore.getState;
 const native = (action: NativeMenuAction) => () => api.nativeMenuAction(action);
 
-const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
+const ACTIONS: Record<KeyboardShortcutId, (() => unknown) | undefined> = {
   navigateBack: () => store().navBack(),
   navigateForward: () => store().navForward(),
   newTask: () => runMenuCommand('newTask'),
@@ -33,7 +33,13 @@ const ACTIONS: Partial<Record<KeyboardShortcutId, () => unknown>> = {
   zoomIn: native('zoomIn'),
   zoomOut: native('zoomOut'),
   toggleFullScreen: native('toggleFullScreen'),
+  // Dictation is still to come.
+  voiceToggle: undefined,
+  voiceCancel: undefined,
 };
+
+/** The shortcuts that do something: the settings list them, and the search finds them there. */
+export const WORKING_SHORTCUTS = KEYBOARD_SHORTCUTS.filter(({ id }) => ACTIONS[id]);
 
 const platform = () => windowBridge()?.platform ?? 'linux';
 

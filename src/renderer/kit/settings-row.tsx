@@ -1,12 +1,19 @@
 import './settings-row.css';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
+import type { TextKey } from '#shared/texts';
 import { HelpIcon } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { StatusMark } from './status-mark.tsx';
 
-export interface SettingsCardProps {
-  title?: ReactNode;
+/** What a row or card is called. */
+type Named =
+  /** The search leads to it by this text. */
+  | { titleKey: TextKey; title?: undefined }
+  /** For what is no setting of the application's own. */
+  | { title: string; titleKey?: undefined };
+
+interface CardProps {
   /** For screen readers only, where the first row says the same. */
   isTitleHidden?: boolean;
   /** Help behind a question mark. */
@@ -19,11 +26,15 @@ export interface SettingsCardProps {
   children: ReactNode;
 }
 
+export type SettingsCardProps = CardProps & (Named | { title?: undefined; titleKey?: undefined });
+
 /** Settings that belong together, under their heading. */
 export function SettingsCard(props: SettingsCardProps) {
-  const { title, isTitleHidden, description, count = 0, action, children } = props;
+  const { titleKey, isTitleHidden, description, count = 0, action, children } = props;
+  const { t } = useTranslator();
+  const title = titleKey ? t(titleKey) : props.title;
   return (
-    <section className="settings-card-block">
+    <section className="settings-card-block" data-setting={titleKey}>
       {title && (
         <div className="settings-card-heading-help">
           <h3 className={joinClassNames('settings-card-heading', isTitleHidden && 'sr-only')}>
@@ -39,8 +50,7 @@ export function SettingsCard(props: SettingsCardProps) {
   );
 }
 
-export interface SettingsRowProps {
-  title: ReactNode;
+export type SettingsRowProps = Named & {
   /** Help behind a question mark. */
   description?: string | undefined;
   /** A second line: what holds at the moment. */
@@ -49,15 +59,16 @@ export interface SettingsRowProps {
   problem?: ReactNode;
   /** The control, at the right edge. */
   children?: ReactNode;
-}
+};
 
-export function SettingsRow({ title, description, detail, problem, children }: SettingsRowProps) {
+export function SettingsRow(props: SettingsRowProps) {
+  const { titleKey, description, detail, problem, children } = props;
   const { t } = useTranslator();
   return (
-    <div className="settings-row">
+    <div className="settings-row" data-setting={titleKey}>
       <div className="settings-row-copy">
         <div className="settings-row-title">
-          <span className="settings-row-name">{title}</span>
+          <span className="settings-row-name">{titleKey ? t(titleKey) : props.title}</span>
           {description && <HelpIcon label={description} />}
         </div>
         {detail && <div className="settings-row-detail">{detail}</div>}

@@ -1,3 +1,3 @@
 export { visibleSettingsSections } from './panes.tsx';
-export { type SettingsSection, settingNamedBy } from './sections.ts';
+export { type SettingsSection, settingTextsOf } from './sections.ts';
 export { SettingsPage } from './settings-page.tsx';

@@ -5,7 +5,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Badge, SearchField, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { PANES } from './panes.tsx';
-import { SETTINGS_GROUP_LABEL_KEYS, type SettingsSection } from './sections.ts';
+import { SETTINGS_GROUP_LABEL_KEYS, type SettingsSection, settingTextsOf } from './sections.ts';
 
 const BackIcon = scaledIcon(ArrowLeft);
 const GROUPS = Object.keys(SETTINGS_GROUP_LABEL_KEYS) as SettingsSection['group'][];
@@ -40,8 +40,10 @@ export function SettingsNavigation({ sections, current, onLeave }: SettingsNavig
   const width = useWindowState((state) => state.sidebarWidth);
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLocaleLowerCase();
-  const found = sections.filter(({ labelKey, keywordKeys }) =>
-    [labelKey, ...keywordKeys].some((key) => t(key).toLocaleLowerCase().includes(wanted)),
+  const found = sections.filter((section) =>
+    [section.labelKey, ...settingTextsOf(section).map(({ text }) => text)].some((key) =>
+      t(key).toLocaleLowerCase().includes(wanted),
+    ),
   );
   return (
     <nav className="settings-nav" style={{ width }} aria-label={t('nav.settings')}>

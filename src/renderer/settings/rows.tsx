@@ -34,7 +34,7 @@ export function ToggleRow(props: RowProps<NameOf<boolean>> & { isOnByDefault?: b
   const { t } = useTranslator();
   const { value = isOnByDefault, problem, change } = useSetting(name);
   return (
-    <SettingsRow title={t(title)} description={description && t(description)} problem={problem}>
+    <SettingsRow titleKey={title} description={description && t(description)} problem={problem}>
       <SettingsToggle label={t(title)} checked={value} onChange={() => change(!value)} />
     </SettingsRow>
   );
@@ -50,7 +50,7 @@ export function ChoiceRow<Name extends NameOf<string>>(
   const options = optionsOf(choices, t);
   const shown = options.find((option) => option.value === value) ?? options[0];
   return (
-    <SettingsRow title={t(title)} description={description && t(description)} problem={problem}>
+    <SettingsRow titleKey={title} description={description && t(description)} problem={problem}>
       {shown && (
         <SegmentedControl
           label={t(title)}

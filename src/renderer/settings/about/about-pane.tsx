@@ -14,7 +14,7 @@ export function AboutPane() {
     <>
       <SettingsCard>
         <SettingsRow
-          title={t('settings.application')}
+          titleKey="settings.application"
           detail={
             version && (
               <code>{`protocol ${version.protocolVersion} · host ${version.hostVersion}`}</code>
@@ -23,10 +23,10 @@ export function AboutPane() {
         >
           <span>{`${version?.name || 'Wexa-Desktop'} ${version?.version ?? ''}`}</span>
         </SettingsRow>
-        <SettingsRow title={t('settings.logs')}>
+        <SettingsRow titleKey="settings.logs">
           <Button onClick={() => api.openLogs().catch(showError)}>{t('settings.openLogs')}</Button>
         </SettingsRow>
-        <SettingsRow title={t('settings.feedback')} description={t('settings.feedbackDesc')}>
+        <SettingsRow titleKey="settings.feedback" description={t('settings.feedbackDesc')}>
           <Button onClick={() => api.openFeedback().catch(showError)}>
             {t('settings.openFeedback')}
           </Button>

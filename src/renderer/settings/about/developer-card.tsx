@@ -8,14 +8,14 @@ export function DeveloperCard() {
   const { t } = useTranslator();
   const isOn = useAppStore((state) => state.settings?.developerMode === true);
   return (
-    <SettingsCard title={t('settings.developer')}>
+    <SettingsCard titleKey="settings.developer">
       <ToggleRow
         name="developerMode"
         title="settings.developerMode"
         description="settings.developerModeDesc"
       />
       <SettingsRow
-        title={t('settings.devTools')}
+        titleKey="settings.devTools"
         description={isOn ? undefined : t('settings.devToolsDisabledHint')}
       >
         <Button disabled={!isOn} onClick={() => api.toggleDevTools(true).catch(showError)}>

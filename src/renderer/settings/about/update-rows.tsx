@@ -47,7 +47,7 @@ function PreferenceRow({ state }: { state: UpdateState | undefined }) {
   };
   return (
     <SettingsRow
-      title={t('updates.preferenceTitle')}
+      titleKey="updates.preferenceTitle"
       description={t('updates.preferenceDesc')}
       detail={note()}
       problem={problem}
@@ -106,7 +106,7 @@ export function UpdateRows() {
     <>
       <PreferenceRow state={state} />
       <SettingsRow
-        title={t('updates.title')}
+        titleKey="updates.title"
         description={t('updates.desc')}
         detail={
           <>

@@ -34,7 +34,7 @@ function PermissionModeRow() {
   const { value, problem, change } = useSetting('defaultPermissionMode');
   return (
     <SettingsRow
-      title={t('settings.permissionMode')}
+      titleKey="settings.permissionMode"
       description={t('settings.permissionModeDesc')}
       problem={problem}
     >
@@ -50,13 +50,12 @@ function PermissionModeRow() {
 
 /** How new sessions begin, and how one works with the agent. */
 export function AiPane() {
-  const { t } = useTranslator();
   return (
     <>
-      <SettingsCard title={t('settings.permissions')}>
+      <SettingsCard titleKey="settings.permissions">
         <PermissionModeRow />
       </SettingsCard>
-      <SettingsCard title={t('settings.defaultsTitle')}>
+      <SettingsCard titleKey="settings.defaultsTitle">
         <ChoiceRow
           name="defaultMode"
           title="settings.mode"

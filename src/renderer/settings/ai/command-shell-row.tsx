@@ -38,7 +38,7 @@ export function CommandShellRow() {
   };
   return (
     <SettingsRow
-      title={t('settings.commandShell')}
+      titleKey="settings.commandShell"
       detail={catalog && effectiveShell(catalog, t)}
       problem={shell.problem}
     >

@@ -27,7 +27,7 @@ export function PasteThresholdRow() {
   };
   return (
     <SettingsRow
-      title={t('settings.largePasteThreshold')}
+      titleKey="settings.largePasteThreshold"
       description={t('settings.largePasteThresholdDesc')}
       problem={problem}
     >

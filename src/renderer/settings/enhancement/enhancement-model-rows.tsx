@@ -101,7 +101,7 @@ export function EnhancementModelRows({ settings }: { settings: AppSettings }) {
   return (
     <>
       <SettingsRow
-        title={t('settings.promptEnhancementModel')}
+        titleKey="settings.promptEnhancementModel"
         detail={
           isPinned ? (
             <>
@@ -125,7 +125,7 @@ export function EnhancementModelRows({ settings }: { settings: AppSettings }) {
         />
       </SettingsRow>
       <SettingsRow
-        title={t('settings.promptEnhancementThinking')}
+        titleKey="settings.promptEnhancementThinking"
         description={t('settings.promptEnhancementThinkingDesc')}
         problem={level.problem}
       >

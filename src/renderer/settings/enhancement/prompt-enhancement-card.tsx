@@ -16,9 +16,9 @@ export function PromptEnhancementCard() {
     settings.promptEnhancementCustomTemplate === true &&
     isValidPromptEnhancementUserTemplate(settings.promptEnhancementUserTemplate);
   return (
-    <SettingsCard title={t('settings.promptEnhancementTitle')}>
+    <SettingsCard titleKey="settings.promptEnhancementTitle">
       <SettingsRow
-        title={t('settings.promptEnhancementCustomTemplate')}
+        titleKey="settings.promptEnhancementCustomTemplate"
         description={t('settings.promptEnhancementCustomTemplateDesc')}
         detail={isCustom && t('settings.promptEnhancementCustomTemplateActive')}
       >

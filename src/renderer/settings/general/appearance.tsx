@@ -40,11 +40,7 @@ export function ThemePicker() {
     })),
   ];
   return (
-    <SettingsRow
-      title={t('settings.theme')}
-      description={t('settings.themeDesc')}
-      problem={problem}
-    >
+    <SettingsRow titleKey="settings.theme" description={t('settings.themeDesc')} problem={problem}>
       <SearchSelect
         label={t('settings.theme')}
         searchLabel={t('settings.themeSearchPlaceholder')}
@@ -64,7 +60,7 @@ export function PalettePicker() {
   const palette = isPaletteId(value) ? value : DEFAULT_PALETTE_ID;
   return (
     <SettingsRow
-      title={t('settings.palette')}
+      titleKey="settings.palette"
       description={t('settings.paletteDesc')}
       detail={t(PALETTES[palette])}
       problem={problem}
@@ -99,7 +95,7 @@ export function LanguagePicker() {
     words: `auto system ${system?.englishName} ${system?.id}`,
   };
   return (
-    <SettingsRow title={t('settings.language')} problem={problem}>
+    <SettingsRow titleKey="settings.language" problem={problem}>
       <SearchSelect
         label={t('settings.language')}
         searchLabel={t('settings.languageSearchPlaceholder')}

@@ -4,6 +4,7 @@ import { SegmentedControl, SettingsCard, SettingsRow, useKeptValue } from '#rend
 import type { CloseBehavior } from '#shared/ipc';
 import { optionsOf } from '../rows.tsx';
 
+const TITLE = 'settings.closeBehaviorTitle';
 const BEHAVIORS = {
   tray: 'settings.closeBehaviorTray',
   quit: 'settings.closeBehaviorQuit',
@@ -26,12 +27,11 @@ export function CloseBehaviorCard() {
   const { value, problem, change } = useKeptValue(stored, save, () =>
     t('settings.closeBehaviorSaveError'),
   );
-  const title = t('settings.closeBehaviorTitle');
   return (
-    <SettingsCard title={title} isTitleHidden>
-      <SettingsRow title={title} description={t('settings.closeBehaviorDesc')} problem={problem}>
+    <SettingsCard titleKey={TITLE} isTitleHidden>
+      <SettingsRow titleKey={TITLE} description={t('settings.closeBehaviorDesc')} problem={problem}>
         <SegmentedControl
-          label={title}
+          label={t(TITLE)}
           value={value}
           options={optionsOf(BEHAVIORS, t)}
           onChange={change}

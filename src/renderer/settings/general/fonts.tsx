@@ -41,7 +41,7 @@ export function FontFamilyPicker() {
     return [...fontItems(families, value, texts), ...(hasFailed ? [failed] : [])];
   }, [families, value, hasFailed, t]);
   return (
-    <SettingsRow title={t('settings.font')} problem={problem}>
+    <SettingsRow titleKey="settings.font" problem={problem}>
       <SearchSelect
         label={t('settings.font')}
         searchLabel={t('settings.fontSearchPlaceholder')}
@@ -75,7 +75,7 @@ export function FontSizeRow() {
   }));
   return (
     <SettingsRow
-      title={t('settings.fontSize')}
+      titleKey="settings.fontSize"
       description={t('settings.fontSizeDesc')}
       problem={problem}
     >

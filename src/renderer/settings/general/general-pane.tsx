@@ -1,4 +1,4 @@
-import { useTranslator, windowBridge } from '#renderer/foundation';
+import { windowBridge } from '#renderer/foundation';
 import { SettingsCard } from '#renderer/kit';
 import { ToggleRow } from '../rows.tsx';
 import { LanguagePicker, PalettePicker, ThemePicker } from './appearance.tsx';
@@ -8,10 +8,9 @@ import { NetworkCard } from './network-card.tsx';
 
 /** The application as a window among others: its looks, and what it does to the computer. */
 export function GeneralPane() {
-  const { t } = useTranslator();
   return (
     <>
-      <SettingsCard title={t('settings.appearance')}>
+      <SettingsCard titleKey="settings.appearance">
         <ThemePicker />
         <PalettePicker />
         <LanguagePicker />
@@ -19,7 +18,7 @@ export function GeneralPane() {
         <FontSizeRow />
       </SettingsCard>
       <NetworkCard />
-      <SettingsCard title={t('settings.power')}>
+      <SettingsCard titleKey="settings.power">
         <ToggleRow
           name="keepAwakeWhileRunning"
           title="settings.keepAwakeWhileRunning"

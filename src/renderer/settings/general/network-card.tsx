@@ -48,7 +48,7 @@ function ProxyTestRow({ proxy }: { proxy: NetworkProxySettings }) {
   const shown = outcome?.of === tested ? outcome : undefined;
   return (
     <SettingsRow
-      title={t('settings.proxyTest')}
+      titleKey="settings.proxyTest"
       problem={shown?.error && t('settings.proxyTestFail', { message: shown.error })}
     >
       <span role="status">{shown && !shown.error && t('settings.proxyTestOk')}</span>
@@ -89,7 +89,7 @@ function CustomProxyRows(props: {
   return (
     <>
       <SettingsRow
-        title={t('settings.proxyUrl')}
+        titleKey="settings.proxyUrl"
         problem={isRefused ? t('settings.proxyInvalid') : problem}
       >
         <Input
@@ -105,7 +105,7 @@ function CustomProxyRows(props: {
           onKeyDown={leaveOnEnter}
         />
       </SettingsRow>
-      <SettingsRow title={t('settings.proxyBypass')} description={t('settings.proxyBypassDesc')}>
+      <SettingsRow titleKey="settings.proxyBypass" description={t('settings.proxyBypassDesc')}>
         <Input
           className="settings-address"
           aria-label={t('settings.proxyBypass')}
@@ -128,7 +128,7 @@ function RelaxedModeRow() {
   const isRelaxed = isRelaxedNetworkPolicy({ networkPolicy: value });
   return (
     <SettingsRow
-      title={t('settings.networkRelaxedMode')}
+      titleKey="settings.networkRelaxedMode"
       description={t(
         isRelaxed ? 'settings.networkRelaxedModeDesc' : 'settings.networkRelaxedModeStrictDesc',
       )}
@@ -163,9 +163,9 @@ export function NetworkCard() {
     void change(mode === 'custom' ? { mode, ...custom } : { mode });
   };
   return (
-    <SettingsCard title={t('settings.network')}>
+    <SettingsCard titleKey="settings.network">
       <SettingsRow
-        title={t('settings.proxy')}
+        titleKey="settings.proxy"
         description={t('settings.proxyDesc')}
         problem={isCustom ? undefined : problem}
       >

@@ -58,7 +58,7 @@ export function InstructionsPane() {
     });
   return (
     <SettingsCard
-      title={t('settings.instructionsGlobal')}
+      titleKey="settings.instructionsGlobal"
       description={t('settings.instructionsGlobalDesc')}
     >
       <div className="project-text">

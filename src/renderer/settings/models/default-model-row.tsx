@@ -54,7 +54,7 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
   const isAnyReady = providers.some(isReady);
   return (
     <SettingsRow
-      title={t('settings.defaultModel')}
+      titleKey="settings.defaultModel"
       detail={
         current ? (
           <ModelName provider={current.provider} modelId={current.modelId} />

@@ -46,7 +46,7 @@ export function ImageModelRow({ settings, providers, busy, onChange }: ImageMode
   const state = current ? 'settings.imageModelUnavailable' : 'settings.imageModelUnset';
   return (
     <SettingsRow
-      title={t('settings.imageModel')}
+      titleKey="settings.imageModel"
       // The choice beside it says the same.
       detail={!hasChoice && current?.label}
     >

@@ -61,7 +61,7 @@ export function ModelConfigPane() {
   );
   return (
     <>
-      <SettingsCard title={t('settings.platformAccountTitle')}>
+      <SettingsCard titleKey="settings.platformAccountTitle">
         <div className="platform-account">
           <p>{t('account.twoSteps')}</p>
           <div className="platform-account-ways">
@@ -73,7 +73,7 @@ export function ModelConfigPane() {
         <TokenProviderPicker providers={providers} />
       </SettingsCard>
 
-      <SettingsCard title={t('settings.defaultsTitle')}>
+      <SettingsCard titleKey="settings.defaultsTitle">
         <DefaultModelRow
           key={signOuts}
           settings={settings}
@@ -85,7 +85,7 @@ export function ModelConfigPane() {
         <ImageModels images={images} providers={providers} />
         {providers.length > 0 && (
           <SettingsRow
-            title={t('settings.platformVideoModel')}
+            titleKey="settings.platformVideoModel"
             description={t('settings.platformMediaDefaultsHint')}
             detail={<span className="model-id">{PLATFORM_VIDEO_MODEL}</span>}
           />
@@ -93,7 +93,7 @@ export function ModelConfigPane() {
       </SettingsCard>
 
       <SettingsCard
-        title={t('settings.providers')}
+        titleKey="settings.providers"
         count={providers.length}
         action={providers.length > 0 && addButton('secondary')}
       >

@@ -21,7 +21,7 @@ export function TokenProviderPicker({ providers }: { providers: readonly Provide
   const placeholder = t('settings.platformChooseProvider');
   return (
     <>
-      <SettingsRow title={t('settings.platformUsageProvider')}>
+      <SettingsRow titleKey="settings.platformUsageProvider">
         {candidates.length === 1 ? (
           only.name
         ) : (
@@ -62,7 +62,7 @@ function TokenUsagePanel({ providerId }: { providerId: string }) {
   }, [load]);
   return (
     <div className="token-usage" aria-busy={usage === 'loading'}>
-      <SettingsRow title={t('settings.platformTokenUsage')}>
+      <SettingsRow titleKey="settings.platformTokenUsage">
         <Button
           variant="ghost"
           size="sm"

@@ -233,7 +233,7 @@ export function ProjectsPane() {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys of the rows in it */}
       <div ref={list} onKeyDown={answerKey}>
         {sections.map(({ id, rows }) => (
-          <SettingsCard key={id} title={t(SECTIONS[id])} count={rows.length}>
+          <SettingsCard key={id} titleKey={SECTIONS[id]} count={rows.length}>
             <ul className="projects-list">
               {rows.map((entry) => (
                 <ProjectRow

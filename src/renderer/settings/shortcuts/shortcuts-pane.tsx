@@ -1,7 +1,7 @@
 import './shortcuts-pane.css';
 import { Ban } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showError, WORKING_SHORTCUTS } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
@@ -18,7 +18,6 @@ import { messageOf } from '#shared/errors';
 import {
   isAllowedKeybinding,
   isReservedKeybinding,
-  KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
   type KeyboardShortcut,
   keybindingFromKeyboardEvent,
@@ -29,9 +28,6 @@ import { findConflict, withBinding } from './changes.ts';
 const DisableIcon = scaledIcon(Ban);
 
 const GROUPS = ['navigation', 'agent', 'window'] as const;
-
-/** Dictation is still to come, and its keys with it. */
-const SHOWN = KEYBOARD_SHORTCUTS.filter(({ id }) => !id.startsWith('voice'));
 
 const platform = windowBridge()?.platform ?? 'linux';
 
@@ -107,11 +103,11 @@ export function ShortcutsPane() {
     </Button>
   );
   return (
-    <SettingsCard title={t('settings.keyboard')} action={restoreAll}>
+    <SettingsCard titleKey="settings.keyboard" action={restoreAll}>
       {GROUPS.map((group) => (
         <section key={group} className="shortcut-group">
           <h4>{t(`settings.shortcutGroup.${group}`)}</h4>
-          {SHOWN.filter((shortcut) => shortcut.group === group).map((shortcut) => {
+          {WORKING_SHORTCUTS.filter((shortcut) => shortcut.group === group).map((shortcut) => {
             const { id } = shortcut;
             const action = t(`settings.shortcutAction.${id}`);
             const binding = resolveKeybinding(shortcut, overrides, platform);
@@ -120,7 +116,7 @@ export function ShortcutsPane() {
             return (
               <SettingsRow
                 key={id}
-                title={action}
+                titleKey={`settings.shortcutAction.${id}`}
                 detail={
                   platform === 'darwin' && GLOBAL.includes(id) && t('settings.shortcutNeedsLeave')
                 }

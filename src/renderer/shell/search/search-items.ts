@@ -1,5 +1,5 @@
 import type { PickItem } from '#renderer/kit';
-import { type SettingsSection, settingNamedBy } from '#renderer/settings';
+import { type SettingsSection, settingTextsOf } from '#renderer/settings';
 import { projectDisplayName, type SessionRow, type SidebarProject } from '#renderer/store';
 import { BUILTIN_COMMAND_IDS, BUILTIN_COMMANDS, isBuiltinCommandId } from '#shared/composer';
 import type { SessionSearchHit } from '#shared/host';
@@ -87,12 +87,17 @@ function sessionItems(sources: SearchSources): SearchItem[] {
 function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
   if (!query) return [];
   const holds = (key: TextKey) => t(key).toLowerCase().includes(query.toLowerCase());
+  // A help is not shown in a list, but the setting that it explains.
+  const foundIn = (section: SettingsSection) =>
+    settingTextsOf(section)
+      .filter(({ text }) => holds(text))
+      .map(({ text, row }) => (text.endsWith('Desc') ? row : text));
   const group = t('nav.settings');
   const items = settings.flatMap((section): SearchItem[] => [
     ...(holds(section.labelKey)
       ? [{ kind: 'setting' as const, key: `setting/${section.id}`, group, section }]
       : []),
-    ...[...new Set(section.keywordKeys.filter(holds).map(settingNamedBy))].map((row) => {
+    ...[...new Set(foundIn(section))].map((row) => {
       return { kind: 'setting' as const, key: `setting/${section.id}/${row}`, group, section, row };
     }),
   ]);

@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { translator } from '#renderer/foundation';
+import { settingTextsOf, visibleSettingsSections } from '#renderer/settings';
 import { IPC } from '#shared/ipc';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
@@ -69,4 +71,35 @@ it('shows a number as it is kept, however it was written', async () => {
   await page.keyboard.press('Enter');
   await page.waitForFunction(`document.querySelector('${field}').value === '1000'`);
   expect(await page.evaluate('stored.largePasteThreshold')).toBe(1000);
+});
+
+it('names every row of a pane in its section, where the search looks for it', async () => {
+  const { page } = gallery;
+  await openPane('General');
+  const unknown: string[] = [];
+  for (const section of visibleSettingsSections(false)) {
+    await page.locator(`.settings-nav-item::-p-text(${translator.t(section.labelKey)})`).click();
+    await page.waitForFunction(
+      (title) =>
+        document.querySelector('.settings-section-title')?.textContent === title &&
+        document.querySelector('.settings-panel'),
+      {},
+      translator.t(section.titleKey),
+    );
+    const titles = await page.$$eval('.settings-row', (rows) =>
+      rows.map((row) => row.getAttribute('data-setting') ?? `untitled: ${row.textContent}`),
+    );
+    const texts: string[] = settingTextsOf(section).map(({ text }) => text);
+    unknown.push(...titles.filter((title) => !texts.includes(title)));
+  }
+  expect(unknown).toEqual([]);
+});
+
+it('leads from the search to the row of a setting, also by a choice in it', async () => {
+  const { page } = gallery;
+  await gallery.open('long');
+  await page.locator('[aria-label^="Search"]').click();
+  await page.locator('.global-search input').fill('Close to tray');
+  await page.locator('.global-search [role="option"]::-p-text(General)').click();
+  await page.waitForSelector('.settings-anchor-flash[data-setting="settings.closeBehaviorTitle"]');
 });
