@@ -64,62 +64,87 @@ const isOneOf =
 const isVersionText = (value: unknown) =>
   typeof value === 'string' && value.trim() !== '' && value.length <= 128;
 
-type Valid = (value: unknown) => boolean;
-
-/** What a member must be to be stored, in the order in which a write is checked. */
-const RULES = {
-  thinkingDisplayMode: isOneOf('detailed', 'compact', undefined),
-  palette: isPaletteId,
-  defaultCommandShell: isCommandShellId,
-  largePasteThreshold: (value) => normalizeLargePasteThreshold(value) === value,
-  fontScale: (value) => resolveFontScale({ fontScale: value }) === value,
-  chatContentMaxWidth: (value) => value !== undefined && normalizeChatWidth(value) === value,
-  infiniteProviderRetry: isBoolean,
-  keepAwakeWhileRunning: isBoolean,
-  smoothStreaming: isBoolean,
-  updatePreference: isOneOf('automatic', 'manual'),
-  lastNotifiedUpdateVersion: isVersionText,
-} satisfies { [Name in keyof AppSettings]?: Valid };
-
-type RuleName = keyof typeof RULES;
-
-/** The main process lets pass what only matters to pages, and a page what it never writes. */
-const PAGE_ONLY: readonly RuleName[] = [
-  'thinkingDisplayMode',
-  'largePasteThreshold',
-  'fontScale',
-  'chatContentMaxWidth',
-  'smoothStreaming',
-];
-const MAIN_ONLY: readonly RuleName[] = ['palette', 'keepAwakeWhileRunning'];
-
-function checkMembers(settings: JsonRecord, skipped: readonly RuleName[]): void {
-  for (const name of Object.keys(RULES) as RuleName[]) {
-    if (skipped.includes(name) || !Object.hasOwn(settings, name)) continue;
-    const isValid: Valid = RULES[name];
-    if (isValid(settings[name])) continue;
-    const code = name === 'defaultCommandShell' ? 'COMMAND_SHELL_INVALID' : 'INVALID_PARAMS';
-    throw new CodedError(code, `${name} is invalid`);
-  }
-}
-
-/** Puts the form that is stored in the place of what was given. */
-function replaceMember(
-  settings: JsonRecord,
-  name: keyof AppSettings,
-  validate: (value: unknown) => Checked<unknown>,
-): void {
-  if (!Object.hasOwn(settings, name)) return;
-  const checked = validate(settings[name]);
-  if (!checked.ok) throw new CodedError('INVALID_ARGUMENT', checked.error);
-  settings[name] = checked.value;
-}
-
 /** An absent member would be left as it is, so null takes the stored settings away. */
 const validateSpeech = (value: unknown) => ({
   ok: true as const,
   value: validateSpeechSettings(value) ?? null,
 });
+
+/** What becomes of a member in a write. */
+interface Rule {
+  /** The program that checks it; the other one lets it pass. Both do where neither is named. */
+  checkedBy?: 'page' | 'main';
+  isValid?: (value: unknown) => boolean;
+  /** Answers the form that is stored, or why there is none. */
+  toStored?: (value: unknown) => Checked<unknown>;
+}
+
+/** Stored as it is written: whoever reads it copes with any value. */
+const AS_WRITTEN: Rule = {};
+
+/** Every setting, in the order in which a write is checked. */
+const RULES: Record<keyof AppSettings, Rule> = {
+  thinkingDisplayMode: { checkedBy: 'page', isValid: isOneOf('detailed', 'compact', undefined) },
+  palette: { checkedBy: 'main', isValid: isPaletteId },
+  defaultCommandShell: { isValid: isCommandShellId },
+  largePasteThreshold: {
+    checkedBy: 'page',
+    isValid: (value) => normalizeLargePasteThreshold(value) === value,
+  },
+  fontScale: {
+    checkedBy: 'page',
+    isValid: (value) => resolveFontScale({ fontScale: value }) === value,
+  },
+  chatContentMaxWidth: {
+    checkedBy: 'page',
+    isValid: (value) => value !== undefined && normalizeChatWidth(value) === value,
+  },
+  infiniteProviderRetry: { isValid: isBoolean },
+  keepAwakeWhileRunning: { checkedBy: 'main', isValid: isBoolean },
+  smoothStreaming: { checkedBy: 'page', isValid: isBoolean },
+  updatePreference: { isValid: isOneOf('automatic', 'manual') },
+  lastNotifiedUpdateVersion: { isValid: isVersionText },
+  networkProxy: { toStored: validateNetworkProxy },
+  networkPolicy: { checkedBy: 'page', toStored: validateNetworkPolicy },
+  speech: { toStored: validateSpeech },
+  language: AS_WRITTEN,
+  theme: AS_WRITTEN,
+  fontFamily: AS_WRITTEN,
+  fontSize: AS_WRITTEN,
+  keybindings: AS_WRITTEN,
+  developerMode: AS_WRITTEN,
+  preventScreenSleep: AS_WRITTEN,
+  enterToSend: AS_WRITTEN,
+  linkOpenTarget: AS_WRITTEN,
+  contextUsageDisplay: AS_WRITTEN,
+  onboardingDismissed: AS_WRITTEN,
+  defaultProviderId: AS_WRITTEN,
+  defaultModelId: AS_WRITTEN,
+  defaultMode: AS_WRITTEN,
+  defaultThinkingLevel: AS_WRITTEN,
+  defaultPermissionMode: AS_WRITTEN,
+  promptEnhancementProviderId: AS_WRITTEN,
+  promptEnhancementModelId: AS_WRITTEN,
+  promptEnhancementThinkingLevel: AS_WRITTEN,
+  promptEnhancementCustomTemplate: AS_WRITTEN,
+  promptEnhancementUserTemplate: AS_WRITTEN,
+  imageGeneration: AS_WRITTEN,
+  imageGenerationModels: AS_WRITTEN,
+  voice: AS_WRITTEN,
+};
+
+function checkWrite(settings: JsonRecord, program: 'page' | 'main'): void {
+  for (const [name, { checkedBy = program, isValid, toStored }] of Object.entries(RULES)) {
+    if (checkedBy !== program || !Object.hasOwn(settings, name)) continue;
+    if (isValid?.(settings[name]) === false) {
+      const code = name === 'defaultCommandShell' ? 'COMMAND_SHELL_INVALID' : 'INVALID_PARAMS';
+      throw new CodedError(code, `${name} is invalid`);
+    }
+    const checked = toStored?.(settings[name]);
+    if (checked?.ok === false) throw new CodedError('INVALID_ARGUMENT', checked.error);
+    if (checked) settings[name] = checked.value;
+  }
+}
 
 /**
  * Checks the members that are there, for the main process, and answers the same object. Fails with
@@ -128,10 +153,7 @@ const validateSpeech = (value: unknown) => ({
  */
 export function validateSettingsWrite<Settings>(settings: Settings): Settings {
   const fields = record(settings);
-  if (!fields) return settings;
-  checkMembers(fields, PAGE_ONLY);
-  replaceMember(fields, 'networkProxy', validateNetworkProxy);
-  replaceMember(fields, 'speech', validateSpeech);
+  if (fields) checkWrite(fields, 'main');
   return settings;
 }
 
@@ -139,10 +161,6 @@ export function validateSettingsWrite<Settings>(settings: Settings): Settings {
 export function validatePageSettingsWrite<Settings extends Partial<AppSettings>>(
   settings: Settings,
 ): Settings {
-  const fields = settings as JsonRecord;
-  checkMembers(fields, MAIN_ONLY);
-  replaceMember(fields, 'networkProxy', validateNetworkProxy);
-  replaceMember(fields, 'networkPolicy', validateNetworkPolicy);
-  replaceMember(fields, 'speech', validateSpeech);
+  checkWrite(settings as JsonRecord, 'page');
   return settings;
 }
