@@ -19,6 +19,7 @@ import type { SessionMeta, SessionSort } from '#shared/sessions';
 import type { AppSettings } from '#shared/settings';
 import type { TextKey } from '#shared/texts';
 import type { DraftText } from './drafts/records.ts';
+import type { WorkPanelTabKind } from './work-panel/tabs.ts';
 
 /** A session as the lists show it, with the user's marks on it. */
 export interface SessionRow extends SessionRecord {
@@ -140,7 +141,7 @@ export interface QueuedPromptItem {
 export interface WorkPanelTab {
   /** Unique within a session's panel. */
   id: string;
-  kind: 'new' | 'review' | 'file' | 'plugin' | 'subagent';
+  kind: WorkPanelTabKind;
   /** A file's path, "<plugin>/<view>", or a subagent's id. */
   resource?: string;
   /** Where a plugin's view opens. */

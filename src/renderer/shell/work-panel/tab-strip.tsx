@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { ActionButton, CloseIcon, joinClassNames, useSortable } from '#renderer/kit';
 import { useAppStore, type WorkPanelTab } from '#renderer/store';
-import { TAB_ICONS, tabTitles } from './panel-tabs.ts';
+import { TAB_KINDS, tabTitles } from './tab-kinds.tsx';
 
 export interface TabStripProps {
   tabs: readonly WorkPanelTab[];
@@ -94,7 +94,7 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
     >
       {tabs.map((tab, index) => {
         const title = titles[index] ?? '';
-        const TabIcon = TAB_ICONS[tab.kind];
+        const { icon: TabIcon } = TAB_KINDS[tab.kind];
         const isActive = index === activeAt;
         const { onPointerDown, onDragStart } = sortable.handleProps(tab.id);
         return (

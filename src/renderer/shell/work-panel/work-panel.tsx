@@ -20,20 +20,14 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import {
-  activePlan,
   defaultWorkPanelWidth,
-  isPlanTab,
   MIN_CHAT_WIDTH,
   MIN_WORK_PANEL_WIDTH,
   useAppStore,
   type WorkPanelTab,
   workPanelLayout,
 } from '#renderer/store';
-import { SubagentTranscript } from '#renderer/transcript';
-import { FilesTab } from './files-tab.tsx';
-import { Launcher } from './launcher.tsx';
-import { PlanDocument } from './plan-document.tsx';
-import { ReviewTab } from './review-tab.tsx';
+import { Launcher, TAB_KINDS } from './tab-kinds.tsx';
 import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
 
 const RestoreIcon = scaledIcon(Minimize2);
@@ -112,23 +106,6 @@ function roomForTabs(header: HTMLElement): number {
   return (
     header.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight) - taken
   );
-}
-
-function PanelContent({ tab }: { tab: WorkPanelTab }) {
-  const isPlan = useAppStore((state) => isPlanTab(tab, activePlan(state)));
-  switch (tab.kind) {
-    case 'new':
-      return <Launcher replaced={tab} />;
-    case 'review':
-      return <ReviewTab />;
-    case 'file':
-      return isPlan ? <PlanDocument /> : <FilesTab />;
-    case 'subagent':
-      return <SubagentTranscript delegationId={tab.resource ?? ''} />;
-    // Nothing offers views of plugins yet.
-    default:
-      return null;
-  }
 }
 
 /** What stands beside the conversation: the session's tabs, and what the chosen one holds. */
@@ -219,9 +196,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
           aria-labelledby={`${id}-tab-${tabs.indexOf(active)}`}
           className="work-panel-pane"
         >
-          <CrashBoundary>
-            <PanelContent tab={active} />
-          </CrashBoundary>
+          <CrashBoundary>{TAB_KINDS[active.kind].content(active)}</CrashBoundary>
         </div>
       )}
     </aside>

@@ -7,7 +7,10 @@ export type ViewName = Pick<PluginView, 'pluginId' | 'viewId'>;
 export const BROWSER_VIEW: ViewName = { pluginId: 'wexa.browser', viewId: 'browser' };
 export const FILE_MANAGER_VIEW: ViewName = { pluginId: 'wexa.file-manager', viewId: 'manager' };
 
-const TAB_KINDS: readonly unknown[] = ['new', 'review', 'file', 'plugin', 'subagent'];
+/** `shell/work-panel/tab-kinds.tsx` says what each of them is. */
+const TAB_KINDS = ['new', 'review', 'file', 'plugin', 'subagent'] as const;
+
+export type WorkPanelTabKind = (typeof TAB_KINDS)[number];
 
 export function isWorkPanelTab(tab: WorkPanelTab): boolean {
   return TAB_KINDS.includes(tab.kind);

@@ -1,0 +1,125 @@
+import './launcher.css';
+import { FileDiff, Files, Plug } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { AddIcon, AgentIcon, type Icon, scaledIcon } from '#renderer/kit';
+import {
+  activePlan,
+  disambiguateLabels,
+  FILE_MANAGER_VIEW,
+  fileTab,
+  fixedWorkPanelTab,
+  hasPluginView,
+  isBrowserTab,
+  isPlanTab,
+  pluginTab,
+  useAppStore,
+  type WorkPanelTab,
+} from '#renderer/store';
+import { SubagentTranscript } from '#renderer/transcript';
+import type { PluginView } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
+import { FilesTab } from './files-tab.tsx';
+import { PlanDocument } from './plan-document.tsx';
+import { ReviewTab } from './review-tab.tsx';
+
+type Translate = (key: TextKey) => string;
+
+interface TabKind {
+  icon: Icon;
+  titleOf(tab: WorkPanelTab, t: Translate, views: readonly PluginView[]): string;
+  /** What the panel shows below the strip while the tab is selected. */
+  content(tab: WorkPanelTab): ReactNode;
+  /** The tabs of this kind that a new tab can become. */
+  offered?(views: readonly PluginView[]): WorkPanelTab[];
+}
+
+/** Every kind of tab. The strip, the panel and the choice in a new tab follow from it. */
+export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
+  new: {
+    icon: AddIcon,
+    titleOf: (_, t) => t('panel.new.title'),
+    content: (tab) => <Launcher replaced={tab} />,
+  },
+  review: {
+    icon: scaledIcon(FileDiff),
+    titleOf: (_, t) => t('panel.tabs.review'),
+    content: () => <ReviewTab />,
+    offered: () => [fixedWorkPanelTab('review')],
+  },
+  file: {
+    icon: scaledIcon(Files),
+    titleOf: ({ resource }, t) => resource?.split('/').findLast(Boolean) ?? t('panel.tabs.file'),
+    content: (tab) => <FileContent tab={tab} />,
+    // The project itself, unless a plugin shows that.
+    offered: (views) => (hasPluginView(views, FILE_MANAGER_VIEW) ? [] : [fileTab('')]),
+  },
+  plugin: {
+    icon: scaledIcon(Plug),
+    titleOf(tab, t, views) {
+      const { resource, label } = tab;
+      if (isBrowserTab(tab) && label) return label;
+      const view = views.find(({ pluginId, viewId }) => `${pluginId}/${viewId}` === resource);
+      return view?.title ?? resource ?? t('panel.tabs.plugin');
+    },
+    // Nothing offers views of plugins yet.
+    content: () => null,
+    offered: (views) => views.map(({ pluginId, viewId }) => pluginTab(pluginId, viewId)),
+  },
+  subagent: {
+    icon: AgentIcon,
+    titleOf: ({ label }, t) => label || t('panel.tabs.subagent'),
+    content: ({ resource = '' }) => <SubagentTranscript delegationId={resource} />,
+  },
+};
+
+function FileContent({ tab }: { tab: WorkPanelTab }) {
+  const isPlan = useAppStore((state) => isPlanTab(tab, activePlan(state)));
+  return isPlan ? <PlanDocument /> : <FilesTab />;
+}
+
+/** The titles of tabs, in their order. Subagents that are called the same are numbered. */
+export function tabTitles(
+  tabs: readonly WorkPanelTab[],
+  views: readonly PluginView[],
+  t: Translate,
+): string[] {
+  const titles = tabs.map((tab) => TAB_KINDS[tab.kind].titleOf(tab, t, views));
+  const isAgent = (_: string, index: number) => tabs[index]?.kind === 'subagent';
+  const agents = disambiguateLabels(titles.filter(isAgent));
+  return titles.map((title, index) => (isAgent(title, index) ? (agents.shift() ?? title) : title));
+}
+
+/** What a new tab can become. */
+export function Launcher({ replaced }: { replaced: WorkPanelTab | undefined }) {
+  const { t } = useTranslator();
+  const views = useAppStore((state) => state.pluginViews);
+  const { openWorkPanelTab, replaceWorkPanelTab, activateWorkPanelTab } = useAppStore.getState();
+  const tabs = Object.values(TAB_KINDS).flatMap(({ offered }) => offered?.(views) ?? []);
+  const titles = tabTitles(tabs, views, t);
+  const choose = (tab: WorkPanelTab) => {
+    if (replaced) replaceWorkPanelTab(replaced.id, tab);
+    else if (useAppStore.getState().workPanelTabs.some(({ id }) => id === tab.id)) {
+      activateWorkPanelTab(tab.id);
+    } else openWorkPanelTab(tab);
+  };
+  return (
+    <nav className="work-panel-launcher" aria-label={t('panel.toolsAndPanels')}>
+      <h2>{t('panel.new.title')}</h2>
+      {tabs.map((tab, index) => {
+        const { icon: TabIcon } = TAB_KINDS[tab.kind];
+        return (
+          <button
+            key={tab.id}
+            type="button"
+            data-work-panel-launcher-item={tab.id}
+            onClick={() => choose(tab)}
+          >
+            <TabIcon size={16} />
+            <span className="truncate">{titles[index]}</span>
+          </button>
+        );
+      })}
+    </nav>
+  );
+}
