@@ -18,6 +18,8 @@ export {
   parseFsPolicy,
   resolveFsAccess,
 } from './file-policy.ts';
+export * from './host-api.ts';
+export * from './ids.ts';
 export type * from './manifest.ts';
 export {
   type McpValue,
@@ -25,6 +27,7 @@ export {
   type PluginMcpServer,
   resolveMcpRefs,
 } from './mcp-servers.ts';
+export * from './messages.ts';
 export {
   isLocalNetDomain,
   isNetHostAllowed,
@@ -32,6 +35,7 @@ export {
   isNetUrlAllowed,
   parseNetDomains,
 } from './network-policy.ts';
+export * from './permissions.ts';
 export { relativePathError } from './relative-path.ts';
 export type { PluginThemeVariable } from './theme-variables.ts';
 export {

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest';
+import {
+  hostApiFacts,
+  hostApiNames,
+  isPageApi,
+  pluginFailure,
+  readPluginMessage,
+} from './index.ts';
+
+it('offers plugins what they have always been able to call', () => {
+  const count = (holds: (facts: ReturnType<typeof hostApiFacts>) => boolean | undefined) =>
+    hostApiNames.filter((name) => holds(hostApiFacts(name))).length;
+  expect(count(({ unlisted }) => !unlisted)).toBe(80);
+  expect(count(({ inline }) => inline)).toBe(24);
+  expect(count(({ unlisted }) => unlisted)).toBe(7);
+  expect(['fs.readText', 'fs.remove', 'toString'].map(isPageApi)).toEqual([true, false, false]);
+});
+
+it.each([
+  [null, undefined],
+  [{ t: 'event', id: 'c1' }, undefined],
+  [{ t: 'call', api: 'fs.stat' }, undefined],
+  [
+    { t: 'call', id: 'c1', api: 7, invocationId: null },
+    { t: 'call', id: 'c1', api: '', args: [], invocationId: null },
+  ],
+  [
+    { t: 'res', id: 'h1', ok: true },
+    { t: 'res', id: 'h1', ok: true, value: null },
+  ],
+  [
+    { t: 'res', id: 'h1', error: {} },
+    { t: 'res', id: 'h1', ok: false, error: { code: 'UNKNOWN', message: 'plugin call failed' } },
+  ],
+])('reads %j from a plugin as %j', (sent, read) => {
+  expect(readPluginMessage(sent)).toEqual(read);
+});
+
+it.each([
+  [Object.assign(new Error('a'), { code: -32000, data: { errorCode: 'X' } }), 'X', 'a'],
+  [Object.assign(new Error('a'), { code: 'ENOENT' }), 'ENOENT', 'a'],
+  ['gone', 'FAILED', 'gone'],
+  [Object.create(null), 'FAILED', 'an error that can not be put into words'],
+])('tells the other process of %s as %s', (error, code, message) => {
+  expect(pluginFailure(error, 'FAILED')).toEqual({ code, message });
+});

@@ -1,0 +1,19 @@
+const safe = (text: string) => text.replace(/[^a-zA-Z0-9_]/g, '_');
+
+/** Under which name the agent sees a plugin's tool. Two plugins can come to the same one. */
+export const pluginToolName = (pluginId: string, toolName: string) =>
+  `plugin_${safe(pluginId)}_${safe(toolName)}`;
+
+/** How a tool of a plugin's MCP server is called within the plugin. */
+export const pluginMcpToolKey = (serverId: string, toolName: string) => `${serverId}_${toolName}`;
+
+/** Under which name the agent sees a tool of one of the user's own MCP servers. */
+export const userMcpToolName = (serverId: string, toolName: string) =>
+  `mcp_${safe(serverId)}_${safe(toolName)}`;
+
+export const pluginSkillId = (pluginId: string, skillId: string) => `${pluginId}/${skillId}`;
+
+export const pluginThemeId = (pluginId: string, themeId: string) => `plugin:${pluginId}:${themeId}`;
+
+/** What packages and new plugins are held to. */
+export const PLUGIN_ID_PATTERN = /^[a-z0-9]+(\.[a-z0-9_-]+)+$/;
