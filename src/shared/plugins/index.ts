@@ -1,4 +1,6 @@
 /** What every program knows of plugins: their manifest, what they may do, and how they are talked to. */
+
+export { isValidShortcutShape, isWindowBackgroundColor } from './contributions.ts';
 export {
   fsGlobTest,
   isFsPathInScope,
@@ -20,7 +22,8 @@ export {
 } from './file-policy.ts';
 export * from './host-api.ts';
 export * from './ids.ts';
-export type * from './manifest.ts';
+export { localizedStringError, resolvePluginLocalizedString } from './localized-text.ts';
+export * from './manifest.ts';
 export {
   type McpValue,
   mcpServerError,
@@ -37,10 +40,12 @@ export {
 } from './network-policy.ts';
 export * from './permissions.ts';
 export { relativePathError } from './relative-path.ts';
-export type { PluginThemeVariable } from './theme-variables.ts';
+export * from './theme-assets.ts';
+export * from './theme-variables.ts';
 export {
   busTopicAllowed,
   isValidBusTopic,
   isValidBusTopicPattern,
   matchesBusTopic,
 } from './topics.ts';
+export { validateManifest } from './validation.ts';

@@ -48,14 +48,14 @@ export interface PluginManifest {
 
 /** What a plugin adds to the application. The runtime registers it when the plugin has started. */
 export interface PluginContributions {
-  commands?: PluginCommandContribution[];
-  globalShortcuts?: PluginShortcutContribution[];
+  commands?: PluginCommandContribution[] | null;
+  globalShortcuts?: PluginShortcutContribution[] | null;
   settings?: PluginSettingContribution[] | null;
   /** A path by itself, or with more about the skill. */
   skills?: (string | PluginSkillContribution)[] | null;
   /** Paths of modules for the agent. */
-  agentExtensions?: string[];
-  providers?: PluginProviderContribution[];
+  agentExtensions?: string[] | null;
+  providers?: PluginProviderContribution[] | null;
   themes?: PluginThemeContribution[] | null;
   scenicThemes?: ScenicThemesContribution;
   windowAppearance?: WindowAppearanceContribution;
@@ -172,6 +172,35 @@ export interface WindowAppearanceContribution {
   /** "#rrggbb" or "#rrggbbaa". */
   backgroundColor?: { light?: string; dark?: string };
 }
+
+/** The pictures that a view can name. */
+export const PLUGIN_VIEW_ICONS = [
+  'bell',
+  'book',
+  'bot',
+  'branch',
+  'browser',
+  'chat',
+  'clock',
+  'diff',
+  'files',
+  'folder',
+  'image',
+  'key',
+  'link',
+  'list-checks',
+  'palette',
+  'plug',
+  'pull-request',
+  'search',
+  'server',
+  'shield',
+  'sparkles',
+  'target',
+  'terminal',
+  'workflow',
+  'wrench',
+] as const;
 
 /** A page beside the chat. */
 export interface PluginViewContribution {
