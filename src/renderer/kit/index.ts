@@ -139,6 +139,7 @@ export {
   POPUP_VIEWPORT_MARGIN,
 } from './popup-position.ts';
 export { usePressGuard } from './press-guard.ts';
+export { RequestCard, type RequestCardProps } from './request-card.tsx';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
 export { ScopeControl, type ScopeControlProps } from './scope-control.tsx';
 export { installScrollMarker } from './scroll-marker.ts';

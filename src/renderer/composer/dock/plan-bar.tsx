@@ -1,4 +1,3 @@
-import './dock-card.css';
 import './plan-bar.css';
 import { useState } from 'react';
 import { focusComposer, showError } from '#renderer/commands';
@@ -9,8 +8,8 @@ import {
   Menu,
   MenuItem,
   ReadIcon,
+  RequestCard,
   StatusMark,
-  usePressGuard,
 } from '#renderer/kit';
 import { fileTabFor, useAppStore } from '#renderer/store';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
@@ -30,7 +29,6 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
   const [mode, setMode] = useState(loadPlanApprovalMode);
   const [resolving, setResolving] = useState<'approve' | 'reject'>();
   const isBusy = resolving !== undefined;
-  const guard = usePressGuard(proposal.id);
   const { id: proposalId, sessionId, turnId, toolCallId, version, kind, artifact } = proposal;
   const path = artifact?.relativePath.trim();
 
@@ -58,19 +56,19 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
   };
 
   return (
-    <section
-      className="dock-card plan-approval-bar"
-      aria-label={t(`${kind}.approvalRegion`)}
-      aria-busy={isBusy || undefined}
+    <RequestCard
+      className="plan-approval-bar"
+      label={t(`${kind}.approvalRegion`)}
+      isBusy={isBusy}
+      shown={proposal.id}
       data-kind={kind}
       data-status={proposal.status}
       data-execution-state={proposal.executionState ?? ''}
-      {...guard}
     >
       <p role="status" className="sr-only">
         {t(`${kind}.readyAnnouncement`)}
       </p>
-      <div className="plan-approval-title">
+      <div className="request-card-title plan-approval-title">
         <StatusMark status="permission" label={t(`${kind}.approvalRegion`)} />
         <h2>{legibleName(proposal.title.trim()) || t(`${kind}.untitled`)}</h2>
         {path && (
@@ -147,6 +145,6 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
           </Menu>
         </span>
       </div>
-    </section>
+    </RequestCard>
   );
 }

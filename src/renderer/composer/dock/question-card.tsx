@@ -1,4 +1,3 @@
-import './dock-card.css';
 import './question-card.css';
 import { type KeyboardEvent, useState } from 'react';
 import { showError } from '#renderer/commands';
@@ -9,8 +8,8 @@ import {
   Input,
   joinClassNames,
   moveFocusByKey,
+  RequestCard,
   StatusMark,
-  usePressGuard,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { AskQuestion, AskToolRequest } from '#shared/chat';
@@ -121,7 +120,6 @@ export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
   const { questions, requestId, sessionId } = request;
   const [{ answers, current }, setAnswers] = useAnswers(request);
   const [isBusy, setBusy] = useState(false);
-  const guard = usePressGuard(current);
   const [question, answer] = [questions[current], answers[current]];
   if (!question || !answer) return null;
 
@@ -145,11 +143,11 @@ export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
   const skip = () => goOn({ ...answer, values: [], customSelected: false, skipped: true });
 
   return (
-    <section
-      className="dock-card asktool-card"
-      aria-label={t('askTool.title')}
-      aria-busy={isBusy || undefined}
-      {...guard}
+    <RequestCard
+      className="asktool-card"
+      label={t('askTool.title')}
+      isBusy={isBusy}
+      shown={current}
     >
       <header>
         <StatusMark status="permission" label={t('askTool.title')} />
@@ -211,6 +209,6 @@ export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
           {t(isLast ? 'askTool.submit' : 'askTool.next')}
         </Button>
       </footer>
-    </section>
+    </RequestCard>
   );
 }

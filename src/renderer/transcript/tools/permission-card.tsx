@@ -2,7 +2,7 @@ import './permission-card.css';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { focusComposer, showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { Button, StatusMark, TooltipButton, usePressGuard } from '#renderer/kit';
+import { Button, RequestCard, StatusMark, TooltipButton } from '#renderer/kit';
 import { type PendingPermission, useAppStore } from '#renderer/store';
 import type { PermissionDecision } from '#shared/chat';
 import { pendingRequestSecondsLeft } from '../projection/durations.ts';
@@ -40,7 +40,6 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
   const wasDenied = useRef(false);
   const seconds = pendingRequestSecondsLeft(receivedAt, useNow());
   const isInView = useAppStore((state) => state.activeSessionId === sessionId);
-  const guard = usePressGuard(isInView);
 
   const answer = async (decision: PermissionDecision) => {
     if (isBusy) return;
@@ -66,11 +65,11 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
 
   const blocks = useMemo(() => permissionBlocks(toolName, argsPreview), [toolName, argsPreview]);
   return (
-    <section
+    <RequestCard
       className={`permission-card risk-${risk}`}
-      aria-label={t('permission.title')}
-      aria-busy={isBusy || undefined}
-      {...guard}
+      label={t('permission.title')}
+      isBusy={isBusy}
+      shown={isInView}
     >
       <header>
         <StatusMark status="permission" label={t('permission.title')} />
@@ -120,6 +119,6 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
           </Button>
         </div>
       </footer>
-    </section>
+    </RequestCard>
   );
 }
