@@ -41,6 +41,7 @@ export {
 export * from './permissions.ts';
 export { relativePathError } from './relative-path.ts';
 export * from './theme-assets.ts';
+export * from './theme-css.ts';
 export * from './theme-variables.ts';
 export {
   busTopicAllowed,
