@@ -1,42 +1,14 @@
+import { acceleratorKey, namedKey } from './key-names.ts';
+
 /** The text of a key combination: modifiers in this order, then one key, such as "Mod+Shift+P". */
 export const MODIFIER_ORDER = ['Mod', 'Ctrl', 'Alt', 'Shift'] as const;
 const MODIFIERS: ReadonlySet<string> = new Set(MODIFIER_ORDER);
-
-/** Keys that are neither a letter, a digit nor F1 to F12. */
-const NAMED_KEYS: ReadonlySet<string> = new Set([
-  'Escape',
-  'Enter',
-  'Space',
-  'Tab',
-  'Backspace',
-  'Delete',
-  'Insert',
-  'Home',
-  'End',
-  'PageUp',
-  'PageDown',
-  'ArrowUp',
-  'ArrowDown',
-  'ArrowLeft',
-  'ArrowRight',
-  'Comma',
-  'Period',
-  'Equal',
-  'Minus',
-  'Slash',
-  'Backslash',
-  'Semicolon',
-  'Quote',
-  'BracketLeft',
-  'BracketRight',
-  'Backquote',
-]);
 
 const FUNCTION_KEY = /^F(?:[1-9]|1[0-2])$/i;
 
 export function normalizeKey(key: string): string | null {
   if (/^(?:[a-z]|\d)$/i.test(key) || FUNCTION_KEY.test(key)) return key.toUpperCase();
-  return NAMED_KEYS.has(key) ? key : null;
+  return namedKey(key) ? key : null;
 }
 
 /** The one way to write a binding; null for anything that cannot be one. */
@@ -65,32 +37,14 @@ export function isReservedKeybinding(binding: unknown, platform: string): boolea
   return normal !== null && reserved.includes(normal);
 }
 
-/** How accelerators name what differs. "=" is reached through its shifted sign. */
-const ACCELERATOR_KEY_NAMES: Record<string, string> = {
-  Enter: 'Return',
-  ArrowUp: 'Up',
-  ArrowDown: 'Down',
-  ArrowLeft: 'Left',
-  ArrowRight: 'Right',
-  Comma: ',',
-  Period: '.',
-  Equal: 'Plus',
-  Minus: '-',
-  Slash: '/',
-  Backslash: '\\',
-  Semicolon: ';',
-  Quote: "'",
-  BracketLeft: '[',
-  BracketRight: ']',
-  Backquote: '`',
-  Ctrl: 'Control',
-};
-
 /** The binding for menus and global shortcuts; nothing when it does not normalise. */
 export function keybindingToAccelerator(binding: unknown, platform: string): string | undefined {
-  const mod = platform === 'darwin' ? 'Command' : 'Control';
+  const modifiers: Record<string, string> = {
+    Mod: platform === 'darwin' ? 'Command' : 'Control',
+    Ctrl: 'Control',
+  };
   return normalizeKeybinding(binding)
     ?.split('+')
-    .map((part) => (part === 'Mod' ? mod : (ACCELERATOR_KEY_NAMES[part] ?? part)))
+    .map((part) => modifiers[part] ?? acceleratorKey(part))
     .join('+');
 }

@@ -1,4 +1,5 @@
 import { normalizeKey, normalizeKeybinding } from './bindings.ts';
+import { keyCaption, keyOfCharacter } from './key-names.ts';
 
 /** What a keyboard event tells of the key. */
 export interface KeyPress {
@@ -21,22 +22,6 @@ const MODIFIER_KEY_NAMES: ReadonlySet<string> = new Set([
 ]);
 const MODIFIER_CODE = /^(?:Alt|Control|Meta|Shift)(?:Left|Right)$/;
 
-const KEYS_BY_CHARACTER: Record<string, string> = {
-  ' ': 'Space',
-  ',': 'Comma',
-  '.': 'Period',
-  '=': 'Equal',
-  '+': 'Equal',
-  '-': 'Minus',
-  '/': 'Slash',
-  '\\': 'Backslash',
-  ';': 'Semicolon',
-  "'": 'Quote',
-  '[': 'BracketLeft',
-  ']': 'BracketRight',
-  '`': 'Backquote',
-};
-
 /** The key of a press; the physical key counts first, so shortcuts stay where they are. */
 export function keyFromKeyboardEvent({ key, code = '' }: Pick<KeyPress, 'key' | 'code'>) {
   if (MODIFIER_KEY_NAMES.has(key) || MODIFIER_CODE.test(code)) return null;
@@ -44,7 +29,7 @@ export function keyFromKeyboardEvent({ key, code = '' }: Pick<KeyPress, 'key' | 
   if (physical) return physical[1] ?? physical[2] ?? null;
   // A code is written as a key's name, letters and digits apart.
   if (code.length > 1 && normalizeKey(code) === code) return code;
-  return normalizeKey(KEYS_BY_CHARACTER[key] ?? key);
+  return normalizeKey(keyOfCharacter(key));
 }
 
 /** The binding that a press amounts to; null for a modifier alone and for keys without a name. */
@@ -88,34 +73,13 @@ export function keybindingsEquivalent(first: unknown, second: unknown): boolean 
   );
 }
 
-const KEY_GLYPHS: Record<string, string> = {
-  Comma: ',',
-  Period: '.',
-  Equal: '=',
-  Minus: '-',
-  Slash: '/',
-  Backslash: '\\',
-  Semicolon: ';',
-  Quote: "'",
-  BracketLeft: '[',
-  BracketRight: ']',
-  Backquote: '`',
-  ArrowUp: '↑',
-  ArrowDown: '↓',
-  ArrowLeft: '←',
-  ArrowRight: '→',
-};
-const MAC_GLYPHS: Record<string, string> = {
-  ...KEY_GLYPHS,
-  Mod: '⌘',
-  Ctrl: '⌃',
-  Alt: '⌥',
-  Shift: '⇧',
-};
-const OTHER_GLYPHS: Record<string, string> = { ...KEY_GLYPHS, Mod: 'Ctrl' };
+const MAC_MODIFIERS: Record<string, string> = { Mod: '⌘', Ctrl: '⌃', Alt: '⌥', Shift: '⇧' };
+const OTHER_MODIFIERS: Record<string, string> = { Mod: 'Ctrl' };
 
 /** The captions of a binding's key caps; none for what is no binding. */
 export function keybindingDisplayParts(binding: unknown, platform: string): string[] {
-  const glyphs = platform === 'darwin' ? MAC_GLYPHS : OTHER_GLYPHS;
-  return (normalizeKeybinding(binding)?.split('+') ?? []).map((part) => glyphs[part] ?? part);
+  const modifiers = platform === 'darwin' ? MAC_MODIFIERS : OTHER_MODIFIERS;
+  return (normalizeKeybinding(binding)?.split('+') ?? []).map(
+    (part) => modifiers[part] ?? keyCaption(part),
+  );
 }

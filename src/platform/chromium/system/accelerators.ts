@@ -1,4 +1,5 @@
 import type { KeyPress } from '#platform';
+import { keyOfAccelerator } from '#shared/keys';
 
 /** "Control+Shift+P", taken apart. */
 export interface Accelerator {
@@ -17,26 +18,6 @@ const MODIFIERS: Record<string, keyof Omit<Accelerator, 'code'>> = {
   Command: 'meta',
 };
 
-/** Names of keys that pages name differently. */
-const CODES: Record<string, string> = {
-  Return: 'Enter',
-  Up: 'ArrowUp',
-  Down: 'ArrowDown',
-  Left: 'ArrowLeft',
-  Right: 'ArrowRight',
-  Plus: 'Equal',
-  ',': 'Comma',
-  '.': 'Period',
-  '-': 'Minus',
-  '/': 'Slash',
-  '\\': 'Backslash',
-  ';': 'Semicolon',
-  "'": 'Quote',
-  '[': 'BracketLeft',
-  ']': 'BracketRight',
-  '`': 'Backquote',
-};
-
 /** Nothing for a text that names no key, or something else that is unknown. */
 export function parseAccelerator(text: string): Accelerator | undefined {
   const names = text.split('+');
@@ -49,7 +30,7 @@ export function parseAccelerator(text: string): Accelerator | undefined {
   }
   if (/^[A-Z]$/.test(key)) accelerator.code = `Key${key}`;
   else if (/^\d$/.test(key)) accelerator.code = `Digit${key}`;
-  else accelerator.code = CODES[key] ?? key;
+  else accelerator.code = keyOfAccelerator(key);
   return accelerator.code === '' ? undefined : accelerator;
 }
 
