@@ -1,5 +1,6 @@
 import { useTranslator } from '#renderer/foundation';
 import { SettingsCard, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
+import { BROWSER_VIEW, hasPluginView, useAppStore } from '#renderer/store';
 import { normalizeGlobalPermissionMode } from '#shared/chat';
 import { PromptEnhancementCard } from '../enhancement/prompt-enhancement-card.tsx';
 import { ChoiceRow, optionsOf, ToggleRow } from '../rows.tsx';
@@ -17,6 +18,11 @@ const MODES = {
   agent: 'settings.modeAgent',
   plan: 'settings.modePlan',
   goal: 'settings.modeGoal',
+} as const;
+
+const LINK_TARGETS = {
+  workpanel: 'settings.linkOpenTargetWorkpanel',
+  external: 'settings.linkOpenTargetExternal',
 } as const;
 
 const THINKING_DISPLAYS = {
@@ -50,6 +56,7 @@ function PermissionModeRow() {
 
 /** How new sessions begin, and how one works with the agent. */
 export function AiPane() {
+  const hasBrowser = useAppStore((state) => hasPluginView(state.pluginViews, BROWSER_VIEW));
   return (
     <>
       <SettingsCard titleKey="settings.permissions">
@@ -63,6 +70,9 @@ export function AiPane() {
           choices={MODES}
         />
         <CommandShellRow />
+        {hasBrowser && (
+          <ChoiceRow name="linkOpenTarget" title="settings.linkOpenTarget" choices={LINK_TARGETS} />
+        )}
         <ChoiceRow
           name="thinkingDisplayMode"
           title="settings.thinkingDisplayMode"
