@@ -54,6 +54,11 @@ const RULES = [
     to: /^src\/main\/(?!contributions\/)/,
   },
   {
+    why: 'Plugins, servers, skills, media and browser use the agent, the sessions and the workspace; these read what is added in src/main/contributions.',
+    from: /^src\/main\/(?:agent|sessions|workspace)\//,
+    to: /^src\/main\/(?:plugins|mcp|skills|media|browser)\//,
+  },
+  {
     why: 'Pages know shared modules only.',
     from: /^src\/renderer\//,
     to: /^src\/(?!renderer\/|shared\/)|^companions\//,

@@ -2,7 +2,6 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createBrowserHost } from '#main/browser';
 import { AgentSidecar, HostProcess } from '#main/children';
 import { createContributions } from '#main/contributions';
 import { createMainEvents } from '#main/core';
@@ -48,8 +47,10 @@ async function assemble() {
   const { createOneShotRequests, createInstructions, createOneShot } = await import(
     '#main/prompts'
   );
-  const { createAgentExtensions, createPluginServices } = await import('#main/plugins');
+  const { createAgentExtensions } = await import('#main/plugins');
+  const { createBrowserHost } = await import('#main/browser');
   const { createUserMcpRuntime } = await import('#main/mcp');
+  const { createSidecarEquipment } = await import('../../src/main/composition/desktop-tools.ts');
   const { createBuiltinSkills } = await import('#main/skills');
 
   await providers.provideDevelopmentService(host, { TESSARY_SERVICE_KEY_FILE: service.keyFile });
@@ -66,8 +67,8 @@ async function assemble() {
     providers: providers.createProviderCatalogRuntime(backends, modelsDevCatalog),
     instructions: createInstructions({ home: folder }),
     contributions: createContributions(),
-    plugins: createPluginServices({ events }).plugins,
     builtinSkills: createBuiltinSkills('/nowhere'),
+    desktopTools: ['Skill'],
     sessionProjects: new Map<string, string>(),
     pluginActiveInProject: () => true,
   };
@@ -77,8 +78,9 @@ async function assemble() {
     userMcp: createUserMcpRuntime(),
     getCurrentWorkspacePath: () => null,
   });
-  agent.createSidecarEquipment({
+  createSidecarEquipment({
     ...common,
+    getPlugins: () => ({}) as never,
     getAgentHostBridge: () => ({}) as never,
     events,
     sendToRenderer: () => {},

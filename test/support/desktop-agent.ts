@@ -12,7 +12,7 @@ import {
   tellPage,
 } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
-import { createAgentExtensions, createPluginServices } from '#main/plugins';
+import { createAgentExtensions } from '#main/plugins';
 import { registerScheduledIpc } from '#main/scheduled';
 import type { SessionCollaboration } from '#main/turn-queue';
 import { createComposer } from '#main/workspace';
@@ -116,14 +116,13 @@ export async function startDesktopAgent(
   const { folders, logger } = loneHostRuntime(children, dataDir);
   const backends = createBackends(children);
   const ends = createEnds(logger);
-  const { plugins } = createPluginServices({ events });
   events.turns.event((turn) => {
     ended.push(turn);
     // The turn has settled by the time that its watchers go on.
     setImmediate(changed);
   });
   const contributions = createContributions();
-  contributions.add('plugins', plugins, { pluginId: 'team', name: 'Team', path: '' });
+  contributions.add('plugins', {}, { pluginId: 'team', name: 'Team', path: '' });
   const account = { assertChatAccount: async () => () => {}, prepare() {} };
   const turns = composeTurns({
     state,
@@ -160,7 +159,8 @@ export async function startDesktopAgent(
     account,
     reporting: createReporting({ events }),
     contributions,
-    plugins,
+    getPlugins: () => ({ cancelSessionTools() {}, drainToasts: () => [] }),
+    restorePlugins: async () => {},
     agentExtensions: createAgentExtensions(),
     userMcp: createUserMcpRuntime(),
     listReadyPluginModels: () => [

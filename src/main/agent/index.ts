@@ -6,8 +6,10 @@ export {
 } from './chat/chat-commands.ts';
 export { registerAgentIpc } from './chat/register.ts';
 export type { ChatModel, ResolveChatModel } from './launch/chat-model.ts';
-export { createSidecarEquipment } from './launch/equipment.ts';
+export type { UserExtensions } from './launch/extensions.ts';
 export { createSessionLaunchRuntime, type SessionLaunchRuntime } from './launch/launch.ts';
+export { createFolderInstructions } from './launch/project.ts';
+export { createSubagentModelResolver } from './launch/subagent-model.ts';
 export { createPlanRuntime } from './plans/runtime.ts';
 export type * from './ports.ts';
 export { createAgentAnnouncer } from './runtime/agent-events.ts';

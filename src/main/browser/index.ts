@@ -1,5 +1,7 @@
 import type { MainEvents } from '#main/core';
 
+export { createBrowserPreviewTool } from './preview-tool.ts';
+
 export interface BrowserHostOptions {
   /**
    * The main window is where its pages stand. Whenever the window's own page loads, it knows none of

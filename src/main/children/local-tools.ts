@@ -20,6 +20,13 @@ export type LocalToolHandler = (
   input: LocalToolInput,
 ) => LocalToolResult | Promise<LocalToolResult>;
 
+/** What a tool answers that could not do its work, in words for the agent. */
+export const toolRefusal = (content: string): LocalToolResult => ({
+  ok: false,
+  isError: true,
+  content,
+});
+
 /** For the user's permission, and for the way there and back. */
 const USUAL_MARGIN_MS = 130_000;
 

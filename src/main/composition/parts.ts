@@ -6,11 +6,7 @@ import {
   createReporting,
   type Reporting,
 } from '#main/account';
-import {
-  createSessionLaunchRuntime,
-  createSidecarEquipment,
-  type SessionLaunchRuntime,
-} from '#main/agent';
+import { createSessionLaunchRuntime, type SessionLaunchRuntime } from '#main/agent';
 import { createBrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
 import { createContributions } from '#main/contributions';
@@ -34,10 +30,10 @@ import { createUserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network } from '#main/network';
 import { createPhoneLink } from '#main/phone';
 import {
-  type ClipboardHistory,
   createAgentExtensions,
   createPluginServices,
   type PluginRuntime,
+  restorePlugins,
 } from '#main/plugins';
 import { createInstructions, type Instructions } from '#main/prompts';
 import {
@@ -59,10 +55,11 @@ import {
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
-import { type Composer, createComposer } from '#main/workspace';
+import { type ClipboardHistory, type Composer, createComposer } from '#main/workspace';
 import type { RequestKey } from '#shared/ipc';
 import { captureOf } from './automation.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
+import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
 import type { Foundation } from './foundation.ts';
 import { composeTurns, type Turns } from './turns.ts';
 
@@ -145,9 +142,6 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('withdrawing from the desktop', () => updater.dispose());
 
   // Areas that bring their own tools and pages.
-  const { plugins, surfaces, clipboardHistory } = createPluginServices({ events });
-  ends.add('closing plugin surfaces', () => surfaces.closeAll());
-  ends.add('ending the back ends', () => plugins.disposeAll());
   const agentExtensions = createAgentExtensions();
   const userMcp = createUserMcpRuntime();
   ends.add('ending the back ends', () => userMcp.disposeAll());
@@ -219,6 +213,7 @@ export function buildParts(foundation: Foundation): Parts {
     userMcp,
     contributions,
     builtinSkills,
+    desktopTools: WORKING_DESKTOP_TOOLS,
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
@@ -244,7 +239,7 @@ export function buildParts(foundation: Foundation): Parts {
     builtinSkills,
     agentExtensions,
     contributions,
-    plugins,
+    getPlugins: () => plugins,
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     browserHost,
@@ -272,10 +267,28 @@ export function buildParts(foundation: Foundation): Parts {
     account,
     reporting,
     contributions,
-    plugins,
+    getPlugins: () => plugins,
+    restorePlugins: () =>
+      restorePlugins({ backends, logger, plugins, onListed: workspace.rememberPluginScopes }),
     agentExtensions,
     userMcp,
     listReadyPluginModels,
+  });
+
+  // Plugins can use nearly everything, and what they add is read in `contributions`.
+  const { plugins, surfaces, clipboardHistory } = createPluginServices({
+    backends,
+    contributions,
+    events,
+    collaboration: turns.collaboration,
+    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+  });
+  ends.add('ending plugins', async () => {
+    try {
+      await surfaces.closeAll();
+    } finally {
+      await plugins.disposeAll();
+    }
   });
 
   network.onSystemProxiesChanged(() => void turns.reconfigureSidecar().catch(() => {}));

@@ -10,7 +10,7 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
   let onSessionEnd = () => {};
   const done: string[] = [];
   const ends = createEnds({ app: vi.fn() });
-  ends.add('closing plugin surfaces', () => Promise.reject(new Error('broken')));
+  ends.add('ending plugins', () => Promise.reject(new Error('broken')));
   ends.add('ending the back ends', () => done.push('back ends'));
   ends.add('withdrawing from the desktop', () => {
     throw new Error('no tray');

@@ -74,7 +74,9 @@ export interface TurnsOptions {
   account: Pick<Account, 'assertChatAccount' | 'prepare'>;
   reporting: Reporting;
   contributions: Contributions;
-  plugins: PluginRuntime;
+  /** Made last, since plugins work with all that is made here. */
+  getPlugins(): Pick<PluginRuntime, 'cancelSessionTools' | 'drainToasts'>;
+  restorePlugins(): Promise<void>;
   agentExtensions: AgentExtensionBridge;
   userMcp: UserMcpRuntime;
   /** What a plugin can choose from for a session that it makes. */
@@ -104,7 +106,7 @@ export interface Turns {
 /** The two children, the table of what runs, the record of it, and the queues behind it. */
 export function composeTurns(options: TurnsOptions): Turns {
   const { state, children, backends, events, ends, sendToRenderer, dataDir, logger } = options;
-  const { lifecycle, network, workspace, launch, contributions, plugins, userMcp } = options;
+  const { lifecycle, network, workspace, launch, contributions, getPlugins, userMcp } = options;
   const { resolveAgentRuntimeLaunch } = launch;
   const isQuitting = () => state.quitting;
   const getAgentHostBridge = () => agentHostBridge;
@@ -165,7 +167,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     bindReportingTurn: options.reporting.bindReportingTurn,
     agentExtensions: options.agentExtensions,
     cancelSessionTools(sessionId, reason) {
-      plugins.cancelSessionTools(sessionId, reason);
+      getPlugins().cancelSessionTools(sessionId, reason);
       userMcp.cancelSessionCalls(sessionId);
     },
     optionalWorkspaceRoot: async () => workspace.getCurrentWorkspacePath(),
@@ -249,7 +251,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     logger,
     persistenceOutbox,
     contributions,
-    plugins,
+    plugins: { drainToasts: () => getPlugins().drainToasts() },
     userMcp,
     sessionProjects: options.sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
@@ -287,10 +289,8 @@ export function composeTurns(options: TurnsOptions): Turns {
       agentHostBridge.agentHost.retry();
     },
     applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
-    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
     setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,
-    rememberPluginScopes: workspace.rememberPluginScopes,
-    plugins,
+    restorePlugins: options.restorePlugins,
     refreshUserMcp: launch.refreshUserMcp,
     async provideService() {
       const host = backends.getHost();

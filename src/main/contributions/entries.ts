@@ -44,13 +44,22 @@ export interface PluginTool extends Contributed, ContributedFacts {
   execute(args: unknown, context: PluginToolContext): Promise<unknown>;
 }
 
+/** A skill as the agent reads it. */
+export interface SkillDocument {
+  id: string;
+  name: string;
+  body: string;
+  /** Its document: what it refers to lies beside it. */
+  location: string;
+}
+
 export interface PluginSkill extends Contributed {
   /** "<plugin>/<skill>". */
   id: string;
   name: string;
   description: string;
   /** Reads its document anew. */
-  load(): Promise<{ id: string; name: string; body: string; location: string }>;
+  load(): Promise<SkillDocument>;
 }
 
 export interface PluginTheme extends Contributed {

@@ -5,7 +5,7 @@ import { messageOf } from '#shared/errors';
 const STAGES = [
   'withdrawing from the desktop',
   'settling running turns',
-  'closing plugin surfaces',
+  'ending plugins',
   'ending the back ends',
 ] as const;
 

@@ -1,6 +1,8 @@
 import type { HostProxy } from '#main/children';
-import { type MainEvents, notAvailableYet } from '#main/core';
-import type { PastedFile } from '#shared/ipc';
+import type { Contributions } from '#main/contributions';
+import { type Backends, type MainEvents, notAvailableYet } from '#main/core';
+import type { SessionCollaboration } from '#main/turn-queue';
+import type { ClipboardHistory } from '#main/workspace';
 import type {
   ExtensionCommand,
   ExtensionDiagnostic,
@@ -10,11 +12,11 @@ import type {
 import type { DesktopTool } from '#shared/tools';
 import type { JsonRecord } from '#shared/values';
 
+export { restorePlugins } from './restore.ts';
+
 /** Runs the plugins, each in a process of its own, and enters what they add in `#main/contributions`. */
 export interface PluginRuntime {
   resolveThemeAsset(pluginId: string, assetPath: string): Promise<Uint8Array | null>;
-  /** What plugins may ask of the desktop; later services are added to the earlier ones. */
-  setServices(services: object): void;
   loadFromPath(
     path: string,
     permissions: string[],
@@ -36,20 +38,20 @@ export interface PluginSurfaces {
   closeAll(): Promise<void>;
 }
 
-/** What was pasted lately, for plugins that may read it. */
-export interface ClipboardHistory {
-  recordText(text: string): void;
-  /** Takes the pictures among them, and the texts that only became files for their length. */
-  recordFiles(files: readonly PastedFile[]): void;
-}
-
 export interface PluginServices {
   plugins: PluginRuntime;
   surfaces: PluginSurfaces;
   clipboardHistory: ClipboardHistory;
 }
 
+/** What plugins work with. The runtime is made last, so all of this is there. */
 export interface PluginServicesOptions {
+  backends: Backends;
+  /** The runtime enters here what each plugin adds, and takes it out when the plugin ends. */
+  contributions: Contributions;
+  /** Lets plugins have sessions work together. */
+  collaboration: SessionCollaboration;
+  getCurrentWorkspacePath(): string | null;
   /** Plugins hear of these as the page does. */
   events: Pick<MainEvents, 'workspace' | 'appearance' | 'turns' | 'models'>;
 }
@@ -77,7 +79,6 @@ export function createPluginServices({ events }: PluginServicesOptions): PluginS
   const services: PluginServices = {
     plugins: {
       resolveThemeAsset: async () => null,
-      setServices() {},
       loadFromPath: () => Promise.reject(notAvailableYet('Loading a plugin')),
       watchDevPlugin() {},
       broadcastEvent() {},

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { createBuiltinSkills } from './index.ts';
+import { createBuiltinSkills } from './builtin.ts';
 
 let folder: string;
 beforeEach(() => {

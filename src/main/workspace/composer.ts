@@ -1,6 +1,5 @@
 import type { Contributions, PluginCommand } from '#main/contributions';
 import type { Logger } from '#main/log';
-import type { AgentExtensionBridge } from '#main/plugins';
 import { expandSlashInvocation, loadComposerTemplates } from '#main/prompts';
 import {
   BUILTIN_COMMAND_IDS,
@@ -19,7 +18,8 @@ export interface ComposerOptions {
   listSkills(projectPath?: string): Promise<LaunchSkill[]>;
   contributions: Pick<Contributions, 'list'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
-  agentExtensions: Pick<AgentExtensionBridge, 'allCommands'>;
+  /** Knows the commands that agent extensions have published. */
+  agentExtensions: { allCommands(): ExtensionCommand[] };
   loadTemplates?: typeof loadComposerTemplates;
 }
 

@@ -6,9 +6,9 @@ import {
   type MainWindowState,
   stripWinLongPrefix,
 } from '#main/core';
-import type { ClipboardHistory } from '#main/plugins';
 import type { Dialogs, RequestSender, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
+import type { PastedFile } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import { importComposerFiles, saveComposerPasteFiles } from './files/composer-files.ts';
 import { getWorkspaceFileIndex } from './files/file-index.ts';
@@ -27,6 +27,13 @@ import { listPullRequests } from './git/pull-requests.ts';
 import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
 import { registerVideoCommands, type VideoCommandOptions } from './video-commands.ts';
+
+/** Remembers what was pasted lately. */
+export interface ClipboardHistory {
+  recordText(text: string): void;
+  /** Takes the pictures among them, and the texts that only became files for their length. */
+  recordFiles(files: readonly PastedFile[]): void;
+}
 
 export interface FileCommandOptions {
   registrar: Pick<IpcRegistrar, 'handle' | 'handleWithEvent' | 'assertMainWindowSender'>;

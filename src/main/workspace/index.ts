@@ -1,4 +1,5 @@
 export { type Composer, createComposer } from './composer.ts';
+export type { ClipboardHistory } from './file-commands.ts';
 export { resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups, type ProjectGroups } from './project-groups.ts';

@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
+import type { SkillDocument } from '#main/contributions';
 import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
-import type { UserMcpRuntime } from '#main/mcp';
 import type { SubagentDocument } from '#main/prompts';
-import type { SkillDocument } from '#main/skills';
 import { messageOf, stableCode } from '#shared/errors';
 import type { HostClient, UserSkill } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
@@ -11,7 +10,8 @@ import { isActiveInProject } from '#shared/projects';
 export interface UserExtensionOptions {
   backends: Backends;
   logger: Pick<Logger, 'app'>;
-  userMcp: Pick<UserMcpRuntime, 'setRecords'>;
+  /** Connects the user's servers. */
+  userMcp: { setRecords(servers: unknown[]): void };
   getCurrentWorkspacePath(): string | null;
 }
 

@@ -83,6 +83,7 @@ function setUp(
     userMcp: { ...createUserMcpRuntime(), toolsForProject },
     contributions,
     builtinSkills: createBuiltinSkills('/nowhere'),
+    desktopTools: ['Skill'],
     sessionProjects,
     pluginActiveInProject: (id) => id !== 'elsewhere',
     getCurrentWorkspacePath: () => '/window',

@@ -2,20 +2,24 @@ import { join } from 'node:path';
 import type { Contributions, PluginTool } from '#main/contributions';
 import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
-import type { McpTool, UserMcpRuntime } from '#main/mcp';
 import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
-import type { BuiltinSkills } from '#main/skills';
 import { normalizeMode } from '#shared/chat';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import { createChatModelResolver, type ResolveChatModel } from './chat-model.ts';
 import { resolveEffectiveCommandShell } from './command-shell.ts';
-import { WORKING_DESKTOP_TOOLS } from './equipment.ts';
-import { createUserExtensions, type UserExtensions } from './extensions.ts';
+import {
+  createUserExtensions,
+  type UserExtensionOptions,
+  type UserExtensions,
+} from './extensions.ts';
 import { readProjectTexts } from './project.ts';
 import { resolveSubagentModels } from './subagent-models.ts';
+
+/** What a turn is told of a tool that came at run time. */
+type OfferedTool = Omit<PluginTool, 'pluginId' | 'execute'>;
 
 export interface SessionLaunchOptions {
   backends: Backends;
@@ -24,9 +28,19 @@ export interface SessionLaunchOptions {
   modelsDevCatalog: Pick<ModelsDevCatalog, 'ensureLoaded'>;
   providers: Pick<ProviderCatalogRuntime, 'effectiveModel'>;
   instructions: Pick<Instructions, 'loadInstructionChain' | 'loadCustomSystemPrompt'>;
-  userMcp: Pick<UserMcpRuntime, 'setRecords' | 'toolsForProject'>;
+  userMcp: UserExtensionOptions['userMcp'] & {
+    toolsForProject(projectPath: string | null): Promise<OfferedTool[]>;
+  };
   contributions: Pick<Contributions, 'list'>;
-  builtinSkills: BuiltinSkills;
+  /** The skills that come with the application. */
+  builtinSkills: {
+    list(project: {
+      workspacePath?: string;
+      pluginPaths: string[];
+    }): Promise<{ id: string; name: string; description?: string }[]>;
+  };
+  /** The desktop's own tools that the agent is told of. */
+  desktopTools: readonly string[];
   /** By session: the project that it works in. Other parts go by what is written here. */
   sessionProjects: Map<string, string>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -34,7 +48,7 @@ export interface SessionLaunchOptions {
   getCurrentWorkspacePath(): string | null;
 }
 
-function launchTool(tool: PluginTool | McpTool): LaunchTool {
+function launchTool(tool: OfferedTool): LaunchTool {
   const { fullName, description, schema, does, risk, opensFile, planSafeActions } = tool;
   const isRisk = risk === 'low' || risk === 'medium' || risk === 'high';
   return {
@@ -155,7 +169,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
         customSystemPrompt,
         ...projectTexts,
         provider,
-        desktopTools: WORKING_DESKTOP_TOOLS,
+        desktopTools: [...options.desktopTools],
         pluginTools,
         pluginSkills,
         trustedExtensions: contributions

@@ -1,16 +1,18 @@
+import type { Backends } from '#main/core';
+import type { Instructions } from '#main/prompts';
 import type { HostClient } from '#shared/host';
 import type { InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 
 /** What the group of a project adds to a prompt. */
-export interface ProjectGroupContext {
+interface ProjectGroupContext {
   roots: { path: string }[];
   instructions?: string;
   memory?: { content: string };
 }
 
 /** The instructions with those of the project's group, and its folders when it has several. */
-export function withGroupInstructions(
+function withGroupInstructions(
   chain: InstructionChain | undefined,
   projectPath: string,
   { roots, instructions }: ProjectGroupContext,
@@ -53,4 +55,23 @@ export async function readProjectTexts(
     const projectMemory = await readMemory(host, path).catch(() => undefined);
     return { projectInstructions: chain, projectMemory };
   }
+}
+
+/** Finds the same instructions as at the start of a turn, for a folder that the agent comes to later. */
+export function createFolderInstructions({
+  backends,
+  instructions,
+}: {
+  backends: Backends;
+  instructions: Pick<Instructions, 'loadInstructionChain'>;
+}) {
+  return async ({ path, projectPath }: { path: string; projectPath?: string }) => {
+    const chain = await instructions.loadInstructionChain(projectPath, path);
+    if (!projectPath) return chain;
+    const answer = await backends
+      .getHost()
+      ?.call('project.group.context', { path: projectPath })
+      .catch(() => undefined);
+    return answer?.context ? withGroupInstructions(chain, projectPath, answer.context) : chain;
+  };
 }

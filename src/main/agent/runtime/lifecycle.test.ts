@@ -14,13 +14,6 @@ afterEach(() => {
 const ANSWERS: Record<string, unknown> = {
   'settings.get': { networkProxy: { mode: 'direct' } },
   'workspace.get': { workspace: { path: '/project' } },
-  'plugins.list': {
-    plugins: [
-      { id: 'a', enabled: true, path: '/a', permissions: ['x'] },
-      { id: 'off', enabled: false, path: '/off' },
-      { id: 'b', enabled: true, path: '/b', source: 'dev' },
-    ],
-  },
 };
 
 /** A client that answers as above; `dispose` and `killForRestart` are watched. */
@@ -64,17 +57,8 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
     drainApprovedPlanExecutions: async () => void log.push('plans'),
     applyNetworkProxyFromAppSettings: async ({ networkProxy }) =>
       void log.push(`network ${networkProxy?.mode}`),
-    plugins: {
-      setServices: () => {},
-      loadFromPath: async (path, permissions, { development }) => {
-        log.push(`plugin ${path} ${permissions} ${development}`);
-        if (path === '/a') throw new Error('broken');
-      },
-      watchDevPlugin: (id) => log.push(`watch ${id}`),
-    },
-    getCurrentWorkspacePath: () => null,
     setCurrentWorkspacePath: (path) => log.push(`workspace ${path}`),
-    rememberPluginScopes: (plugins) => log.push(`${plugins.length} scopes`),
+    restorePlugins: async () => void log.push('plugins'),
     refreshUserMcp: async () => log.push('mcp'),
     isQuitting: () => false,
     getDisplayLocale: () => 'de',
@@ -100,10 +84,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
   return { lifecycle, state, log, statuses, failures, boot };
 }
 
-const REST = [
-  ...['workspace /project', '3 scopes', 'plugin /a x false', 'plugin /b  true', 'watch b'],
-  ...['mcp', 'plans'],
-];
+const REST = ['workspace /project', 'plugins', 'mcp', 'plans'];
 
 describe('the boot', () => {
   it('brings everything up in its order', async () => {

@@ -1,7 +1,13 @@
-import type { BrowserHost } from '#main/browser';
+import {
+  type AgentHostBridge,
+  createFolderInstructions,
+  createSubagentModelResolver,
+  type UserExtensions,
+} from '#main/agent';
+import { type BrowserHost, createBrowserPreviewTool } from '#main/browser';
 import type { HostProxy, LocalToolHandler } from '#main/children';
 import type { Contributions } from '#main/contributions';
-import type { Backends, MainEvents, SendToRenderer } from '#main/core';
+import { type Backends, type MainEvents, projectOf, type SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
 import {
@@ -13,15 +19,10 @@ import {
 } from '#main/plugins';
 import type { Instructions } from '#main/prompts';
 import type { ProviderCatalogRuntime, VendorOAuth } from '#main/providers';
-import type { BuiltinSkills } from '#main/skills';
+import { type BuiltinSkills, createSkillTool } from '#main/skills';
 import { type DesktopTool, factsOf, type ToolName, toolNames } from '#shared/tools';
 import { record, trimmed } from '#shared/values';
-import type { AgentHostBridge } from '../ports.ts';
-import { createBrowserPreviewTool, createSkillTool, projectOf } from './document-tools.ts';
 import { createExtensionBridge } from './extension-bridge.ts';
-import type { UserExtensions } from './extensions.ts';
-import { withGroupInstructions } from './project.ts';
-import { createSubagentModelResolver } from './subagent-model.ts';
 
 /** The desktop's tools that still answer "not available yet": no agent is told of them. */
 const RESTING: ReadonlySet<ToolName> = new Set([
@@ -51,7 +52,7 @@ export interface SidecarEquipmentOptions {
   extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
   builtinSkills: BuiltinSkills;
   agentExtensions: AgentExtensionBridge;
-  plugins: PluginRuntime;
+  getPlugins(): Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin' | 'drainToasts'>;
   contributions: Pick<Contributions, 'find' | 'list'>;
   sessionProjects: ReadonlyMap<string, string>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -59,26 +60,12 @@ export interface SidecarEquipmentOptions {
   relaxedNetworkPolicyEnabled(): boolean;
 }
 
-/** Answers what a new sidecar will ask of the desktop, and gives it the desktop's own tools. */
+/**
+ * Answers what a new sidecar will ask of the desktop, and gives it the tools that the areas bring for
+ * the agent.
+ */
 export function createSidecarEquipment(options: SidecarEquipmentOptions) {
-  const { backends, logger, dataDir, sendToRenderer, plugins, instructions } = options;
-
-  /** The same instructions as at the start of a turn, for a folder that the agent comes to later. */
-  async function resolveInstructions({
-    path,
-    projectPath,
-  }: {
-    path: string;
-    projectPath?: string;
-  }) {
-    const chain = await instructions.loadInstructionChain(projectPath, path);
-    if (!projectPath) return chain;
-    const answer = await backends
-      .getHost()
-      ?.call('project.group.context', { path: projectPath })
-      .catch(() => undefined);
-    return answer?.context ? withGroupInstructions(chain, projectPath, answer.context) : chain;
-  }
+  const { backends, logger, dataDir, sendToRenderer, getPlugins } = options;
 
   const pluginDevelopment: PluginDevServices = {
     resolveWorkspace: async (sessionId) => (await projectOf(backends.getHost(), sessionId)) ?? null,
@@ -87,6 +74,7 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
       return plugin?.permissions ?? [];
     },
     async loadPlugin(path, permissions = []) {
+      const plugins = getPlugins();
       const manifest = await plugins.loadFromPath(path, permissions, { development: true });
       const pluginId = trimmed(record(manifest)?.id);
       if (pluginId) plugins.watchDevPlugin(pluginId);
@@ -96,7 +84,7 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
   };
 
   return function equipSidecar(sidecar: HostProxy): void {
-    sidecar.setProjectInstructionResolver(resolveInstructions);
+    sidecar.setProjectInstructionResolver(createFolderInstructions(options));
     sidecar.setTrustedExtensionBridge(createExtensionBridge(options));
     sidecar.setVendorAuthResolver(({ providerId }) => options.vendorOAuth.resolveAuth(providerId));
     sidecar.setSubagentModelResolver(createSubagentModelResolver(options));

@@ -1,9 +1,9 @@
+import type { AgentHostBridge } from '#main/agent';
 import type { TrustedExtensionBridge } from '#main/children';
 import type { Backends, MainEvents } from '#main/core';
 import type { AgentExtensionBridge } from '#main/plugins';
 import { normalizeMode } from '#shared/chat';
 import { isSessionThinkingLevel } from '#shared/models';
-import type { AgentHostBridge } from '../ports.ts';
 
 export interface ExtensionBridgeOptions {
   backends: Backends;

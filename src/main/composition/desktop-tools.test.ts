@@ -6,13 +6,13 @@ import { type BrowserHost, createBrowserHost } from '#main/browser';
 import { HostProxy } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
 import { createMainEvents, tellPage } from '#main/core';
-import { createAgentExtensions, createPluginServices } from '#main/plugins';
+import { createAgentExtensions } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
 import { factsOf, toolNames } from '#shared/tools';
 import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
-import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './equipment.ts';
+import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
 
 const luna = { id: 'gpt-6-luna', availableForSubagents: true };
 const service = {
@@ -78,7 +78,9 @@ function setUp(
     builtinSkills: createBuiltinSkills('/nowhere'),
     agentExtensions: createAgentExtensions(),
     contributions,
-    plugins: createPluginServices({ events }).plugins,
+    getPlugins: () => {
+      throw new Error('no plugin is loaded here');
+    },
     sessionProjects: new Map([['s', '/work']]),
     pluginActiveInProject: () => true,
     browserHost,
