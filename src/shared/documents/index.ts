@@ -20,7 +20,7 @@ export function parseFrontMatter(document: string): FrontMatter {
     const colon = line.indexOf(':');
     if (colon < 0 || line.trimStart().startsWith('#')) continue;
     const name = line.slice(0, colon).trim().toLowerCase();
-    const value = unquote(line.slice(colon + 1).trim());
+    const value = unquote(line.slice(colon + 1).trim()).trim();
     if (name && value) fields.set(name, value);
   }
   return { fields, body: text.slice(head?.[0].length ?? 0).trim() };

@@ -3,6 +3,8 @@ import {
   hostApiFacts,
   hostApiNames,
   isPageApi,
+  permissionRisk,
+  permissionTexts,
   pluginFailure,
   readPluginMessage,
 } from './index.ts';
@@ -14,6 +16,16 @@ it('offers plugins what they have always been able to call', () => {
   expect(count(({ inline }) => inline)).toBe(24);
   expect(count(({ unlisted }) => unlisted)).toBe(7);
   expect(['fs.readText', 'fs.remove', 'toString'].map(isPageApi)).toEqual([true, false, false]);
+});
+
+it('shows a permission that it does not know as dangerous, by its bare name', () => {
+  expect(['notify', 'fs.read.workspace', 'toString'].map(permissionRisk)).toEqual([
+    'low',
+    'medium',
+    'high',
+  ]);
+  expect(permissionTexts('fs.read.workspace')?.label).toBe('plugins.permissions.fs.read.workspace');
+  expect(permissionTexts('toString')).toBeUndefined();
 });
 
 it.each([

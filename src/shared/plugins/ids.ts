@@ -17,3 +17,9 @@ export const pluginThemeId = (pluginId: string, themeId: string) => `plugin:${pl
 
 /** What packages and new plugins are held to. */
 export const PLUGIN_ID_PATTERN = /^[a-z0-9]+(\.[a-z0-9_-]+)+$/;
+
+/**
+ * The plugin's id as the name of a folder, of its process and of its pages' storage. Two plugins
+ * whose names are the same here, but for capitals, can't be loaded side by side.
+ */
+export const pluginFolderName = (pluginId: string) => pluginId.replace(/[^a-zA-Z0-9._-]/g, '_');

@@ -1,3 +1,4 @@
+import type { TextKey } from '#shared/texts';
 import { isLegacyFsPermission, LEGACY_FS_PERMISSIONS } from './file-policy.ts';
 
 export type PermissionRisk = 'high' | 'medium' | 'low';
@@ -9,10 +10,7 @@ interface PermissionFacts {
   warnsAuthor?: true;
 }
 
-/**
- * Everything that a plugin can be allowed. Its name and explanation are the texts
- * "plugins.permissions.…" and "plugins.permissionHelp.…".
- */
+/** Everything that a plugin can be allowed. */
 export const PLUGIN_PERMISSIONS = {
   'ui.panel': { risk: 'low' },
   'ui.view': { risk: 'high' },
@@ -68,3 +66,9 @@ export function permissionRisk(name: string): PermissionRisk {
 
 export const warnsAuthor = (name: string): boolean =>
   isPluginPermission(name) && 'warnsAuthor' in PLUGIN_PERMISSIONS[name];
+
+/** The texts that name and explain a permission; a name that this version does not know has none. */
+export function permissionTexts(name: string): { label: TextKey; help: TextKey } | undefined {
+  if (!isPluginPermission(name) && !isLegacyFsPermission(name)) return undefined;
+  return { label: `plugins.permissions.${name}`, help: `plugins.permissionHelp.${name}` };
+}
