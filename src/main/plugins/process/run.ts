@@ -1,0 +1,43 @@
+import type {
+  PluginBusMessage,
+  PluginEvent,
+  PluginFsAccess,
+  PluginHostCalls,
+  PluginManifest,
+} from '#shared/plugins';
+
+/** How a plugin's process ended that nobody had asked to. */
+export interface PluginCrash {
+  pluginId: string;
+  name: string;
+  /** Null when a signal ended it, as it does when the memory is used up. */
+  exitCode: number | null;
+  exitCodeHex?: string;
+}
+
+/** One run of one plugin. A reload makes a new one; late news of the old one finds nobody. */
+export interface PluginRun {
+  readonly id: string;
+  readonly manifest: PluginManifest;
+  /** The plugin's folder, free of links. */
+  readonly path: string;
+  /** The plugin's own files; removed with the plugin. */
+  readonly dataDir: string;
+  readonly isDevelopment: boolean;
+  /** What the manifest asks for and the user has allowed, by the names of today. */
+  readonly granted: ReadonlySet<string>;
+  /** What the manifest says about files. */
+  readonly files: PluginFsAccess;
+  readonly state: 'starting' | 'running' | 'ending' | 'gone';
+  /** Aborted when the run ends, however it does: what was made for the run ends with this. */
+  readonly ended: AbortSignal;
+  /** Asks the plugin's process, and waits as long as the table of methods says. */
+  ask<Method extends keyof PluginHostCalls>(
+    method: Method,
+    payload: PluginHostCalls[Method]['payload'],
+  ): Promise<PluginHostCalls[Method]['answer']>;
+  /** Tells the plugin's listeners of an event. Lost on a process that does not keep up. */
+  tell(event: PluginEvent, ...args: unknown[]): void;
+  /** Hands the plugin what came for one of its subscriptions; lost in the same way. */
+  deliver(subscriptionId: string, message: PluginBusMessage): void;
+}
