@@ -1,63 +1,12 @@
+import { CodedError } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 import type { AppSettings } from './records.ts';
+import { SETTINGS, type Setting } from './table.ts';
 
-type KindOf<Value> = Value extends string
-  ? 'string'
-  : Value extends number
-    ? 'number'
-    : Value extends boolean
-      ? 'boolean'
-      : Value extends readonly unknown[]
-        ? 'list'
-        : 'record';
-
-type Kind = KindOf<string | number | boolean | unknown[] | object>;
-
-const KINDS: { [Name in keyof AppSettings]-?: KindOf<NonNullable<AppSettings[Name]>> } = {
-  language: 'string',
-  theme: 'string',
-  palette: 'string',
-  fontFamily: 'string',
-  fontScale: 'number',
-  fontSize: 'number',
-  chatContentMaxWidth: 'number',
-  keybindings: 'record',
-  developerMode: 'boolean',
-  preventScreenSleep: 'boolean',
-  keepAwakeWhileRunning: 'boolean',
-  updatePreference: 'string',
-  lastNotifiedUpdateVersion: 'string',
-  networkProxy: 'record',
-  networkPolicy: 'record',
-  defaultCommandShell: 'string',
-  infiniteProviderRetry: 'boolean',
-  enterToSend: 'boolean',
-  smoothStreaming: 'boolean',
-  largePasteThreshold: 'number',
-  linkOpenTarget: 'string',
-  thinkingDisplayMode: 'string',
-  contextUsageDisplay: 'string',
-  onboardingDismissed: 'boolean',
-  defaultProviderId: 'string',
-  defaultModelId: 'string',
-  defaultMode: 'string',
-  defaultThinkingLevel: 'string',
-  defaultPermissionMode: 'string',
-  promptEnhancementProviderId: 'string',
-  promptEnhancementModelId: 'string',
-  promptEnhancementThinkingLevel: 'string',
-  promptEnhancementCustomTemplate: 'boolean',
-  promptEnhancementUserTemplate: 'string',
-  imageGeneration: 'record',
-  imageGenerationModels: 'list',
-  speech: 'record',
-  voice: 'record',
-};
-
-function isOfKind(value: unknown, kind: Kind | undefined): boolean {
+function isOfKind(value: unknown, kind: Setting['kind']): boolean {
   if (kind === 'list') return Array.isArray(value);
   if (kind === 'record') return value === null || record(value) !== undefined;
-  return kind === undefined || typeof value === kind;
+  return typeof value === kind;
 }
 
 /**
@@ -65,10 +14,44 @@ function isOfKind(value: unknown, kind: Kind | undefined): boolean {
  * this version does not know stays.
  */
 export function soundSettings(stored: JsonRecord): AppSettings {
-  const kinds: Record<string, Kind | undefined> = KINDS;
+  const settings: Readonly<Record<string, Setting>> = SETTINGS;
   return Object.fromEntries(
-    Object.entries(stored).filter(
-      ([name, value]) => !Object.hasOwn(kinds, name) || isOfKind(value, kinds[name]),
-    ),
+    Object.entries(stored).filter(([name, value]) => {
+      const setting = Object.hasOwn(settings, name) ? settings[name] : undefined;
+      return !setting || isOfKind(value, setting.kind);
+    }),
   );
+}
+
+function checkWrite(settings: JsonRecord, program: 'page' | 'main'): void {
+  for (const [name, setting] of Object.entries<Setting>(SETTINGS)) {
+    const { checkedBy = program, isValid, toStored } = setting;
+    if (checkedBy !== program || !Object.hasOwn(settings, name)) continue;
+    if (isValid?.(settings[name]) === false) {
+      const code = name === 'defaultCommandShell' ? 'COMMAND_SHELL_INVALID' : 'INVALID_PARAMS';
+      throw new CodedError(code, `${name} is invalid`);
+    }
+    const checked = toStored?.(settings[name]);
+    if (checked?.ok === false) throw new CodedError('INVALID_ARGUMENT', checked.error);
+    if (checked) settings[name] = checked.value;
+  }
+}
+
+/**
+ * Checks the members that are there, for the main process, and answers the same object. Fails with
+ * a code and the name of the first wrong one. Proxy and speech settings are replaced by the form
+ * that is stored.
+ */
+export function validateSettingsWrite<Settings>(settings: Settings): Settings {
+  const fields = record(settings);
+  if (fields) checkWrite(fields, 'main');
+  return settings;
+}
+
+/** The same for a page, before it sends anything; replaces the network policy too. */
+export function validatePageSettingsWrite<Settings extends Partial<AppSettings>>(
+  settings: Settings,
+): Settings {
+  checkWrite(settings as JsonRecord, 'page');
+  return settings;
 }
