@@ -1,6 +1,7 @@
 import { normalizeKeybinding } from '#shared/keys';
 import { API_STYLES } from '#shared/models';
 import { record } from '#shared/values';
+import { contributionFacts, type PluginContributionKind } from './contribution-kinds.ts';
 import { localizedStringError } from './localized-text.ts';
 import { mcpServerError } from './mcp-servers.ts';
 import { relativePathError } from './relative-path.ts';
@@ -27,8 +28,8 @@ import {
 import { isPluginThemeVariable } from './theme-variables.ts';
 import { isValidBusTopic, isValidBusTopicPattern } from './topics.ts';
 
-/** The most entries of a kind that a manifest may have. */
-const MOST = { globalShortcuts: 8, agentExtensions: 8, providers: 8, models: 64, scenicThemes: 12 };
+const MOST_MODELS = 64;
+const MOST_SCENIC_THEMES = 12;
 
 const ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 const DOTTED_ID = /^[a-zA-Z][a-zA-Z0-9._-]{0,63}$/;
@@ -54,11 +55,14 @@ const list = (kind: string, ...checks: (Check | Rule)[]): Rule[] => [
   ...checks.map((check): Rule => (typeof check === 'function' ? [kind, check] : check)),
 ];
 
-const atMost = (kind: keyof typeof MOST, sentence: string): Rule => [
-  kind,
-  (value) => !Array.isArray(value) || value.length <= MOST[kind],
-  `contributes.${kind} ${sentence} ${MOST[kind]} entries`,
-];
+const atMost = (kind: PluginContributionKind, sentence: string): Rule => {
+  const { most = Infinity } = contributionFacts(kind);
+  return [
+    kind,
+    (value) => !Array.isArray(value) || value.length <= most,
+    `contributes.${kind} ${sentence} ${most} entries`,
+  ];
+};
 
 /** Whether a text has the form of a key combination. Whether it is free shows when it is registered. */
 export function isValidShortcutShape(value: unknown): boolean {
@@ -208,8 +212,8 @@ const providers = each('id', (id, isNew) => {
     ['models', Array.isArray, `${provider} requires models`],
     [
       'models',
-      (entries) => Array.isArray(entries) && entries.length > 0 && entries.length <= MOST.models,
-      `${provider} declares 1 to ${MOST.models} models`,
+      (entries) => Array.isArray(entries) && entries.length > 0 && entries.length <= MOST_MODELS,
+      `${provider} declares 1 to ${MOST_MODELS} models`,
     ],
     ['models', models(provider)],
   ];
@@ -270,8 +274,8 @@ const scenicThemes: Check = (destination) => {
     ['icon', isOneOf('palette'), `${field} has an unsupported icon`],
     [
       'themes',
-      (cards) => Array.isArray(cards) && cards.length > 0 && cards.length <= MOST.scenicThemes,
-      `${field} themes must contain 1 to ${MOST.scenicThemes} cards`,
+      (cards) => Array.isArray(cards) && cards.length > 0 && cards.length <= MOST_SCENIC_THEMES,
+      `${field} themes must contain 1 to ${MOST_SCENIC_THEMES} cards`,
     ],
     [
       'themes',

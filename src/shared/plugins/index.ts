@@ -1,5 +1,6 @@
 /** What every program knows of plugins: their manifest, what they may do, and how they are talked to. */
 
+export * from './contribution-kinds.ts';
 export { isValidShortcutShape, isWindowBackgroundColor } from './contributions.ts';
 export {
   fsGlobTest,

@@ -1,10 +1,10 @@
 import { record } from '#shared/values';
+import { contributionFacts, contributionKinds } from './contribution-kinds.ts';
 import { contributionsError } from './contributions.ts';
 import { PLUGIN_FS_MODES, parseFsPolicy, resolveFsAccess } from './file-policy.ts';
 import { localizedStringError } from './localized-text.ts';
 import type { PluginManifest } from './manifest.ts';
 import { parseNetDomains } from './network-policy.ts';
-import type { PluginPermission } from './permissions.ts';
 import { relativePathError } from './relative-path.ts';
 import {
   type Check,
@@ -89,28 +89,19 @@ const panel: Rule[] = [
   ['ui.resizable', optional(isBoolean), 'manifest.ui.resizable must be a boolean'],
 ];
 
-/** What may be contributed only by a plugin that asks for the permission, too. */
-const NEEDS: Readonly<Record<string, PluginPermission>> = {
-  agentExtensions: 'agent.extension',
-  providers: 'provider.register',
-  windowAppearance: 'ui.window.appearance',
-  globalShortcuts: 'keyboard.globalShortcut',
-};
-
 const isThere = (value: unknown) =>
   Array.isArray(value) ? value.length > 0 : value !== undefined && value !== null;
 
 const contributions = (permissions: unknown): Rule[] => [
   ['permissions', optional(isStringList), 'manifest.permissions must be an array of strings'],
   ['contributes', contributionsError],
-  ...Object.entries(NEEDS).map(
-    ([kind, permission]): Rule => [
-      `contributes.${kind}`,
-      (value) =>
-        !isThere(value) || (Array.isArray(permissions) && permissions.includes(permission)),
-      `contributes.${kind} requires the ${permission} permission`,
-    ],
-  ),
+  ...contributionKinds.flatMap((kind): Rule[] => {
+    const { permission, isDemanded } = contributionFacts(kind);
+    const isAskedFor = Array.isArray(permissions) && permissions.includes(permission);
+    if (!isDemanded || isAskedFor) return [];
+    const sentence = `contributes.${kind} requires the ${permission} permission`;
+    return [[`contributes.${kind}`, (value) => !isThere(value), sentence]];
+  }),
 ];
 
 const errorOf = (parsed: { ok: true } | { ok: false; error: string }) =>

@@ -1,0 +1,50 @@
+import type { PluginContributions } from './manifest.ts';
+import type { PluginPermission } from './permissions.ts';
+
+interface KindFacts {
+  /** A plugin that was not granted it goes without these entries. */
+  permission?: PluginPermission;
+  /** A manifest that does not ask for the permission is refused, for the first such kind here. */
+  isDemanded?: true;
+  /** A manifest with more entries is refused. */
+  most?: number;
+  /** Of more entries, only so many are taken. */
+  taken?: number;
+  /** Entries that are left out are logged as "plugin.….skipped". */
+  logName?: string;
+}
+
+/** What a manifest can contribute. MCP servers need the permission of their transport. */
+export const CONTRIBUTION_KINDS = {
+  commands: {},
+  settings: {},
+  skills: { permission: 'agent.prompt.inject', taken: 32, logName: 'skills' },
+  agentExtensions: {
+    permission: 'agent.extension',
+    isDemanded: true,
+    most: 8,
+    logName: 'agentExtensions',
+  },
+  providers: { permission: 'provider.register', isDemanded: true, most: 8 },
+  themes: { permission: 'ui.theme', logName: 'themes' },
+  scenicThemes: { permission: 'ui.settings' },
+  windowAppearance: {
+    permission: 'ui.window.appearance',
+    isDemanded: true,
+    logName: 'themes',
+  },
+  globalShortcuts: { permission: 'keyboard.globalShortcut', isDemanded: true, most: 8 },
+  views: { permission: 'ui.view' },
+  sessionSources: {},
+  mcpServers: { taken: 8, logName: 'mcp' },
+  services: { permission: 'background.service', taken: 4, logName: 'services' },
+  bus: {},
+  agentTools: { permission: 'agent.tool.register' },
+} as const satisfies Record<keyof PluginContributions, KindFacts>;
+
+export type PluginContributionKind = keyof typeof CONTRIBUTION_KINDS;
+
+export const contributionFacts = (kind: PluginContributionKind): KindFacts =>
+  CONTRIBUTION_KINDS[kind];
+
+export const contributionKinds = Object.keys(CONTRIBUTION_KINDS) as PluginContributionKind[];
