@@ -100,11 +100,23 @@ function sortGroups(
   return [...sorted.filter((group) => !isArchived(group)), ...sorted.filter(isArchived)];
 }
 
-export function buildSessionTree(state: SessionTreeState): SessionTree {
-  const { sessions, sessionMeta, sessionView, projectMeta, projectSort } = state;
+/** All sessions that may show, in their order. */
+export function visibleSessions({
+  sessions,
+  sessionMeta,
+  sessionView,
+}: Pick<SessionTreeState, 'sessions' | 'sessionMeta' | 'sessionView'>): readonly SessionRow[] {
   // The order that was given by hand is one of projects.
   const sort = sessionView.sort === 'manual' ? 'recent' : sessionView.sort;
-  const visible = sortSessions(sessions, sessionMeta, sort, sessionView.archived);
+  return sortSessions(sessions, sessionMeta, sort, sessionView.archived);
+}
+
+/** `visible` is what `visibleSessions` answers, for who has it already. */
+export function buildSessionTree(
+  state: SessionTreeState,
+  visible = visibleSessions(state),
+): SessionTree {
+  const { sessionMeta, sessionView, projectMeta, projectSort } = state;
   const groups = openGroups(state);
   const members = new Map<string | undefined, SessionRow[]>();
   for (const session of visible) {

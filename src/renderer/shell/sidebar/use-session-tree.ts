@@ -7,6 +7,7 @@ import {
   keepPlaces,
   type SessionTree,
   type SessionTreeState,
+  visibleSessions,
 } from './session-tree.ts';
 
 /** What the user arranges: that takes effect at once. */
@@ -32,12 +33,18 @@ export function useSessionTree(isHeld: boolean): SessionTree {
     })),
   );
   const known = useRef<{ state: SessionTreeState; tree: SessionTree }>(undefined);
+  const { sessions, sessionMeta, sessionView } = state;
+  // Another project does not change their order.
+  const visible = useMemo(
+    () => visibleSessions({ sessions, sessionMeta, sessionView }),
+    [sessions, sessionMeta, sessionView],
+  );
   return useMemo(() => {
     const last = known.current;
     const isKept = isHeld && last && ARRANGEMENT.every((key) => state[key] === last.state[key]);
-    const built = buildSessionTree(state);
+    const built = buildSessionTree(state, visible);
     const tree = keepGroups(isKept ? keepPlaces(built, last.tree) : built, last?.tree);
     known.current = { state, tree };
     return tree;
-  }, [state, isHeld]);
+  }, [state, visible, isHeld]);
 }
