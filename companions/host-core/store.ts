@@ -1,5 +1,11 @@
 import { join } from 'node:path';
-import type { ConfigSyncMethods, HostMethods } from '#shared/host';
+import type {
+  ConfigSyncMethods,
+  HostMethods,
+  MarketMethods,
+  PluginMethods,
+  PluginSessionMethods,
+} from '#shared/host';
 import { record } from '#shared/values';
 import { createAppHandlers } from './app/app.ts';
 import { createCollaboration } from './collaboration/collaboration.ts';
@@ -50,7 +56,14 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
 ]);
 
 /** Answered as not available yet. */
-type LaterMethods = keyof ConfigSyncMethods;
+type LaterMethods =
+  | keyof ConfigSyncMethods
+  | keyof MarketMethods
+  | keyof PluginSessionMethods
+  | Exclude<
+      keyof PluginMethods,
+      'plugins.list' | 'plugins.loadDev' | 'plugins.setLocale' | 'plugins.resolveExecution'
+    >;
 
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;

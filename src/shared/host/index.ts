@@ -4,10 +4,12 @@ export type * from './collaboration-methods.ts';
 export type * from './config-sync-methods.ts';
 export { type EditBlock, parseEditBlocks } from './edit-blocks.ts';
 export type * from './extension-methods.ts';
+export type * from './market-methods.ts';
 export type * from './methods.ts';
 export type * from './notifications.ts';
 export { normalizePlanChange } from './plan-change.ts';
 export type * from './plugin-methods.ts';
+export type * from './plugin-session-methods.ts';
 export type * from './session-methods.ts';
 export {
   type GivenArguments,

@@ -5,7 +5,9 @@ import type { CommandShellCatalog } from '#shared/shells';
 import type { CollaborationMethods } from './collaboration-methods.ts';
 import type { ConfigSyncMethods } from './config-sync-methods.ts';
 import type { ExtensionMethods } from './extension-methods.ts';
+import type { MarketMethods } from './market-methods.ts';
 import type { PluginMethods } from './plugin-methods.ts';
+import type { PluginSessionMethods } from './plugin-session-methods.ts';
 import type { NotificationRecord, PlanMethods, SessionMethods } from './session-methods.ts';
 import type { ToolMethods } from './tools.ts';
 
@@ -235,5 +237,7 @@ export interface HostMethods
     ConfigSyncMethods,
     StatisticsMethods,
     PluginMethods,
+    PluginSessionMethods,
+    MarketMethods,
     ExtensionMethods,
     ToolMethods {}

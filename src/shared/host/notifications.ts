@@ -6,6 +6,7 @@ import type {
   ToolPermissionRequest,
 } from '#shared/chat';
 import type { ConfigSyncProgress, ConfigSyncState } from './config-sync-methods.ts';
+import type { PluginInstallProgress } from './market-methods.ts';
 import type { ToolResultDetails } from './tools.ts';
 
 /** What host-core tells the main process unasked. */
@@ -24,7 +25,7 @@ export interface HostNotifications {
   /** What a running tool has put out so far, a few times a second; each replaces the one before. */
   'tools.output': { sessionId: string; toolCallId: string; details: ToolResultDetails };
   'plans.changed': PlanChange;
-  'plugin.installProgress': Record<string, unknown>;
+  'plugin.installProgress': PluginInstallProgress;
   'keyboard.shortcut': { binding: string };
   'configSync.changed': ConfigSyncState;
   'configSync.progress': ConfigSyncProgress;

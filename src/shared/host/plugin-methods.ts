@@ -1,15 +1,74 @@
+import type { PluginFsPolicy, PluginManifest, PluginSettingContribution } from '#shared/plugins';
+import type { ActivationScope } from '#shared/projects';
+
+/** Where the files of a plugin come from. */
+export type PluginSource =
+  /** The market. Only these are updated. */
+  | 'market'
+  /** A package or a folder that the user picked; its files were copied. */
+  | 'local'
+  /** A folder that its author is working on. It is used where it lies. */
+  | 'dev'
+  /** It comes with the application. */
+  | 'bundled';
+
+/** What a plugin adds, as the list of plugins names it. */
+export type PluginCapability =
+  | 'panel'
+  | 'views'
+  | 'commands'
+  | 'tools'
+  | 'agentExtension'
+  | 'skills'
+  | 'themes'
+  | 'mcp'
+  | 'services'
+  | 'bus';
+
+/** An update that waits for the user, or for the next automatic run. */
+export interface PluginUpdate {
+  version: string;
+  /**
+   * What it wants beyond what the user has granted. Such an update is never installed by itself. A
+   * permission that the plugin has stands here when the update wants more of it, such as files in
+   * another folder.
+   */
+  permissionDiff?: string[];
+}
+
 /** A plugin as host-core keeps it; its code runs in the desktop. */
 export interface PluginRow {
   id: string;
   enabled: boolean;
   /** Absent while its files are missing. */
   path?: string;
-  /** What the user has granted it. */
+  /** What the user has granted it, of what its manifest asks for now. */
   permissions?: string[];
-  /** "dev" for a folder that its author is working on. */
-  source?: string;
+  source?: PluginSource;
   /** Where it is active; everywhere when absent. */
-  scope?: unknown;
+  scope?: ActivationScope;
+  name?: string;
+  version?: string;
+  description?: string;
+  author?: string;
+  /** "error" while its files or its manifest are no good; `errorMessage` tells why. */
+  status?: 'ok' | 'error';
+  errorMessage?: string;
+  /** It can be switched off, not removed. */
+  bundled?: boolean;
+  autoUpdate?: boolean;
+  updateAvailable?: PluginUpdate;
+  capabilities?: PluginCapability[];
+  fs?: PluginFsPolicy;
+  ui?: PluginManifest['ui'];
+  /** What the user can set, as declared. The desktop knows the values. */
+  settings?: PluginSettingContribution[];
+}
+
+export interface PluginInstallation {
+  plugin: PluginRow;
+  /** What it has replaced. */
+  previousVersion?: string;
 }
 
 /** What became of a "plugins.execute" notification. */
@@ -21,10 +80,38 @@ export interface PluginExecutionResult {
   errorCode?: string;
 }
 
+interface InstallFrom {
+  path: string;
+  /** Whether it is to run; as before when absent, and on for a new one. */
+  enable?: boolean;
+  /** What the user has accepted; all that the manifest asks for when absent. */
+  grantedPermissions?: string[];
+}
+
+/**
+ * The list of installed plugins. Methods that change it answer the plugin as it is then, and fail
+ * with "PLUGIN_NOT_FOUND" for one that is not in the list.
+ */
 export interface PluginMethods {
   'plugins.list': () => { plugins: PluginRow[] };
-  /** Registers the folder of a plugin under development, and answers what it may do. */
-  'plugins.loadDev': (params: { path: string }) => { plugin: PluginRow };
+  /**
+   * Registers the folder of a plugin under development, and answers what it may do: the accepted
+   * permissions, which later starts go by. Without them, a plugin that was accepted before keeps
+   * what it had, and a new one gets what it asks for.
+   */
+  'plugins.loadDev': (params: { path: string; grantedPermissions?: string[] }) => {
+    plugin: PluginRow;
+  };
+  /** Copies the folder. */
+  'plugins.installFromPath': (params: InstallFrom) => { result: PluginInstallation };
+  'plugins.installFromPackage': (params: InstallFrom) => { result: PluginInstallation };
+  'plugins.enable': (params: { id: string }) => { plugin: PluginRow };
+  'plugins.disable': (params: { id: string }) => { plugin: PluginRow };
+  /** Takes its files away, but not what it has stored, nor the folder of one under development. */
+  'plugins.uninstall': (params: { id: string }) => { removed: boolean };
+  'plugins.setAutoUpdate': (params: { id: string; enabled: boolean }) => { plugin: PluginRow };
+  'plugins.setScope': (params: { id: string; scope: ActivationScope }) => { plugin: PluginRow };
+  /** The language of names and descriptions in the list. */
   'plugins.setLocale': (params: { locale: string }) => { ok: boolean };
   'plugins.resolveExecution': (params: PluginExecutionResult) => { ok: boolean };
 }

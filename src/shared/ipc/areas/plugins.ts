@@ -1,4 +1,4 @@
-import type { PluginRow } from '#shared/host';
+import type { PluginInstallProgress, PluginRow } from '#shared/host';
 
 /** What the desktop shows of its plugins. */
 export interface PluginRequests {
@@ -20,13 +20,10 @@ export interface PluginPushes {
   /** `reason` names what has happened: "hostRestart", "locale", "scaffold" … */
   pluginChanged: { reason: string; pluginId?: string };
   /** As host-core tells it, while it installs or updates one. */
-  pluginInstallProgress: Record<string, unknown>;
+  pluginInstallProgress: PluginInstallProgress;
 }
 
-export interface PluginRecord extends PluginRow {
-  name?: string;
-  description?: string;
-  status?: string;
+export interface PluginRecord extends Omit<PluginRow, 'settings'> {
   /** Its current values, when it is loaded and declares any. */
   settings?: Record<string, unknown>;
 }
