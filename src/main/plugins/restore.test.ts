@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest';
+import type { PluginRow } from '#shared/host';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { restorePlugins } from './restore.ts';
 
 it('loads the plugins that are enabled, whatever is wrong with one of them', async () => {
   const log: string[] = [];
-  const plugins = [
+  const plugins: PluginRow[] = [
     { id: 'a', enabled: true, path: '/a', permissions: ['x'] },
     { id: 'off', enabled: false, path: '/off' },
     { id: 'b', enabled: true, path: '/b', source: 'dev' },
