@@ -29,6 +29,22 @@ export const NOT_BUILT = {
     'remoteHostBootstrap',
   ],
 
+  'Keeping several devices equal': [
+    'configSyncGetState',
+    'configSyncConfigure',
+    'configSyncTest',
+    'configSyncSyncNow',
+    'configSyncPause',
+    'configSyncUnlock',
+    'configSyncApprove',
+    'configSyncReject',
+    'configSyncMapProject',
+    'configSyncListHistory',
+    'configSyncRestore',
+    'configSyncChangePassword',
+    'configSyncDisconnect',
+  ],
+
   'The use of plugins': [
     'pluginList',
     'pluginImportExtension',

@@ -7,7 +7,7 @@ import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
-import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } from '#main/settings';
+import { registerInstructionIpc, registerSettingsIpc } from '#main/settings';
 import { registerAppIpc } from '#main/shell';
 import { registerUpdateIpc } from '#main/updates';
 import { registerWorkspaceIpc } from '#main/workspace';
@@ -62,7 +62,6 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     proxyPassword: network.password,
     resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
   });
-  registerConfigSyncIpc({ registrar, backends, sendToRenderer });
   registerInstructionIpc({
     registrar,
     backends,

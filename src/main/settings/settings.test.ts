@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { AppSettings } from '#shared/settings';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
-import { createSettingsFollower, registerConfigSyncIpc, registerSettingsIpc } from './index.ts';
+import { createSettingsFollower, registerSettingsIpc } from './index.ts';
 
 const PROXY = { mode: 'custom', url: 'http://proxy:8080' } as const;
 
@@ -111,34 +111,4 @@ describe('a write of settings', () => {
 it('makes sure of the members that the application reads', async () => {
   const { invoke } = setUp({ defaultCommandShell: 'zsh' as 'bash' });
   expect(await invoke('settingsGet')).toMatchObject({ defaultCommandShell: 'bash' });
-});
-
-describe('the synchronisation of the configuration', () => {
-  const state = { configured: true, locked: false, paused: true, status: 'paused' } as const;
-
-  function setUpSync() {
-    const host = createFakeHost({
-      'configSync.pause': state,
-      'configSync.listHistory': [],
-      'configSync.disconnect': () => Promise.reject(new Error('offline')),
-    });
-    const { registrar, invoke } = createRequests();
-    const sendToRenderer = vi.fn();
-    registerConfigSyncIpc({ registrar, backends: fakeBackends(() => host), sendToRenderer });
-    return { host, invoke, sendToRenderer };
-  }
-
-  it('shows the page every state that a request leads to', async () => {
-    const { host, invoke, sendToRenderer } = setUpSync();
-    expect(await invoke('configSyncPause', { paused: true })).toBe(state);
-    expect(host.calls).toEqual([['configSync.pause', { paused: true }]]);
-    expect(sendToRenderer.mock.calls).toEqual([['configSyncChanged', state]]);
-  });
-
-  it('shows nothing for what only reads, or fails', async () => {
-    const { invoke, sendToRenderer } = setUpSync();
-    expect(await invoke('configSyncListHistory')).toEqual([]);
-    await expect(invoke('configSyncDisconnect')).rejects.toThrow('offline');
-    expect(sendToRenderer).not.toHaveBeenCalled();
-  });
 });

@@ -1,4 +1,4 @@
-export { type Answer, type Arguments, api, invoke } from './api/index.ts';
+export { api, invoke } from './api/index.ts';
 export { windowBridge } from './bridge.ts';
 export {
   applyUiLanguage,

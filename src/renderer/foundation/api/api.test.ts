@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { SessionRecord } from '#shared/chat';
 import { installWindowBridge } from '#test/window-bridge';
+import { extensionRequests } from './extensions.ts';
 import { api } from './index.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -12,14 +13,18 @@ it.each<[name: string, call: () => Promise<unknown>, sent: unknown[]]>([
     [],
   ],
   ['a default', () => api.searchSessions('x'), [{ query: 'x', offset: 0 }]],
-  ['a default for each', () => api.marketSearch(), [{ query: '', category: '' }]],
-  ['false', () => api.marketRefresh(false), [{ force: false }]],
+  ['a default for each', () => extensionRequests.marketSearch(), [{ query: '', category: '' }]],
+  ['false', () => extensionRequests.marketRefresh(false), [{ force: false }]],
   ['the project itself', () => api.fsList(), [{ path: '' }]],
   ['no empty type', () => api.fsRead('a', ''), [{ path: 'a' }]],
   ['nothing', () => api.getAgentInstructions(), [{}]],
   ['an empty path', () => api.getAgentInstructions(''), [{ projectPath: '' }]],
   ['no empty id', () => api.pendingPlans(''), [{}]],
-  ['what the options say', () => api.removeMcpServer('a', { id: 'b' }), [{ id: 'b' }]],
+  [
+    'what the options say',
+    () => extensionRequests.removeMcpServer('a', { id: 'b' }),
+    [{ id: 'b' }],
+  ],
   ['two arguments', () => api.renameSession('a', 'b'), ['a', 'b']],
 ])('sends %s', async (_, call, sent) => {
   const { calls } = installWindowBridge();

@@ -1,18 +1,19 @@
+import type { RequestAnswer, RequestArgs } from '#shared/ipc';
 import { windowBridge } from '../bridge.ts';
 import { extensionRequests } from './extensions.ts';
+import { type Described, invoke as send, type TypedKey } from './invoke.ts';
 import { plainRequests } from './plain.ts';
 import { subscriptions } from './pushes.ts';
 import { sessionRequests } from './sessions.ts';
 import { workspaceRequests } from './workspace.ts';
 
-export { type Answer, type Arguments, invoke } from './invoke.ts';
+/** Sends a request that its area has described, and answers what came back. */
+export const invoke = send as <Key extends TypedKey>(
+  key: Key,
+  ...args: RequestArgs<Key>
+) => Promise<RequestAnswer<Key>>;
 
-/**
- * All that pages ask of the main process and hear from it. Each member stands alone: nothing is
- * kept, repeated or timed here. Requests fail with an `IpcError`; what subscribes answers how to
- * end that.
- */
-export const api = {
+const members = {
   ...plainRequests,
   ...sessionRequests,
   ...workspaceRequests,
@@ -22,3 +23,10 @@ export const api = {
   getDroppedFilePath: (file: unknown): string | null =>
     windowBridge()?.getDroppedFilePath?.(file) ?? null,
 };
+
+/**
+ * All that pages ask of the main process and hear from it. Each member stands alone: nothing is
+ * kept, repeated or timed here. Requests fail with an `IpcError`; what subscribes answers how to
+ * end that.
+ */
+export const api: Described<typeof members> = members;

@@ -22,13 +22,27 @@ export class IpcError extends Error {
   }
 }
 
-/** Typed by the contract of its channel, as soon as an area has described it. */
+/** A request that its area has described. */
+export type TypedKey = keyof RequestContract & RequestKey;
+
+/** What a request answers that nobody has described yet. No page can send one: see `Described`. */
+interface Undescribed {
+  readonly isDescribed: false;
+}
+
+/** The members of the API without those that send a request which is yet to be described. */
+export type Described<Members> = {
+  [Name in keyof Members as Members[Name] extends (...args: never[]) => Promise<Undescribed>
+    ? never
+    : Name]: Members[Name];
+};
+
 export type Arguments<Key extends RequestKey> = Key extends keyof RequestContract
   ? RequestArgs<Key>
   : unknown[];
 export type Answer<Key extends RequestKey> = Key extends keyof RequestContract
   ? RequestAnswer<Key>
-  : unknown;
+  : Undescribed;
 
 type PlainInvoke = (channel: string, ...args: unknown[]) => Promise<IpcResult>;
 

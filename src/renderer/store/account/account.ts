@@ -1,6 +1,6 @@
-import { type Answer, type Arguments, invoke } from '#renderer/foundation';
+import { invoke } from '#renderer/foundation';
 import { type AccountAccess, type AccountStanding, accountAccess } from '#shared/account';
-import type { RequestKey } from '#shared/ipc';
+import type { RequestAnswer, RequestArgs, RequestKey } from '#shared/ipc';
 import { record } from '#shared/values';
 
 const REQUESTS = {
@@ -26,8 +26,8 @@ const REQUESTS = {
 
 type AccountApi = {
   [Name in keyof typeof REQUESTS]: (
-    ...args: Arguments<(typeof REQUESTS)[Name]>
-  ) => Promise<Answer<(typeof REQUESTS)[Name]>>;
+    ...args: RequestArgs<(typeof REQUESTS)[Name]>
+  ) => Promise<RequestAnswer<(typeof REQUESTS)[Name]>>;
 };
 
 /** The account at the service. A refusal comes as an answer, with its own code and message. */

@@ -14,6 +14,8 @@ export interface PluginRequests {
     sessionId?: string;
     tabId?: string;
   }): { ok: boolean };
+  /** Runs a command of an agent extension in a session. */
+  extensionsCommandRun(request: { sessionId: string; name: string; args: string }): unknown;
 }
 
 export interface PluginPushes {
