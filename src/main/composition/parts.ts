@@ -55,7 +55,13 @@ import {
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
-import { type ClipboardHistory, type Composer, createComposer } from '#main/workspace';
+import {
+  type ClipboardHistory,
+  type CommandPalette,
+  type Composer,
+  createCommandPalette,
+  createComposer,
+} from '#main/workspace';
 import type { RequestKey } from '#shared/ipc';
 import { captureOf } from './automation.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
@@ -84,6 +90,7 @@ export interface Parts {
   followSettings: FollowSettings;
   workspace: CurrentWorkspace;
   composer: Composer;
+  palette: CommandPalette;
   /** Session to the project that its turns work in. */
   sessionProjects: Map<string, string>;
 
@@ -218,13 +225,9 @@ export function buildParts(foundation: Foundation): Parts {
     pluginActiveInProject: workspace.pluginActiveInProject,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
   });
-  const composer = createComposer({
-    logger,
-    listSkills: launch.listSkills,
-    contributions,
-    pluginActiveInProject: workspace.pluginActiveInProject,
-    agentExtensions,
-  });
+  const { pluginActiveInProject } = workspace;
+  const commandSources = { contributions, pluginActiveInProject, agentExtensions };
+  const composer = createComposer({ logger, listSkills: launch.listSkills, ...commandSources });
   const equipSidecar = createSidecarEquipment({
     backends,
     getAgentHostBridge: () => turns.agentHostBridge,
@@ -328,6 +331,7 @@ export function buildParts(foundation: Foundation): Parts {
     }),
     workspace,
     composer,
+    palette: createCommandPalette(commandSources),
     sessionProjects,
     modelsDevCatalog,
     providers,

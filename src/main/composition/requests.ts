@@ -93,6 +93,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     system,
     dataDir,
     composer,
+    palette: parts.palette,
     network,
     sendToRenderer,
     ends: parts.ends,

@@ -1,7 +1,14 @@
-import { BUILTIN_COMMAND_IDS, BUILTIN_COMMANDS, isBuiltinCommandId } from '#shared/composer';
+import {
+  BUILTIN_COMMAND_IDS,
+  BUILTIN_COMMANDS,
+  isBuiltinCommandId,
+  trustedExtensionCommandId,
+  trustedExtensionCommandName,
+} from '#shared/composer';
 import { CodedError } from '#shared/errors';
 import type { PaletteCommand } from '#shared/ipc';
 import { textsIn } from '#shared/translations';
+import type { ComposerOptions } from './composer.ts';
 
 const { text } = textsIn('en');
 
@@ -17,15 +24,64 @@ const OWN_COMMANDS = BUILTIN_COMMAND_IDS.map((id): PaletteCommand => {
   };
 });
 
-/** The commands that hold the words; all of them for none. */
-export function searchCommands(query: string): { commands: PaletteCommand[] } {
-  const wanted = String(query ?? '').toLowerCase();
-  const textOf = ({ title, category, keywords }: PaletteCommand) =>
-    [title, category, ...keywords].join(' ').toLowerCase();
-  return { commands: OWN_COMMANDS.filter((command) => textOf(command).includes(wanted)) };
+/** The commands that the search offers: the application's own, and those that plugins add. */
+export interface CommandPalette {
+  /** Those that hold the words, in a project or in none; all of them for no words. */
+  search(query: string, root: string | null): PaletteCommand[];
+  /** Runs a command of a plugin. Pages carry out the application's own themselves. */
+  execute(commandId: string, root: string | null): Promise<void>;
 }
 
-export function executeCommand(commandId: string): { ok: boolean; commandId: string } {
-  if (!isBuiltinCommandId(commandId)) throw new CodedError('NOT_FOUND', 'command not found');
-  return { ok: true, commandId };
+export function createCommandPalette({
+  contributions,
+  pluginActiveInProject,
+  agentExtensions,
+}: Pick<
+  ComposerOptions,
+  'contributions' | 'pluginActiveInProject' | 'agentExtensions'
+>): CommandPalette {
+  const isActive = (pluginId: string, root: string | null) =>
+    pluginActiveInProject(pluginId, root ?? undefined);
+
+  return {
+    search(query, root) {
+      const commands = [
+        ...OWN_COMMANDS,
+        ...contributions
+          .list('commands')
+          .filter(({ pluginId }) => isActive(pluginId, root))
+          .map(({ id, title, category = '', keywords = [], pluginId }): PaletteCommand => {
+            return { id, title, category, keywords, source: 'plugin', pluginId };
+          }),
+        ...agentExtensions.allCommands().map((command): PaletteCommand => {
+          const { name, description, extensionLabel, extensionId } = command;
+          return {
+            id: trustedExtensionCommandId(name),
+            title: `/${name}`,
+            category: extensionLabel,
+            keywords: description ? [description] : [],
+            source: 'extension',
+            extensionId,
+          };
+        }),
+      ];
+      const wanted = query.toLowerCase();
+      return commands.filter(({ title, category, keywords }) =>
+        [title, category, ...keywords].join(' ').toLowerCase().includes(wanted),
+      );
+    },
+
+    async execute(commandId, root) {
+      if (isBuiltinCommandId(commandId)) return;
+      if (trustedExtensionCommandName(commandId)) {
+        throw new CodedError('INVALID_ARGUMENT', 'extension commands run inside a session');
+      }
+      const command = contributions.list('commands').find(({ id }) => id === commandId);
+      if (!command) throw new CodedError('NOT_FOUND', 'command not found');
+      if (!isActive(command.pluginId, root)) {
+        throw new CodedError('NOT_FOUND', 'command not available in this project');
+      }
+      await command.run();
+    },
+  };
 }

@@ -1,3 +1,4 @@
+export { type CommandPalette, createCommandPalette } from './command-palette.ts';
 export { type Composer, createComposer } from './composer.ts';
 export type { ClipboardHistory } from './file-commands.ts';
 export { resolveLocalFile } from './local-file.ts';

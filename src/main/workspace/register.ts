@@ -1,6 +1,6 @@
 import type { Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
-import { executeCommand, searchCommands } from './command-palette.ts';
+import type { CommandPalette } from './command-palette.ts';
 import type { Composer } from './composer.ts';
 import { type FileCommandOptions, registerFileCommands } from './file-commands.ts';
 import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
@@ -17,11 +17,12 @@ export interface WorkspaceIpcOptions
   groups: ProjectCommandOptions['groups'] & FileCommandOptions['groups'];
   ends: Pick<Ends, 'add'>;
   composer: Pick<Composer, 'buildComposerCommands'>;
+  palette: CommandPalette;
 }
 
 /** Registers the requests about projects, and what the composer asks of them. */
 export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
-  const { registrar, backends, composer, getCurrentWorkspacePath } = options;
+  const { registrar, backends, composer, palette, getCurrentWorkspacePath } = options;
   const { dialogs, state, logger, network, sendToRenderer, ends } = options;
   // One for all: there is one dialog at a time.
   const pickFolders = createFolderPicker({ dialogs, state, logger });
@@ -65,8 +66,13 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
     backends.host().call('stats.getTokenUsageHistory', request ?? {}),
   );
   registerFileCommands(options);
-  registrar.handle('commandPaletteSearch', searchCommands);
-  registrar.handle('commandPaletteExecute', executeCommand);
+  registrar.handle('commandPaletteSearch', (query) => ({
+    commands: palette.search(String(query ?? ''), getCurrentWorkspacePath()),
+  }));
+  registrar.handle('commandPaletteExecute', async (commandId) => {
+    await palette.execute(commandId, getCurrentWorkspacePath());
+    return { ok: true, commandId };
+  });
   registrar.handle('composerCommands', async () => ({
     commands: await composer.buildComposerCommands(getCurrentWorkspacePath()),
   }));

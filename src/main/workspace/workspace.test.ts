@@ -7,7 +7,12 @@ import { createAgentExtensions } from '#main/plugins';
 import type { ShellWindow } from '#platform';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
-import { createComposer, createProjectGroups, registerWorkspaceIpc } from './index.ts';
+import {
+  createCommandPalette,
+  createComposer,
+  createProjectGroups,
+  registerWorkspaceIpc,
+} from './index.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -21,13 +26,20 @@ const SKILLS = [
 ];
 function setUp() {
   const contributions = createContributions();
-  const run = async () => {};
+  const run = vi.fn(async () => {});
   for (const command of [
     { id: 'notes.open', pluginId: 'notes', title: 'Open notes', run },
     { id: 'other', pluginId: 'elsewhere', title: 'Not here', run },
   ]) {
     contributions.add('commands', {}, command);
   }
+  const commandSources = {
+    contributions,
+    pluginActiveInProject: (id: string) => id !== 'elsewhere',
+    agentExtensions: {
+      allCommands: () => [{ name: 'ship', extensionLabel: 'Shipping', extensionId: 'x' }],
+    },
+  };
   const host = createFakeHost({
     'workspace.get': {},
     'workspace.set': ({ path }) => ({ workspace: { path, name: 'name' } }),
@@ -65,16 +77,13 @@ function setUp() {
     composer: createComposer({
       logger: { app: () => {} },
       listSkills: async () => SKILLS,
-      contributions,
-      pluginActiveInProject: (id) => id !== 'elsewhere',
-      agentExtensions: {
-        allCommands: () => [{ name: 'ship', extensionLabel: 'Shipping', extensionId: 'x' }],
-      },
+      ...commandSources,
     }),
+    palette: createCommandPalette(commandSources),
     clipboardHistory: { recordText() {}, recordFiles() {} },
     dataDir: folder,
   });
-  return { invoke, host, desktop, open, openPath };
+  return { invoke, host, desktop, open, openPath, run };
 }
 
 it.each([
@@ -190,6 +199,23 @@ it('offers the commands of everybody in a project, the first of each name', asyn
     },
     { name: 'draw', kind: 'skill', title: 'Drawing', skillId: 'draw' },
   ]);
+});
+
+it('finds the commands of everybody, and runs those of plugins that are active', async () => {
+  const { invoke, run } = setUp();
+  const found = async (query: string) =>
+    (await invoke('commandPaletteSearch', query)).commands.map(({ id }) => id);
+  expect(await found('PLAN')).toEqual(['builtin.mode.plan']);
+  expect((await found('')).slice(-3)).toEqual([
+    'builtin.mode.goal',
+    'notes.open',
+    'extension:ship',
+  ]);
+  await invoke('commandPaletteExecute', 'notes.open');
+  expect(run).toHaveBeenCalledOnce();
+  await expect(invoke('commandPaletteExecute', 'other')).rejects.toThrow('not available');
+  await expect(invoke('commandPaletteExecute', 'none')).rejects.toThrow('not found');
+  expect(run).toHaveBeenCalledOnce();
 });
 
 it('reads the templates of a project again after a while, and tells what is wrong with them', async () => {
