@@ -4,7 +4,7 @@ export {
   type ChatCommandsOptions,
   createChatCommands,
 } from './chat/chat-commands.ts';
-export { registerAgentIpc } from './chat/register.ts';
+export { registerAgentIpc } from './chat/requests.ts';
 export type { ChatModel, ResolveChatModel } from './launch/chat-model.ts';
 export type { UserExtensions } from './launch/extensions.ts';
 export { createSessionLaunchRuntime, type SessionLaunchRuntime } from './launch/launch.ts';

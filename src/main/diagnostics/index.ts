@@ -1,3 +1,4 @@
 /** What helps to find a fault: crash dumps, logs, developer tools, reports. */
-export { registerDiagnosticsIpc } from './commands.ts';
+
 export { reportPreviousCrashDumps, startCrashReporter } from './crash-dumps.ts';
+export { registerDiagnosticsIpc } from './requests.ts';

@@ -1,7 +1,7 @@
-export { registerOneShotIpc } from './commands.ts';
 export { createOneShot } from './complete.ts';
 export { createInstructions, type Instructions } from './instructions.ts';
 export { createOneShotRequests } from './one-shot-requests.ts';
+export { registerOneShotIpc } from './requests.ts';
 export {
   findSubagentProviderSource,
   loadSubagentDefinitions,

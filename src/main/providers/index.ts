@@ -1,8 +1,8 @@
 export { ModelsDevCatalog } from './catalog.ts';
 export { provideDevelopmentService } from './development.ts';
 export * from './import/index.ts';
-export { registerProviderIpc } from './ipc.ts';
 export { visionFromModelConfig } from './model-config.ts';
+export { registerProviderIpc } from './requests.ts';
 export {
   createProviderCatalogRuntime,
   type EffectiveModel,

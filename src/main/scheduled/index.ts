@@ -1,3 +1,3 @@
 /** Tasks that run by themselves while the application does. */
-export { registerScheduledIpc } from './commands.ts';
+export { registerScheduledIpc } from './requests.ts';
 export { createScheduledRunner, type ScheduledRunner } from './runner.ts';

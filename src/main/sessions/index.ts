@@ -5,4 +5,4 @@ export {
   listReadyPluginModels,
   parsePluginModelKey,
 } from './plugin-models.ts';
-export { registerSessionIpc } from './register.ts';
+export { registerSessionIpc } from './requests.ts';

@@ -1,3 +1,3 @@
 export { createSettingsFollower, type FollowSettings } from './follow.ts';
-export { registerInstructionIpc } from './instructions.ts';
-export { registerSettingsIpc } from './settings.ts';
+export { registerInstructionIpc } from './instruction-requests.ts';
+export { registerSettingsIpc } from './requests.ts';

@@ -1,6 +1,5 @@
 /** What the user sees of the application outside its page. */
 export { readCloseBehavior } from './close-behavior.ts';
-export { registerAppIpc } from './commands.ts';
 export {
   type ApplicationLifecycle,
   type ApplicationLifecycleOptions,
@@ -8,6 +7,7 @@ export {
 } from './desktop-shell.ts';
 export { createSafeOpenExternal } from './external.ts';
 export { ensurePortableDesktopShortcut } from './portable-shortcut.ts';
+export { registerAppIpc } from './requests.ts';
 export type { WindowCapture } from './window/main-window.ts';
 export type { RendererPage } from './window/renderer-page.ts';
 export { bringForward, isOpen } from './window/window-access.ts';

@@ -1,7 +1,7 @@
 export { type CommandPalette, createCommandPalette } from './command-palette.ts';
 export { type Composer, createComposer } from './composer.ts';
-export type { ClipboardHistory } from './file-commands.ts';
+export type { ClipboardHistory } from './file-requests.ts';
 export { resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups, type ProjectGroups } from './project-groups.ts';
-export { registerWorkspaceIpc } from './register.ts';
+export { registerWorkspaceIpc } from './requests.ts';

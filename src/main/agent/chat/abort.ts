@@ -1,6 +1,6 @@
 import { inTime } from '#main/core';
 import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
-import { type ChatCommandOptions, sessionOf } from './commands.ts';
+import { type ChatCommandOptions, sessionOf } from './command-options.ts';
 
 /** An agent that says nothing for so long after it was told to stop is ended. */
 const STOP_MS = 2000;

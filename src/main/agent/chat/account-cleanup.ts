@@ -1,5 +1,5 @@
 import type { TurnAbort } from './abort.ts';
-import type { ChatCommandOptions } from './commands.ts';
+import type { ChatCommandOptions } from './command-options.ts';
 
 /** Ends what an account has running in the sessions when it signs out. */
 export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbort) {

@@ -3,7 +3,7 @@ import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
 import type { Params } from '#shared/rpc';
 import { trimmed } from '#shared/values';
-import type { ChatCommandOptions } from './commands.ts';
+import type { ChatCommandOptions } from './command-options.ts';
 
 type PlanResolution = Params<HostMethods, 'plans.resolve'>;
 

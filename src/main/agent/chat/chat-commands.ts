@@ -2,7 +2,7 @@ import type { ChatRequests } from '#shared/ipc';
 import { createTurnAbort, type TurnAbortOptions } from './abort.ts';
 import { createAccountCleanup } from './account-cleanup.ts';
 import { createAnswerCommands } from './answers.ts';
-import type { AssertCurrentAccount } from './commands.ts';
+import type { AssertCurrentAccount } from './command-options.ts';
 import { createCompaction } from './compact.ts';
 import { createPromptCommand, type PromptCommandOptions } from './prompt.ts';
 import { createSteering, type SteeringOptions } from './steer.ts';

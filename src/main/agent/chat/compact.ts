@@ -6,7 +6,7 @@ import {
   type ChatCommandOptions,
   refuseNativeSession,
   sessionOf,
-} from './commands.ts';
+} from './command-options.ts';
 
 export interface CompactionOptions extends ChatCommandOptions {
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;

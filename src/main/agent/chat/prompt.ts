@@ -14,7 +14,11 @@ import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
 import type { TurnAbort } from './abort.ts';
-import { type AssertCurrentAccount, type ChatCommandOptions, sessionOf } from './commands.ts';
+import {
+  type AssertCurrentAccount,
+  type ChatCommandOptions,
+  sessionOf,
+} from './command-options.ts';
 import { createPromptExpansion, type PromptExpansionOptions } from './expansion.ts';
 import { userMessage } from './user-message.ts';
 

@@ -2,7 +2,7 @@ import { outboxEntry, type PersistenceOutbox } from '#main/outbox';
 import type { AgentSteerRequest, TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
-import type { AssertCurrentAccount, ChatCommandOptions } from './commands.ts';
+import type { AssertCurrentAccount, ChatCommandOptions } from './command-options.ts';
 import { userMessage } from './user-message.ts';
 
 export interface SteeringOptions extends ChatCommandOptions {

@@ -17,8 +17,8 @@ import {
   requireRole,
 } from '#shared/racp';
 import { EventStream } from './events.ts';
+import { type OpenRequest, OpenRequests, requestOf, toolRequest } from './open-requests.ts';
 import type { ApprovalsPort, SessionSummary, TurnInput } from './ports.ts';
-import { type OpenRequest, OpenRequests, requestOf, toolRequest } from './requests.ts';
 import { HostedSession, type QueueEntry, type TurnPorts } from './session.ts';
 import { HostedTurns, requestOfStored } from './turns.ts';
 

@@ -3,7 +3,7 @@ import { CodedError } from '#shared/errors';
 import { isNativeSession } from '#shared/sessions';
 import type { AgentHostBridge } from '../ports.ts';
 import type { ChatCommands } from './chat-commands.ts';
-import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './commands.ts';
+import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './command-options.ts';
 
 export interface AgentIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;

@@ -26,7 +26,7 @@ import { PickedFiles } from './files/picked-files.ts';
 import { listPullRequests } from './git/pull-requests.ts';
 import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
-import { registerVideoCommands, type VideoCommandOptions } from './video-commands.ts';
+import { registerVideoCommands, type VideoCommandOptions } from './video-requests.ts';
 
 /** Remembers what was pasted lately. */
 export interface ClipboardHistory {

@@ -2,7 +2,7 @@ import type { Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
 import type { CommandPalette } from './command-palette.ts';
 import type { Composer } from './composer.ts';
-import { type FileCommandOptions, registerFileCommands } from './file-commands.ts';
+import { type FileCommandOptions, registerFileCommands } from './file-requests.ts';
 import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { createProjectRecords } from './project-records.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';

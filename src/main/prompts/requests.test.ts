@@ -4,8 +4,8 @@ import { CodedError } from '#shared/errors';
 import type { PromptEnhanceRequest, SessionTitleSummaryRequest } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
-import { registerOneShotIpc, withPromptEnhancementTimeout } from './commands.ts';
 import type { OneShotRequests } from './one-shot-requests.ts';
+import { registerOneShotIpc, withPromptEnhancementTimeout } from './requests.ts';
 
 function setUp(settings: AppSettings = {}) {
   const resolveChatModel = vi.fn(async (_session, _settings, overrides = {}) => {
