@@ -10,7 +10,7 @@ import {
   createSendToRenderer,
   tellPage,
 } from '#main/core';
-import { type ApplicationLifecycleOptions, createApplicationLifecycle } from '#main/shell';
+import { createDesktopShell, type DesktopShellOptions } from '#main/shell';
 import { createMemoryShell, type MemoryWindow } from '#platform/memory';
 import { IPC, type IpcResult, type RequestKey } from '#shared/ipc';
 import { fakeBackends } from '#test/fake-host';
@@ -18,7 +18,7 @@ import { pageFolder } from '#test/pages';
 
 /** The application's windows, tray and menus on a desktop that a test plays. */
 export function openApplication(
-  options: Partial<ApplicationLifecycleOptions> & { pageAddress?: string } = {},
+  options: Partial<DesktopShellOptions> & { pageAddress?: string } = {},
 ) {
   const files = pageFolder({ 'index.html': '<!doctype html><title>Tessary</title>' });
   const dataDir = mkdtempSync(join(tmpdir(), 'tessary-data-'));
@@ -30,7 +30,7 @@ export function openApplication(
   const ends = createEnds({ app() {} });
   const sendToRenderer = createSendToRenderer(state);
   tellPage(events, sendToRenderer);
-  const lifecycle = createApplicationLifecycle({
+  const desktopShell = createDesktopShell({
     shell,
     state,
     dataDir,
@@ -61,7 +61,7 @@ export function openApplication(
     getRouter: () => null,
     untilStarted: () => null,
   });
-  lifecycle.registerIpc(registrar);
+  desktopShell.registerIpc(registrar);
 
   /** What the window's page gets for a request. */
   async function ask(window: MemoryWindow, key: RequestKey, ...args: unknown[]) {
@@ -72,7 +72,7 @@ export function openApplication(
   return {
     shell,
     state,
-    lifecycle,
+    desktopShell,
     events,
     ends,
     logged,
@@ -82,7 +82,7 @@ export function openApplication(
 
     /** The main window, opened if need be, with a page that listens. */
     async window(): Promise<MemoryWindow> {
-      await lifecycle.ensureWindow();
+      await desktopShell.ensureWindow();
       const window = shell.windows.all.find((one) => one === state.mainWindow);
       if (!window) throw new Error('there is no main window');
       await ask(window, 'menuRendererReady');

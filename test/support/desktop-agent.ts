@@ -135,7 +135,7 @@ export async function startDesktopAgent(
     dataDir,
     folders,
     logger,
-    lifecycle: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
+    desktopShell: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
     network: {
       currentNetworkProxy: () => ({ mode: 'direct' }),
       systemProxies: async () => ({}),

@@ -42,10 +42,10 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
   const parts = buildParts(foundation);
   const { shell, env, dataDir, logger, hasSingleInstanceLock } = foundation;
   const { application } = shell;
-  const { state, backends, events, lifecycle, updater, invokeInternal } = parts;
+  const { state, backends, events, desktopShell, updater, invokeInternal } = parts;
   const { runtime } = parts.turns;
 
-  registerApplicationActivation(application, lifecycle, state);
+  registerApplicationActivation(application, desktopShell, state);
   const quitNow = registerShutdownHandlers({
     application,
     state,
@@ -53,9 +53,9 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     env,
     logger,
     isInstallingUpdate: () => updater.isInstallingUpdate(),
-    confirmQuitDialog: lifecycle.confirmQuitDialog,
+    confirmQuitDialog: desktopShell.confirmQuitDialog,
     showQuestions: shell.dialogs.bringForward,
-    restoreMainWindow: lifecycle.restoreMainWindow,
+    restoreMainWindow: desktopShell.restoreMainWindow,
     ends: parts.ends,
   });
 
@@ -84,7 +84,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
         application,
         state,
         logger,
-        lifecycle,
+        desktopShell,
         backends,
         events,
         followSettings: parts.followSettings,

@@ -47,11 +47,7 @@ import { createRemoteHosts, type RemoteHosts } from '#main/remote';
 import { createScheduledRunner, type ScheduledRunner } from '#main/scheduled';
 import { listReadyPluginModels } from '#main/sessions';
 import { createSettingsFollower, type FollowSettings } from '#main/settings';
-import {
-  type ApplicationLifecycle,
-  createApplicationLifecycle,
-  createSafeOpenExternal,
-} from '#main/shell';
+import { createDesktopShell, createSafeOpenExternal, type DesktopShell } from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
@@ -84,7 +80,7 @@ export interface Parts {
   safeOpenExternal(url: string): Promise<void>;
 
   /** Windows, tray, menus and shortcuts. */
-  lifecycle: ApplicationLifecycle;
+  desktopShell: DesktopShell;
   network: Network;
   updater: AppUpdaterController;
   followSettings: FollowSettings;
@@ -179,7 +175,7 @@ export function buildParts(foundation: Foundation): Parts {
   });
   ends.add('withdrawing from the desktop', () => account.paymentWindow.close());
 
-  const lifecycle = createApplicationLifecycle({
+  const desktopShell = createDesktopShell({
     shell,
     state,
     dataDir,
@@ -260,7 +256,7 @@ export function buildParts(foundation: Foundation): Parts {
     dataDir,
     folders: files,
     logger,
-    lifecycle,
+    desktopShell,
     network,
     workspace,
     composer,
@@ -321,11 +317,11 @@ export function buildParts(foundation: Foundation): Parts {
     ends,
     sendToRenderer,
     safeOpenExternal,
-    lifecycle,
+    desktopShell,
     network,
     updater,
     followSettings: createSettingsFollower({
-      lifecycle,
+      desktopShell,
       applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
       reconfigureSidecar: turns.reconfigureSidecar,
     }),

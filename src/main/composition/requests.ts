@@ -26,18 +26,18 @@ function seedWorkspacePath({ env, isDevelopmentBuild, files }: Foundation): stri
 export function registerRequests(foundation: Foundation, parts: Parts): void {
   const { shell, dataDir, logger } = foundation;
   const { registrar, backends, state, events, sendToRenderer, safeOpenExternal } = parts;
-  const { lifecycle, updater, network, workspace, composer, launch, turns } = parts;
+  const { desktopShell, updater, network, workspace, composer, launch, turns } = parts;
   const { coordination, persistenceOutbox, chat } = turns;
   const { assertChatAccount } = parts.account;
   const { system } = shell;
 
-  lifecycle.registerIpc(registrar);
+  desktopShell.registerIpc(registrar);
   registerAppIpc({
     registrar,
     backends,
     application: shell.application,
     state,
-    togglePluginLauncher: lifecycle.togglePluginLauncher,
+    togglePluginLauncher: desktopShell.togglePluginLauncher,
     renewStore: turns.runtime.renewStore,
     retryStart: turns.runtime.retryStart,
     safeOpenExternal,
@@ -51,7 +51,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     notifications: shell.notifications,
     events,
     sendToRenderer,
-    showPage: lifecycle.showPage,
+    showPage: desktopShell.showPage,
   });
   registerSettingsIpc({
     registrar,

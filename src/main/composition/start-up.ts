@@ -2,7 +2,7 @@ import process from 'node:process';
 import type { Backends, MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { FollowSettings } from '#main/settings';
-import type { ApplicationLifecycle } from '#main/shell';
+import type { DesktopShell } from '#main/shell';
 import type { Application } from '#platform';
 import { APP_NAME, APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
@@ -26,7 +26,7 @@ export interface StartUpOptions {
   application: Application;
   state: MainProcessState;
   logger: Pick<Logger, 'app'>;
-  lifecycle: ApplicationLifecycle;
+  desktopShell: DesktopShell;
   backends: Backends;
   events: Pick<MainEvents, 'backends'>;
   /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
@@ -45,13 +45,13 @@ export interface StartUpOptions {
 
 /** From the moment that windows can be opened to the moment that the user can work. */
 export async function startUp(options: StartUpOptions): Promise<void> {
-  const { application, state, logger, lifecycle } = options;
+  const { application, state, logger, desktopShell } = options;
 
-  lifecycle.applyDevelopmentBranding();
+  desktopShell.applyDevelopmentBranding();
   options.prepare();
-  lifecycle.createTray();
+  desktopShell.createTray();
   application.setAboutPanel({ name: APP_NAME, version: APP_VERSION });
-  lifecycle.installFirstApplicationMenu();
+  desktopShell.installFirstApplicationMenu();
 
   let opening: Promise<boolean> | undefined;
   const openWindow = () => {
@@ -87,17 +87,17 @@ export async function startUp(options: StartUpOptions): Promise<void> {
     const hostStatus = options.bootHostStatus(bootError);
     options.events.backends.emit(hostStatus);
     state.applicationBooted = true;
-    lifecycle.flushPendingApplicationMenuCommands();
+    desktopShell.flushPendingApplicationMenuCommands();
     options.onBooted({ hostStatus, windowShownMs, bootedMs: Math.round(performance.now()) });
   }, PAGE_SETTLE_MS);
 }
 
 /** Fails in a message to the user, and ends the application: there would be nothing to come back to. */
 async function openFirstWindow(options: StartUpOptions): Promise<boolean> {
-  const { application, state, logger, lifecycle } = options;
+  const { application, state, logger, desktopShell } = options;
   if (state.quitting) return false;
   try {
-    await lifecycle.ensureWindow();
+    await desktopShell.ensureWindow();
   } catch (error) {
     if (state.quitting) return false;
     process.exitCode = 1;
@@ -113,7 +113,7 @@ async function openFirstWindow(options: StartUpOptions): Promise<boolean> {
 
 /** Without readable settings the global shortcuts still get their default keys. */
 async function applyStoredSettings(options: StartUpOptions): Promise<void> {
-  const { lifecycle, backends, followSettings } = options;
+  const { desktopShell, backends, followSettings } = options;
   const settings = await backends
     .getHost()
     ?.call('settings.get')
@@ -123,17 +123,17 @@ async function applyStoredSettings(options: StartUpOptions): Promise<void> {
     await followSettings(settings).catch(() => {});
     return;
   }
-  lifecycle.applyPluginLauncherShortcut(undefined);
-  lifecycle.applyToggleWindowShortcut(undefined);
+  desktopShell.applyPluginLauncherShortcut(undefined);
+  desktopShell.applyToggleWindowShortcut(undefined);
 }
 
 /** Brings the window back when the user starts the application again or clicks its dock icon. */
 export function registerApplicationActivation(
   application: Pick<Application, 'onActivate' | 'onSecondStart' | 'onBecomeActive' | 'relaunch'>,
-  lifecycle: Pick<ApplicationLifecycle, 'restoreMainWindow' | 'hasVisibleWindow'>,
+  desktopShell: Pick<DesktopShell, 'restoreMainWindow' | 'hasVisibleWindow'>,
   state: Pick<MainProcessState, 'quitting' | 'applicationBooted'>,
 ): void {
-  const restore = () => void lifecycle.restoreMainWindow();
+  const restore = () => void desktopShell.restoreMainWindow();
   application.onActivate(restore);
   application.onSecondStart(() => {
     // The second process has ended already, and this one is about to.
@@ -141,6 +141,6 @@ export function registerApplicationActivation(
     else restore();
   });
   application.onBecomeActive(() => {
-    if (!state.quitting && state.applicationBooted && !lifecycle.hasVisibleWindow()) restore();
+    if (!state.quitting && state.applicationBooted && !desktopShell.hasVisibleWindow()) restore();
   });
 }

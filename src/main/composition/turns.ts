@@ -1,17 +1,17 @@
 import type { Account, Reporting } from '#main/account';
 import {
+  type BackendLifecycle,
   type ChatCommands,
   createAgentAnnouncer,
+  createBackendLifecycle,
   createChatCommands,
   createEventPersistence,
+  createLegacyScheduleImport,
   createPageCatchUp,
   createPlanRuntime,
-  createRuntimeLifecycle,
-  createScheduledRuntime,
   createSessionCoordination,
   createSidecarRuntime,
   type PageCatchUp,
-  type RuntimeLifecycle,
   type SessionCoordination,
   type SessionLaunchRuntime,
 } from '#main/agent';
@@ -30,7 +30,7 @@ import type { Network } from '#main/network';
 import { PersistenceOutbox } from '#main/outbox';
 import type { AgentExtensionBridge, PluginRuntime } from '#main/plugins';
 import { provideDevelopmentService } from '#main/providers';
-import type { ApplicationLifecycle } from '#main/shell';
+import type { DesktopShell } from '#main/shell';
 import {
   type AgentHostBridge,
   createAgentHostBridge,
@@ -60,7 +60,7 @@ export interface TurnsOptions {
   dataDir: string;
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
-  lifecycle: Pick<ApplicationLifecycle, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
+  desktopShell: Pick<DesktopShell, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
   network: Pick<
     Network,
     'currentNetworkProxy' | 'systemProxies' | 'applyNetworkProxyFromAppSettings' | 'tellHostProxy'
@@ -96,7 +96,7 @@ export interface Turns {
   /** What host-core has yet to store. */
   persistenceOutbox: PersistenceOutbox;
   /** Brings the back ends up and watches them. */
-  runtime: RuntimeLifecycle;
+  runtime: BackendLifecycle;
   /** Tells the page what it has missed of turns that run. */
   pageCatchUp: PageCatchUp;
   /** Tells a running sidecar the way into the network anew. */
@@ -106,7 +106,7 @@ export interface Turns {
 /** The two children, the table of what runs, the record of it, and the queues behind it. */
 export function composeTurns(options: TurnsOptions): Turns {
   const { state, children, backends, events, ends, sendToRenderer, dataDir, logger } = options;
-  const { lifecycle, network, workspace, launch, contributions, getPlugins, userMcp } = options;
+  const { desktopShell, network, workspace, launch, contributions, getPlugins, userMcp } = options;
   const { resolveAgentRuntimeLaunch } = launch;
   const isQuitting = () => state.quitting;
   const getAgentHostBridge = () => agentHostBridge;
@@ -243,7 +243,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     superviseRestart,
     isQuitting,
   });
-  const { importLegacyScheduled } = createScheduledRuntime({ dataDir, backends, logger });
+  const { importLegacyScheduled } = createLegacyScheduleImport({ dataDir, backends, logger });
   const { startHost, recoverMissedReplies, renewStore } = createHostRuntime({
     state: children,
     dataDir,
@@ -261,16 +261,16 @@ export function composeTurns(options: TurnsOptions): Turns {
     findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
     isTurnDispatchable: coordination.isTurnDispatchable,
     runningTurns: () => [...coordination.activeTurns.values()],
-    togglePluginLauncher: lifecycle.togglePluginLauncher,
+    togglePluginLauncher: desktopShell.togglePluginLauncher,
     onHandshake() {
       void importLegacyScheduled();
-      lifecycle.tellHostLauncherBinding();
+      desktopShell.tellHostLauncherBinding();
       network.tellHostProxy();
     },
     superviseRestart,
     isQuitting,
   });
-  const runtime = createRuntimeLifecycle({
+  const runtime = createBackendLifecycle({
     state: children,
     backends,
     dataDir,

@@ -1,9 +1,9 @@
-import type { ApplicationLifecycle } from '#main/shell';
+import type { DesktopShell } from '#main/shell';
 import type { AppSettings } from '#shared/settings';
 
 export interface SettingsFollowerOptions {
-  lifecycle: Pick<
-    ApplicationLifecycle,
+  desktopShell: Pick<
+    DesktopShell,
     | 'applyApplicationMenuSettings'
     | 'applyDeveloperMode'
     | 'applyKeepAwakeWhileRunning'
@@ -21,12 +21,12 @@ export interface SettingsFollowerOptions {
 export type FollowSettings = (settings: AppSettings) => Promise<void>;
 
 export function createSettingsFollower(options: SettingsFollowerOptions): FollowSettings {
-  const { lifecycle } = options;
+  const { desktopShell } = options;
   return async (settings) => {
-    lifecycle.applyKeepAwakeWhileRunning(settings);
-    lifecycle.applyPreventScreenSleep(settings);
-    lifecycle.applyApplicationMenuSettings(settings);
-    lifecycle.applyDeveloperMode(settings);
+    desktopShell.applyKeepAwakeWhileRunning(settings);
+    desktopShell.applyPreventScreenSleep(settings);
+    desktopShell.applyApplicationMenuSettings(settings);
+    desktopShell.applyDeveloperMode(settings);
     try {
       await options.applyNetworkProxyFromAppSettings(settings);
     } finally {

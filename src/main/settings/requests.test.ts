@@ -24,7 +24,7 @@ function setUp(stored: AppSettings = {}) {
     registrar,
     backends: fakeBackends(() => host),
     followSettings: createSettingsFollower({
-      lifecycle: {
+      desktopShell: {
         applyApplicationMenuSettings: follower('menus'),
         applyDeveloperMode: follower('developer mode'),
         applyKeepAwakeWhileRunning: follower('keep awake'),

@@ -60,13 +60,13 @@ describe('closing the main window', () => {
     { closeBehavior: 'ask', running: [], asksFirst: false },
   ] as const)('quits once no panel shows the tray: $closeBehavior, $running', async (how) => {
     application = openApplication({ getRunningSessionIds: () => how.running });
-    const { lifecycle, shell, state } = application;
+    const { desktopShell, shell, state } = application;
     const asked = vi.fn();
     shell.application.onQuitRequested(({ refuse }) => {
       asked();
       refuse();
     });
-    lifecycle.createTray();
+    desktopShell.createTray();
     shell.trays.show(false);
     state.closeBehavior = how.closeBehavior;
     const window = await application.window();
@@ -90,14 +90,14 @@ describe('closing the main window', () => {
 
 it('lets nobody quit unasked while the last messages could not be stored', async () => {
   application = openApplication();
-  const { events, lifecycle, shell, state } = application;
+  const { events, desktopShell, shell, state } = application;
   state.closeBehavior = 'quit';
   events.storage.emit({ ok: false });
   shell.application.onQuitRequested(({ refuse }) => refuse());
   const window = await application.window();
   window.clickClose();
   expect(state.quitConfirmed).toBe(false);
-  void lifecycle.confirmQuitDialog();
+  void desktopShell.confirmQuitDialog();
   expect(shell.dialogs.questions[0]?.options.detail).toContain('could not be saved');
   events.storage.emit({ ok: true });
   window.clickClose();
@@ -106,12 +106,12 @@ it('lets nobody quit unasked while the last messages could not be stored', async
 
 it('asks before quitting, and takes anything but a clear yes for a no', async () => {
   application = openApplication();
-  const { lifecycle, shell } = application;
+  const { desktopShell, shell } = application;
   for (const [button, quits] of [
     [0, false],
     [1, true],
   ] as const) {
-    const answer = lifecycle.confirmQuitDialog();
+    const answer = desktopShell.confirmQuitDialog();
     const question = shell.dialogs.questions.at(-1);
     expect(question?.options).toMatchObject({ defaultId: 0, cancelId: 0 });
     question?.answer(button);

@@ -41,7 +41,7 @@ import { createWorkPanelRuntime } from './window/work-panel.ts';
 /** A panel that only starts anew is back sooner. After that, a window in the tray is out of reach. */
 const TRAY_LOSS_MS = 10_000;
 
-export interface ApplicationLifecycleOptions {
+export interface DesktopShellOptions {
   shell: Shell;
   state: MainProcessState;
   dataDir: string;
@@ -70,7 +70,7 @@ export interface ApplicationLifecycleOptions {
  * All that the user sees of the application outside its page: the main window and what closing it
  * means, the tray, the menus, the launcher, the badge, and the settings that these follow.
  */
-export interface ApplicationLifecycle {
+export interface DesktopShell {
   /** Opens the main window unless there is one. */
   ensureWindow(): Promise<unknown>;
   /** Brings the main window to the front, and opens it if need be. */
@@ -114,13 +114,13 @@ export interface ApplicationLifecycle {
   registerIpc(registrar: IpcRegistrar): void;
 }
 
-export function createApplicationLifecycle({
+export function createDesktopShell({
   shell,
   env = process.env,
   platform = process.platform,
   capture,
   ...options
-}: ApplicationLifecycleOptions): ApplicationLifecycle {
+}: DesktopShellOptions): DesktopShell {
   const { application, windows, displays, theme, dialogs, images, menus } = shell;
   const { state, dataDir, renderer, logger, backends, events, ends } = options;
   const { sendToRenderer, safeOpenExternal } = options;

@@ -1,9 +1,9 @@
 /** What the user sees of the application outside its page. */
 export { readCloseBehavior } from './close-behavior.ts';
 export {
-  type ApplicationLifecycle,
-  type ApplicationLifecycleOptions,
-  createApplicationLifecycle,
+  createDesktopShell,
+  type DesktopShell,
+  type DesktopShellOptions,
 } from './desktop-shell.ts';
 export { createSafeOpenExternal } from './external.ts';
 export { ensurePortableDesktopShortcut } from './portable-shortcut.ts';

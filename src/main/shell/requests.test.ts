@@ -12,7 +12,7 @@ beforeEach(() => {
 afterEach(() => application.close());
 
 function setUp() {
-  const { shell, state, lifecycle } = application;
+  const { shell, state, desktopShell } = application;
   const host = createFakeHost({ 'settings.set': {} });
   const { registrar, invoke, send } = createRequests(state);
   registerAppIpc({
@@ -20,7 +20,7 @@ function setUp() {
     backends: fakeBackends(() => host as HostClient),
     application: shell.application,
     state,
-    togglePluginLauncher: lifecycle.togglePluginLauncher,
+    togglePluginLauncher: desktopShell.togglePluginLauncher,
     renewStore: async () => {},
     retryStart: async () => {},
     safeOpenExternal: async () => {},
@@ -46,10 +46,10 @@ it('leaves other settings alone when the onboarding is put away', async () => {
 
 it('hides the launcher for its own page only', async () => {
   const { send } = setUp();
-  const { state, lifecycle } = application;
+  const { state, desktopShell } = application;
   const main = await application.window();
   state.applicationBooted = true;
-  await lifecycle.togglePluginLauncher();
+  await desktopShell.togglePluginLauncher();
   const launcher = state.pluginLauncherWindow;
   if (!launcher) throw new Error('there is no launcher');
   await send(main.page, 'pluginLauncherDismiss');

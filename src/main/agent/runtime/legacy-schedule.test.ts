@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { HostClient } from '#shared/host';
 import { fakeBackends } from '#test/fake-host';
-import { createScheduledRuntime } from './legacy-schedule.ts';
+import { createLegacyScheduleImport } from './legacy-schedule.ts';
 
 const FILE = 'scheduled-tasks.json';
 const DONE = `${FILE}.imported.bak`;
@@ -24,7 +24,7 @@ it.each([
     if (test.fails) throw new Error('no');
     return { imported: 1 };
   });
-  const runtime = createScheduledRuntime({
+  const runtime = createLegacyScheduleImport({
     dataDir,
     backends: fakeBackends(() => ({ isAvailable: () => true, call }) as unknown as HostClient),
     logger: { app: (_, level) => levels.push(level) },

@@ -5,14 +5,14 @@ import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 
-export interface ScheduledRuntimeOptions {
+export interface LegacyScheduleOptions {
   dataDir: string;
   backends: Backends;
   logger: Pick<Logger, 'app'>;
 }
 
 /** Hands the scheduled tasks that older versions kept in a file over to host-core. */
-export function createScheduledRuntime({ dataDir, backends, logger }: ScheduledRuntimeOptions) {
+export function createLegacyScheduleImport({ dataDir, backends, logger }: LegacyScheduleOptions) {
   const scheduledPath = () => join(dataDir, 'scheduled-tasks.json');
 
   /** Never fails. A file that cannot be read or imported stays where it is, for the next start. */

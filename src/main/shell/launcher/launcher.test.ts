@@ -16,13 +16,13 @@ const launcher = () => {
 describe('the launcher', () => {
   it('opens where the user points, and goes when they look elsewhere', async () => {
     application = openApplication();
-    const { lifecycle, shell, state } = application;
+    const { desktopShell, shell, state } = application;
     const second = { x: 1920, y: 0, width: 1000, height: 1000 };
     shell.displays.change([
       ...shell.displays.all,
       { id: '2', bounds: second, workArea: second, scaleFactor: 1 },
     ]);
-    lifecycle.applyPluginLauncherShortcut();
+    desktopShell.applyPluginLauncherShortcut();
     shell.shortcuts.press('Alt+Space');
     expect(shell.windows.all).toHaveLength(0);
 
@@ -49,22 +49,22 @@ describe('the launcher', () => {
 
   it('is made anew after its page has crashed', async () => {
     application = openApplication();
-    const { lifecycle, state } = application;
+    const { desktopShell, state } = application;
     state.applicationBooted = true;
-    await lifecycle.togglePluginLauncher();
+    await desktopShell.togglePluginLauncher();
     const crashed = launcher();
     crashed.page.crash();
-    await lifecycle.togglePluginLauncher();
+    await desktopShell.togglePluginLauncher();
     expect(crashed.isDestroyed).toBe(true);
     expect(launcher().isVisible).toBe(true);
   });
 
   it('closes with the main window', async () => {
     application = openApplication();
-    const { lifecycle, state } = application;
+    const { desktopShell, state } = application;
     const window = await application.window();
     state.applicationBooted = true;
-    await lifecycle.togglePluginLauncher();
+    await desktopShell.togglePluginLauncher();
     window.destroy();
     expect(state.pluginLauncherWindow).toBeNull();
   });
@@ -73,16 +73,18 @@ describe('the launcher', () => {
 describe('the global shortcuts', () => {
   it('follow the settings, and stay claimed when the system refuses them', () => {
     application = openApplication();
-    const { lifecycle, shell, logged } = application;
+    const { desktopShell, shell, logged } = application;
     shell.shortcuts.taken.add('Control+Shift+L');
     const apply = (keybindings: Record<string, string | null>) =>
-      lifecycle.applyApplicationMenuSettings({ keybindings });
+      desktopShell.applyApplicationMenuSettings({ keybindings });
     apply({});
     expect(shell.shortcuts.registered).toEqual(['Alt+Space', 'Alt+Shift+W']);
     apply({ openPluginLauncher: 'Mod+Shift+L', toggleWindow: null });
     expect(shell.shortcuts.registered).toEqual([]);
-    expect(lifecycle.hostGlobalShortcutBindings()).toEqual(['Mod+Shift+L']);
-    lifecycle.applyApplicationMenuSettings({ keybindings: { openPluginLauncher: 'Mod+Shift+L' } });
+    expect(desktopShell.hostGlobalShortcutBindings()).toEqual(['Mod+Shift+L']);
+    desktopShell.applyApplicationMenuSettings({
+      keybindings: { openPluginLauncher: 'Mod+Shift+L' },
+    });
     expect(logged.map(({ message }) => message)).toEqual(['plugin launcher shortcut unavailable']);
     shell.shortcuts.taken.clear();
     apply({ openPluginLauncher: 'Mod+Shift+L', toggleWindow: null });
@@ -91,8 +93,8 @@ describe('the global shortcuts', () => {
 
   it('show and hide the main window', async () => {
     application = openApplication();
-    const { lifecycle, shell } = application;
-    lifecycle.applyToggleWindowShortcut();
+    const { desktopShell, shell } = application;
+    desktopShell.applyToggleWindowShortcut();
     const window = await application.window();
     await vi.waitFor(() => expect(window.isFocused).toBe(true));
     shell.shortcuts.press('Alt+Shift+W');
@@ -104,15 +106,15 @@ describe('the global shortcuts', () => {
   it('leave "Alt+Space" to host-core on Windows, also to a new one', async () => {
     const host = createFakeHost({ 'keyboard.setGlobalShortcut': () => ({ ok: true }) });
     application = openApplication({ platform: 'win32', backends: fakeBackends(() => host) });
-    const { lifecycle, shell, state } = application;
-    lifecycle.applyPluginLauncherShortcut();
-    lifecycle.tellHostLauncherBinding();
-    lifecycle.applyPluginLauncherShortcut({ openPluginLauncher: 'F9' });
+    const { desktopShell, shell, state } = application;
+    desktopShell.applyPluginLauncherShortcut();
+    desktopShell.tellHostLauncherBinding();
+    desktopShell.applyPluginLauncherShortcut({ openPluginLauncher: 'F9' });
     const told = host.calls.map(([, params]) => params);
     expect(told).toEqual([{ binding: 'Alt+Space' }, { binding: 'Alt+Space' }, { binding: 'F9' }]);
     expect(shell.shortcuts.registered).toEqual(['F9']);
 
-    lifecycle.applyPluginLauncherShortcut();
+    desktopShell.applyPluginLauncherShortcut();
     state.applicationBooted = true;
     const { page } = await application.window();
     expect(page.press({ code: 'Space', alt: true, control: true })).toBe(true);

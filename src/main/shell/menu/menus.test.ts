@@ -23,8 +23,8 @@ function item(menu: string, label: string) {
 describe('the menu bar of macOS', () => {
   it('follows language, shortcuts and developer mode, and only these', async () => {
     application = openApplication({ platform: 'darwin' });
-    const { lifecycle, shell } = application;
-    lifecycle.installFirstApplicationMenu();
+    const { desktopShell, shell } = application;
+    desktopShell.installFirstApplicationMenu();
     expect(labelsOf(shell.menus.application ?? [])).toEqual([
       ...['Tessary', 'File', 'Edit', 'View', 'Window', 'Help'],
     ]);
@@ -32,7 +32,7 @@ describe('the menu bar of macOS', () => {
     expect(item('View', 'zoomIn')).toMatchObject({ accelerator: 'Command+Plus' });
 
     const keybindings = { newTask: 'Mod+Shift+N', openSettings: null, zoomIn: null };
-    lifecycle.applyApplicationMenuSettings({ keybindings, developerMode: true });
+    desktopShell.applyApplicationMenuSettings({ keybindings, developerMode: true });
     expect(item('File', 'New Task')).toMatchObject({ accelerator: 'Command+Shift+N' });
     expect(item('Tessary', 'Settings…')).not.toHaveProperty('accelerator');
     expect(item('View', 'Developer Tools')).toMatchObject({ role: 'toggleDevTools' });
@@ -41,15 +41,15 @@ describe('the menu bar of macOS', () => {
     expect(window.page.zoomFactor).toBeCloseTo(1.1);
 
     const installed = shell.menus.application;
-    lifecycle.applyApplicationMenuSettings({ keybindings, developerMode: true, theme: 'dark' });
+    desktopShell.applyApplicationMenuSettings({ keybindings, developerMode: true, theme: 'dark' });
     expect(shell.menus.application).toBe(installed);
-    lifecycle.applyApplicationMenuSettings({ keybindings, language: 'de' });
+    desktopShell.applyApplicationMenuSettings({ keybindings, language: 'de' });
     expect(item('Datei', 'Neue Aufgabe')).toBeDefined();
   });
 
   it('exists nowhere else', () => {
     application = openApplication({ platform: 'win32' });
-    application.lifecycle.installFirstApplicationMenu();
+    application.desktopShell.installFirstApplicationMenu();
     expect(application.shell.menus.application).toBeNull();
   });
 });
@@ -62,15 +62,15 @@ describe('a command of the menu', () => {
 
   it('waits for the start, for the window and for its page', async () => {
     application = openApplication({ platform: 'darwin' });
-    const { lifecycle, state, ask, shell } = application;
-    lifecycle.installFirstApplicationMenu();
+    const { desktopShell, state, ask, shell } = application;
+    desktopShell.installFirstApplicationMenu();
     item('File', 'New Task')?.click?.(false);
     item('View', 'Search…')?.click?.(false);
     await turn();
     expect(state.mainWindow).toBeNull();
 
     state.applicationBooted = true;
-    lifecycle.flushPendingApplicationMenuCommands();
+    desktopShell.flushPendingApplicationMenuCommands();
     await vi.waitFor(() => expect(state.mainWindow?.page.isLoading).toBe(false));
     const [window] = shell.windows.all;
     if (!window) throw new Error('no window was opened');
@@ -84,8 +84,8 @@ describe('a command of the menu', () => {
 
   it('is lost with the page that it waited for', async () => {
     application = openApplication({ platform: 'darwin' });
-    const { lifecycle, state, ask } = application;
-    lifecycle.installFirstApplicationMenu();
+    const { desktopShell, state, ask } = application;
+    desktopShell.installFirstApplicationMenu();
     state.applicationBooted = true;
     const window = await application.window();
     window.page.reload();
@@ -113,9 +113,9 @@ describe('the settings', () => {
       refreshReleaseNotes: releaseNotes,
       contributions,
     });
-    const { lifecycle, shell, state } = application;
+    const { desktopShell, shell, state } = application;
     application.events.appearance.event((appearance) => heard.push(appearance));
-    const apply = lifecycle.applyApplicationMenuSettings;
+    const apply = desktopShell.applyApplicationMenuSettings;
 
     apply({ theme: 'plugin:a:night', language: 'fr' });
     apply({ theme: 'plugin:a:night', language: 'fr' });
@@ -128,7 +128,7 @@ describe('the settings', () => {
     contributions.release(plugin);
     application.events.plugins.emit({ reason: 'disable' });
     expect(shell.theme.source).toBe('system');
-    expect(lifecycle.resolveAppearance()).toMatchObject({ base: 'system', pluginTheme: null });
+    expect(desktopShell.resolveAppearance()).toMatchObject({ base: 'system', pluginTheme: null });
 
     shell.theme.systemIs(true);
     apply({ theme: 'system', language: 'auto' });
@@ -137,23 +137,23 @@ describe('the settings', () => {
 
   it('keep the machine awake until the application ends', async () => {
     application = openApplication();
-    const { lifecycle, shell, ends } = application;
-    lifecycle.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
-    lifecycle.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
-    lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
+    const { desktopShell, shell, ends } = application;
+    desktopShell.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
+    desktopShell.applyKeepAwakeWhileRunning({ keepAwakeWhileRunning: true });
+    desktopShell.applyPreventScreenSleep({ preventScreenSleep: true });
     expect(shell.power.held).toEqual(['prevent-app-suspension', 'prevent-display-sleep']);
-    lifecycle.applyPreventScreenSleep({});
+    desktopShell.applyPreventScreenSleep({});
     expect(shell.power.held).toEqual(['prevent-app-suspension']);
     await ends.run();
-    lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
+    desktopShell.applyPreventScreenSleep({ preventScreenSleep: true });
     expect(shell.power.held).toEqual([]);
   });
 
   it('are taken again when the system has let go, and it is said once', async () => {
     vi.useFakeTimers();
     application = openApplication();
-    const { lifecycle, shell, ends, logged } = application;
-    lifecycle.applyPreventScreenSleep({ preventScreenSleep: true });
+    const { desktopShell, shell, ends, logged } = application;
+    desktopShell.applyPreventScreenSleep({ preventScreenSleep: true });
     for (const count of [2, 3]) {
       shell.power.lose(new Error('refused'));
       vi.advanceTimersByTime(60_000);

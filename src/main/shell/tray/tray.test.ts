@@ -106,7 +106,7 @@ describe('the tray', () => {
       backends: fakeBackends(() => host),
       getRunningSessionIds: () => ['running'],
     });
-    application.lifecycle.createTray();
+    application.desktopShell.createTray();
     const window = await application.window();
     const tray = application.shell.trays.all[0] as MemoryTray;
     return { ...application, host, sessions, window, tray, shown: () => labelsOf(tray.menu) };

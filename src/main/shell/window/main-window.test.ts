@@ -29,16 +29,16 @@ const saved = () => JSON.parse(readFileSync(stateFile(), 'utf8'));
 
 describe('the main window', () => {
   it('is made once, however many ask for it', async () => {
-    const { lifecycle, shell } = open();
-    const answers = await Promise.all([lifecycle.ensureWindow(), lifecycle.ensureWindow()]);
+    const { desktopShell, shell } = open();
+    const answers = await Promise.all([desktopShell.ensureWindow(), desktopShell.ensureWindow()]);
     expect(answers).toEqual([true, true]);
     expect(shell.windows.all).toHaveLength(1);
-    expect(await lifecycle.ensureWindow()).toBe(false);
+    expect(await desktopShell.ensureWindow()).toBe(false);
   });
 
   it('is gone, with a word to the user, when its page does not load', async () => {
-    const { lifecycle, shell, state } = open({ pageAddress: 'http://page.invalid/' });
-    const creation = lifecycle.ensureWindow();
+    const { desktopShell, shell, state } = open({ pageAddress: 'http://page.invalid/' });
+    const creation = desktopShell.ensureWindow();
     const failure = expect(creation).rejects.toThrow(/ERR_NAME_NOT_RESOLVED/);
     await vi.waitFor(() => expect(shell.dialogs.questions).toHaveLength(1));
     shell.dialogs.questions[0]?.answer(0);
@@ -92,13 +92,13 @@ describe('the main window', () => {
   });
 
   it('is maximised again when the user left it so', async () => {
-    const { shell, lifecycle } = open();
+    const { shell, desktopShell } = open();
     const window = await application.window();
     window.change({ state: 'maximized' });
     window.change({ state: 'fullscreen' });
     await vi.advanceTimersByTimeAsync(0);
     window.destroy();
-    await lifecycle.ensureWindow();
+    await desktopShell.ensureWindow();
     expect(shell.windows.all[0]?.isMaximized).toBe(true);
   });
 
@@ -169,12 +169,12 @@ describe('the main window', () => {
   ] as const)(
     'on %s, developer mode %s, %j opens the tools: %s',
     async (...[platform, developerMode, key, opens]) => {
-      const { lifecycle } = open({ platform });
-      lifecycle.applyDeveloperMode({ developerMode });
+      const { desktopShell } = open({ platform });
+      desktopShell.applyDeveloperMode({ developerMode });
       const { page } = await application.window();
       expect(page.press(key)).toBe(!opens);
       expect(page.devTools.isOpen).toBe(opens);
-      lifecycle.applyDeveloperMode({});
+      desktopShell.applyDeveloperMode({});
       expect(page.devTools.isOpen).toBe(false);
     },
   );
@@ -193,13 +193,13 @@ describe('the main window', () => {
   });
 
   it('hides instead of minimising on macOS, as long as there is a tray', async () => {
-    const { lifecycle } = open({ platform: 'darwin' });
+    const { desktopShell } = open({ platform: 'darwin' });
     const window = await application.window();
     window.minimize();
     await vi.advanceTimersByTimeAsync(0);
     expect(window.isVisible).toBe(true);
     window.restore();
-    lifecycle.createTray();
+    desktopShell.createTray();
     window.minimize();
     await vi.advanceTimersByTimeAsync(0);
     expect(window.isVisible).toBe(false);
@@ -239,9 +239,9 @@ describe('a page whose process ends', () => {
 
 describe('a window that is gone without anyone closing it', () => {
   it('comes back from a tray that nobody shows any more', async () => {
-    const { lifecycle, shell, state } = open();
+    const { desktopShell, shell, state } = open();
     const window = await application.window();
-    lifecycle.createTray();
+    desktopShell.createTray();
     state.closeBehavior = 'tray';
     window.clickClose();
     shell.trays.show(false);

@@ -2,7 +2,7 @@ import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentSidecar, ChildrenState, HostProcess } from '#main/children';
 import { createBackends, createMainEvents } from '#main/core';
-import { createRuntimeLifecycle, type RuntimeLifecycleOptions } from './lifecycle.ts';
+import { type BackendLifecycleOptions, createBackendLifecycle } from './backend-lifecycle.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -28,7 +28,7 @@ function fakeChild() {
 }
 
 /** A start that succeeds, unless `failures` holds an error for it; "crash" dies by itself. */
-function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
+function setUp(overrides: Partial<BackendLifecycleOptions> = {}) {
   const state: ChildrenState = { host: null, sidecar: null };
   const log: string[] = [];
   const statuses: unknown[] = [];
@@ -44,7 +44,7 @@ function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
     Object.assign(state, { [kind]: fakeChild() as unknown as HostProcess & AgentSidecar });
   };
 
-  const lifecycle = createRuntimeLifecycle({
+  const lifecycle = createBackendLifecycle({
     state,
     backends: createBackends(state),
     dataDir: tmpdir(),

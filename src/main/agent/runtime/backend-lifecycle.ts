@@ -19,7 +19,7 @@ import { bootStatus, failureOf } from './host-status.ts';
 import { createRestore, type RestoreOptions } from './restore.ts';
 import { PING_TIMEOUT_MS, startWatchdog } from './watchdog.ts';
 
-export interface RuntimeLifecycleOptions extends RestoreOptions {
+export interface BackendLifecycleOptions extends RestoreOptions {
   state: ChildrenState;
   dataDir: string;
   events: Pick<MainEvents, 'backends' | 'plugins'>;
@@ -41,7 +41,7 @@ export interface RuntimeLifecycleOptions extends RestoreOptions {
 const RETRY_AFTER_FATAL_MS = 180_000;
 
 /** Brings host-core and the agent sidecar up, watches both, and announces how they are. */
-export interface RuntimeLifecycle {
+export interface BackendLifecycle {
   /** The way out of a damaged store, at the user's wish. */
   renewStore(): Promise<void>;
   /** Brings back a child that has died. Done when it is up again, or lost for good. */
@@ -58,7 +58,7 @@ export interface RuntimeLifecycle {
   bootBackends(): Promise<void>;
 }
 
-export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): RuntimeLifecycle {
+export function createBackendLifecycle(options: BackendLifecycleOptions): BackendLifecycle {
   const { state, logger, events, isQuitting } = options;
   const restore = createRestore(options);
   const stopWatchdog: Partial<Record<ChildKind, () => void>> = {};
