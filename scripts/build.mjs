@@ -14,6 +14,7 @@ const PROGRAMS = {
     main: 'src/main/composition/main.ts',
     'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
     'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
+    'wexa-plugin': 'src/main/plugins/packages/command.ts',
   },
   companions: {
     'host-core': 'companions/host-core/main.ts',

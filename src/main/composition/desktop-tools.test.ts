@@ -208,11 +208,3 @@ it('hands out the document of a skill, or names those that there are', async () 
     content: expect.stringMatching(/^Skill: .* Available skills: mine, a\/s\.$/),
   });
 });
-
-it('says of the tools to come that they are not there yet', async () => {
-  expect(await setUp().tool('PluginCheck', {})).toEqual({
-    ok: false,
-    isError: true,
-    content: 'PluginCheck is not available yet.',
-  });
-});

@@ -29,9 +29,6 @@ const RESTING: ReadonlySet<ToolName> = new Set([
   'BrowserPreview',
   'GenerateImages',
   'PlatformMedia',
-  'PluginScaffold',
-  'PluginCheck',
-  'PluginPack',
 ] satisfies DesktopTool[]);
 
 /** The desktop's own tools that work. */

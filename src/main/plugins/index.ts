@@ -1,4 +1,3 @@
-import type { HostProxy } from '#main/children';
 import type { Contributions } from '#main/contributions';
 import { type Backends, type MainEvents, notAvailableYet } from '#main/core';
 import type { SessionCollaboration } from '#main/turn-queue';
@@ -9,9 +8,13 @@ import type {
   ExtensionLoadReport,
   ExtensionUiResponse,
 } from '#shared/sidecar';
-import type { DesktopTool } from '#shared/tools';
 import type { JsonRecord } from '#shared/values';
 
+export {
+  type PluginDevServices,
+  type PluginDevTool,
+  registerPluginDevTools,
+} from './packages/agent-tools.ts';
 export { restorePlugins } from './restore.ts';
 
 /** Runs the plugins, each in a process of its own, and enters what they add in `#main/contributions`. */
@@ -119,33 +122,4 @@ export function createAgentExtensions(): AgentExtensionBridge {
     cancelPrompts() {},
     allCommands: () => [],
   };
-}
-
-/** The agent's tools for writing plugins. */
-const PLUGIN_DEV_TOOLS = [
-  'PluginScaffold',
-  'PluginCheck',
-  'PluginPack',
-] as const satisfies DesktopTool[];
-export type PluginDevTool = (typeof PLUGIN_DEV_TOOLS)[number];
-
-/** What the agent's tools for writing plugins need of the desktop. */
-export interface PluginDevServices {
-  /** The project of a session; null when it has none. */
-  resolveWorkspace(sessionId: string): Promise<string | null>;
-  /** Has host-core take the folder up as a plugin, and answers what it may do. */
-  registerDevPlugin(path: string): Promise<string[]>;
-  /** Loads it, and again whenever its files change. */
-  loadPlugin(path: string, permissions?: string[]): Promise<void>;
-}
-
-/** Until plugins can be loaded, the agent is told that it cannot write any. */
-export function registerPluginDevTools(
-  sidecar: Pick<HostProxy, 'setLocalTool'>,
-  _: PluginDevServices,
-): void {
-  for (const name of PLUGIN_DEV_TOOLS) {
-    const content = `${notAvailableYet(name).message}.`;
-    sidecar.setLocalTool(name, () => ({ ok: false, isError: true, content }));
-  }
 }

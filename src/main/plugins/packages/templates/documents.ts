@@ -1,0 +1,124 @@
+import {
+  commandsOf,
+  ECHO_TOOL,
+  notePath,
+  PANEL_PATH,
+  skillPath,
+  type TemplateFeatures,
+  type TemplateName,
+  type TemplateValues,
+} from './features.ts';
+import { DEMO_FILES } from './manifest.ts';
+
+/** The document of the new plugin's skill. */
+export const skillDoc = ({ name }: TemplateValues): string => `---
+name: ${name}
+description: Describe when the agent should follow this skill.
+---
+
+# ${name}
+
+Replace this text with short, specific instructions. The whole document goes into the system prompt whenever the plugin is enabled, where it competes with the user's own \`AGENTS.md\`: every line has to earn its place.
+
+## When to use
+
+- Name the tasks or files for which the agent should follow this skill.
+
+## How to use
+
+- Say what to do, step by step, in the words you would use with a colleague.
+`;
+
+const bullets = (lines: readonly string[]) => lines.map((line) => `- ${line}`).join('\n');
+
+function contributions(
+  { panel, tool, skill, demo }: TemplateFeatures,
+  values: TemplateValues,
+): string[] {
+  const { open, writeNote, cleanNote } = commandsOf(values);
+  return [
+    ...(panel ? [`The command \`${open.id}\` opens a panel from \`${PANEL_PATH}\`.`] : []),
+    ...(tool ? [`The agent tool \`${ECHO_TOOL.name}\` gives a text back to the agent.`] : []),
+    ...(skill ? [`The skill \`${skillPath(values)}\` tells the agent how to do something.`] : []),
+    ...(demo
+      ? [
+          'The setting `greeting` is what the panel says when it opens.',
+          `The commands \`${writeNote.id}\` and \`${cleanNote.id}\` write \`${notePath(values)}\` and move it to the trash.`,
+        ]
+      : []),
+  ];
+}
+
+/** How one sees that the plugin works. */
+const firstTries = ({ panel, tool, skill }: TemplateFeatures, { name }: TemplateValues): string =>
+  [
+    ...(panel ? [`search for "${name}" in the command palette`] : []),
+    ...(tool ? [`ask the agent to say hello with \`${ECHO_TOOL.name}\``] : []),
+    ...(skill ? ['give the agent a task of the kind that the skill names'] : []),
+  ].join('; ');
+
+const nextSteps = ({ panel, tool, skill }: TemplateFeatures, values: TemplateValues): string[] => [
+  ...(skill ? [`Write the skill in \`${skillPath(values)}\`.`] : []),
+  ...(panel ? [`Make the page in \`${PANEL_PATH}\` your own.`] : []),
+  ...(panel || tool
+    ? ['Register commands and tools of your own in `main.js`, as it does with the first ones.']
+    : ['Register commands and tools in `main.js`, through the global `wexa`.']),
+  'When you call more of `wexa`, add the permission to `manifest.json`. You are asked before the plugin is reloaded with more rights.',
+];
+
+const fileScope = () => `
+### File scope
+
+\`manifest.json\` says where the plugin may write and delete:
+
+\`\`\`json
+${JSON.stringify({ fs: DEMO_FILES }, null, 2)}
+\`\`\`
+
+- Writing inside \`out/\` is silent.
+- For a path outside the scope, the user is asked in a native dialog.
+- Credential files (\`.env\`, \`.ssh/\`, \`*.pem\`) are refused, whatever the manifest says.
+- \`"own": true\` reaches only what the plugin wrote itself.
+- Deletes are non-recursive and go to the operating system's trash.
+- Users see these globs word for word when they install the plugin.
+`;
+
+/** The new plugin's "README.md", for whoever goes on with it. */
+export function readme(
+  template: TemplateName,
+  values: TemplateValues,
+  features: TemplateFeatures,
+): string {
+  const { id, name, version } = values;
+  return `# ${name}
+
+Generated from the \`${template}\` template.
+
+## Contributions
+
+${bullets(contributions(features, values))}
+
+## Develop
+
+1. Load this folder as a development plugin from the Plugins page. From then on, the application reloads it on every save.
+2. Verify the contributions: ${firstTries(features, values)}.
+3. Validate and package the plugin with its command-line tool, or ask the agent to do it:
+
+   \`\`\`sh
+   wexa-plugin check .
+   wexa-plugin pack .
+   \`\`\`
+
+   \`pack\` writes \`dist/${id}-${version}.wexaplug\`.
+
+Install the resulting \`.wexaplug\` from the Plugins page to test it as a user would.
+
+### Next steps
+
+${bullets(nextSteps(features, values))}
+${features.demo ? fileScope() : ''}
+### Panel top drag band
+
+The host reserves a transparent 46 px frameless drag band above panel content, with a fixed capsule of three window controls at its top right. Normal content is offset automatically, and every visible surface belongs to the plugin. For fixed or sticky content, use \`var(--wexa-plugin-titlebar-height, 46px)\`. A toolbar of the plugin may move the window with \`-webkit-app-region: drag\`; give the controls inside it \`-webkit-app-region: no-drag\`.
+`;
+}
