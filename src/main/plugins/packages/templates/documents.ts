@@ -1,3 +1,4 @@
+import { apiLines } from './api-reference.ts';
 import {
   commandsOf,
   ECHO_TOOL,
@@ -59,7 +60,11 @@ const firstTries = ({ panel, tool, skill }: TemplateFeatures, { name }: Template
 
 const nextSteps = ({ panel, tool, skill }: TemplateFeatures, values: TemplateValues): string[] => [
   ...(skill ? [`Write the skill in \`${skillPath(values)}\`.`] : []),
-  ...(panel ? [`Make the page in \`${PANEL_PATH}\` your own.`] : []),
+  ...(panel
+    ? [
+        `Make the page in \`${PANEL_PATH}\` your own. By \`pluginBridge.invoke("fs.readText", { path })\` it makes the calls listed below, with its arguments by name. What pages can't call, and every name of your own, reaches the function \`onPanelInvoke(channel, payload)\` once \`main.js\` exports one.`,
+      ]
+    : []),
   ...(panel || tool
     ? ['Register commands and tools of your own in `main.js`, as it does with the first ones.']
     : ['Register commands and tools in `main.js`, through the global `wexa`.']),
@@ -120,5 +125,11 @@ ${features.demo ? fileScope() : ''}
 ### Panel top drag band
 
 The host reserves a transparent 46 px frameless drag band above panel content, with a fixed capsule of three window controls at its top right. Normal content is offset automatically, and every visible surface belongs to the plugin. For fixed or sticky content, use \`var(--wexa-plugin-titlebar-height, 46px)\`. A toolbar of the plugin may move the window with \`-webkit-app-region: drag\`; give the controls inside it \`-webkit-app-region: no-drag\`.
+
+### What the plugin can call
+
+All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\` and \`plugin:settingsChanged\`.
+
+${bullets(apiLines())}
 `;
 }
