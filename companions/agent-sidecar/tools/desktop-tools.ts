@@ -62,10 +62,13 @@ const DESCRIPTIONS: Record<DesktopTool, Pick<LaunchTool, 'description' | 'parame
     }),
   },
   PluginScaffold: {
-    description: 'Writes a new plugin for this application into the project and loads it.',
+    description:
+      'Writes a new plugin for this application into an empty folder of the project, and loads it. Read its README.md before you go on: it lists what a plugin can call, and with which permission. A plugin that is loaded is loaded again whenever its files change.',
     parameters: schemaOf({
       directory,
-      template: z.enum(['panel-basic', 'agent-tool-basic', 'skill-pack', 'full-demo']),
+      template: z
+        .enum(['panel-basic', 'agent-tool-basic', 'skill-pack', 'full-demo'])
+        .describe('A window of its own, a tool for you, instructions for you, or all of these.'),
       id: z.string().optional(),
       name: z.string().optional(),
     }),
