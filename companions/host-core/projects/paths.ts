@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import process from 'node:process';
+import { folderKey as keyOn } from '#shared/projects';
 
 /** A folder as it is kept: without blanks around it and separators at its end. */
 export function folderPath(path: string, platform = process.platform): string {
@@ -8,10 +9,7 @@ export function folderPath(path: string, platform = process.platform): string {
   return /^[A-Za-z]:[\\/]+$/.test(trimmed) ? trimmed : trimmed.replace(/[\\/]+$/, '');
 }
 
-/** Equal for two spellings of the same folder, as far as the system takes them for one. */
-export function folderKey(path: string, platform = process.platform): string {
-  const folder = folderPath(path, platform);
-  return platform === 'win32' ? folder.replaceAll('\\', '/').toLowerCase() : folder;
-}
+/** By which folders are stored and found. */
+export const folderKey = (path: string) => keyOn(path, process.platform);
 
 export const folderName = (path: string) => basename(folderPath(path)) || path;

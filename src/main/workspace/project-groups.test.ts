@@ -15,7 +15,7 @@ const shop: ProjectGroup = {
 };
 
 it('knows the folders that belong together', () => {
-  const groups = createProjectGroups();
+  const groups = createProjectGroups('win32');
   groups.rememberProjectGroups([shop]);
   expect(groups.workspaceRootsFor('D:/Work/API/')).toEqual({
     projectId: 'g1',
@@ -35,6 +35,14 @@ it.each([
   ['/', '/'],
 ])('plugins know %s as %s', (path, name) => {
   expect(createProjectGroups().pluginWorkspaceInfo(path)).toEqual({ path, name });
+});
+
+it('keeps folders apart that differ in letter case where the system does', () => {
+  const groups = createProjectGroups('linux');
+  const roots = ['/work/App', '/work/api'].map((path, position) => ({ path, name: '', position }));
+  groups.rememberProjectGroups([{ ...shop, primaryPath: '/work/App', roots }]);
+  expect(groups.projectFolderPaths('/work/App/')).toHaveLength(2);
+  expect(groups.projectFolderPaths('/work/app')).toEqual(['/work/app']);
 });
 
 it('tells whether a refresh changed anything', async () => {

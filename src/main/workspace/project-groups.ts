@@ -1,13 +1,12 @@
+import process from 'node:process';
 import type { OpenWorkspace } from '#main/core';
 import type { HostClient, ProjectGroup } from '#shared/host';
+import { sameFolder } from '#shared/projects';
 
 /** What the project of a folder adds to the folder itself; nothing for a folder of its own. */
 type WorkspaceRoots = Pick<OpenWorkspace, 'projectId' | 'roots'>;
 
 const REFRESH_TIMEOUT_MS = 5000;
-
-/** For comparing only; paths are handed out as host-core wrote them. */
-const comparable = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase();
 
 /**
  * Which folders belong together, as host-core last told. Until then, and after a failed refresh,
@@ -28,17 +27,14 @@ export interface ProjectGroups {
   pluginWorkspaceInfo(path: string | null | undefined): OpenWorkspace | null;
 }
 
-export function createProjectGroups(): ProjectGroups {
+export function createProjectGroups(platform: string = process.platform): ProjectGroups {
+  const isSame = (left: string, right: string) => sameFolder(left, right, platform);
   let known: ProjectGroup[] | undefined;
 
   function workspaceRootsFor(path: string | null | undefined): WorkspaceRoots {
     if (!path) return {};
-    const folder = comparable(path);
-    const group = known?.find(({ roots }) =>
-      roots.some((root) => comparable(root.path) === folder),
-    );
+    const group = known?.find(({ roots }) => roots.some((root) => isSame(root.path, path)));
     if (!group) return {};
-    const primary = comparable(group.primaryPath);
     return {
       projectId: group.id,
       roots: [...group.roots]
@@ -46,7 +42,7 @@ export function createProjectGroups(): ProjectGroups {
         .map((root) => ({
           path: root.path,
           name: root.name,
-          primary: comparable(root.path) === primary,
+          primary: isSame(root.path, group.primaryPath),
         })),
     };
   }

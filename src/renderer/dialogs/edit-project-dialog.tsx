@@ -5,7 +5,7 @@ import { Button, Dialog, DialogActions } from '#renderer/kit';
 import type { ProjectGroup } from '#shared/host';
 import { FolderList } from './folder-list.tsx';
 import { ProjectNameField } from './project-name-field.tsx';
-import { mapProjectGroupError, sameFolderPath } from './project-names.ts';
+import { mapProjectGroupError } from './project-names.ts';
 
 export interface ProjectEditDialogProps {
   project: { path: string; name: string };
@@ -14,7 +14,7 @@ export interface ProjectEditDialogProps {
 }
 
 const holds = ({ primaryPath, roots }: ProjectGroup, path: string) =>
-  [primaryPath, ...roots.map((root) => root.path)].some((root) => sameFolderPath(root, path));
+  [primaryPath, ...roots.map((root) => root.path)].some((root) => sameFolder(root, path));
 
 /** The name of a project, and the folders that belong to it. */
 export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDialogProps) {

@@ -1,5 +1,5 @@
 import { translator } from '#renderer/foundation';
-import { MAX_PROJECT_NAME_LENGTH } from '#renderer/store';
+import { MAX_PROJECT_NAME_LENGTH, sameFolder } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 
 const segmentsOf = (path: string) => path.split(/[\\/]/).filter(Boolean);
@@ -12,15 +12,10 @@ export function shortFolderLabel(path: string): string {
   return parent ? `…/${parent}` : path;
 }
 
-const plainPath = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '');
-
-export const sameFolderPath = (left: string, right: string): boolean =>
-  plainPath(left) === plainPath(right);
-
 /** The list with those folders behind it that are new to it. */
 export function withFolders(folders: readonly string[], added: readonly string[]): string[] {
   const all = [...folders];
-  for (const path of added) if (!all.some((other) => sameFolderPath(other, path))) all.push(path);
+  for (const path of added) if (!all.some((other) => sameFolder(other, path))) all.push(path);
   return all;
 }
 

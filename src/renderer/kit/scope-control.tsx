@@ -10,6 +10,7 @@ import {
   removeProjectFromScope,
   resolveScope,
   type ScopedItem,
+  scopeFolderKey,
   scopeState,
 } from '#shared/projects';
 import { TooltipButton } from './button.tsx';
@@ -62,14 +63,12 @@ export interface ScopeControlProps {
   compact?: boolean;
 }
 
-const keyOf = (path: string) => normalizeProjectPath(path).toLocaleLowerCase();
-
 /** The open project, those of the scope, and the others, each once. */
 function candidatesOf({ target, currentProjectPath = '', projects }: ScopeControlProps) {
   const candidates = new Map<string, KnownProject>();
   const chosen = [currentProjectPath, ...resolveScope(target.scope).projects];
   for (const { path, name } of [...chosen.map((path) => ({ path, name: '' })), ...projects]) {
-    const key = keyOf(path);
+    const key = scopeFolderKey(path);
     if (key === '' || candidates.has(key)) continue;
     candidates.set(key, {
       path: normalizeProjectPath(path),
@@ -107,7 +106,9 @@ function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): v
       />
       <div role="listbox" aria-multiselectable="true" aria-label={title}>
         {found.map(({ path, name }) => {
-          const isChosen = scope.projects.some((project) => keyOf(project) === keyOf(path));
+          const isChosen = scope.projects.some(
+            (project) => scopeFolderKey(project) === scopeFolderKey(path),
+          );
           const change = isChosen ? removeProjectFromScope : addProjectToScope;
           return (
             <MenuItem
@@ -116,7 +117,8 @@ function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): v
               checked={isChosen}
               hint={path}
               trailing={
-                keyOf(path) === keyOf(currentProjectPath) && t('extensions.scope.currentProject')
+                scopeFolderKey(path) === scopeFolderKey(currentProjectPath) &&
+                t('extensions.scope.currentProject')
               }
               onClick={() => onSetScope(change(scope, path))}
             >

@@ -2,8 +2,9 @@ import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { PermissionModeMenu } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { Button, EditIcon, FolderIcon, Input, SettingsMenuSelect } from '#renderer/kit';
-import { normalizeWorkspacePath, projectDisplayName, useAppStore } from '#renderer/store';
+import { projectDisplayName, useAppStore } from '#renderer/store';
 import type { ScheduledTask, ScheduledTaskInput, Workspace } from '#shared/host';
+import { scopeFolderKey } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 import { type Cadence, draftOf, isComplete, type TaskDraft, taskInput } from './task-draft.ts';
 import { TaskModelMenu } from './task-model-menu.tsx';
@@ -31,7 +32,7 @@ function projectOptions(paths: readonly string[], projects: readonly Workspace[]
   const options = new Map<string, { value: string; label: string }>();
   const known = [...paths.filter(Boolean).map((path) => ({ path, name: '' })), ...projects];
   for (const { path, name } of known) {
-    const key = normalizeWorkspacePath(path)?.toLocaleLowerCase() ?? path;
+    const key = scopeFolderKey(path);
     if (options.has(key)) continue;
     options.set(key, { value: path, label: projectDisplayName(path, name) });
   }

@@ -9,7 +9,6 @@ export type * from './drafts/records.ts';
 export { withoutAnswers } from './messages/deletion.ts';
 export { createSessionFromDraft, useAppStore } from './page-store.ts';
 export { isPendingProposal, isPlanExecutionActive } from './plans/proposals.ts';
-export { normalizeWorkspacePath } from './projects/paths.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
 export { isSendFailure } from './prompts/failures.ts';
 export {
@@ -17,6 +16,7 @@ export {
   isPrioritizedQueuedPrompt,
   queuedPromptWords,
 } from './prompts/queue.ts';
+export * from './rules/folders.ts';
 export * from './rules/pending-requests.ts';
 export * from './rules/providers.ts';
 export * from './rules/workspace-changes.ts';

@@ -1,2 +1,3 @@
 export * from './clone-url.ts';
+export * from './folders.ts';
 export * from './scope.ts';

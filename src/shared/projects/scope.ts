@@ -1,4 +1,5 @@
 import { record } from '#shared/values';
+import { normalizeProjectPath, scopeFolderKey } from './folders.ts';
 
 /** Where a plugin, skill, MCP server or subagent is active, beside its own on and off. */
 export interface ActivationScope {
@@ -15,45 +16,24 @@ export interface ScopedItem {
 
 export const GLOBAL_SCOPE: ActivationScope = { mode: 'global', projects: [] };
 
-/** Trimmed, with "/" between the parts and none at the end, save in "/" and "C:/". */
-export function normalizeProjectPath(path: unknown): string {
-  if (typeof path !== 'string') return '';
-  let plain = path.trim().replaceAll('\\', '/');
-  while (plain.length > 1 && plain.endsWith('/') && !plain.endsWith(':/')) {
-    plain = plain.slice(0, -1);
-  }
-  return plain;
-}
-
-/** The last part of a path: what a project is called that nobody has named. */
-export function projectFolderName(path: unknown): string {
-  const plain = normalizeProjectPath(path);
-  return plain.split('/').findLast((part) => part !== '') ?? plain;
-}
-
-const samePath = (left: string, right: string) => left.toLowerCase() === right.toLowerCase();
-
 /** Whether a folder of a scope is the project's own folder or lies above it. */
 export function projectPathMatches(entry: unknown, projectPath: unknown): boolean {
-  const folder = normalizeProjectPath(entry);
-  const project = normalizeProjectPath(projectPath);
+  const folder = scopeFolderKey(entry);
+  const project = scopeFolderKey(projectPath);
   if (folder === '' || project === '') return false;
   const inside = folder.endsWith('/') ? folder : `${folder}/`;
-  return (
-    samePath(folder, project) ||
-    (project.length > inside.length && samePath(project.slice(0, inside.length), inside))
-  );
+  return folder === project || (project.length > inside.length && project.startsWith(inside));
 }
 
 export function resolveScope(scope: unknown): ActivationScope {
   const { mode, projects } = record(scope) ?? {};
   if (mode !== 'global' && mode !== 'projects') return { ...GLOBAL_SCOPE, projects: [] };
-  const kept: string[] = [];
+  const kept = new Map<string, string>();
   for (const entry of Array.isArray(projects) ? projects : []) {
-    const path = normalizeProjectPath(entry);
-    if (path !== '' && !kept.some((other) => samePath(other, path))) kept.push(path);
+    const key = scopeFolderKey(entry);
+    if (key !== '' && !kept.has(key)) kept.set(key, normalizeProjectPath(entry));
   }
-  return { mode, projects: kept };
+  return { mode, projects: [...kept.values()] };
 }
 
 export function isActiveInProject(item: ScopedItem, projectPath: unknown): boolean {
@@ -75,6 +55,6 @@ export function addProjectToScope(scope: unknown, projectPath: unknown): Activat
 
 export function removeProjectFromScope(scope: unknown, projectPath: unknown): ActivationScope {
   const { mode, projects } = resolveScope(scope);
-  const removed = normalizeProjectPath(projectPath);
-  return { mode, projects: projects.filter((path) => !samePath(path, removed)) };
+  const removed = scopeFolderKey(projectPath);
+  return { mode, projects: projects.filter((path) => scopeFolderKey(path) !== removed) };
 }

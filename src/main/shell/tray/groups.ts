@@ -1,8 +1,9 @@
+import process from 'node:process';
 import type { SessionRecord } from '#shared/chat';
 import type { NotificationRecord } from '#shared/host';
 import type { TraySessionPreferences } from '#shared/ipc';
 import { latestSessionOutcomes } from '#shared/notices';
-import { normalizeProjectPath } from '#shared/projects';
+import { folderKey } from '#shared/projects';
 import { sessionIsPinned, sortSessions } from '#shared/sessions';
 
 /** In the order of the menu. */
@@ -46,7 +47,8 @@ export function buildTraySessionGroups(
   const seen = new Set<string>();
   for (const session of sortSessions(sessions, sessionMeta, sort)) {
     const { id, projectPath } = session;
-    if (seen.has(id) || archivedProjectPaths.includes(normalizeProjectPath(projectPath))) continue;
+    if (seen.has(id) || archivedProjectPaths.includes(folderKey(projectPath, process.platform)))
+      continue;
     seen.add(id);
     if (running.has(id)) groups.running.push(session);
     else if (Object.hasOwn(outcomes, id)) groups.unread.push(session);

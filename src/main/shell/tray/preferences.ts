@@ -1,5 +1,6 @@
+import process from 'node:process';
 import type { TraySessionPreferences } from '#shared/ipc';
-import { normalizeProjectPath } from '#shared/projects';
+import { folderKey } from '#shared/projects';
 import type { SessionMark, SessionMeta, SessionSort } from '#shared/sessions';
 import { record } from '#shared/values';
 
@@ -45,7 +46,7 @@ export function parseTraySessionPreferences(input: unknown): TraySessionPreferen
   }
   return {
     sessionMeta: meta,
-    archivedProjectPaths: archivedProjectPaths.map(normalizeProjectPath),
+    archivedProjectPaths: archivedProjectPaths.map((path) => folderKey(path, process.platform)),
     sort: sort as SessionSort,
   };
 }

@@ -1,10 +1,11 @@
+import process from 'node:process';
 import type { Backends, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { AgentEvent, SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { NotificationRecord } from '#shared/host';
 import type { TraySessionPreferences } from '#shared/ipc';
-import { normalizeProjectPath } from '#shared/projects';
+import { folderKey } from '#shared/projects';
 import { sessionIsArchived, sessionIsPinned } from '#shared/sessions';
 import { createHostRefresh } from '../host-refresh.ts';
 import { buildTraySessionGroups, type TraySessionGroup } from './groups.ts';
@@ -156,7 +157,9 @@ export function createTraySessions(options: TraySessionsOptions): TraySessions {
       return (
         session !== undefined &&
         !sessionIsArchived(sessionId, preferences?.sessionMeta ?? {}) &&
-        !preferences?.archivedProjectPaths.includes(normalizeProjectPath(session.projectPath))
+        !preferences?.archivedProjectPaths.includes(
+          folderKey(session.projectPath, process.platform),
+        )
       );
     },
   };

@@ -2,7 +2,7 @@ import './home-view.css';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { HomeMascot } from '#renderer/kit';
-import { normalizeWorkspacePath, projectDisplayName, useAppStore } from '#renderer/store';
+import { projectDisplayName, sameFolder, useAppStore } from '#renderer/store';
 import { ComposerDock } from '../dock/composer-dock.tsx';
 import { OnboardingChecklist } from './onboarding-checklist.tsx';
 import { HomeProjectSwitcher } from './project-switcher.tsx';
@@ -15,7 +15,7 @@ function useHome() {
   );
   const path = (session ? session.projectPath : workspace?.path)?.trim();
   if (!path) return { kind: session ? 'temporary' : 'empty' } as const;
-  const isOpen = normalizeWorkspacePath(workspace?.path) === normalizeWorkspacePath(path);
+  const isOpen = sameFolder(workspace?.path, path);
   const name = projectDisplayName(path, isOpen ? workspace?.name : undefined);
   return { kind: 'project', path, name } as const;
 }

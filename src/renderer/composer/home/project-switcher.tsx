@@ -16,9 +16,10 @@ import {
   deleteDraft,
   draftKey,
   filterProjects,
+  folderKey,
   getDraft,
   isEmptyDraft,
-  normalizeWorkspacePath,
+  sameFolder,
   useAppStore,
 } from '#renderer/store';
 import { useLitRow } from '../menus/lit-row.ts';
@@ -90,9 +91,6 @@ function ProjectList({ currentKey, isBusy, onChoose, onClone, onOpen }: ProjectL
   );
 }
 
-const isSamePath = (path?: string, other?: string) =>
-  normalizeWorkspacePath(path) === normalizeWorkspacePath(other);
-
 /** Goes on with a new task in another project, and takes along what was written for it. */
 async function startIn(projectPath: string): Promise<void> {
   const from = draftKey(useAppStore.getState().activeSessionId);
@@ -100,7 +98,7 @@ async function startIn(projectPath: string): Promise<void> {
   const { sessions, activeSessionId } = useAppStore.getState();
   const session = sessions.find(({ id }) => id === activeSessionId);
   const draft = getDraft(from);
-  if (!session || session.id === from || !isSamePath(session.projectPath, projectPath)) return;
+  if (!session || session.id === from || !sameFolder(session.projectPath, projectPath)) return;
   if (isEmptyDraft(draft)) return;
   deleteDraft(from);
   giveBack(session.id, draft);
@@ -110,14 +108,14 @@ async function startIn(projectPath: string): Promise<void> {
 export function HomeProjectSwitcher({ name, path }: { name: string; path: string | null }) {
   const { t } = useTranslator();
   const activePath = useAppStore((state) => state.activeProjectPath);
-  const currentKey = normalizeWorkspacePath(activePath || path);
+  const currentKey = folderKey(activePath || path);
   const [view, setView] = useState<'list' | 'clone'>();
   const { isBusy, run } = useTask();
   const close = () => setView(undefined);
 
   const choose = (chosen: string) => {
     close();
-    const key = normalizeWorkspacePath(chosen);
+    const key = folderKey(chosen);
     if (key && key !== currentKey) void run(() => startIn(chosen));
   };
   const clone = (url: string) =>
@@ -127,7 +125,7 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
       // Without a folder for it, or when the user went elsewhere, the address stays to try again.
       if (!cloned) return;
       close();
-      if (!isSamePath(cloned.path, workspace?.path)) await startIn(cloned.path);
+      if (!sameFolder(cloned.path, workspace?.path)) await startIn(cloned.path);
     });
   return (
     <ListboxPopup

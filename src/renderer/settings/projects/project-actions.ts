@@ -1,12 +1,12 @@
 import { deleteProject, showError } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
-import { normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import { folderKey, sameFolder, useAppStore } from '#renderer/store';
 import type { ProjectEntry } from './project-index.ts';
 
 const store = useAppStore.getState;
 
 export const isActiveProject = ({ path }: Pick<ProjectEntry, 'path'>) =>
-  normalizeWorkspacePath(store().workspace?.path) === normalizeWorkspacePath(path);
+  sameFolder(store().workspace?.path, path);
 
 /** Shows a project, archived or not; answers whether it is there now. */
 export async function openProject(entry: ProjectEntry): Promise<boolean> {
@@ -40,9 +40,9 @@ export async function toggleArchived(entry: ProjectEntry): Promise<void> {
   if (archived) return store().restoreProject(path);
   if (isActiveProject(entry)) {
     const { openProjectPaths, projectMeta, activateProject, clearProject } = store();
-    const key = normalizeWorkspacePath(path);
+    const key = folderKey(path);
     const next = openProjectPaths.findLast((open) => {
-      const other = normalizeWorkspacePath(open) ?? '';
+      const other = folderKey(open) ?? '';
       return other !== key && !projectMeta[other]?.archived;
     });
     if (!next) await clearProject();

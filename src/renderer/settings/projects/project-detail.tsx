@@ -16,9 +16,10 @@ import {
 } from '#renderer/kit';
 import {
   displayTitle,
-  normalizeWorkspacePath,
+  folderKey,
   runningIdsOf,
   type SessionRow,
+  sameFolder,
   useAppStore,
 } from '#renderer/store';
 import {
@@ -50,9 +51,9 @@ const rows = () => [...document.querySelectorAll<HTMLElement>('.projects-row')];
 function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   const { t } = useTranslator();
   const { name, path, pinned, archived, sessions } = entry;
-  const key = normalizeWorkspacePath(path);
+  const key = folderKey(path);
   const isOpen = useAppStore(({ openProjectPaths }) =>
-    openProjectPaths.some((open) => normalizeWorkspacePath(open) === key),
+    openProjectPaths.some((open) => folderKey(open) === key),
   );
   const label = t('project.openActions', { name });
   const keeping = (change: () => unknown) =>
@@ -182,9 +183,7 @@ export function ProjectDetail(props: ProjectDetailProps) {
   const { entry } = props;
   const { path, roots, branch } = entry;
   const { t } = useTranslator();
-  const isActive = useAppStore(
-    ({ workspace }) => normalizeWorkspacePath(workspace?.path) === normalizeWorkspacePath(path),
-  );
+  const isActive = useAppStore(({ workspace }) => sameFolder(workspace?.path, path));
   return (
     <>
       <div className="projects-actions">

@@ -1,5 +1,5 @@
 import {
-  normalizeWorkspacePath,
+  folderKey,
   type ProjectMeta,
   projectFromPath,
   projectMarkOf,
@@ -34,7 +34,7 @@ export interface ProjectSources {
   projectMeta: ProjectMeta;
 }
 
-const keyOf = normalizeWorkspacePath;
+const keyOf = folderKey;
 const timeOf = (date: string) => Date.parse(date) || 0;
 
 /** Pinned ones first, then the latest. What is known of one project from several places is one entry. */

@@ -23,7 +23,7 @@ import {
   SettingsCard,
   Spinner,
 } from '#renderer/kit';
-import { loadRecentProjects, normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import { folderKey, loadRecentProjects, useAppStore } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
 import { optionsOf } from '../rows.tsx';
 import { openProject } from './project-actions.ts';
@@ -94,10 +94,10 @@ function useProjectIndex(groups: readonly ProjectGroup[]) {
 
 /** How a project stands in the window at the moment. */
 function useTag({ path, archived }: ProjectEntry) {
-  const key = normalizeWorkspacePath(path);
-  const isActive = useAppStore(({ workspace }) => normalizeWorkspacePath(workspace?.path) === key);
+  const key = folderKey(path);
+  const isActive = useAppStore(({ workspace }) => folderKey(workspace?.path) === key);
   const isOpen = useAppStore(({ openProjectPaths }) =>
-    openProjectPaths.some((open) => normalizeWorkspacePath(open) === key),
+    openProjectPaths.some((open) => folderKey(open) === key),
   );
   if (archived) return 'project.archivedTag';
   if (isActive) return 'project.active';

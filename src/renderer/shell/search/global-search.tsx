@@ -22,7 +22,7 @@ import {
   usePickList,
 } from '#renderer/kit';
 import { visibleSettingsSections } from '#renderer/settings';
-import { displayTitle, normalizeWorkspacePath, useAppStore } from '#renderer/store';
+import { displayTitle, folderKey, useAppStore } from '#renderer/store';
 import { SettingsIcon } from '../icons.ts';
 import { SessionStateMark } from '../sidebar/session-row.tsx';
 import { SearchHighlight } from './search-highlight.tsx';
@@ -72,7 +72,7 @@ function useSearchItems(query: string) {
       projects,
       commands,
       settings: visibleSettingsSections(isDeveloper),
-      projectNameOf: (path) => names.get(normalizeWorkspacePath(path) ?? ''),
+      projectNameOf: (path) => names.get(folderKey(path) ?? ''),
       t,
     });
   }, [

@@ -2,8 +2,8 @@ import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   displayTitle,
+  folderKey,
   isPendingProposal,
-  normalizeWorkspacePath,
   type SessionRow,
   useAppStore,
 } from '#renderer/store';
@@ -36,10 +36,10 @@ export async function startSession(projectPath: string | null): Promise<void> {
 
 /** False when the user went elsewhere meanwhile. */
 export async function ensureProjectActive(path: string): Promise<boolean> {
-  const key = normalizeWorkspacePath(path);
+  const key = folderKey(path);
   if (!key) return false;
   const { activeProjectPath, workspace, activateProject } = store();
-  if (key === normalizeWorkspacePath(activeProjectPath ?? workspace?.path)) return true;
+  if (key === folderKey(activeProjectPath ?? workspace?.path)) return true;
   return (await activateProject(path)) !== null;
 }
 
@@ -160,9 +160,9 @@ export async function moveSessions(ids: readonly string[], target: ProjectGroup)
 /** Lets the user show where a project's folder is now, and takes its sessions there. */
 export async function relocateProject({ path, name, key }: ProjectGroup): Promise<void> {
   const [folder] = (await api.pickProjectFolders()).folders;
-  if (!folder || normalizeWorkspacePath(folder) === key) return;
+  if (!folder || folderKey(folder) === key) return;
   const { groups } = await api.listProjectGroups();
-  const group = groups.find(({ primaryPath }) => normalizeWorkspacePath(primaryPath) === key);
+  const group = groups.find(({ primaryPath }) => folderKey(primaryPath) === key);
   if (group) {
     const others = group.roots.flatMap((root) =>
       root.path === group.primaryPath ? [] : root.path,
@@ -170,9 +170,7 @@ export async function relocateProject({ path, name, key }: ProjectGroup): Promis
     await api.updateProjectGroup(group.id, group.name, [folder, ...others]);
   }
   if (!(await store().activateProject(folder))) return;
-  const members = store().sessions.filter(
-    ({ projectPath }) => normalizeWorkspacePath(projectPath) === key,
-  );
+  const members = store().sessions.filter(({ projectPath }) => folderKey(projectPath) === key);
   for (const { id } of members) {
     if (!(await store().moveSessionProject(id, folder))) return;
   }

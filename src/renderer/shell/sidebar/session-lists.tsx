@@ -10,13 +10,7 @@ import {
   useHoverCard,
   useRowSelection,
 } from '#renderer/kit';
-import {
-  normalizeWorkspacePath,
-  projectDisplayName,
-  projectMarkOf,
-  type SessionRow,
-  useAppStore,
-} from '#renderer/store';
+import { folderKey, projectDisplayName, type SessionRow, useAppStore } from '#renderer/store';
 import { useFolderDrop } from './folder-drop.ts';
 import { FIRST_SESSIONS, ProjectSection } from './project-group.tsx';
 import { openSession, startSession } from './session-actions.ts';
@@ -165,10 +159,10 @@ function PinnedSessions({ sessions, groups }: PinnedSessionsProps) {
   const { t } = useTranslator();
   const projectMeta = useAppStore((state) => state.projectMeta);
   const placeOf = ({ projectPath }: SessionRow) => {
-    const key = normalizeWorkspacePath(projectPath);
-    if (!key) return { space: t('nav.hoverCardTemporarySpace') };
+    const key = folderKey(projectPath);
+    if (!projectPath || !key) return { space: t('nav.hoverCardTemporarySpace') };
     const group = groups.find((one) => one.key === key);
-    const name = group?.name ?? projectDisplayName(key, projectMarkOf(key, projectMeta)?.name);
+    const name = group?.name ?? projectDisplayName(projectPath, projectMeta[key]?.name);
     return { space: name, branch: group?.branch };
   };
   return (

@@ -1,6 +1,6 @@
 import {
   type AppState,
-  normalizeWorkspacePath,
+  folderKey,
   type ProjectMark,
   projectDisplayName,
   projectMarkOf,
@@ -8,11 +8,12 @@ import {
   sortProjects,
   visiblePinnedSessions,
 } from '#renderer/store';
+import { normalizeProjectPath } from '#shared/projects';
 import { type SessionSort, type SessionTimes, sessionTimes, sortSessions } from '#shared/sessions';
 
 /** A project in the sidebar, with all sessions of it that may show. */
 export interface ProjectGroup {
-  /** The normalised path. */
+  /** As `folderKey` makes it of the path. */
   key: string;
   path: string;
   name: string;
@@ -54,21 +55,21 @@ function openGroups(state: SessionTreeState): Map<string, ProjectGroup> {
   const { openProjects, openProjectPaths, workspace, projectMeta, sessionView } = state;
   const known = new Map(
     [...openProjects, ...(workspace ? [workspace] : [])].map((project) => [
-      normalizeWorkspacePath(project.path),
+      folderKey(project.path),
       project,
     ]),
   );
-  const active = normalizeWorkspacePath(state.activeProjectPath ?? workspace?.path);
+  const active = folderKey(state.activeProjectPath ?? workspace?.path);
   const groups = new Map<string, ProjectGroup>();
   for (const path of [...openProjectPaths, workspace?.path]) {
-    const key = normalizeWorkspacePath(path);
+    const key = folderKey(path);
     const mark = projectMarkOf(path, projectMeta) ?? NO_MARK;
-    if (!key || groups.has(key) || (mark.archived && !sessionView.archived)) continue;
+    if (!path || !key || groups.has(key) || (mark.archived && !sessionView.archived)) continue;
     const project = known.get(key);
     groups.set(key, {
       key,
-      path: key,
-      name: projectDisplayName(key, mark.name ?? project?.name),
+      path: normalizeProjectPath(path),
+      name: projectDisplayName(path, mark.name ?? project?.name),
       branch: project?.branch,
       isMissing: project?.isMissing === true,
       isActive: key === active,
@@ -120,7 +121,7 @@ export function buildSessionTree(
   const groups = openGroups(state);
   const members = new Map<string | undefined, SessionRow[]>();
   for (const session of visible) {
-    const key = normalizeWorkspacePath(session.projectPath);
+    const key = folderKey(session.projectPath);
     const found = members.get(key);
     if (found) found.push(session);
     else members.set(key, [session]);
@@ -212,7 +213,7 @@ export function replacementFor(
   gone: SessionRow,
   { fromAnyProject = false } = {},
 ): SessionRow | undefined {
-  const key = normalizeWorkspacePath(gone.projectPath);
+  const key = folderKey(gone.projectPath);
   const own = key ? groups.find((group) => group.key === key)?.sessions : temporary;
   const others = fromAnyProject ? groups.flatMap(({ sessions }) => sessions) : [];
   return [...(own ?? []), ...others].find(({ id, archived }) => id !== gone.id && !archived);

@@ -1,5 +1,6 @@
 import { translator } from '#renderer/foundation';
 import { type SessionMark, sortSessions } from '#shared/sessions';
+import { folderKey } from '../rules/folders.ts';
 import { withSession } from '../sessions/rows.ts';
 import { isSessionInProject } from '../sessions/session-scope.ts';
 import { projectName, saveSidebarPreferences } from '../sidebar/preferences.ts';
@@ -7,7 +8,6 @@ import { isProjectArchived, sortProjects } from '../sidebar/projects.ts';
 import { renameRecentProject, setRecentProjectPinned } from '../sidebar/recent-projects.ts';
 import type { AppState, ProjectMark } from '../state.ts';
 import type { StateChange, StoreAccess } from '../store-access.ts';
-import { normalizeWorkspacePath } from './paths.ts';
 import type { ProjectActions } from './project-actions.ts';
 
 type MarkActions = Pick<
@@ -43,7 +43,7 @@ export function checkedProjectName(given: string): string {
 
 /** What was begun in a folded project shows in the sidebar: it opens. */
 export function unfoldProject(store: StoreAccess, path: string | null | undefined): void {
-  const key = normalizeWorkspacePath(path);
+  const key = folderKey(path);
   const { projectMeta, projectCollapsed, setProjectCollapsed } = store.get();
   if (key && (projectMeta[key]?.collapsed ?? projectCollapsed[key])) {
     setProjectCollapsed(key, false);
@@ -102,7 +102,7 @@ export function createMarkActions(store: StoreAccess): MarkActions {
     path: string,
     markOf: (mark: ProjectMark) => ProjectMark,
   ): ProjectMark | undefined => {
-    const key = normalizeWorkspacePath(path);
+    const key = folderKey(path);
     if (!key) return undefined;
     change(({ projectMeta }) => {
       const mark = projectMeta[key] ?? {};
@@ -137,7 +137,7 @@ export function createMarkActions(store: StoreAccess): MarkActions {
     restoreProjects(paths) {
       const { projectMeta } = store.get();
       const archived = paths
-        .map(normalizeWorkspacePath)
+        .map(folderKey)
         .filter((key) => key !== undefined)
         .filter((key) => projectMeta[key]?.archived);
       if (archived.length === 0) return;
@@ -151,11 +151,11 @@ export function createMarkActions(store: StoreAccess): MarkActions {
       if (mark) keepRecent(() => setRecentProjectPinned(path, mark.pinned === true));
     },
     renameProject(path, given) {
-      const key = normalizeWorkspacePath(path);
+      const key = folderKey(path);
       if (!key) return;
       const name = checkedProjectName(given);
       markProject(path, () => ({ name }));
-      const isIt = (project: { path: string }) => normalizeWorkspacePath(project.path) === key;
+      const isIt = (project: { path: string }) => folderKey(project.path) === key;
       store.set(({ openProjects, workspace }) => ({
         openProjects: openProjects.map((project) =>
           isIt(project) ? { ...project, name } : project,
@@ -166,7 +166,7 @@ export function createMarkActions(store: StoreAccess): MarkActions {
     },
     setProjectCollapsed(path, wanted) {
       const mark = markProject(path, ({ collapsed }) => ({ collapsed: wanted ?? !collapsed }));
-      const key = normalizeWorkspacePath(path);
+      const key = folderKey(path);
       if (!mark || !key) return;
       store.set(({ projectCollapsed }) => ({
         projectCollapsed: { ...projectCollapsed, [key]: mark.collapsed === true },
@@ -175,9 +175,7 @@ export function createMarkActions(store: StoreAccess): MarkActions {
     toggleProjectCollapsed: (path) => actions.setProjectCollapsed(path),
     setProjectSort: (projectSort) => change(() => ({ projectSort })),
     reorderProjects(paths) {
-      const keys = [...new Set(paths.map(normalizeWorkspacePath))].filter(
-        (key) => key !== undefined,
-      );
+      const keys = [...new Set(paths.map(folderKey))].filter((key) => key !== undefined);
       if (keys.length < 2) return;
       change(({ projectMeta }) => {
         const ordered = keys.map((key, order) => [key, { ...projectMeta[key], order }]);

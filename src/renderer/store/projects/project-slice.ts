@@ -2,6 +2,7 @@ import { api, translator } from '#renderer/foundation';
 import type { Workspace } from '#shared/host';
 import { trimmed } from '#shared/values';
 import { showFailure } from '../failures.ts';
+import { folderKey, sameFolder } from '../rules/folders.ts';
 import type { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import { showDraft } from '../sessions/on-screen.ts';
@@ -20,7 +21,6 @@ import {
   upsertWorkspace,
   withProjectDisplayName,
 } from './open-projects.ts';
-import { normalizeWorkspacePath } from './paths.ts';
 import type { ProjectActions } from './project-actions.ts';
 
 export interface ProjectSliceOptions {
@@ -30,18 +30,15 @@ export interface ProjectSliceOptions {
   manualSessionTitles: SessionMap<true>;
 }
 
-const isSamePath = (left: string | undefined, right: string | undefined) =>
-  normalizeWorkspacePath(left) === normalizeWorkspacePath(right);
-
 /** Each folder once, the primary one first. */
 function projectFolders(folders: readonly string[], primaryPath: string | undefined): string[] {
   const byKey = new Map<string, string>();
   for (const folder of folders) {
-    const key = normalizeWorkspacePath(folder);
+    const key = folderKey(folder);
     if (key && !byKey.has(key)) byKey.set(key, folder);
   }
   const distinct = [...byKey.values()];
-  const primary = distinct.find((folder) => isSamePath(folder, primaryPath)) ?? distinct[0];
+  const primary = distinct.find((folder) => sameFolder(folder, primaryPath)) ?? distinct[0];
   if (!primary) throw new Error(translator.t('project.createFolderRequired'));
   return [primary, ...distinct.filter((folder) => folder !== primary)];
 }
@@ -79,7 +76,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     const workspace = withProjectDisplayName(answer.workspace, projectMeta);
     // A session that is being selected brings its project along, and stays on screen.
     const isLeft =
-      !isSamePath(activeProjectPath, workspace.path) &&
+      !sameFolder(activeProjectPath, workspace.path) &&
       !runtime.isSessionSelectionForIntent(intent);
     const withProject = (state: AppStore): StateChange => ({
       workspace,
@@ -117,9 +114,9 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
 
   async function closeProject(path: string): Promise<void> {
     const navigationIntent = runtime.beginNavigationIntent();
-    if (!normalizeWorkspacePath(path)) return;
+    if (!folderKey(path)) return;
     const { activeProjectPath, openProjectPaths, projectMeta } = store.get();
-    if (isSamePath(activeProjectPath, path)) {
+    if (sameFolder(activeProjectPath, path)) {
       // One that was put away does not come back by itself.
       const others = removeProjectPath(openProjectPaths, path);
       const next = others.findLast((other) => !isProjectArchived(other, projectMeta)) ?? '';
@@ -130,7 +127,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     }
     store.set((state) => ({
       openProjectPaths: removeProjectPath(state.openProjectPaths, path),
-      openProjects: state.openProjects.filter((project) => !isSamePath(project.path, path)),
+      openProjects: state.openProjects.filter((project) => !sameFolder(project.path, path)),
     }));
     saveSidebar();
   }
@@ -163,10 +160,10 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     switchProjectPath: activate,
     async refreshProject(path) {
       const answer = await api.getProject();
-      if (!normalizeWorkspacePath(path) || !answer.workspace) return null;
+      if (!folderKey(path) || !answer.workspace) return null;
       const workspace = withProjectDisplayName(answer.workspace, store.get().projectMeta);
       const isIt = [workspace.path, store.get().activeProjectPath].every((one) =>
-        isSamePath(one, path),
+        sameFolder(one, path),
       );
       if (!isIt) return null;
       store.set(({ openProjects }) => ({
@@ -196,7 +193,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       await createFromFolders(checkedName, projectFolders([path], path));
     },
     async deleteProject(path) {
-      const key = normalizeWorkspacePath(path);
+      const key = folderKey(path);
       if (!key) return;
       const { sessions } = store.get();
       const members = sessions.filter((session) => isSessionInProject(session, key));
@@ -205,7 +202,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       keepRecent(() => removeRecentProject(path));
       store.set(({ projectMeta: { [key]: _removed, ...projectMeta } }) => ({ projectMeta }));
       const { activeProjectPath, openProjectPaths } = store.get();
-      const isListed = [activeProjectPath, ...openProjectPaths].some((one) => isSamePath(one, key));
+      const isListed = [activeProjectPath, ...openProjectPaths].some((one) => sameFolder(one, key));
       if (isListed) await closeProject(path);
       saveSidebar();
       await refreshLists();
@@ -229,9 +226,9 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       const state = store.get();
       const session = findSession(state, sessionId);
       const isRunning = state.runningSessions[sessionId];
-      if (!session || !normalizeWorkspacePath(projectPath) || isRunning) return false;
+      if (!session || !folderKey(projectPath) || isRunning) return false;
       if (isSessionInProject(session, projectPath)) return true;
-      if (!state.openProjects.some(({ path }) => isSamePath(path, projectPath))) return false;
+      if (!state.openProjects.some(({ path }) => sameFolder(path, projectPath))) return false;
       const { session: moved } = await api.moveSessionProject(sessionId, projectPath);
       store.set((now) => withSession(now, { ...findSession(now, sessionId), ...moved }));
       return true;

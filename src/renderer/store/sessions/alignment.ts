@@ -1,5 +1,5 @@
 import { translator } from '#renderer/foundation';
-import { normalizeWorkspacePath } from '../projects/paths.ts';
+import { folderKey } from '../rules/folders.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 
@@ -16,11 +16,11 @@ export function createProjectAlignment(store: StoreAccess, runtime: SessionRunti
   return async (projectPath, navigationIntent) => {
     const { workspace, activeProjectPath, activateProject, clearProject } = store.get();
     const isCurrent = () => runtime.navigationIntentIsCurrent(navigationIntent);
-    const key = normalizeWorkspacePath(projectPath);
+    const key = folderKey(projectPath);
     const isElsewhere = runtime.mainProject.isElsewhere();
     if (!projectPath || !key) {
       if (workspace || isElsewhere) await clearProject({ navigationIntent });
-    } else if (isElsewhere || key !== normalizeWorkspacePath(activeProjectPath)) {
+    } else if (isElsewhere || key !== folderKey(activeProjectPath)) {
       const activated = await activateProject(projectPath, { navigationIntent });
       if (!activated && isCurrent()) {
         throw new Error(translator.t('errors.workspaceActivationFailed'));

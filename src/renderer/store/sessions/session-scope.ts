@@ -1,10 +1,10 @@
 import type { SessionRecord } from '#shared/chat';
 import { type SessionMeta, sessionIsArchived } from '#shared/sessions';
-import { normalizeWorkspacePath } from '../projects/paths.ts';
+import { folderKey, sameFolder } from '../rules/folders.ts';
 
 /** One request for a new session at a time is made for each of these. */
 export function newSessionScopeKey(projectPath: string | null | undefined): string {
-  return normalizeWorkspacePath(projectPath) ?? '<temporary>';
+  return folderKey(projectPath) ?? '<temporary>';
 }
 
 /** Without a path, the sessions that have no project either. */
@@ -12,7 +12,7 @@ export function isSessionInProject(
   session: Pick<SessionRecord, 'projectPath'>,
   projectPath: string | null | undefined,
 ): boolean {
-  return normalizeWorkspacePath(session.projectPath) === normalizeWorkspacePath(projectPath);
+  return sameFolder(session.projectPath, projectPath);
 }
 
 const changedAt = ({ updatedAt }: SessionRecord) => Date.parse(updatedAt) || 0;
@@ -47,6 +47,6 @@ export function projectsOfUnknownSessions(
   const known = new Set(previous.map(({ id }) => id));
   const paths = sessions
     .filter(({ id }) => !known.has(id))
-    .map(({ projectPath }) => normalizeWorkspacePath(projectPath));
+    .map(({ projectPath }) => folderKey(projectPath));
   return [...new Set(paths)].filter((path) => path !== undefined);
 }

@@ -1,6 +1,6 @@
 import type { SessionMark, SessionMeta, SessionSort } from '#shared/sessions';
 import { record, trimmed } from '#shared/values';
-import { normalizeWorkspacePath } from '../projects/paths.ts';
+import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 
@@ -29,8 +29,7 @@ export function projectName(value: unknown): string | undefined {
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const pathKey = (value: unknown) =>
-  typeof value === 'string' ? normalizeWorkspacePath(value) : undefined;
+const pathKey = (value: unknown) => (typeof value === 'string' ? folderKey(value) : undefined);
 
 /** The named members that are yes or no. */
 function flags<Name extends string>(value: unknown, names: readonly Name[]) {

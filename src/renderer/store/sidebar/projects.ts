@@ -1,6 +1,7 @@
 import type { Workspace } from '#shared/host';
+import { projectFolderName } from '#shared/projects';
 import type { SessionSort } from '#shared/sessions';
-import { normalizeWorkspacePath } from '../projects/paths.ts';
+import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
 
 /** The user's marks of a project, whichever way its path is written. */
@@ -8,7 +9,7 @@ export function projectMarkOf(
   path: string | null | undefined,
   projectMeta: ProjectMeta,
 ): ProjectMark | undefined {
-  const key = normalizeWorkspacePath(path);
+  const key = folderKey(path);
   return key === undefined ? undefined : projectMeta[key];
 }
 
@@ -22,8 +23,7 @@ export function isProjectArchived(path: string, projectMeta: ProjectMeta): boole
 
 /** A project named after its folder. */
 export function projectFromPath(path: string): Workspace {
-  const segments = (normalizeWorkspacePath(path) ?? path).split('/');
-  return { path, name: segments.findLast(Boolean) ?? path };
+  return { path, name: projectFolderName(path) || path };
 }
 
 export function projectDisplayName(path: string, name?: string): string {
@@ -53,7 +53,7 @@ export function sortProjects<Project extends SortedProject>(
 ): Project[] {
   const orderOf = ({ path }: Project) =>
     projectMarkOf(path, projectMeta)?.order ?? Number.MAX_SAFE_INTEGER;
-  const keyOf = ({ path }: Project) => normalizeWorkspacePath(path) ?? path;
+  const keyOf = ({ path }: Project) => folderKey(path) ?? path;
   const compare = (left: Project, right: Project): number => {
     switch (sort) {
       case 'name':
@@ -79,7 +79,7 @@ export function sortProjects<Project extends SortedProject>(
 
 /** A project as the sidebar lists it. */
 export interface SidebarProject {
-  /** The normalised path. */
+  /** As `folderKey` makes it of the path. */
   key: string;
   path: string;
   name: string;
@@ -97,13 +97,13 @@ export function sidebarProjects(state: {
   projectSort: SessionSort;
 }): SidebarProject[] {
   const { openProjectPaths, openProjects, workspace, projectMeta, projectSort } = state;
-  const names = new Map(openProjects.map(({ path, name }) => [normalizeWorkspacePath(path), name]));
-  if (workspace) names.set(normalizeWorkspacePath(workspace.path), workspace.name);
+  const names = new Map(openProjects.map(({ path, name }) => [folderKey(path), name]));
+  if (workspace) names.set(folderKey(workspace.path), workspace.name);
 
   const listed = new Map<string, SidebarProject>();
   const paths = workspace ? [...openProjectPaths, workspace.path] : openProjectPaths;
   for (const [index, path] of paths.entries()) {
-    const key = normalizeWorkspacePath(path);
+    const key = folderKey(path);
     if (!key || isProjectArchived(path, projectMeta)) continue;
     listed.set(key, {
       key,

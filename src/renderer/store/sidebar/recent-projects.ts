@@ -1,4 +1,5 @@
 import { record } from '#shared/values';
+import { sameFolder } from '../rules/folders.ts';
 import { readStored } from '../storage.ts';
 
 /** A project that was worked in, open or not. */
@@ -52,7 +53,7 @@ export function recordRecentProject(
   now = Date.now(),
 ): RecentProject[] {
   const projects = loadRecentProjects();
-  const earlier = projects.find((project) => project.path === path);
+  const earlier = projects.find((project) => sameFolder(project.path, path));
   const latest: RecentProject = {
     path,
     name,
@@ -61,26 +62,24 @@ export function recordRecentProject(
     ...(earlier?.pinned !== undefined && { pinned: earlier.pinned }),
     color: earlier?.color ?? recentProjectColor(path),
   };
-  const others = projects.filter((project) => project.path !== path);
+  const others = projects.filter((project) => !sameFolder(project.path, path));
   return store([latest, ...others].slice(0, RECENT_PROJECTS_LIMIT));
 }
 
 export function setRecentProjectPinned(path: string, pinned: boolean): RecentProject[] {
   const projects = loadRecentProjects().map((project) =>
-    project.path === path ? { ...project, pinned } : project,
+    sameFolder(project.path, path) ? { ...project, pinned } : project,
   );
   return store(ordered(projects));
 }
 
-const looseKey = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '') || '/';
-
 export function renameRecentProject(path: string, name: string): RecentProject[] {
   const projects = loadRecentProjects().map((project) =>
-    looseKey(project.path) === looseKey(path) ? { ...project, name } : project,
+    sameFolder(project.path, path) ? { ...project, name } : project,
   );
   return store(projects);
 }
 
 export function removeRecentProject(path: string): RecentProject[] {
-  return store(loadRecentProjects().filter((project) => looseKey(project.path) !== looseKey(path)));
+  return store(loadRecentProjects().filter((project) => !sameFolder(project.path, path)));
 }
