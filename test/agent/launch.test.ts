@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { AgentSidecar, HostProcess } from '#main/children';
 import { createContributions } from '#main/contributions';
-import { createMainEvents } from '#main/core';
+import { createMainEvents, createSessionProjects } from '#main/core';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { fakeBackends } from '#test/fake-host';
 import { type RunningService, startService } from '#test/service';
@@ -69,7 +69,7 @@ async function assemble() {
     contributions: createContributions(),
     builtinSkills: createBuiltinSkills('/nowhere'),
     desktopTools: ['Skill'],
-    sessionProjects: new Map<string, string>(),
+    sessionProjects: createSessionProjects({ getHost: () => null }),
     pluginActiveInProject: () => true,
   };
   const launches = agent.createSessionLaunchRuntime({

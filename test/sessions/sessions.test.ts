@@ -2,7 +2,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { createSessionCoordination } from '#main/agent';
-import { createMainEvents, createMainProcessState, type InvokeInternal } from '#main/core';
+import {
+  createMainEvents,
+  createMainProcessState,
+  createSessionProjects,
+  type InvokeInternal,
+} from '#main/core';
 import { createProviderCatalogRuntime } from '#main/providers';
 import { registerSessionIpc } from '#main/sessions';
 import type { HostClient } from '#shared/host';
@@ -41,7 +46,7 @@ beforeAll(async () => {
         find: () => undefined,
       },
     ),
-    sessionProjects: new Map(),
+    sessionProjects: createSessionProjects({ getHost: () => null }),
     tellRunningTurn: () => {},
     persistenceOutbox: { dropSession: async () => {} },
     system: { openPath: async () => '' },

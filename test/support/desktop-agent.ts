@@ -7,6 +7,7 @@ import {
   createEnds,
   createMainEvents,
   createMainProcessState,
+  createSessionProjects,
   type InvokeInternal,
   type TurnEnded,
   tellPage,
@@ -150,7 +151,7 @@ export async function startDesktopAgent(
       pluginActiveInProject: () => true,
       agentExtensions: createAgentExtensions(),
     }),
-    sessionProjects: new Map(),
+    sessionProjects: createSessionProjects({ getHost: () => null }),
     launch: {
       resolveAgentRuntimeLaunch: serviceLaunch(children, dataDir, service),
       refreshUserMcp: async () => [],

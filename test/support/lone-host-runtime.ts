@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import type { ChildrenState, HostRuntimeOptions } from '#main/children';
 import { createContributions } from '#main/contributions';
-import { createMainEvents } from '#main/core';
+import { createMainEvents, createSessionProjects } from '#main/core';
 
 const programPath = fileURLToPath(new URL('../../dist/main', import.meta.url));
 
@@ -13,7 +13,7 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     folders: { resourcesPath: '/none', programPath },
     logger: { app: () => {}, child: () => {}, flushChild: () => {} },
     persistenceOutbox: { flush: async () => {} },
-    sessionProjects: new Map(),
+    sessionProjects: createSessionProjects({ getHost: () => null }),
     contributions: createContributions(),
     plugins: { drainToasts: () => [] },
     userMcp: { callTool: async () => 'done' },

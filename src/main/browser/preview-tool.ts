@@ -1,22 +1,22 @@
 import { type LocalToolHandler, toolRefusal } from '#main/children';
-import { type Backends, projectOf, type SendToRenderer } from '#main/core';
+import type { SendToRenderer, SessionProjects } from '#main/core';
 import { resolveLocalFile } from '#main/workspace';
 import { record, trimmed } from '#shared/values';
 import type { BrowserHost } from './index.ts';
 
 export interface BrowserPreviewOptions {
-  backends: Backends;
+  sessionProjects: Pick<SessionProjects, 'of'>;
   sendToRenderer: SendToRenderer;
   browserHost: Pick<BrowserHost, 'previewWorkspaceFile'>;
 }
 
 /** Opens a file of the project in a new tab of the built-in browser. */
 export function createBrowserPreviewTool(options: BrowserPreviewOptions): LocalToolHandler {
-  const { backends, sendToRenderer, browserHost } = options;
+  const { sessionProjects, sendToRenderer, browserHost } = options;
   return async ({ sessionId, args }) => {
     const path = trimmed(record(args)?.path);
     if (!path) return toolRefusal('BrowserPreview: `path` is required.');
-    const root = await projectOf(backends.getHost(), sessionId);
+    const root = await sessionProjects.of(sessionId);
     if (!root) return toolRefusal('BrowserPreview: no workspace is open.');
     if (!(await resolveLocalFile(path, root))) {
       return toolRefusal(

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import { HostProxy } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
-import { createMainEvents, tellPage } from '#main/core';
+import { createMainEvents, createSessionProjects, tellPage } from '#main/core';
 import { createAgentExtensions } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
@@ -81,7 +81,7 @@ function setUp(
     getPlugins: () => {
       throw new Error('no plugin is loaded here');
     },
-    sessionProjects: new Map([['s', '/work']]),
+    sessionProjects: createSessionProjects(fakeBackends(() => host)),
     pluginActiveInProject: () => true,
     browserHost,
     relaxedNetworkPolicyEnabled: () => true,

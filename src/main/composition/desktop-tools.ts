@@ -7,7 +7,7 @@ import {
 import { type BrowserHost, createBrowserPreviewTool } from '#main/browser';
 import type { HostProxy, LocalToolHandler } from '#main/children';
 import type { Contributions } from '#main/contributions';
-import { type Backends, type MainEvents, projectOf, type SendToRenderer } from '#main/core';
+import type { Backends, MainEvents, SendToRenderer, SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
 import {
@@ -51,7 +51,7 @@ export interface SidecarEquipmentOptions {
   agentExtensions: AgentExtensionBridge;
   getPlugins(): Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin' | 'drainToasts'>;
   contributions: Pick<Contributions, 'find' | 'list'>;
-  sessionProjects: ReadonlyMap<string, string>;
+  sessionProjects: Pick<SessionProjects, 'of'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   browserHost: Pick<BrowserHost, 'previewWorkspaceFile'>;
   relaxedNetworkPolicyEnabled(): boolean;
@@ -65,7 +65,7 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
   const { backends, logger, dataDir, sendToRenderer, getPlugins } = options;
 
   const pluginDevelopment: PluginDevServices = {
-    resolveWorkspace: async (sessionId) => (await projectOf(backends.getHost(), sessionId)) ?? null,
+    resolveWorkspace: async (sessionId) => (await options.sessionProjects.of(sessionId)) ?? null,
     async registerDevPlugin(path) {
       const { plugin } = await backends.host().call('plugins.loadDev', { path });
       return plugin?.permissions ?? [];

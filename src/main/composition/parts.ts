@@ -18,12 +18,14 @@ import {
   createMainProcessState,
   createRegistrar,
   createSendToRenderer,
+  createSessionProjects,
   type Ends,
   type InvokeInternal,
   type IpcRegistrar,
   type MainEvents,
   type MainProcessState,
   type SendToRenderer,
+  type SessionProjects,
   tellPage,
 } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
@@ -87,8 +89,7 @@ export interface Parts {
   workspace: CurrentWorkspace;
   composer: Composer;
   palette: CommandPalette;
-  /** Session to the project that its turns work in. */
-  sessionProjects: Map<string, string>;
+  sessionProjects: SessionProjects;
 
   modelsDevCatalog: ModelsDevCatalog;
   providers: ProviderCatalogRuntime;
@@ -198,7 +199,7 @@ export function buildParts(foundation: Foundation): Parts {
   // What a turn needs: a model, a key, instructions, tools.
   const workspace = createCurrentWorkspace({ backends, contributions, events });
   const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
-  const sessionProjects = new Map<string, string>();
+  const sessionProjects = createSessionProjects(backends);
   const modelsDevCatalog = new ModelsDevCatalog({
     catalogPath: join(files.resourcesPath, 'models', 'catalog.json'),
     fetchPublic: network.fetchPublic,

@@ -23,7 +23,14 @@ import {
   createHostRuntime,
 } from '#main/children';
 import type { Contributions } from '#main/contributions';
-import type { Backends, Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import type {
+  Backends,
+  Ends,
+  MainEvents,
+  MainProcessState,
+  SendToRenderer,
+  SessionProjects,
+} from '#main/core';
 import type { Logger } from '#main/log';
 import type { UserMcpRuntime } from '#main/mcp';
 import type { Network } from '#main/network';
@@ -67,7 +74,7 @@ export interface TurnsOptions {
   >;
   workspace: CurrentWorkspace;
   composer: Composer;
-  sessionProjects: ReadonlyMap<string, string>;
+  sessionProjects: SessionProjects;
   launch: Pick<SessionLaunchRuntime, 'resolveAgentRuntimeLaunch' | 'refreshUserMcp'>;
   /** Gives a new sidecar the desktop's own tools. */
   equipSidecar(sidecar: AgentSidecar): void;

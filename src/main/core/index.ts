@@ -10,6 +10,6 @@ export * from './read-text.ts';
 export * from './registrar.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';
-export * from './session-project.ts';
+export * from './session-projects.ts';
 export * from './state.ts';
 export * from './time-limit.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createSessionCoordination } from '#main/agent';
-import { createMainEvents, createMainProcessState } from '#main/core';
+import { createMainEvents, createMainProcessState, createSessionProjects } from '#main/core';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { SessionRequests } from '#shared/ipc';
@@ -50,7 +50,8 @@ function setUp({ hasSidecar = true } = {}) {
     state: createMainProcessState(false),
     onSessionFree: () => {},
   });
-  const sessionProjects = new Map([['s', '/old']]);
+  const sessionProjects = createSessionProjects({ getHost: () => null });
+  sessionProjects.note('s', '/old');
   const dropSession = vi.fn(async () => {});
   const events = createMainEvents();
   const heardModel = vi.fn();
@@ -190,7 +191,7 @@ describe('while a turn runs', () => {
     const { invoke, host, told, sessionProjects } = running();
     const change = invoke(key, { sessionId: 's', ...request } as never);
     await expect(change).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
-    expect([host.calls, told, sessionProjects.get('s')]).toEqual([[], [], '/old']);
+    expect([host.calls, told, await sessionProjects.of('s')]).toEqual([[], [], '/old']);
   });
 
   it('copies what has been said before', async () => {
@@ -240,7 +241,7 @@ it.each([
   const { invoke, host, told, sessionProjects } = setUp();
   host.answers['session.moveProject'] = { session: session('s', { projectPath }) };
   await invoke('sessionMoveProject', { sessionId: 's', projectPath: '/new' });
-  expect(sessionProjects.get('s')).toBe(expected);
+  expect(await sessionProjects.of('s')).toBe(expected);
   expect(told.at(-1)).toEqual(['root', expected]);
 });
 
@@ -263,7 +264,7 @@ it('forgets a deleted session everywhere, whatever fails on the way', async () =
   expect(await invoke('sessionDelete', 's')).toEqual({ ok: true });
   expect(dropSession).toHaveBeenCalledWith('s');
   expect(told).toEqual([['agent.disposeSession', { sessionId: 's' }]]);
-  expect(sessionProjects.size).toBe(0);
+  expect(await sessionProjects.of('s')).toBeUndefined();
 });
 
 it.each([

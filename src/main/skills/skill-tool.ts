@@ -1,13 +1,14 @@
 import { dirname } from 'node:path';
 import { type LocalToolHandler, toolRefusal } from '#main/children';
 import type { Contributions, SkillDocument } from '#main/contributions';
+import type { SessionProjects } from '#main/core';
 import { CodedError, messageOf } from '#shared/errors';
 import type { UserSkill } from '#shared/host';
 import { record, trimmed } from '#shared/values';
 import type { BuiltinSkills } from './builtin.ts';
 
 export interface SkillToolOptions {
-  sessionProjects: ReadonlyMap<string, string>;
+  sessionProjects: Pick<SessionProjects, 'of'>;
   builtinSkills: BuiltinSkills;
   /** The user's own. */
   extensions: {
@@ -43,7 +44,7 @@ export function createSkillTool(options: SkillToolOptions): LocalToolHandler {
   return async ({ sessionId, args }) => {
     const id = trimmed(record(args)?.id);
     if (!id) return toolRefusal('Skill: `id` is required. Use an id from the Skills section.');
-    const projectPath = sessionProjects.get(sessionId);
+    const projectPath = await sessionProjects.of(sessionId);
     try {
       const skill =
         (await builtinSkills.load(id)) ??

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type Contributions, createContributions } from '#main/contributions';
+import { createSessionProjects } from '#main/core';
 import { createUserMcpRuntime, type McpTool } from '#main/mcp';
 import { createProviderCatalogRuntime, ModelsDevCatalog } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
@@ -64,7 +65,8 @@ function setUp(
   );
   const modelsDevCatalog = new ModelsDevCatalog({ catalogPath, fetchPublic: vi.fn() });
   const logger = { app: vi.fn() };
-  const sessionProjects = new Map([['s', '/before']]);
+  const sessionProjects = createSessionProjects({ getHost: () => null });
+  sessionProjects.note('s', '/before');
   const toolsForProject = vi.fn(async () => mcpTools);
   const instructions = {
     loadInstructionChain: async () => ({ entries: [{ source: 'AGENTS.md', content: 'a' }] }),
@@ -254,7 +256,7 @@ it('brings along what is active in the project', async () => {
   expect(sidecarParams.pluginTools[0]).not.toHaveProperty('planSafeActions');
   expect(sidecarParams.subagents.map(({ name }) => name)).toContain('explorer');
   expect(toolsForProject).toHaveBeenCalledWith('/work');
-  expect(sessionProjects.get('s')).toBe('/work');
+  expect(await sessionProjects.of('s')).toBe('/work');
   expect(host.calls).toContainEqual(['mcp.active', { projectPath: '/work' }]);
 });
 
@@ -263,7 +265,7 @@ it('works without a project', async () => {
   const { projectPath, sidecarParams } = await launch({ projectPath: ' ' });
   expect(projectPath).toBeUndefined();
   expect(sidecarParams.projectMemory).toBeUndefined();
-  expect(sessionProjects.has('s')).toBe(false);
+  expect(await sessionProjects.of('s')).toBeUndefined();
   expect(toolsForProject).toHaveBeenCalledWith(null);
   expect(host.calls).toContainEqual(['mcp.active', { projectPath: '/window' }]);
 });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Contributions, PluginTool } from '#main/contributions';
-import type { Backends } from '#main/core';
+import type { Backends, SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
@@ -41,8 +41,7 @@ export interface SessionLaunchOptions {
   };
   /** The desktop's own tools that the agent is told of. */
   desktopTools: readonly string[];
-  /** By session: the project that it works in. Other parts go by what is written here. */
-  sessionProjects: Map<string, string>;
+  sessionProjects: Pick<SessionProjects, 'note'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   /** The folder that the window shows. */
   getCurrentWorkspacePath(): string | null;
@@ -127,8 +126,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
     const { provider, thinkingLevel, rows } = await resolveChatModel(session, settings, overrides);
 
     const projectPath = trimmed(session.projectPath);
-    if (projectPath) sessionProjects.set(sessionId, projectPath);
-    else sessionProjects.delete(sessionId);
+    sessionProjects.note(sessionId, projectPath);
     // None of these fails; what cannot be read is left out.
     const [chain, customSystemPrompt, pluginSkills, pluginTools, catalog] = await Promise.all([
       instructions.loadInstructionChain(projectPath),

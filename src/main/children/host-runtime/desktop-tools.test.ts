@@ -35,7 +35,7 @@ async function run(
     },
   );
   const tools = createDesktopTools({
-    sessionProjects: new Map([['s', '/project']]),
+    sessionProjects: { of: async (id) => (id === 's' ? '/project' : undefined) },
     contributions,
     userMcp: { callTool: tool },
     pluginActiveInProject: (_, project) => project === '/project',

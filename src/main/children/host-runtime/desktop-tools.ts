@@ -1,4 +1,5 @@
 import type { Contributions, PluginToolContext } from '#main/contributions';
+import type { SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import type { SessionMode } from '#shared/chat';
 import { messageOf } from '#shared/errors';
@@ -8,8 +9,7 @@ import { record } from '#shared/values';
 export type PluginExecutionRequest = HostNotifications['plugins.execute'];
 
 export interface DesktopToolsOptions {
-  /** Session to the path of its project. */
-  sessionProjects: ReadonlyMap<string, string>;
+  sessionProjects: Pick<SessionProjects, 'of'>;
   contributions: Pick<Contributions, 'find'>;
   userMcp: {
     callTool(
@@ -115,7 +115,7 @@ export function createDesktopTools(options: DesktopToolsOptions) {
     /** Runs the tool and tells the host-core that asked what came of it. Never fails. */
     async execute(host: HostClient, request: PluginExecutionRequest): Promise<void> {
       const { executionId, toolName, sessionId } = request;
-      const project = sessionId === undefined ? undefined : sessionProjects.get(sessionId);
+      const project = sessionId === undefined ? undefined : await sessionProjects.of(sessionId);
       const outcome = toolName.startsWith('mcp_')
         ? await runMcpTool(request, project)
         : await runPluginTool(host, request, project);

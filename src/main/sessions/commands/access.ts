@@ -1,5 +1,5 @@
 import type { SessionCoordination } from '#main/agent';
-import type { Backends, MainEvents } from '#main/core';
+import type { Backends, MainEvents, SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { ProviderCatalogRuntime } from '#main/providers';
@@ -14,8 +14,7 @@ export interface SessionCommandOptions {
   backends: Backends;
   coordination: Pick<SessionCoordination, 'activeTurns' | 'changeIdleSession'>;
   providers: Pick<ProviderCatalogRuntime, 'sessionCapabilityContext' | 'enrichSession'>;
-  /** Session to the project that its turns work in. */
-  sessionProjects: Map<string, string>;
+  sessionProjects: Pick<SessionProjects, 'note' | 'forget'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'dropSession'>;
   system: Pick<SystemShell, 'openPath'>;
   dataDir: string;

@@ -81,7 +81,7 @@ export function createSessionChanges(options: SessionCommandOptions, access: Ses
         options.logger.app('persistence', 'warn', message, { sessionId, data: messageOf(error) });
       });
       await forgetInAgent(sessionId);
-      sessionProjects.delete(sessionId);
+      sessionProjects.forget(sessionId);
       log('session deleted', sessionId);
       return answer;
     },
@@ -97,8 +97,7 @@ export function createSessionChanges(options: SessionCommandOptions, access: Ses
           .call('session.moveProject', { sessionId, projectPath })
           .catch(refusedAs(refusal));
         const moved = trimmed(answer.session.projectPath);
-        if (moved) sessionProjects.set(sessionId, moved);
-        else sessionProjects.delete(sessionId);
+        sessionProjects.note(sessionId, moved);
         await forgetInAgent(sessionId);
         backends.getSidecar()?.setProjectInstructionRoot(sessionId, moved);
         log('session project moved', sessionId, { projectPath: moved });
