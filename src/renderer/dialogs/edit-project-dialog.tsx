@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { showError, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions } from '#renderer/kit';
+import { sameFolder } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
 import { FolderList } from './folder-list.tsx';
 import { ProjectNameField } from './project-name-field.tsx';
