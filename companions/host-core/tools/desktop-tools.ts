@@ -2,21 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { CodedError } from '#shared/errors';
 import type { PluginExecutionResult } from '#shared/host';
 import { contributedKind, factsOf } from '#shared/tools';
-import { record } from '#shared/values';
 import type { Call } from './call.ts';
+import { readContributedResult } from './contributed-result.ts';
 import type { ToolPorts } from './ports.ts';
 import type { PreparedCall, ToolOutput } from './tool.ts';
-
-/** The text of a tool's result, whichever of the usual forms it has. */
-function textOf(content: unknown): string {
-  if (typeof content === 'string') return content;
-  const { error, content: parts } = record(content) ?? {};
-  if (typeof error === 'string') return error;
-  const texts = (Array.isArray(parts) ? parts : [])
-    .map((part) => record(part)?.text)
-    .filter((text) => typeof text === 'string');
-  return texts.length > 0 ? texts.join('\n') : (JSON.stringify(content, null, 2) ?? '');
-}
 
 /** Hands calls of plugin and MCP tools to the desktop and waits for what they come to. */
 export class DesktopTools {
@@ -48,7 +37,7 @@ export class DesktopTools {
   }
 
   async #run(call: Call, limitMs: number, signal: AbortSignal): Promise<ToolOutput> {
-    const { toolName, args, sessionId, toolCallId, turnId, mode, timeoutMs } = call;
+    const { toolName, args, sessionId, toolCallId, turnId, mode, timeoutMs, supportsVision } = call;
     const executionId = randomUUID();
     const timeout = AbortSignal.timeout(timeoutMs ?? limitMs);
     const stop = AbortSignal.any([signal, timeout]);
@@ -61,9 +50,11 @@ export class DesktopTools {
           this.#notify('plugins.execute', execution);
         },
       );
-      if (ok) return { content: textOf(content) };
-      throw new CodedError(errorCode ?? 'TOOL_FAILED', textOf(content));
+      const output = readContributedResult(content, supportsVision);
+      if (ok) return output;
+      throw new CodedError(errorCode ?? 'TOOL_FAILED', output.content);
     } catch (error) {
+      if (stop.aborted) this.#notify('plugins.cancelExecution', { executionId });
       if (!timeout.aborted || signal.aborted) throw error;
       throw new CodedError('TOOL_TIMEOUT', `${toolName} did not answer in time.`);
     } finally {

@@ -22,6 +22,8 @@ export interface HostNotifications {
     toolCallId?: string;
     mode?: SessionMode;
   };
+  /** Nobody waits for the execution any more: it was stopped, or has taken too long. */
+  'plugins.cancelExecution': { executionId: string };
   /** What a running tool has put out so far, a few times a second; each replaces the one before. */
   'tools.output': { sessionId: string; toolCallId: string; details: ToolResultDetails };
   'plans.changed': PlanChange;

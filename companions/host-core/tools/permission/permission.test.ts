@@ -6,6 +6,7 @@ import { eventually, type ToolBench, toolBench } from '../bench.ts';
 
 afterEach(() => void vi.useRealTimers());
 
+const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1').toString('base64');
 const OPS = '<<<<<<< SEARCH\na\n=======\nb\n>>>>>>> REPLACE';
 
 describe('what a call must ask for', () => {
@@ -352,8 +353,8 @@ describe('a tool of the desktop', () => {
   it('is handed over, and answers what it came to', async () => {
     const bench = toolBench();
     const { handlers } = bench.tools;
-    const run = async (content: unknown, more: object = {}) => {
-      const call = bench.call('mcp_docs_find', { query: 'x' }, { turnId: 't1' });
+    const run = async (content: unknown, more: object = {}, caller: object = {}) => {
+      const call = bench.call('mcp_docs_find', { query: 'x' }, { turnId: 't1', ...caller });
       const { name, params } = await eventually(() => bench.told.at(-1) ?? expect.fail());
       if (name !== 'plugins.execute') return expect.fail();
       expect(params).toMatchObject({
@@ -378,6 +379,14 @@ describe('a tool of the desktop', () => {
       content: 'a\nb',
     });
     expect(await run({ hits: 2 })).toMatchObject({ content: '{\n  "hits": 2\n}' });
+    const picture = { type: 'image', mimeType: 'image/png', data: PNG };
+    expect(await run({ content: [picture, { type: 'text', text: 'a' }] })).toMatchObject({
+      content: "(A picture. You can't see pictures.)\na",
+    });
+    expect(await run({ content: [picture] }, {}, { supportsVision: true })).toMatchObject({
+      content: '(You see the result.)',
+      pictures: [{ mimeType: 'image/png', data: PNG }],
+    });
     const gone = { ok: false, errorCode: 'TOOL_NOT_FOUND' };
     expect(await run({ error: 'not loaded' }, gone)).toMatchObject({
       ...gone,
@@ -394,5 +403,6 @@ describe('a tool of the desktop', () => {
     await eventually(() => expect(bench.told).toMatchObject([{ name: 'plugins.execute' }]));
     bench.tools.stop({ sessionId: 's1' });
     expect(await harmless).toMatchObject({ errorCode: 'TOOL_ABORTED' });
+    expect(bench.told.at(-1)).toMatchObject({ name: 'plugins.cancelExecution' });
   });
 });

@@ -55,11 +55,19 @@ it('looks the session up when host-core does not tell the mode', async () => {
     answer: { executionId: 'e', ok: true, content: 'done' },
     given: [
       { a: 1 },
-      { sessionId: 's', turnId: 't', mode: 'plan', modelKey: 'p/m', thinkingLevel: 'high' },
+      {
+        sessionId: 's',
+        turnId: 't',
+        mode: 'plan',
+        modelKey: 'p/m',
+        thinkingLevel: 'high',
+        signal: expect.any(AbortSignal),
+      },
     ],
   });
   const { given } = await run({ mode: 'agent' });
-  expect(given?.[1]).toEqual({ sessionId: 's', turnId: undefined, mode: 'agent' });
+  expect(given?.[1]).toMatchObject({ sessionId: 's', turnId: undefined, mode: 'agent' });
+  expect(given?.[1]).not.toHaveProperty('modelKey');
 });
 
 it('gives an MCP tool the project and the session', async () => {
@@ -84,8 +92,11 @@ it.each([
     errorCode: 'TOOL_TURN_CANCELLED',
     error: 'turn (none) is no longer dispatchable',
   },
-  { options: { execute: failWith({ code: 'PERMISSION_DENIED' }) }, errorCode: 'PERMISSION_DENIED' },
-  { options: { execute: failWith({ code: 'ENOENT' }) }, errorCode: 'TOOL_FAILED' },
+  {
+    options: { execute: failWith({ errorCode: 'PERMISSION_DENIED' }) },
+    errorCode: 'PERMISSION_DENIED',
+  },
+  { options: { execute: failWith({ errorCode: 'MINE' }) }, errorCode: 'TOOL_FAILED' },
   {
     request: { toolName: 'mcp_a_b' },
     options: { execute: failWith({ errorCode: 'UNAVAILABLE' }) },

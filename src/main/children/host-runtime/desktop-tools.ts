@@ -2,7 +2,7 @@ import type { Contributions, PluginToolContext } from '#main/contributions';
 import type { SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import type { SessionMode } from '#shared/chat';
-import { messageOf } from '#shared/errors';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient, HostNotifications, PluginExecutionResult } from '#shared/host';
 import { record } from '#shared/values';
 
@@ -37,9 +37,18 @@ const failed = (errorCode: string, error: string): Outcome => ({
 const MODES: ReadonlySet<unknown> = new Set<SessionMode>(['agent', 'plan', 'goal']);
 const sessionMode = (value: unknown) => (MODES.has(value) ? (value as SessionMode) : undefined);
 
+/** What the agent is told of a failure beside its words. All else is the plugin's own affair. */
+const KEPT_CODES: Readonly<Record<string, string>> = {
+  PERMISSION_DENIED: 'PERMISSION_DENIED',
+  TOOL_ABORTED: 'TOOL_ABORTED',
+  PLUGIN_TOOL_ABORTED: 'TOOL_ABORTED',
+};
+
 /** Runs the tools of plugins and of the user's MCP servers, which host-core hands back. */
 export function createDesktopTools(options: DesktopToolsOptions) {
   const { sessionProjects, contributions, userMcp, logger } = options;
+  /** By execution: ends what host-core no longer waits for. */
+  const running = new Map<string, AbortController>();
 
   async function runMcpTool(
     { toolName, args, sessionId }: PluginExecutionRequest,
@@ -79,6 +88,7 @@ export function createDesktopTools(options: DesktopToolsOptions) {
   async function runPluginTool(
     host: HostClient,
     request: PluginExecutionRequest,
+    signal: AbortSignal,
     project?: string,
   ) {
     const { toolName, args, toolCallId } = request;
@@ -97,11 +107,9 @@ export function createDesktopTools(options: DesktopToolsOptions) {
 
     let outcome: Outcome;
     try {
-      outcome = succeeded(await tool.execute(args, context));
+      outcome = succeeded(await tool.execute(args, { ...context, signal }));
     } catch (error) {
-      const code = record(error)?.code;
-      const isKept = code === 'PERMISSION_DENIED' || code === 'TOOL_ABORTED';
-      outcome = failed(isKept ? code : 'TOOL_FAILED', messageOf(error));
+      outcome = failed(KEPT_CODES[String(stableCode(error))] ?? 'TOOL_FAILED', messageOf(error));
     }
     logger.app('plugin', 'info', 'plugin tool executed', {
       toolCallId,
@@ -112,13 +120,21 @@ export function createDesktopTools(options: DesktopToolsOptions) {
   }
 
   return {
+    /** Ends a tool of a plugin that nobody waits for any more. */
+    cancel(executionId: string): void {
+      running.get(executionId)?.abort(new CodedError('TOOL_ABORTED', 'Tool execution aborted'));
+    },
+
     /** Runs the tool and tells the host-core that asked what came of it. Never fails. */
     async execute(host: HostClient, request: PluginExecutionRequest): Promise<void> {
       const { executionId, toolName, sessionId } = request;
+      const work = new AbortController();
+      running.set(executionId, work);
       const project = sessionId === undefined ? undefined : await sessionProjects.of(sessionId);
       const outcome = toolName.startsWith('mcp_')
         ? await runMcpTool(request, project)
-        : await runPluginTool(host, request, project);
+        : await runPluginTool(host, request, work.signal, project);
+      running.delete(executionId);
       try {
         await host.call('plugins.resolveExecution', { executionId, ...outcome });
       } catch (error) {

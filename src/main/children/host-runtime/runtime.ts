@@ -165,6 +165,8 @@ export function createHostRuntime(options: HostRuntimeOptions) {
             }
           });
           return;
+        case 'plugins.cancelExecution':
+          return desktopTools.cancel(params.executionId);
         case 'keyboard.shortcut':
           if (platform === 'win32' && params.binding === 'Alt+Space') void toggleLauncher();
           return;

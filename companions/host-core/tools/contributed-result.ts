@@ -1,0 +1,56 @@
+import type { ToolPicture } from '#shared/host';
+import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
+import type { ToolOutput } from './tool.ts';
+
+const pretty = (value: unknown) => JSON.stringify(value, null, 2) ?? '';
+
+/** The picture that a part holds; a text that says why the model does not get it. */
+function pictureOf(data: unknown, supportsVision: boolean): ToolPicture | string {
+  const bytes = Buffer.from(typeof data === 'string' ? data : '', 'base64');
+  const mimeType = pictureType(bytes);
+  if (!mimeType) return "(A picture that can't be shown.)";
+  if (bytes.length > MAX_INLINE_IMAGE_BYTES) return '(A picture that is too large to be shown.)';
+  if (!supportsVision) return "(A picture. You can't see pictures.)";
+  return { mimeType, data: bytes.toString('base64') };
+}
+
+/** The kinds of parts that a result of the protocol for servers has. */
+const PARTS: ReadonlySet<unknown> = new Set([
+  'text',
+  'image',
+  'audio',
+  'resource',
+  'resource_link',
+]);
+
+/** What the model can't be given of a part is said in its place. */
+function readPart(part: JsonRecord, supportsVision: boolean): ToolPicture | string {
+  const { type, text, data, mimeType, uri } = part;
+  if (type === 'text') return String(text);
+  if (type === 'image') return pictureOf(data, supportsVision);
+  if (type === 'audio') return `(A sound of the type ${mimeType}, which can't be passed on.)`;
+  if (type === 'resource_link') return String(uri);
+  const resource = record(part.resource) ?? {};
+  if (typeof resource.text === 'string') return resource.text;
+  const isPicture = String(resource.mimeType).startsWith('image/');
+  if (isPicture) return pictureOf(resource.blob, supportsVision);
+  return `(The file ${resource.uri}, which can't be passed on.)`;
+}
+
+/** What the model gets of the result of a plugin's tool, or a server's, whichever form it has. */
+export function readContributedResult(content: unknown, supportsVision = false): ToolOutput {
+  if (typeof content === 'string') return { content };
+  const { error, content: parts, structuredContent } = record(content) ?? {};
+  if (typeof error === 'string') return { content: error };
+  const known = recordsOf(parts);
+  const isWhole = Array.isArray(parts) && known.length === parts.length;
+  if (!isWhole || !known.every(({ type }) => PARTS.has(type))) return { content: pretty(content) };
+
+  const read = known.map((part) => readPart(part, supportsVision));
+  const pictures = read.filter((part) => typeof part !== 'string');
+  const texts = read.filter((part) => typeof part === 'string');
+  if (texts.length === 0 && structuredContent !== undefined) texts.push(pretty(structuredContent));
+  if (texts.length === 0) texts.push(pictures.length > 0 ? '(You see the result.)' : '(Done.)');
+  return { content: texts.join('\n'), ...(pictures.length > 0 && { pictures }) };
+}
