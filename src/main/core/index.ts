@@ -2,6 +2,7 @@ export * from './backends.ts';
 export * from './data-folder.ts';
 export * from './ends.ts';
 export * from './events.ts';
+export * from './in-order.ts';
 export * from './later.ts';
 export * from './open-outside.ts';
 export * from './paths.ts';

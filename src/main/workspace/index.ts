@@ -1,6 +1,11 @@
 export { type CommandPalette, createCommandPalette } from './command-palette.ts';
 export { type Composer, createComposer } from './composer.ts';
 export type { ClipboardHistory } from './file-requests.ts';
+export { previewFile } from './files/openable-files.ts';
+export {
+  resolveRealPathForCreateWithinRoot,
+  resolveRealPathWithinRoot,
+} from './files/paths-within-root.ts';
 export { resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups, type ProjectGroups } from './project-groups.ts';

@@ -13,7 +13,11 @@ function consentWith(...answers: number[]) {
     return answers.shift() ?? 0;
   });
   const state = { mainWindow: null, updaterLocale: 'en' };
-  const consent = createConsent({ dialogs: { messageBox }, state, now: () => now.value });
+  const consent = createConsent({
+    dialogs: { messageBox, open: vi.fn() },
+    state,
+    now: () => now.value,
+  });
   const asker = { run: runOf('notes'), signal: new AbortController().signal };
   const read = (path: string, who = asker) =>
     consent.confirmFile(who, { mode: 'read', path, reason: 'scope' });

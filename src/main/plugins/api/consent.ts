@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
-import type { AppearanceState, MainWindowState } from '#main/core';
-import type { Dialogs, MessageBoxOptions } from '#platform';
+import { type AppearanceState, createInOrder, type MainWindowState } from '#main/core';
+import type { Dialogs, MessageBoxOptions, ShellWindow } from '#platform';
 import { legible, legibleName } from '#shared/legible';
 import { resolveLocale } from '#shared/locales';
 import type { PluginFsMode } from '#shared/plugins';
@@ -32,11 +32,13 @@ export interface DesktopQuestion {
 /** Asks the user what no manifest can allow. */
 export interface PluginConsent {
   confirmFile(asker: Asker, question: FileQuestion): Promise<FileAnswer>;
+  /** Lets the user choose a folder for the plugin; nothing when they would rather not. */
+  chooseFolder(asker: Asker): Promise<string | undefined>;
   confirmDesktopControl(asker: Asker, question: DesktopQuestion): Promise<boolean>;
 }
 
 export interface ConsentOptions {
-  dialogs: Pick<Dialogs, 'messageBox'>;
+  dialogs: Pick<Dialogs, 'messageBox' | 'open'>;
   state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
   now?: () => number;
 }
@@ -67,38 +69,44 @@ function argumentsText(args: readonly unknown[]): string {
 export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions): PluginConsent {
   const allowed = new Set<string>();
   const refusals = new Map<string, { count: number; last: number }>();
-  let line: Promise<unknown> = Promise.resolve();
+  const inOrder = createInOrder<'question'>();
 
   function isSilenced(pluginId: string): boolean {
     const { count = 0, last = 0 } = refusals.get(pluginId) ?? {};
     return count >= MOST_REFUSALS && now() - last < SILENCE_MS;
   }
 
-  /** Answers the number of the button. The first one refuses, as closing the question does. */
-  async function ask(
-    { run: { id }, signal }: Asker,
-    write: (text: Texts['text']) => Pick<MessageBoxOptions, 'message' | 'detail' | 'buttons'>,
-  ): Promise<number> {
-    if (signal.aborted || isSilenced(id)) return 0;
-    const { text } = textsIn(resolveLocale(state.updaterLocale));
-    const window = state.mainWindow;
-    const button = await dialogs.messageBox(
-      { type: 'warning', defaultId: 0, cancelId: 0, ...write(text) },
-      window && !window.isDestroyed ? window : undefined,
-    );
-    if (button > 0) refusals.delete(id);
-    else {
-      const before = refusals.get(id)?.count ?? 0;
-      refusals.set(id, { count: before >= MOST_REFUSALS ? 1 : before + 1, last: now() });
-    }
-    return button;
+  function countAnswer(pluginId: string, isRefused: boolean): void {
+    if (!isRefused) return void refusals.delete(pluginId);
+    const before = refusals.get(pluginId)?.count ?? 0;
+    refusals.set(pluginId, { count: before >= MOST_REFUSALS ? 1 : before + 1, last: now() });
   }
 
-  function inTurn<Answer>(question: () => Promise<Answer>): Promise<Answer> {
-    const answer = line.then(question);
-    line = answer.catch(() => {});
+  /** Shows a dialog. Answers nothing when the user refuses, or is not to be asked again. */
+  async function ask<Answer>(
+    { run: { id }, signal }: Asker,
+    show: (text: Texts['text'], owner?: ShellWindow) => Promise<Answer | undefined>,
+  ): Promise<Answer | undefined> {
+    if (signal.aborted || isSilenced(id)) return undefined;
+    const { text } = textsIn(resolveLocale(state.updaterLocale));
+    const window = state.mainWindow;
+    const answer = await show(text, window && !window.isDestroyed ? window : undefined);
+    countAnswer(id, answer === undefined);
     return answer;
   }
+
+  /** The first button refuses, as closing the question does. Answers the number of another one. */
+  const askToAllow = (
+    asker: Asker,
+    write: (text: Texts['text']) => Pick<MessageBoxOptions, 'message' | 'detail' | 'buttons'>,
+  ) =>
+    ask(asker, async (text, owner) => {
+      const options = { type: 'warning', defaultId: 0, cancelId: 0, ...write(text) } as const;
+      const button = await dialogs.messageBox(options, owner);
+      return button > 0 ? button : undefined;
+    });
+
+  const inTurn = <Answer>(question: () => Promise<Answer>) => inOrder('question', question);
 
   return {
     confirmFile(asker, { mode, path, reason }) {
@@ -111,7 +119,7 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
       return inTurn(async () => {
         // The question before may have been about the same folder.
         if (isRemembered()) return 'remembered';
-        const button = await ask(asker, (text) => {
+        const button = await askToAllow(asker, (text) => {
           const shown = { path: legibleName(path), limit: MAX_DELETIONS };
           const [deny, once] = [text('pluginFsConsent.deny'), text('pluginFsConsent.allowOnce')];
           return {
@@ -123,15 +131,28 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
           };
         });
         if (button === 2) allowed.add(key);
-        return (['deny', 'once', 'session'] as const)[button] ?? 'deny';
+        return (['deny', 'once', 'session'] as const)[button ?? 0] ?? 'deny';
       });
     },
+
+    chooseFolder: (asker) =>
+      inTurn(() =>
+        ask(asker, async (text, owner) => {
+          const name = legibleName(asker.run.manifest.name);
+          const title = text('pluginFsConsent.chooseFolder', { name });
+          const { paths } = await dialogs.open(
+            { title, choose: 'folder', createFolder: true },
+            owner,
+          );
+          return paths[0];
+        }),
+      ),
 
     async confirmDesktopControl(asker, { operation, description, args }) {
       const shownArguments = argumentsText(args);
       if (shownArguments.length > LONGEST_ARGUMENTS) return false;
       const button = await inTurn(() =>
-        ask(asker, (text) => ({
+        askToAllow(asker, (text) => ({
           message: text('pluginDesktopConsent.message', {
             name: legibleName(asker.run.manifest.name),
             operation,

@@ -77,7 +77,12 @@ function imageTypeOf(path: string, mimeType = ''): string | undefined {
   return Object.values(IMAGE_TYPES).includes(declared) ? declared : undefined;
 }
 
-async function preview(file: string, path: string, mimeType?: string): Promise<FilePreview> {
+/** What a page shows of a file. `path` is how it was named: its ending tells pictures. */
+export async function previewFile(
+  file: string,
+  path: string,
+  mimeType?: string,
+): Promise<FilePreview> {
   const { size } = await requireRegularFile(file).catch(() => {
     throw new Error('not a file');
   });
@@ -101,7 +106,7 @@ export async function readOpenableFile(
 ): Promise<FilePreview> {
   const file = await resolveOpenablePath(path, roots);
   if (!file) throw new Error('path outside allowed roots');
-  return preview(file, path, mimeType);
+  return previewFile(file, path, mimeType);
 }
 
 /** Never fails: the answer says what is wrong with the picture, or that `known` is its version. */
@@ -117,7 +122,7 @@ export async function readOpenableImage(
     const { ino, mtimeMs, size: bytes } = await requireRegularFile(file);
     const version = [ino, mtimeMs, bytes].join();
     if (version === known) return { kind: 'unchanged' };
-    const { kind, dataUrl, size } = await preview(file, path, mimeType);
+    const { kind, dataUrl, size } = await previewFile(file, path, mimeType);
     if (kind === 'image' && dataUrl) return { kind, dataUrl, size, version };
     return kind === 'tooLarge'
       ? { kind, size, errorCode: 'IMAGE_TOO_LARGE' }

@@ -1,0 +1,62 @@
+import { realpath } from 'node:fs/promises';
+import { relative, resolve } from 'node:path';
+import { isWithin } from '#main/core';
+import { normalizeFsPath, type PluginFsMode, type PluginFsRule } from '#shared/plugins';
+import type { PluginRun } from '../../process/run.ts';
+import type { HostCall } from '../handler.ts';
+
+/** Where a file of a plugin's call lies. */
+export interface FilePlace {
+  /** Absolute, and free of links. */
+  full: string;
+  /** Below the root, with "/" between the names. */
+  rel: string;
+  /** Free of links. */
+  root: string;
+}
+
+export interface RootOptions {
+  /** The project that a session works in. */
+  projectOfSession(sessionId: string): string | undefined;
+  /** The project on screen. */
+  currentProject(): string | null;
+  /** What no plugin may touch, whatever it was granted: the application's own data. */
+  protectedFolders: readonly string[];
+}
+
+export const placeIn = (root: string, full: string): FilePlace => ({
+  full,
+  rel: normalizeFsPath(relative(root, full)),
+  root,
+});
+
+/** The folders that plugins work in, and those that they never get into. */
+export interface Roots {
+  ruleOf(run: PluginRun, mode: PluginFsMode): PluginFsRule;
+  /** The folder below which a call names files; nothing while there is none. */
+  rootOf(call: HostCall, rule: PluginFsRule): string | undefined;
+  /** Lets the plugin work in a folder that the user has chosen, until its run ends. */
+  choose(run: PluginRun, folder: string): void;
+  /** Tells of places free of links whether they belong to the application. */
+  protection(): Promise<(place: string) => boolean>;
+}
+
+export function createRoots({ projectOfSession, currentProject, ...options }: RootOptions): Roots {
+  const chosen = new WeakMap<PluginRun, string>();
+  return {
+    ruleOf: (run, mode) => run.files.policy[mode] ?? { root: 'workspace', scope: [] },
+    rootOf({ run, tool }, { root }) {
+      if (root === 'userSelected') return chosen.get(run);
+      // Two sessions can work in two projects at the same time.
+      const project = tool?.sessionId && projectOfSession(tool.sessionId);
+      return project || currentProject() || undefined;
+    },
+    choose: (run, folder) => void chosen.set(run, folder),
+    async protection() {
+      const folders = await Promise.all(
+        options.protectedFolders.map((folder) => realpath(folder).catch(() => resolve(folder))),
+      );
+      return (place) => folders.some((folder) => isWithin(folder, place));
+    },
+  };
+}

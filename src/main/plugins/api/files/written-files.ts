@@ -1,0 +1,86 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { createInOrder, replaceFile } from '#main/core';
+import { record } from '#shared/values';
+import type { PluginRun } from '../../process/run.ts';
+
+const MOST_FILES = 2000;
+
+/** File systems round the time, and some programs set it anew without a change. */
+const TOLERANCE_MS = 1000;
+
+/** Which files plugins have written themselves: some may delete those without a question. */
+export interface WrittenFiles {
+  /** Call it when the file stands. */
+  add(run: PluginRun, path: string): Promise<void>;
+  /** False as well for a file that somebody has changed or replaced since. */
+  isOwn(run: PluginRun, path: string): Promise<boolean>;
+  /** What comes to stand there next is somebody else's. */
+  forget(run: PluginRun, path: string): Promise<void>;
+}
+
+/**
+ * Keeps a list for each plugin in a folder that plugins can't write: by a list of their own making
+ * they could delete any file of a project.
+ */
+export function createWrittenFiles(folder: string): WrittenFiles {
+  const lists = new Map<string, Promise<Map<string, number>>>();
+  const save = createInOrder<string>();
+  const unsaved = new Set<string>();
+
+  // The plugin's data folder has its id in a form that is safe as a name.
+  const fileOf = ({ dataDir }: PluginRun) => join(folder, `${basename(dataDir)}.json`);
+
+  async function read(file: string): Promise<Map<string, number>> {
+    try {
+      const entries = Object.entries(record(JSON.parse(await readFile(file, 'utf8'))) ?? {});
+      return new Map(
+        entries.filter((entry): entry is [string, number] => typeof entry[1] === 'number'),
+      );
+    } catch {
+      return new Map();
+    }
+  }
+
+  function listOf(run: PluginRun): Promise<Map<string, number>> {
+    const file = fileOf(run);
+    const list = lists.get(file) ?? read(file);
+    lists.set(file, list);
+    return list;
+  }
+
+  /** Many changes at once are written once. A list that can't be written lasts until the end. */
+  async function keep(run: PluginRun, list: Map<string, number>): Promise<void> {
+    const file = fileOf(run);
+    if (unsaved.has(file)) return;
+    unsaved.add(file);
+    await save(file, async () => {
+      unsaved.delete(file);
+      await replaceFile(file, JSON.stringify(Object.fromEntries(list)), 0o600);
+    }).catch(() => {});
+  }
+
+  const timeOf = async (path: string) => (await stat(path)).mtimeMs;
+
+  return {
+    async add(run, path) {
+      const list = await listOf(run);
+      list.set(path, await timeOf(path).catch(() => Date.now()));
+      for (const oldest of list.keys()) {
+        if (list.size <= MOST_FILES) break;
+        list.delete(oldest);
+      }
+      void keep(run, list);
+    },
+    async isOwn(run, path) {
+      const written = (await listOf(run)).get(path);
+      const current = await timeOf(path).catch(() => undefined);
+      if (written === undefined || current === undefined) return false;
+      return Math.abs(current - written) <= TOLERANCE_MS;
+    },
+    async forget(run, path) {
+      const list = await listOf(run);
+      if (list.delete(path)) void keep(run, list);
+    },
+  };
+}

@@ -1,0 +1,14 @@
+import { CodedError } from '#shared/errors';
+
+/** What a plugin reads when it asks for something that it can't have. */
+export const refusal = (code: string, message: string) => new CodedError(code, message);
+
+export const invalid = (message: string) => refusal('INVALID_ARGUMENT', message);
+export const denied = (message: string) => refusal('PERMISSION_DENIED', message);
+export const notFound = (message: string) => refusal('NOT_FOUND', message);
+
+/** An argument that has to be text. */
+export function textOf(value: unknown, name: string): string {
+  if (typeof value === 'string') return value;
+  throw invalid(`${name} must be a string`);
+}
