@@ -19,13 +19,45 @@ const PAGE_ROWS = [
   'foundation|theme',
 ];
 
+/** The same within two large folders. Files that stand beside the folders belong to no row. */
+const ROWS_WITHIN = {
+  'src/renderer/store': [
+    'bootstrap|agent-events|messages',
+    'prompts',
+    'sessions',
+    'projects|plans',
+    'navigation',
+    'transcripts|work-panel|sidebar|catalog',
+    'drafts|account|settings',
+    'rules',
+  ],
+  'src/renderer/composer': [
+    'home',
+    'dock',
+    'field|menus|sending',
+    'attachments|completion',
+    'editor|state',
+  ],
+};
+
+/** One rule a row: it may not import the rows above it. */
+const rowRules = (folder, rows, why) =>
+  rows.slice(1).map((row, above) => ({
+    why,
+    from: new RegExp(`^${folder}/(?:${row})/`),
+    to: new RegExp(`^${folder}/(?:${rows.slice(0, above + 1).join('|')})/`),
+  }));
+
 /** A rule forbids files that match `from` to import what matches `to`. `unless` spares files. */
 const RULES = [
-  ...PAGE_ROWS.slice(1).map((row, above) => ({
-    why: 'Pages are laid out in rows (PAGE_ROWS); none imports what stands above it.',
-    from: new RegExp(`^src/renderer/(?:${row})/`),
-    to: new RegExp(`^src/renderer/(?:${PAGE_ROWS.slice(0, above + 1).join('|')})/`),
-  })),
+  ...rowRules(
+    'src/renderer',
+    PAGE_ROWS,
+    'Pages are laid out in rows (PAGE_ROWS); none imports what stands above it.',
+  ),
+  ...Object.entries(ROWS_WITHIN).flatMap(([folder, rows]) =>
+    rowRules(folder, rows, `${folder} is laid out in rows (ROWS_WITHIN), like the pages.`),
+  ),
   {
     why: 'Shared modules run in every process: nothing of ours, no package, no runtime module.',
     from: /^src\/shared\//,

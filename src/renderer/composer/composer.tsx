@@ -5,12 +5,12 @@ import { joinClassNames } from '#renderer/kit';
 import { adoptDraft, draftKey, sessionInView, useAppStore } from '#renderer/store';
 import { ImageAttachments } from './attachments/image-attachments.tsx';
 import { useFileDrop } from './attachments/use-file-drop.ts';
-import { useComposer } from './dock/composer-context.ts';
-import { ComposerInput } from './editor/composer-input.tsx';
 import { leaveProject } from './editor/file-actions.ts';
+import { ComposerInput } from './field/composer-input.tsx';
 import { projectOfPrompt } from './references.ts';
 import { useReleasedPrompt } from './sending/held-prompt.ts';
 import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
+import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 
 /** What the empty field says. Each conversation shows the next of them. */

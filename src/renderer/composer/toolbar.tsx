@@ -13,10 +13,10 @@ import {
 import { EMPTY_DRAFT, useAppStore, useDrafts } from '#renderer/store';
 import { keybindingDisplayParts } from '#shared/keys';
 import { pickAndAttach } from './attachments/attach.ts';
-import { type Composer, useComposer } from './dock/composer-context.ts';
 import { ContextUsageInspector } from './menus/context-inspector.tsx';
 import { ModeChip, ModelMenu, PermissionMenu } from './menus/toolbar-menus.tsx';
 import { enhanceDraft, undoEnhancement, useEnhancement } from './sending/enhancement.ts';
+import { type Composer, useComposer } from './state/composer-context.ts';
 
 /** Whether there is anything in the draft that a model could put better: no files, no command. */
 function useHasWords(key: string): boolean {

@@ -7,24 +7,24 @@ export { fileKind, isImageReference } from './drafts/file-kinds.ts';
 export * from './drafts/file-tokens.ts';
 export type * from './drafts/records.ts';
 export { withoutAnswers } from './messages/deletion.ts';
+export { sessionInView } from './navigation/on-screen.ts';
 export { createSessionFromDraft, useAppStore } from './page-store.ts';
-export { isPendingProposal, isPlanExecutionActive } from './plans/proposals.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
-export { isSendFailure } from './prompts/failures.ts';
 export {
   isPendingQueuedPrompt,
   isPrioritizedQueuedPrompt,
   queuedPromptWords,
 } from './prompts/queue.ts';
 export * from './rules/folders.ts';
+export { isSendFailure } from './rules/message-errors.ts';
 export * from './rules/pending-requests.ts';
+export { isPendingProposal, isPlanExecutionActive } from './rules/proposals.ts';
 export * from './rules/providers.ts';
+export { isSessionRunning, runningIdsOf } from './rules/running.ts';
 export * from './rules/workspace-changes.ts';
 export { isSameData } from './same-data.ts';
 export { type NewTask, newTaskOf } from './sessions/creation.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';
-export { sessionInView } from './sessions/on-screen.ts';
-export { isSessionRunning, runningIdsOf } from './sessions/running.ts';
 export { displayTitle } from './sessions/titles.ts';
 export { MAX_PROJECT_NAME_LENGTH } from './sidebar/preferences.ts';
 export * from './sidebar/projects.ts';

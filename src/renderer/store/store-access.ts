@@ -2,15 +2,13 @@ import type { AgentEventActions } from './agent-events/agent-event-actions.ts';
 import type { BootstrapActions } from './bootstrap/bootstrap-actions.ts';
 import type { CatalogActions } from './catalog/catalog-actions.ts';
 import type { MessageActions } from './messages/message-actions.ts';
-import type {
-  NavigationActions,
-  TranscriptNavigationActions,
-} from './navigation/navigation-actions.ts';
+import type { NavigationActions } from './navigation/navigation-actions.ts';
 import type { ProjectActions } from './projects/project-actions.ts';
 import type { PromptActions } from './prompts/prompt-actions.ts';
 import type { SessionActions } from './sessions/session-actions.ts';
 import type { SettingsActions } from './settings/settings-actions.ts';
 import type { AppState } from './state.ts';
+import type { TranscriptNavigationActions } from './transcripts/transcript-actions.ts';
 import type { WorkPanelActions } from './work-panel/work-panel-actions.ts';
 
 export interface AppStore

@@ -8,7 +8,7 @@ import {
   useAppStore,
 } from '#renderer/store';
 import { Composer } from '../composer.tsx';
-import { ComposerProvider, useComposerState } from './composer-context.ts';
+import { ComposerProvider, useComposerState } from '../state/composer-context.ts';
 import { useComposerTravel } from './composer-travel.ts';
 import { ComposerNotes } from './notes.tsx';
 import { PlanBar } from './plan-bar.tsx';

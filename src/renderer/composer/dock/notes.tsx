@@ -10,8 +10,8 @@ import {
 } from '../attachments/use-file-drop.ts';
 import { dismissEnhancementError, useEnhancement } from '../sending/enhancement.ts';
 import { useIsWaitingDraft } from '../sending/submit.ts';
-import { useBlockedReason } from './blocked-reason.ts';
-import { useComposer } from './composer-context.ts';
+import { useBlockedReason } from '../state/blocked-reason.ts';
+import { useComposer } from '../state/composer-context.ts';
 
 function Dismiss({ name, onClick }: { name: string; onClick(): void }) {
   return (

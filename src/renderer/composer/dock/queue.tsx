@@ -21,7 +21,7 @@ import {
   queuedPromptWords,
   useAppStore,
 } from '#renderer/store';
-import { useComposer } from './composer-context.ts';
+import { useComposer } from '../state/composer-context.ts';
 
 /** What is being written is never lost for a prompt that waits. */
 function edit({ id, sessionId }: QueuedPromptItem, busyText: string): void {

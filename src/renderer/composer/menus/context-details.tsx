@@ -5,8 +5,8 @@ import { useAppStore } from '#renderer/store';
 import { toolUsageByName } from '#renderer/transcript';
 import type { CompactionMark } from '#shared/chat';
 import { formatTokenCount, positiveTokenCount } from '#shared/models';
-import { useBlockedReason } from '../dock/blocked-reason.ts';
-import { useComposer } from '../dock/composer-context.ts';
+import { useBlockedReason } from '../state/blocked-reason.ts';
+import { useComposer } from '../state/composer-context.ts';
 import { contextUsageSummary } from './context-summary.ts';
 import {
   type ContextUsage,

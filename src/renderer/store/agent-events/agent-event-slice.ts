@@ -6,13 +6,13 @@ import {
 } from '#shared/chat';
 import { withRecordKey } from '../keyed.ts';
 import { openPlanArtifact, withPlanChange, withPlanning } from '../plans/plan-state.ts';
-import { isPendingProposal, mergePlanChange, type PlanStep } from '../plans/proposals.ts';
 import { requestBeganAt, withoutRequests } from '../rules/pending-requests.ts';
+import { isPendingProposal, mergePlanChange, type PlanStep } from '../rules/proposals.ts';
+import { withRunning, withTurnBegun } from '../rules/running.ts';
+import { findSession } from '../rules/session-rows.ts';
 import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { NotifyInteractivePrompt } from '../sessions/notifier.ts';
-import { findSession } from '../sessions/rows.ts';
-import { withRunning, withTurnBegun } from '../sessions/running.ts';
 import type { BySession } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { replaceOptimisticMessage } from '../transcripts/message-lists.ts';

@@ -1,7 +1,7 @@
 import type { AgentEvent, AgentEventEnvelope, CompactionMark } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import { withoutRecordKey } from '../keyed.ts';
-import { withRunning } from '../sessions/running.ts';
+import { withRunning } from '../rules/running.ts';
 import type { AppState, BySession, LatestTurnResult } from '../state.ts';
 import type { StateChange } from '../store-access.ts';
 

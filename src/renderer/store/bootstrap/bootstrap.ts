@@ -8,15 +8,15 @@ import { orNothing } from '../areas.ts';
 import { readKnownModels } from '../catalog/known-models.ts';
 import { restoreDrafts } from '../drafts/kept-drafts.ts';
 import { withNavEntry } from '../navigation/nav-stack.ts';
+import { showDraft } from '../navigation/on-screen.ts';
 import { openPlanArtifact } from '../plans/plan-state.ts';
-import { isPendingProposal, latestProposalOf, planningStateForMode } from '../plans/proposals.ts';
 import {
   promoteProjectPath,
   upsertWorkspace,
   withProjectDisplayName,
 } from '../projects/open-projects.ts';
-import { showDraft } from '../sessions/on-screen.ts';
-import { decorateSessions } from '../sessions/rows.ts';
+import { isPendingProposal, latestProposalOf, planningStateForMode } from '../rules/proposals.ts';
+import { decorateSessions } from '../rules/session-rows.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { projectFromPath } from '../sidebar/projects.ts';
 import { recordRecentProject } from '../sidebar/recent-projects.ts';

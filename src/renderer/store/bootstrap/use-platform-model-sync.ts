@@ -4,8 +4,8 @@ import type { SessionRecord } from '#shared/chat';
 import type { ProviderRow } from '#shared/models';
 import { accountEpoch } from '../account/account.ts';
 import { useAppStore } from '../page-store.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
-import { findSession, withSession } from '../sessions/rows.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
+import { findSession, withSession } from '../rules/session-rows.ts';
 import type { AppState } from '../state.ts';
 import { replacementProvider, syncPlatformSessionModel } from './platform-models.ts';
 

@@ -1,9 +1,9 @@
 import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { withoutRecordKey } from '../keyed.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
+import { isSessionRunning } from '../rules/running.ts';
 import { SessionMap } from '../session-maps.ts';
-import { isSessionRunning } from '../sessions/running.ts';
 import type { AppStore, StateChange } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import type { MessageActions } from './message-actions.ts';

@@ -2,8 +2,8 @@ import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { showFailure } from '../failures.ts';
 import { isSettledView } from '../navigation/navigation-tokens.ts';
+import { isSessionRunning } from '../rules/running.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import { isSessionRunning } from '../sessions/running.ts';
 import type { AppStore, StoreAccess } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 

@@ -1,10 +1,10 @@
 import { api, translator } from '#renderer/foundation';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { isSettledView } from '../navigation/navigation-tokens.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
-import { isSendFailure, messageErrorFromUnknown } from '../prompts/failures.ts';
+import { isSendFailure, messageErrorFromUnknown } from '../rules/message-errors.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
+import { isSessionRunning, withRunning, withTurnBegun } from '../rules/running.ts';
 import { withReviewState } from '../rules/workspace-changes.ts';
-import { isSessionRunning, withRunning, withTurnBegun } from '../sessions/running.ts';
 import type { AppStore } from '../store-access.ts';
 import { isPrompt } from '../transcripts/messages.ts';
 import { createAbort } from './abort.ts';

@@ -3,7 +3,7 @@ import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { createPage, message, session, signal } from '#test/page-store';
 import type { Script } from '#test/window-bridge';
-import { isSessionRunning } from '../sessions/running.ts';
+import { isSessionRunning } from '../rules/running.ts';
 
 const busy = () => {
   throw new CodedError('AGENT_BUSY', 'The agent is at work');

@@ -1,7 +1,13 @@
 import type { PermissionDecision } from '#shared/chat';
 import type { RequestAnswer, RequestArgs } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
-import type { Page, ToastAction, ToastVariant, TranscriptFocus } from '../state.ts';
+import type { Page, ToastAction, ToastVariant } from '../state.ts';
+
+/** Where a navigation stands among the others; see `NavigationTokens`. */
+export interface NavigationOptions {
+  /** Part of an earlier navigation, and overtaken together with it. */
+  navigationIntent?: number;
+}
 
 export interface NavigationActions {
   setPage(page: Page, options?: { record?: boolean }): void;
@@ -25,10 +31,4 @@ export interface NavigationActions {
     options?: { variant?: ToastVariant; duration?: number; action?: ToastAction },
   ): void;
   dismissToast(id: number): void;
-}
-
-export interface TranscriptNavigationActions {
-  returnToLatestTranscript(sessionId: string): void;
-  navigateTranscript(request: Omit<TranscriptFocus, 'requestId'>): Promise<void>;
-  loadTranscriptPage(sessionId: string, direction: 'before' | 'after'): Promise<void>;
 }

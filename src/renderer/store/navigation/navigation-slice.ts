@@ -3,11 +3,11 @@ import { record } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import { showDraft } from '../sessions/on-screen.ts';
 import type { AppState, Toast } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { withNavEntry } from './nav-stack.ts';
 import type { NavigationActions } from './navigation-actions.ts';
+import { showDraft } from './on-screen.ts';
 
 const MAX_TOASTS = 4;
 const TOAST_DURATION_MS = 4000;

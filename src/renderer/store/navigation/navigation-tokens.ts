@@ -1,4 +1,4 @@
-import { isSessionRunning } from '../sessions/running.ts';
+import { isSessionRunning } from '../rules/running.ts';
 import type { AppState } from '../state.ts';
 
 /** Compared by identity. */

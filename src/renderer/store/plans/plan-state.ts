@@ -1,16 +1,16 @@
 import { normalizeProposalKind, type PlanProposal } from '#shared/chat';
 import { withoutRecordKey } from '../keyed.ts';
-import { withRunning } from '../sessions/running.ts';
-import type { AppState } from '../state.ts';
-import type { AppStore, StateChange } from '../store-access.ts';
-import { fileTabFor } from '../work-panel/tabs.ts';
 import {
   isPendingProposal,
   isPlanExecutionActive,
   mergePlanChange,
   type PlanStep,
   sessionModeForPlanningState,
-} from './proposals.ts';
+} from '../rules/proposals.ts';
+import { withRunning } from '../rules/running.ts';
+import type { AppState } from '../state.ts';
+import type { AppStore, StateChange } from '../store-access.ts';
+import { fileTabFor } from '../work-panel/tabs.ts';
 
 type PlanState = Pick<AppState, 'planningStates' | 'planCheckpoints' | 'pendingPlans'>;
 

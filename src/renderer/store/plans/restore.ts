@@ -1,23 +1,22 @@
 import { api } from '#renderer/foundation';
 import { proposalKindForMode } from '#shared/chat';
-import type { SessionRuntime } from '../session-runtime.ts';
-import { findSession } from '../sessions/rows.ts';
-import { withRunning } from '../sessions/running.ts';
-import type { SessionActions } from '../sessions/session-actions.ts';
-import type { StoreAccess } from '../store-access.ts';
-import { openPlanArtifact, withPlanning, withPlanningMode } from './plan-state.ts';
 import {
   isPendingProposal,
   isPlanExecutionActive,
   latestProposalOf,
   settleStaleProposal,
-} from './proposals.ts';
+} from '../rules/proposals.ts';
+import { withRunning } from '../rules/running.ts';
+import { findSession } from '../rules/session-rows.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
+import type { StoreAccess } from '../store-access.ts';
+import { openPlanArtifact, withPlanning, withPlanningMode } from './plan-state.ts';
+
+/** 'pending' when the session's latest proposal waits for an answer. */
+export type PlanRestore = (sessionId: string) => Promise<'pending' | 'terminal' | 'unavailable'>;
 
 /** Reads where a session's planning stands. What events tell meanwhile counts more. */
-export function createPlanRestore(
-  store: StoreAccess,
-  runtime: SessionRuntime,
-): SessionActions['restorePendingPlan'] {
+export function createPlanRestore(store: StoreAccess, runtime: SessionRuntime): PlanRestore {
   return async (sessionId) => {
     if (!sessionId) return 'unavailable';
     const generation = runtime.nextPlanSyncGeneration(sessionId);

@@ -1,8 +1,8 @@
 import { translator } from '#renderer/foundation';
 import { type SessionMark, sortSessions } from '#shared/sessions';
 import { folderKey } from '../rules/folders.ts';
-import { withSession } from '../sessions/rows.ts';
-import { isSessionInProject } from '../sessions/session-scope.ts';
+import { withSession } from '../rules/session-rows.ts';
+import { isSessionInProject } from '../rules/session-scope.ts';
 import { projectName, saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { isProjectArchived, sortProjects } from '../sidebar/projects.ts';
 import { renameRecentProject, setRecentProjectPinned } from '../sidebar/recent-projects.ts';

@@ -1,6 +1,6 @@
 import type { Workspace } from '#shared/host';
 import type { SessionSort } from '#shared/sessions';
-import type { NavigationOptions } from '../sessions/session-actions.ts';
+import type { NavigationOptions } from '../navigation/navigation-actions.ts';
 import type { SessionRow, SessionView } from '../state.ts';
 
 export interface ProjectActions {

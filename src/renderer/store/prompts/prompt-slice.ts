@@ -4,7 +4,7 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
 import type { QueuedPromptItem } from '../state.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';

@@ -3,7 +3,7 @@ import type { AccountSnapshot } from '#shared/account';
 import type { PlanProposal, QueueSummary } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
 import { ACCOUNT_CHAT_REQUIRED_EVENT, announceAccountSignedOut } from '../account/account.ts';
-import { isSessionRunning } from '../sessions/running.ts';
+import { isSessionRunning } from '../rules/running.ts';
 import { moved, prioritized, queuedPromptWords } from './queue.ts';
 
 const refusal =

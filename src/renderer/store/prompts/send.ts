@@ -4,18 +4,22 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { isDefaultSessionTitle } from '#shared/sessions';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
+import {
+  isSendFailure,
+  messageErrorFromUnknown,
+  sendFailureMessage,
+} from '../rules/message-errors.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
+import { withRunning, withTurnBegun, withTurnFailed } from '../rules/running.ts';
+import { findSession, withTitle } from '../rules/session-rows.ts';
+import { newSessionScopeKey } from '../rules/session-scope.ts';
 import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
 import { type NewTask, newTaskOf, type SessionCreation } from '../sessions/creation.ts';
-import { findSession, withTitle } from '../sessions/rows.ts';
-import { withRunning, withTurnBegun, withTurnFailed } from '../sessions/running.ts';
-import { newSessionScopeKey } from '../sessions/session-scope.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
-import { isSendFailure, messageErrorFromUnknown, sendFailureMessage } from './failures.ts';
 import type { PromptActions } from './prompt-actions.ts';
 import { copyDraft } from './queue.ts';
 

@@ -2,10 +2,10 @@ import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { isDefaultSessionTitle, type SessionMeta } from '#shared/sessions';
 import { trimmed } from '#shared/values';
+import { findSession, withTitle } from '../rules/session-rows.ts';
 import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
-import { findSession, withTitle } from './rows.ts';
 import { promptFallbackSessionTitle } from './titles.ts';
 
 export interface AutoTitles {

@@ -2,11 +2,11 @@ import { api } from '#renderer/foundation';
 import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { SessionConfiguration } from '#shared/ipc';
-import { planningStateForMode } from '../plans/proposals.ts';
+import { planningStateForMode } from '../rules/proposals.ts';
+import { withSession } from '../rules/session-rows.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
-import { withSession } from './rows.ts';
 
 /** The state with a session as host-core has configured it. */
 export function withConfiguredSession(

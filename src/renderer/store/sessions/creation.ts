@@ -8,16 +8,16 @@ import {
 } from '#shared/chat';
 import { claimHomeDraft } from '../drafts/drafts.ts';
 import { withoutRecordKey } from '../keyed.ts';
-import { planningStateForMode } from '../plans/proposals.ts';
+import { aroundSession, showDraft } from '../navigation/on-screen.ts';
 import { unfoldProject } from '../projects/marks.ts';
+import { planningStateForMode } from '../rules/proposals.ts';
+import { decorateSessions } from '../rules/session-rows.ts';
+import { newSessionScopeKey } from '../rules/session-scope.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState, DraftConfiguration } from '../state.ts';
 import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import { completeModelChoice, defaultThinkingLevel } from './models.ts';
-import { aroundSession, showDraft } from './on-screen.ts';
-import { decorateSessions } from './rows.ts';
-import { newSessionScopeKey } from './session-scope.ts';
 import { untitledTaskTitle } from './titles.ts';
 
 /** What a task becomes that is begun on the home page. */

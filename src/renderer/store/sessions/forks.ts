@@ -2,11 +2,11 @@ import { api, translator } from '#renderer/foundation';
 import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
+import { findSession } from '../rules/session-rows.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import type { AlignProject } from './alignment.ts';
 import type { SessionCreation } from './creation.ts';
-import { findSession } from './rows.ts';
 import type { SessionActions } from './session-actions.ts';
 import { untitledTaskTitle } from './titles.ts';
 

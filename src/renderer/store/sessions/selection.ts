@@ -1,7 +1,11 @@
 import { api, translator } from '#renderer/foundation';
 import type { SessionRecord, SessionWindow, TranscriptMessage } from '#shared/chat';
 import type { SessionSelectionToken } from '../navigation/navigation-tokens.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
+import { aroundSession } from '../navigation/on-screen.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
+import { isSessionRunning } from '../rules/running.ts';
+import { findSession, withConfiguration } from '../rules/session-rows.ts';
+import { isSessionBlank } from '../rules/session-scope.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -10,11 +14,7 @@ import { isHistoryWithheld } from '../transcripts/message-lists.ts';
 import type { AlignProject } from './alignment.ts';
 import type { SessionCreation } from './creation.ts';
 import { completeModelChoice } from './models.ts';
-import { aroundSession } from './on-screen.ts';
-import { findSession, withConfiguration } from './rows.ts';
-import { isSessionRunning } from './running.ts';
 import type { SessionActions } from './session-actions.ts';
-import { isSessionBlank } from './session-scope.ts';
 
 export interface SessionSelectionOptions {
   store: StoreAccess;

@@ -1,10 +1,6 @@
+import type { NavigationOptions } from '../navigation/navigation-actions.ts';
+import type { PlanRestore } from '../plans/restore.ts';
 import type { DraftConfiguration } from '../state.ts';
-
-/** Where a navigation stands among the others; see `NavigationTokens`. */
-export interface NavigationOptions {
-  /** Part of an earlier navigation, and overtaken together with it. */
-  navigationIntent?: number;
-}
 
 export interface SessionActions {
   /** With the option, the projects of sessions that are new here show again in the sidebar. */
@@ -15,7 +11,7 @@ export interface SessionActions {
    */
   refreshSessionsSoon(sessionId?: string): void;
   /** Reads a session's proposals anew. Never fails. */
-  restorePendingPlan(sessionId: string): Promise<'pending' | 'terminal' | 'unavailable'>;
+  restorePendingPlan: PlanRestore;
   refreshPlanCheckpoints(): Promise<void>;
   /** Loads what `selectSession` would show first. */
   prefetchSession(sessionId: string): Promise<void>;

@@ -1,8 +1,20 @@
 import { api } from '#renderer/foundation';
 import { coalesceRuns } from '../coalesce.ts';
-import { isPendingProposal } from '../plans/proposals.ts';
 import { createPlanRestore } from '../plans/restore.ts';
 import { unfoldProject } from '../projects/marks.ts';
+import { isPendingProposal } from '../rules/proposals.ts';
+import { withRunning } from '../rules/running.ts';
+import {
+  findSession,
+  withChangedSessions,
+  withConfiguration,
+  withSessions,
+} from '../rules/session-rows.ts';
+import {
+  latestSessionInScope,
+  newSessionScopeKey,
+  projectsOfUnknownSessions,
+} from '../rules/session-scope.ts';
 import { mergeSessionConfiguration, type SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { LATEST_PAGE } from '../transcripts/history-window.ts';
@@ -10,15 +22,8 @@ import { createProjectAlignment } from './alignment.ts';
 import { withConfiguredSession } from './configuration.ts';
 import type { SessionCreation } from './creation.ts';
 import { createSessionForks } from './forks.ts';
-import { findSession, withChangedSessions, withConfiguration, withSessions } from './rows.ts';
-import { withRunning } from './running.ts';
 import { createSessionSelection } from './selection.ts';
 import type { SessionActions } from './session-actions.ts';
-import {
-  latestSessionInScope,
-  newSessionScopeKey,
-  projectsOfUnknownSessions,
-} from './session-scope.ts';
 
 /** The end of a turn is told by several events, within this time. */
 const GATHER_MS = 300;

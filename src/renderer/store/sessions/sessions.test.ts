@@ -1,7 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { SessionWindow } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
-import { isSessionRunning } from './running.ts';
+import { isSessionRunning } from '../rules/running.ts';
 
 /** A page with three sessions, which have a message each. */
 async function openPage(...[script]: Parameters<typeof createPage>) {

@@ -2,12 +2,12 @@ import { api } from '#renderer/foundation';
 import type { SessionWindow, TranscriptMessage } from '#shared/chat';
 import { showFailure } from '../failures.ts';
 import { withoutRecordKey } from '../keyed.ts';
-import type { TranscriptNavigationActions } from '../navigation/navigation-actions.ts';
-import { isSessionRunning } from '../sessions/running.ts';
+import { isSessionRunning } from '../rules/running.ts';
 import type { AppState, TranscriptView } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW, LATEST_PAGE } from './history-window.ts';
 import { dedupeMessages, mergeTranscripts } from './message-lists.ts';
+import type { TranscriptNavigationActions } from './transcript-actions.ts';
 
 /** A page of what lies around a message that was searched for. */
 const FOCUSED_PAGE = { ...LATEST_PAGE, messageLimit: 60 };

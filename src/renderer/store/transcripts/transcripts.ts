@@ -1,10 +1,10 @@
 import type { SessionWindow, SessionWindowRequest, TranscriptMessage } from '#shared/chat';
 import { readFullSessionHistory } from '#shared/sessions';
 import { withRecordKey } from '../keyed.ts';
+import { isSessionRunning } from '../rules/running.ts';
 import { keepKnown } from '../same-data.ts';
 import { SessionMap, type SessionMaps } from '../session-maps.ts';
 import { withoutSession } from '../session-state.ts';
-import { isSessionRunning } from '../sessions/running.ts';
 import type { AppState, SessionHistoryWindow } from '../state.ts';
 import type { AppStore, StateChange } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW, joinedWindow, withKnownTexts } from './history-window.ts';

@@ -1,6 +1,6 @@
 import { saysNothing, type TranscriptMessage } from '#shared/chat';
 import { type AppError, ErrorCodes } from '#shared/errors';
-import { assistantErrorMessage } from '../prompts/failures.ts';
+import { assistantErrorMessage } from '../rules/message-errors.ts';
 
 const isFailedReply = (message: TranscriptMessage | undefined) =>
   message?.role === 'assistant' && (message.status === 'error' || message.isError === true);

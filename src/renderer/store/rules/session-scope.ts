@@ -1,6 +1,6 @@
 import type { SessionRecord } from '#shared/chat';
 import { type SessionMeta, sessionIsArchived } from '#shared/sessions';
-import { folderKey, sameFolder } from '../rules/folders.ts';
+import { folderKey, sameFolder } from './folders.ts';
 
 /** One request for a new session at a time is made for each of these. */
 export function newSessionScopeKey(projectPath: string | null | undefined): string {

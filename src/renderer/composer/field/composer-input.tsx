@@ -18,9 +18,9 @@ import { pasteIntoDraft } from '../attachments/attach.ts';
 import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
 import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
 import { useEarlyKey } from '../completion/use-early-key.ts';
-import { DraftEditor } from './draft-editor.ts';
+import { DraftEditor } from '../editor/draft-editor.ts';
+import { expandFile, removeFile } from '../editor/file-actions.ts';
 import { editMenuItems } from './edit-menu.tsx';
-import { expandFile, removeFile } from './file-actions.ts';
 
 export interface ComposerInputProps {
   draftKey: string;

@@ -1,7 +1,7 @@
-import { withNavEntry } from '../navigation/nav-stack.ts';
 import type { AppStore, StateChange } from '../store-access.ts';
 import type { Transcripts } from '../transcripts/transcripts.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
+import { withNavEntry } from './nav-stack.ts';
 
 /** The session that the user has gone to, also while it is still on its way to the screen. */
 export const sessionInView = ({
