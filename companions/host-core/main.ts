@@ -36,7 +36,10 @@ function serve(dataDir: string, file: StoreFile) {
   const hasKeyStore = process.env.WEXA_DESKTOP_KEY_STORE !== 'none';
   const core = { database, dataDir, notify, now: () => new Date() };
   const store = file.reading(() =>
-    createStore(core, reviews, privateFolders, hasKeyStore ? systemKeyStore : undefined),
+    createStore(core, reviews, privateFolders, {
+      ...(hasKeyStore && { keyStore: systemKeyStore }),
+      bundledFolder: process.env.WEXA_DESKTOP_BUILTIN_PLUGINS_DIR,
+    }),
   );
 
   const end = (code: number) => {

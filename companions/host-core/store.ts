@@ -1,11 +1,5 @@
 import { join } from 'node:path';
-import type {
-  ConfigSyncMethods,
-  HostMethods,
-  MarketMethods,
-  PluginMethods,
-  PluginSessionMethods,
-} from '#shared/host';
+import type { ConfigSyncMethods, HostMethods, MarketMethods, PluginMethods } from '#shared/host';
 import { record } from '#shared/values';
 import { createAppHandlers } from './app/app.ts';
 import { createCollaboration } from './collaboration/collaboration.ts';
@@ -16,7 +10,12 @@ import { createInbox } from './inbox/notifications.ts';
 import { createKeyboardHandlers } from './keyboard/launcher-chord.ts';
 import { createPlans } from './plans/plans.ts';
 import { createProposals } from './plans/proposals.ts';
-import { pluginHandlers } from './plugins/plugins.ts';
+import {
+  createPluginSessions,
+  createPluginTasks,
+  createPluginUsage,
+  extensionHandlers,
+} from './plugins/index.ts';
 import { createProjectGroups } from './projects/groups.ts';
 import { createProjectHandlers, createProjects } from './projects/projects.ts';
 import type { KeyStore } from './providers/key-store.ts';
@@ -44,7 +43,8 @@ import { createSettingsStore } from './settings/settings.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
 import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
-type TaskMethods = keyof ToolHandlers['handlers'] | 'plans.submit';
+type TaskMethods =
+  keyof ToolHandlers['handlers'] | 'plans.submit' | keyof PluginMethods | keyof MarketMethods;
 /** They open or seal secrets, and so need the key. */
 const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
   'secrets.set',
@@ -56,14 +56,7 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
 ]);
 
 /** Answered as not available yet. */
-type LaterMethods =
-  | keyof ConfigSyncMethods
-  | keyof MarketMethods
-  | keyof PluginSessionMethods
-  | Exclude<
-      keyof PluginMethods,
-      'plugins.list' | 'plugins.loadDev' | 'plugins.setLocale' | 'plugins.resolveExecution'
-    >;
+type LaterMethods = keyof ConfigSyncMethods;
 
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;
@@ -76,13 +69,14 @@ export interface Store {
 
 /**
  * Puts the parts of the store together, and the agent's tools on top of them. `privateFolders` hold
- * the application's own data, also where a project lies around them.
+ * the application's own data, also where a project lies around them; `bundledFolder` the plugins
+ * that come with it.
  */
 export function createStore(
   core: Core,
   reviews: ReviewKeeper,
   privateFolders: readonly string[],
-  keyStore?: KeyStore,
+  { keyStore, bundledFolder }: { keyStore?: KeyStore; bundledFolder?: string } = {},
 ): Store {
   const { dataDir, notify } = core;
 
@@ -149,6 +143,7 @@ export function createStore(
       });
     },
   });
+  const plugins = createPluginTasks(core, { settings, bundledFolder });
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved(({ id }) => tools.forgetSession(id));
   sessions.onRemoved(createScratchRemoval(core));
@@ -204,10 +199,12 @@ export function createStore(
         asksUser: tools.asksUser,
       }),
       ...usage.handlers,
-      ...pluginHandlers,
+      ...extensionHandlers,
+      ...createPluginSessions(core, { sessions, transcript, createSession }),
+      ...createPluginUsage(core),
       ...createKeyboardHandlers(core),
     },
-    tasks: { ...tools.handlers, ...plans.tasks },
+    tasks: { ...tools.handlers, ...plans.tasks, ...plugins },
     waitsFor: (method) => (OPENING_SECRETS.has(method) ? vault.opening() : undefined),
     stop() {
       tools.stop();

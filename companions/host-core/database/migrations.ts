@@ -235,6 +235,23 @@ export const MIGRATIONS: readonly string[] = [
   'DROP INDEX unindexed_sessions',
   // Beside the body, so that those who show a message need not read it.
   'ALTER TABLE messages ADD COLUMN replay TEXT',
+  `
+  CREATE TABLE plugins (
+    id TEXT PRIMARY KEY,
+    fields TEXT NOT NULL
+  ) WITHOUT ROWID;
+
+  CREATE TABLE plugin_sessions (
+    session INTEGER PRIMARY KEY REFERENCES sessions (number) ON DELETE CASCADE,
+    plugin_id TEXT NOT NULL,
+    source TEXT NOT NULL,
+    external_id TEXT NOT NULL,
+    UNIQUE (plugin_id, source, external_id)
+  );
+
+  ALTER TABLE turns ADD COLUMN usage TEXT;
+  CREATE INDEX turns_by_end ON turns (ended_at, id);
+  `,
 ];
 
 /**
@@ -251,4 +268,5 @@ export const JSON_COLUMNS: Readonly<Record<string, 'needed' | 'dispensable'>> = 
   memory: 'dispensable',
   snapshot: 'dispensable',
   replay: 'dispensable',
+  usage: 'dispensable',
 };

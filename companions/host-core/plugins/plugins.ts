@@ -1,22 +1,140 @@
+import { resolve } from 'node:path';
 import * as z from 'zod';
-import { CodedError } from '#shared/errors';
-import type { ExtensionMethods } from '#shared/host';
-import { accept, type StoreHandlers } from '../server/handlers.ts';
+import type { PluginMethods, PluginRow } from '#shared/host';
+import { resolveScope } from '#shared/projects';
+import { readRegularFile } from '../files/regular-file.ts';
+import { accept, type TaskHandlers } from '../server/handlers.ts';
+import { filledText, id } from '../server/params.ts';
+import { describePlugin, type UpdateOf } from './describe.ts';
+import { grantedOf, type Installed, type Installer, requireNotBundled } from './installer.ts';
+import { readManifest } from './manifest.ts';
+import { filesOfArchive } from './package/archive.ts';
+import { filesOfFolder } from './package/folder.ts';
+import { invalidPackage } from './package/names.ts';
+import { MAX_PLUGIN_BYTES } from './package/write.ts';
+import type { PluginEntry, PluginRegistry } from './registry.ts';
 
-const notKeptYet = (what: string) => () => {
-  throw new CodedError('UNSUPPORTED', `${what} cannot be kept yet`);
-};
+export type PluginTasks = TaskHandlers<Exclude<keyof PluginMethods, 'plugins.resolveExecution'>>;
 
-/** What the desktop asks for at its start and with every turn, as a store without any of it says. */
-export const pluginHandlers: StoreHandlers<
-  'plugins.list' | 'plugins.setLocale' | 'plugins.loadDev' | keyof ExtensionMethods
-> = {
-  'plugins.list': () => ({ plugins: [] }),
-  'plugins.setLocale': accept(z.object({ locale: z.string() }), () => ({ ok: true })),
-  'plugins.loadDev': notKeptYet('Plugins'),
-  'mcp.active': () => ({ servers: [] }),
-  'skills.active': () => ({ skills: [] }),
-  'skills.read': () => ({}),
-  'agents.active': () => ({ subagents: [] }),
-  'agents.disabledBuiltins': () => ({ disabled: [] }),
-};
+export interface PluginTasksOptions {
+  registry: PluginRegistry;
+  installer: Installer;
+  /** Settles when the list is complete. */
+  ready: Promise<void>;
+  /** What is known of updates now. */
+  updates(): Promise<UpdateOf>;
+}
+
+export interface Plugins {
+  tasks: PluginTasks;
+  rowOf(entry: PluginEntry): Promise<PluginRow>;
+}
+
+/** Names and lists of files come on top of the files themselves. */
+export const MAX_PACKAGE_BYTES = MAX_PLUGIN_BYTES + 2 * 1024 * 1024;
+
+const named = z.object({ id });
+const permissions = z.array(z.string()).optional();
+const acceptedPermissions = permissions.transform((names) => names ?? ('declared' as const));
+const installation = z.object({
+  path: filledText,
+  enable: z.boolean().optional(),
+  grantedPermissions: acceptedPermissions,
+});
+
+/** The list of installed plugins, and what the user does with it. */
+export function createPlugins({
+  registry,
+  installer,
+  ready,
+  updates,
+}: PluginTasksOptions): Plugins {
+  let locale = 'en';
+  const rowOf = async (entry: PluginEntry) => describePlugin(entry, locale, await updates());
+
+  const change = async (pluginId: string, fields: Partial<PluginEntry>) => {
+    await ready;
+    const entry = { ...registry.get(pluginId), ...fields };
+    registry.put(entry);
+    return { plugin: await rowOf(entry) };
+  };
+  const answer = async ({ entry, previousVersion }: Installed) => ({
+    result: { plugin: await rowOf(entry), ...(previousVersion && { previousVersion }) },
+  });
+
+  return {
+    rowOf,
+    tasks: {
+      async 'plugins.list'() {
+        await ready;
+        const updateOf = await updates();
+        const rows = registry.list().map((entry) => describePlugin(entry, locale, updateOf));
+        return { plugins: await Promise.all(rows) };
+      },
+      'plugins.setLocale': accept(z.object({ locale: filledText }), (params) => {
+        ({ locale } = params);
+        return { ok: true };
+      }),
+
+      'plugins.loadDev': accept(
+        z.object({ path: filledText, grantedPermissions: permissions }),
+        async ({ path: given, grantedPermissions }) => {
+          await ready;
+          const path = resolve(given);
+          const manifest = await readManifest(path);
+          const known = registry.find(manifest.id);
+          requireNotBundled(known);
+          const before = known?.source === 'dev' && known.path === path ? known : undefined;
+          const entry: PluginEntry = {
+            id: manifest.id,
+            source: 'dev',
+            path,
+            enabled: true,
+            autoUpdate: false,
+            granted: grantedOf(manifest, grantedPermissions ?? before?.granted ?? 'declared'),
+            ...(known?.scope && { scope: known.scope }),
+          };
+          registry.put(entry);
+          return { plugin: await rowOf(entry) };
+        },
+      ),
+
+      'plugins.installFromPath': accept(
+        installation,
+        async ({ path, enable, grantedPermissions: granted }) => {
+          await ready;
+          const files = filesOfFolder(resolve(path));
+          return answer(await installer.install(files, { source: 'local', enable, granted }));
+        },
+      ),
+      'plugins.installFromPackage': accept(
+        installation,
+        async ({ path, enable, grantedPermissions: granted }) => {
+          await ready;
+          const { bytes, isWhole } = await readRegularFile(resolve(path), MAX_PACKAGE_BYTES);
+          if (!isWhole) throw invalidPackage('a plugin package may have 50 MB at most');
+          const files = filesOfArchive(bytes);
+          return answer(await installer.install(files, { source: 'local', enable, granted }));
+        },
+      ),
+
+      'plugins.enable': accept(named, (params) => change(params.id, { enabled: true })),
+      'plugins.disable': accept(named, (params) => change(params.id, { enabled: false })),
+      'plugins.setAutoUpdate': accept(named.extend({ enabled: z.boolean() }), (params) =>
+        change(params.id, { autoUpdate: params.enabled }),
+      ),
+      'plugins.setScope': accept(named.extend({ scope: z.looseObject({}) }), (params) =>
+        change(params.id, { scope: resolveScope(params.scope) }),
+      ),
+      'plugins.uninstall': accept(named, async (params) => {
+        await ready;
+        const entry = registry.find(params.id);
+        if (!entry) return { removed: false };
+        requireNotBundled(entry);
+        registry.remove(entry.id);
+        await installer.discard(entry);
+        return { removed: true };
+      }),
+    },
+  };
+}

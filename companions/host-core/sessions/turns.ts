@@ -75,6 +75,7 @@ export function createTurnHandlers(
   const close = database.prepare<[string, string | null, string, string]>(
     'UPDATE turns SET status = ?, error_code = ?, ended_at = ?, snapshot = NULL WHERE id = ?',
   );
+  const record = database.prepare<[string, string]>('UPDATE turns SET usage = ? WHERE id = ?');
   const snapshot = database.prepare<[string, string, number]>(`
     UPDATE turns SET snapshot = ?, status = 'running'
     WHERE id = ? AND session = ? AND status IN ('running', 'interrupted')`);
@@ -87,13 +88,18 @@ export function createTurnHandlers(
   /** Turns that were closed without a word of what they used: their replies tell. */
   const counted = new Set<string>();
 
+  function count(turn: TurnRow, used: TokenUsage): void {
+    usage.add(turn, used);
+    record.run(JSON.stringify(used), turn.id);
+  }
+
   function countReplies(turn: TurnRow): void {
     const used = usages
       .all(turn.session, turn.id)
       .map((text) => tokenUsage.safeParse(JSON.parse(text)).data)
       .reduce<TokenUsage | undefined>(addUsage, undefined);
     if (!used) return;
-    usage.add(turn, used);
+    count(turn, used);
     counted.add(turn.id);
   }
 
@@ -154,7 +160,7 @@ export function createTurnHandlers(
         const errorCode = wasUnanswered(turnId) ? 'PERMISSION_TIMEOUT' : end.errorCode;
         const recovered = recoverInflight ? recover(turn) : undefined;
         close.run(status, errorCode ?? null, now().toISOString(), turnId);
-        if (used && !counted.has(turnId)) usage.add(turn, used);
+        if (used && !counted.has(turnId)) count(turn, used);
         ended(turnId);
         // Somebody who stopped a turn needs no news of it.
         const kind = status === 'completed' && !errorCode ? 'task.completed' : 'task.failed';

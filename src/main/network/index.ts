@@ -2,3 +2,4 @@ export { createNetwork, type Network } from './network.ts';
 export type { ProxyPassword } from './proxy-password.ts';
 export { reasonOf } from './reason.ts';
 export { withRegistryOnlyProxy } from './registry-proxy.ts';
+export { standInsAt } from './stand-ins.ts';

@@ -17,6 +17,7 @@ import { createGuard, type GuardOptions } from './guard.ts';
 import { createNetworkPolicy } from './policy.ts';
 import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
 import { createProxyTest } from './proxy-test.ts';
+import type { StandInFor } from './stand-ins.ts';
 import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 import { createSystemScript } from './system-script.ts';
 import { createTraffic, type ProxyFor } from './traffic.ts';
@@ -30,6 +31,8 @@ export interface NetworkOptions {
   sessions?: BrowserSessions;
   lookup?: GuardOptions['lookup'];
   systemProxy?: SystemProxyOptions;
+  /** Public places that are on this machine. */
+  standInFor?: StandInFor;
 }
 
 /** The built-in browser's pages. */
@@ -81,6 +84,7 @@ export function createNetwork({
   sessions,
   lookup,
   systemProxy,
+  standInFor = () => undefined,
 }: NetworkOptions): Network {
   const { apply: applyPolicy, ...policy } = createNetworkPolicy(sendToRenderer);
   const environment = createProxyEnvironment(env);
@@ -91,9 +95,10 @@ export function createNetwork({
   let current: NetworkProxySettings = { mode: 'system' };
   let choose = createProxyChoice(current, system);
   const script = createSystemScript();
-  const proxyFor: ProxyFor = (url) => script.proxyFor(url) ?? choose(url);
-  const ordinary = createTraffic({ guard, origin: 'user', proxyFor });
-  const cautious = createTraffic({ guard, origin: 'third-party', proxyFor });
+  const proxyFor: ProxyFor = (url) =>
+    standInFor(url) ? undefined : (script.proxyFor(url) ?? choose(url));
+  const ordinary = createTraffic({ guard, origin: 'user', proxyFor, standInFor });
+  const cautious = createTraffic({ guard, origin: 'third-party', proxyFor, standInFor });
   setGlobalDispatcher(ordinary.dispatcher);
 
   async function applyToPages(settings: NetworkProxySettings): Promise<void> {

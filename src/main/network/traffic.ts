@@ -2,6 +2,7 @@ import { Agent, type Dispatcher, ProxyAgent } from 'undici';
 import { proxyAgentOptions } from '#shared/network';
 import { TOOLS } from '#shared/tools';
 import type { Guard, RequestOrigin } from './guard.ts';
+import type { StandInFor } from './stand-ins.ts';
 
 /** The most patient requests wait this long; all others set a limit of their own. */
 const CONNECTION = {
@@ -22,16 +23,19 @@ export interface TrafficOptions {
   origin: RequestOrigin;
   /** The proxy for an address; nothing for one that is reached directly. */
   proxyFor: ProxyFor;
+  standInFor: StandInFor;
 }
 
 /** Sends every request on the way that the settings ask for, or not at all. */
-export function createTraffic({ guard, origin, proxyFor }: TrafficOptions) {
+export function createTraffic({ guard, origin, proxyFor, standInFor }: TrafficOptions) {
   const proxies = new Map<string, Dispatcher>();
   const direct = new Agent({ ...CONNECTION, connect: { lookup: guard.lookupFor(origin) } });
 
   const dispatcher: Dispatcher = direct.compose((dispatch) => (options, handler) => {
     const url = new URL(options.path, options.origin);
     guard.assertUrl(url, origin);
+    const standIn = standInFor(url);
+    if (standIn) return dispatch({ ...options, ...standIn }, handler);
     const send = (proxy: string | undefined) => {
       if (!proxy) return dispatch(options, handler);
       const through = proxies.get(proxy) ?? connectThrough(proxy);

@@ -66,6 +66,15 @@ export interface PluginInstallProgress {
   tried?: InstallAttempt[];
 }
 
+export interface FileToFetch {
+  fetchId: string;
+  /** Written by somebody else, as a rule: only public, encrypted addresses are asked. */
+  url: string;
+  /** Where its content goes. */
+  path: string;
+  maxBytes: number;
+}
+
 /** The market of plugins, and what is installed from it. */
 export interface MarketMethods {
   /** Reads the catalogue anew; without `force`, only one that is some hours old. */
@@ -96,4 +105,10 @@ export interface MarketMethods {
     waiting: (PluginUpdate & { id: string })[];
     failed: { id: string; error: string }[];
   };
+  /** What has come of a file so far, told a few times a second. */
+  'market.received': (params: { fetchId: string; receivedBytes: number; totalBytes?: number }) => {
+    ok: boolean;
+  };
+  /** The file is there, or why it is not. */
+  'market.fetched': (params: { fetchId: string; error?: string }) => { ok: boolean };
 }

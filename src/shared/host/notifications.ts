@@ -6,7 +6,7 @@ import type {
   ToolPermissionRequest,
 } from '#shared/chat';
 import type { ConfigSyncProgress, ConfigSyncState } from './config-sync-methods.ts';
-import type { PluginInstallProgress } from './market-methods.ts';
+import type { FileToFetch, PluginInstallProgress } from './market-methods.ts';
 import type { ToolResultDetails } from './tools.ts';
 
 /** What host-core tells the main process unasked. */
@@ -28,6 +28,9 @@ export interface HostNotifications {
   'tools.output': { sessionId: string; toolCallId: string; details: ToolResultDetails };
   'plans.changed': PlanChange;
   'plugin.installProgress': PluginInstallProgress;
+  /** A file to be fetched by the desktop, which owns all connections. Ends with "market.fetched". */
+  'market.fetch': FileToFetch;
+  'market.stopFetch': { fetchId: string };
   'keyboard.shortcut': { binding: string };
   'configSync.changed': ConfigSyncState;
   'configSync.progress': ConfigSyncProgress;

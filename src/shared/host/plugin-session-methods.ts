@@ -1,4 +1,4 @@
-import type { TokenUsage, TranscriptMessage } from '#shared/chat';
+import type { TokenUsage } from '#shared/chat';
 import type { TurnStatus } from './session-methods.ts';
 
 /** A message of a chat that a plugin brings from elsewhere. Times are written as in RFC 3339. */
@@ -79,7 +79,7 @@ export interface PluginSessionMethods {
   'plugin.session.listMessages': (
     params: SessionOfCaller & { cursor?: string; limit?: number },
   ) => {
-    messages: Pick<TranscriptMessage, 'id' | 'role' | 'content' | 'createdAt'>[];
+    messages: (ImportedMessage & { id: string })[];
     /** For the next part; absent at the end. */
     nextCursor?: string;
   };

@@ -51,3 +51,4 @@ export {
   matchesBusTopic,
 } from './topics.ts';
 export { validateManifest } from './validation.ts';
+export { widenedFsScope, widerPermissions } from './wider-access.ts';

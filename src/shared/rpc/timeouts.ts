@@ -14,6 +14,8 @@ const ANSWER_BUFFER_MS = 10_000;
 const TOOL_QUEUE_WAIT_MS = 30_000;
 const COMPACTION_RETRY_BUDGET_MS = 14_000;
 const CONFIG_SYNC_TIMEOUT_MS = 1_800_000;
+/** Over a slow line, and from one place after the other. */
+const PLUGIN_INSTALL_TIMEOUT_MS = 1_800_000;
 const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
 const COMPACT_TIMEOUT_MS =
@@ -42,6 +44,9 @@ export function executionRpcTimeoutMs(
 export function rpcTimeoutMs(method: string, params?: unknown): number {
   if (method === 'agent.compact') return COMPACT_TIMEOUT_MS;
   if (method === 'configSync.syncNow') return CONFIG_SYNC_TIMEOUT_MS;
+  if (method === 'market.install' || method === 'market.applyUpdates') {
+    return PLUGIN_INSTALL_TIMEOUT_MS;
+  }
   if (method !== 'tools.execute') return DEFAULT_RPC_TIMEOUT_MS;
 
   const { toolName, timeoutMs } = record(params) ?? {};

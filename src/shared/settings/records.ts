@@ -54,6 +54,10 @@ export interface AppSettings {
   /** The image model in use, and all that are on offer. */
   imageGeneration?: ImageGenerationBinding | null;
   imageGenerationModels?: ImageGenerationBinding[];
+  /** Whose catalogue of plugins is shown. */
+  pluginMarketSource?: 'official' | 'github' | 'mirror' | 'custom';
+  /** The address of the catalogue for "custom". */
+  pluginMarketCustomUrl?: string;
   /** Null in a write that takes them away; never stored so. */
   speech?: SpeechSettings | null;
   /** The microphone; null for the system's own choice. */

@@ -98,5 +98,10 @@ export const SETTINGS: {
   promptEnhancementUserTemplate: { kind: 'string' },
   imageGeneration: { kind: 'record' },
   imageGenerationModels: { kind: 'list' },
+  pluginMarketSource: {
+    kind: 'string',
+    isValid: isOneOf('official', 'github', 'mirror', 'custom'),
+  },
+  pluginMarketCustomUrl: { kind: 'string' },
   voice: { kind: 'record' },
 };

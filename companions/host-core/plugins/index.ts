@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import type { MarketMethods } from '#shared/host';
+import type { AppSettings } from '#shared/settings';
+import type { Core } from '../core.ts';
+import type { TaskHandlers } from '../server/handlers.ts';
+import { adoptBundledPlugins } from './bundled.ts';
+import { createInstaller } from './installer.ts';
+import { createCatalogues } from './market/catalogues.ts';
+import { createFetches } from './market/fetches.ts';
+import { createMarket } from './market/market.ts';
+import { updateFor } from './market/updates.ts';
+import { createPlugins, MAX_PACKAGE_BYTES, type PluginTasks } from './plugins.ts';
+import { createPluginRegistry } from './registry.ts';
+
+export { extensionHandlers } from './extensions.ts';
+export { createPluginSessions } from './sessions.ts';
+export { createPluginUsage } from './usage.ts';
+
+/** The installed plugins and their market. */
+export function createPluginTasks(
+  core: Core,
+  { settings, bundledFolder }: { settings: { read(): AppSettings }; bundledFolder?: string },
+): PluginTasks & TaskHandlers<keyof MarketMethods> {
+  const registry = createPluginRegistry(core);
+  const installer = createInstaller(join(core.dataDir, 'plugins', 'installed'), registry);
+  const fetches = createFetches(core);
+  const folder = join(core.dataDir, 'plugins', 'market');
+  const catalogues = createCatalogues({ folder, fetches, settings });
+  const plugins = createPlugins({
+    registry,
+    installer,
+    ready: adoptBundledPlugins(registry, bundledFolder),
+    async updates() {
+      const catalogue = await catalogues.known();
+      return (entry, manifest) => updateFor(catalogue, entry, manifest);
+    },
+  });
+  const market = createMarket({
+    notify: core.notify,
+    registry,
+    installer,
+    catalogues,
+    fetches,
+    folder,
+    maxPackageBytes: MAX_PACKAGE_BYTES,
+    rowOf: plugins.rowOf,
+  });
+  return { ...plugins.tasks, ...market.tasks };
+}

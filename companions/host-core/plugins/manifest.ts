@@ -1,0 +1,51 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '#shared/errors';
+import {
+  isExternalThemeAssetPath,
+  normalizeThemeAssetPath,
+  PLUGIN_ID_PATTERN,
+  type PluginManifest,
+  validateManifest,
+} from '#shared/plugins';
+import { readRegularFile } from '../files/regular-file.ts';
+import { invalidPackage } from './package/names.ts';
+
+const MAX_MANIFEST_BYTES = 1024 * 1024;
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text.replace(/^\uFEFF/, ''));
+  } catch (error) {
+    throw invalidPackage(`manifest.json is not valid JSON: ${messageOf(error)}`);
+  }
+}
+
+/** The checked manifest of a plugin's folder. Fails with "PLUGIN_INVALID". */
+export async function readManifest(folder: string): Promise<PluginManifest> {
+  const file = await readRegularFile(join(folder, 'manifest.json'), MAX_MANIFEST_BYTES).catch(
+    () => {
+      throw invalidPackage('manifest.json missing');
+    },
+  );
+  const checked = validateManifest(parse(file.bytes.toString('utf8')));
+  if (!checked.ok) throw invalidPackage(checked.error);
+  if (!PLUGIN_ID_PATTERN.test(checked.manifest.id)) {
+    throw invalidPackage('manifest.id must be a lowercase dotted id such as "acme.notes"');
+  }
+  return checked.manifest;
+}
+
+/** What a copied plugin is held to beyond its manifest. */
+export async function requireInstallable(folder: string, manifest: PluginManifest): Promise<void> {
+  const main = await stat(join(folder, manifest.main)).catch(() => undefined);
+  if (!main?.isFile()) throw invalidPackage(`manifest.main "${manifest.main}" does not exist`);
+  const assets = (manifest.contributes?.themes ?? []).flatMap((theme) => theme.assets ?? []);
+  const relative = assets.find((asset) => {
+    const path = normalizeThemeAssetPath(asset);
+    return path !== '' && !isExternalThemeAssetPath(path);
+  });
+  if (relative !== undefined) {
+    throw invalidPackage(`the theme asset "${relative}" must be an absolute path`);
+  }
+}

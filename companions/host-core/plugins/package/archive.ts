@@ -1,0 +1,54 @@
+import { buffer } from 'node:stream/consumers';
+import { crc32 } from 'node:zlib';
+import { type Entry, fromBufferPromise } from 'yauzl';
+import { messageOf } from '#shared/errors';
+import { invalidPackage } from './names.ts';
+
+/** A file on its way into a plugin's folder. */
+export interface PackageFile {
+  /** With "/" between the parts; not judged yet. */
+  path: string;
+  size: number;
+  /** Answers exactly `size` bytes, or fails. */
+  read(): Promise<Buffer>;
+}
+
+const FILE_TYPE = 0o170000;
+const REGULAR_FILE = 0o100000;
+const FOLDER = 0o040000;
+
+const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** Packages write their names as UTF-8 without saying so. */
+function nameOf({ fileNameRaw }: Entry): string {
+  try {
+    return utf8.decode(fileNameRaw);
+  } catch {
+    throw invalidPackage('the package names a file in an unknown encoding');
+  }
+}
+
+/** The files of a ".wexaplug" or ".zip" file. Links and other special entries are refused. */
+export async function* filesOfArchive(bytes: Buffer): AsyncGenerator<PackageFile> {
+  // Names are judged where they are written, by stricter rules.
+  const archive = await fromBufferPromise(bytes, { decodeStrings: false }).catch((error) => {
+    throw invalidPackage(`this is no plugin package: ${messageOf(error)}`);
+  });
+  for await (const entry of archive.eachEntry()) {
+    const path = nameOf(entry);
+    const type = (entry.externalFileAttributes >>> 16) & FILE_TYPE;
+    if (path.endsWith('/') && (type === 0 || type === FOLDER)) continue;
+    if (type !== 0 && type !== REGULAR_FILE) {
+      throw invalidPackage(`the package holds a link or a special file: ${path}`);
+    }
+    yield {
+      path,
+      size: entry.uncompressedSize,
+      async read() {
+        const content = await buffer(await archive.openReadStreamPromise(entry));
+        if (crc32(content) !== entry.crc32) throw invalidPackage(`${path} is damaged`);
+        return content;
+      },
+    };
+  }
+}

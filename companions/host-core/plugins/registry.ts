@@ -1,0 +1,64 @@
+import { CodedError } from '#shared/errors';
+import type { PluginSource, PluginUpdate } from '#shared/host';
+import type { ActivationScope } from '#shared/projects';
+import type { Core } from '../core.ts';
+import { readStoredJson } from '../database/stored-json.ts';
+
+/** What is stored of an installed plugin. The rest stands in its manifest. */
+export interface PluginEntry {
+  id: string;
+  source: PluginSource;
+  /** Its folder. */
+  path: string;
+  enabled: boolean;
+  autoUpdate: boolean;
+  /** The permissions that the user has accepted. */
+  granted: string[];
+  scope?: ActivationScope;
+  /** An update that turned out to want more than it said. */
+  heldBack?: PluginUpdate;
+}
+
+/** The installed plugins, in the order of their ids. */
+export interface PluginRegistry {
+  list(): PluginEntry[];
+  find(id: string): PluginEntry | undefined;
+  /** Fails with "PLUGIN_NOT_FOUND". */
+  get(id: string): PluginEntry;
+  put(entry: PluginEntry): void;
+  remove(id: string): void;
+}
+
+export function createPluginRegistry({ database }: Core): PluginRegistry {
+  const all = database.prepare<[], { id: string; fields: string }>(
+    'SELECT id, fields FROM plugins ORDER BY id',
+  );
+  const one = database.prepare<[string], { id: string; fields: string }>(
+    'SELECT id, fields FROM plugins WHERE id = ?',
+  );
+  const put = database.prepare<[string, string]>(
+    'INSERT INTO plugins (id, fields) VALUES (?, ?) ON CONFLICT DO UPDATE SET fields = excluded.fields',
+  );
+  const remove = database.prepare<[string]>('DELETE FROM plugins WHERE id = ?');
+
+  const entryOf = ({ id, fields }: { id: string; fields: string }) => {
+    const stored = readStoredJson(`plugin ${id}`, fields) as Omit<PluginEntry, 'id'> | undefined;
+    return stored && { ...stored, id };
+  };
+  const find = (id: string) => {
+    const row = one.get(id);
+    return row && entryOf(row);
+  };
+
+  return {
+    list: () => all.all().flatMap((row) => entryOf(row) ?? []),
+    find,
+    get(id) {
+      const entry = find(id);
+      if (entry) return entry;
+      throw new CodedError('PLUGIN_NOT_FOUND', `plugin ${id} is not installed`);
+    },
+    put: ({ id, ...fields }) => void put.run(id, JSON.stringify(fields)),
+    remove: (id) => void remove.run(id),
+  };
+}

@@ -1,0 +1,1 @@
+export { createFileFetches, type FileFetches } from './file-fetches.ts';

@@ -1,0 +1,25 @@
+/** Public places that the service for development has on this machine. */
+const HOSTS: ReadonlySet<string> = new Set([
+  'plugins.tessary.example',
+  'plugins-github.tessary.example',
+  'plugins-mirror.tessary.example',
+]);
+
+export interface StandIn {
+  origin: string;
+  path: string;
+}
+
+/** Where the request for an address goes instead; nothing for most. */
+export type StandInFor = (url: URL) => StandIn | undefined;
+
+/**
+ * Sends requests for certain public places to the service for development, at `service`. They are
+ * judged like all others before, so the addresses in the code are the real ones.
+ */
+export const standInsAt =
+  (service: string | undefined): StandInFor =>
+  ({ host, protocol, pathname, search }) =>
+    service && protocol === 'https:' && HOSTS.has(host)
+      ? { origin: service, path: `/hosts/${host}${pathname}${search}` }
+      : undefined;
