@@ -12,6 +12,7 @@ import { chatRoutes } from './chat/index.ts';
 import { readRelaySettings } from './chat/relay.ts';
 import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
+import { marketRoutes } from './markets/index.ts';
 import { modelRoutes } from './models.ts';
 import { traceRoutes } from './traces.ts';
 import { updateRoutes } from './updates.ts';
@@ -43,6 +44,7 @@ const server = createHttpServer([
   ]),
   ...accounts.routes,
   ...traceRoutes(join(folder, 'traces.jsonl')),
+  ...marketRoutes(),
   ...(await updateRoutes(join(folder, 'site'))),
 ]);
 

@@ -31,7 +31,7 @@ it.each([
     'INVALID_PARAMS',
     'message.role',
   ],
-  ['market.search', {}, 'UNSUPPORTED', 'not available yet'],
+  ['configSync.getState', {}, 'UNSUPPORTED', 'not available yet'],
   ['session.vanish', {}, 'UNSUPPORTED', 'not available yet'],
   ['session.getScratchPath', { sessionId: '../..' }, 'INVALID_ARGUMENT', 'invalid session id'],
   ['nonsense.do', {}, 'METHOD_NOT_FOUND', 'nonsense.do'],

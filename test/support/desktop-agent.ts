@@ -142,6 +142,7 @@ export async function startDesktopAgent(
       systemProxies: async () => ({}),
       applyNetworkProxyFromAppSettings: async () => {},
       tellHostProxy: () => {},
+      fetchPublic: () => Promise.reject(new Error('there is no network')),
     },
     workspace: createCurrentWorkspace({ backends, contributions, events }),
     composer: createComposer({

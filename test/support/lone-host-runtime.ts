@@ -24,6 +24,7 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     emitAgentEvent: () => {},
     findToolCall: () => undefined,
     togglePluginLauncher: async () => {},
+    fileFetches: { start: async () => {}, stop: () => {} },
     runningTurns: () => [],
     onHandshake: () => {},
     superviseRestart: async () => {},

@@ -33,8 +33,8 @@ const message = z.object({
   toolName: z.string().optional(),
   toolCallId: z.string().optional(),
   toolStatus: z.enum(['success', 'error']).optional(),
-  toolArgs: z.unknown(),
-  toolResult: z.unknown(),
+  toolArgs: z.unknown().optional(),
+  toolResult: z.unknown().optional(),
 });
 
 const imported = z.object({

@@ -29,7 +29,7 @@ import {
   tellPage,
 } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
-import { createNetwork, type Network } from '#main/network';
+import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneLink } from '#main/phone';
 import {
   createAgentExtensions,
@@ -133,7 +133,13 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('withdrawing from the desktop', () => shell.shortcuts.unregisterAll());
 
   const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
-  const network = createNetwork({ backends, sendToRenderer, env, sessions: shell.sessions });
+  const network = createNetwork({
+    backends,
+    sendToRenderer,
+    env,
+    sessions: shell.sessions,
+    standInFor: standInsAt(isDevelopmentBuild ? env.TESSARY_SERVICE_URL : undefined),
+  });
   const updater = new AppUpdaterController({
     logger,
     sendToRenderer,

@@ -32,6 +32,7 @@ import type {
   SessionProjects,
 } from '#main/core';
 import type { Logger } from '#main/log';
+import { createFileFetches } from '#main/markets';
 import type { UserMcpRuntime } from '#main/mcp';
 import type { Network } from '#main/network';
 import { PersistenceOutbox } from '#main/outbox';
@@ -70,7 +71,11 @@ export interface TurnsOptions {
   desktopShell: Pick<DesktopShell, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
   network: Pick<
     Network,
-    'currentNetworkProxy' | 'systemProxies' | 'applyNetworkProxyFromAppSettings' | 'tellHostProxy'
+    | 'currentNetworkProxy'
+    | 'systemProxies'
+    | 'applyNetworkProxyFromAppSettings'
+    | 'tellHostProxy'
+    | 'fetchPublic'
   >;
   workspace: CurrentWorkspace;
   composer: Composer;
@@ -269,6 +274,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     isTurnDispatchable: coordination.isTurnDispatchable,
     runningTurns: () => [...coordination.activeTurns.values()],
     togglePluginLauncher: desktopShell.togglePluginLauncher,
+    fileFetches: createFileFetches(network),
     onHandshake() {
       void importLegacyScheduled();
       desktopShell.tellHostLauncherBinding();

@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
-import { type Entry, fromBufferPromise } from 'yauzl';
-import { messageOf } from '#shared/errors';
+import { type Entry, fromBufferPromise, type ZipFile } from 'yauzl';
+import { CodedError, messageOf } from '#shared/errors';
 import { invalidPackage } from './names.ts';
 
 /** A file on its way into a plugin's folder. */
@@ -28,27 +28,40 @@ function nameOf({ fileNameRaw }: Entry): string {
   }
 }
 
+/** What the reader of archives finds wrong, as a fault of the package. */
+function faultOf(error: unknown): CodedError {
+  if (error instanceof CodedError) return error;
+  return invalidPackage(`this is no sound plugin package: ${messageOf(error)}`);
+}
+
+async function contentOf(archive: ZipFile, entry: Entry, path: string): Promise<Buffer> {
+  const content = await buffer(await archive.openReadStreamPromise(entry));
+  if (crc32(content) === entry.crc32) return content;
+  throw invalidPackage(`${path} is damaged`);
+}
+
 /** The files of a ".wexaplug" or ".zip" file. Links and other special entries are refused. */
 export async function* filesOfArchive(bytes: Buffer): AsyncGenerator<PackageFile> {
-  // Names are judged where they are written, by stricter rules.
-  const archive = await fromBufferPromise(bytes, { decodeStrings: false }).catch((error) => {
-    throw invalidPackage(`this is no plugin package: ${messageOf(error)}`);
-  });
-  for await (const entry of archive.eachEntry()) {
-    const path = nameOf(entry);
-    const type = (entry.externalFileAttributes >>> 16) & FILE_TYPE;
-    if (path.endsWith('/') && (type === 0 || type === FOLDER)) continue;
-    if (type !== 0 && type !== REGULAR_FILE) {
-      throw invalidPackage(`the package holds a link or a special file: ${path}`);
+  try {
+    // Names are judged where they are written, by stricter rules.
+    const archive = await fromBufferPromise(bytes, { decodeStrings: false });
+    for await (const entry of archive.eachEntry()) {
+      const path = nameOf(entry);
+      const type = (entry.externalFileAttributes >>> 16) & FILE_TYPE;
+      if (path.endsWith('/') && (type === 0 || type === FOLDER)) continue;
+      if (type !== 0 && type !== REGULAR_FILE) {
+        throw invalidPackage(`the package holds a link or a special file: ${path}`);
+      }
+      yield {
+        path,
+        size: entry.uncompressedSize,
+        read: () =>
+          contentOf(archive, entry, path).catch((error) => {
+            throw faultOf(error);
+          }),
+      };
     }
-    yield {
-      path,
-      size: entry.uncompressedSize,
-      async read() {
-        const content = await buffer(await archive.openReadStreamPromise(entry));
-        if (crc32(content) !== entry.crc32) throw invalidPackage(`${path} is damaged`);
-        return content;
-      },
-    };
+  } catch (error) {
+    throw faultOf(error);
   }
 }

@@ -1,5 +1,6 @@
 import type { MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
+import type { FileFetches } from '#main/markets';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
@@ -37,6 +38,8 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
   togglePluginLauncher(): Promise<void>;
+  /** What host-core wants from the network. */
+  fileFetches: FileFetches;
   /** The turns that the agent is at: they go on with the next host-core. */
   runningTurns(): string[];
   /**
@@ -172,6 +175,11 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           return;
         case 'plugin.installProgress':
           return sendToRenderer('pluginInstallProgress', params);
+        case 'market.fetch':
+          void options.fileFetches.start(host, params);
+          return;
+        case 'market.stopFetch':
+          return options.fileFetches.stop(params.fetchId);
         case 'plans.changed':
           return events.plans.emit(params);
         case 'configSync.changed':

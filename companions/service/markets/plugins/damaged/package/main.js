@@ -1,0 +1,1 @@
+throw new Error('This package must never be installed.');

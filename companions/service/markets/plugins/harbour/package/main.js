@@ -1,0 +1,1 @@
+// The themes stand in the manifest: there is nothing to run.
