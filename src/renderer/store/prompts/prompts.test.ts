@@ -169,6 +169,14 @@ describe('a prompt', () => {
     expect(latestTurnResults.s?.status).not.toBe('failed');
   });
 
+  it('leaves the turn alone that came first when the queue behind that is full', async () => {
+    const page = await openPage({ agentPrompt: refusal('AGENT_BUSY', 'the queue is full') });
+    expect(await page.state().sendPrompt('hello')).toBe(false);
+    const { messages, toasts } = page.state();
+    expect([messages, toasts]).toMatchObject([[], [{ message: 'the queue is full' }]]);
+    expect(isSessionRunning(page.state())).toBe(true);
+  });
+
   it('that cannot be sent gives way to the reason', async () => {
     const page = await openPage({ agentPrompt: refusal('MODEL_NOT_CONFIGURED', 'no model') });
     expect(await page.state().sendPrompt('hello')).toBe(false);

@@ -78,6 +78,11 @@ export function createSendPrompt({
       store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
       return;
     }
+    // Another turn runs, and the queue behind it is full.
+    if (failure.code === ErrorCodes.AGENT_BUSY) {
+      store.get().showToast(failure.message, { variant: 'error' });
+      return;
+    }
     store.set((state) => withTurnFailed(state, sessionId, failure.code));
     runtime.transcripts.change(sessionId, (messages) => [...messages, sendFailureMessage(failure)]);
   };
