@@ -1,6 +1,15 @@
 import { notAvailableYet } from '#main/core';
 import type { ContributedFacts } from '#shared/tools';
 
+export { McpCallRegistry } from './client/calls.ts';
+export {
+  createMcpClient,
+  type McpAuditEntry,
+  type McpClient,
+  type McpClientOptions,
+} from './client/client.ts';
+export type { McpToolInfo } from './client/tool-list.ts';
+
 export interface McpTool extends ContributedFacts {
   /** "mcp_…": unique among all servers. */
   fullName: string;

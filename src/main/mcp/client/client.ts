@@ -1,0 +1,217 @@
+import { homedir } from 'node:os';
+import { messageOf, stableCode } from '#shared/errors';
+import { type JsonRecord, record } from '#shared/values';
+import type { CommandPolicy } from '../launch/command.ts';
+import { McpConnection, type OpenTransport } from './connection.ts';
+import { describeMcpContent } from './content.ts';
+import { openHttpTransport } from './http.ts';
+import { openStdioTransport } from './stdio.ts';
+import { listMcpTools, type McpToolInfo } from './tool-list.ts';
+import { MCP_PROTOCOL_VERSION, mcpError } from './transport.ts';
+
+/** Where a server is: a program to start, or an address. */
+export type McpServerPlace =
+  | { transport: 'stdio'; command: string; args?: readonly string[] | undefined }
+  | { transport: 'http'; url: string };
+
+/** What became of a connection or of a call, for the log. */
+export interface McpAuditEntry {
+  step: 'connect' | 'call';
+  ok: boolean;
+  serverId: string;
+  transport: 'stdio' | 'http';
+  toolCount?: number;
+  tool?: string;
+  durationMs?: number;
+  errorCode?: string;
+  message?: string;
+}
+
+export interface McpClientOptions {
+  server: { id: string } & McpServerPlace;
+  /** Variables of a program, or headers for an address. */
+  values?: Readonly<Record<string, string>> | undefined;
+  /** Working folder of a program, and what a plugin's may not leave; else the user's home. */
+  rootPath?: string | undefined;
+  /** "confined" where it is left out. */
+  commandPolicy?: CommandPolicy | undefined;
+  /** The plugin that brings the server. */
+  pluginId?: string | undefined;
+  /** Throws for an address that may not be asked; redirects are judged, too. */
+  assertUrlAllowed?: ((url: string) => void) | undefined;
+  audit?: ((entry: McpAuditEntry) => void) | undefined;
+  /** For each step of the handshake: 10 s. */
+  connectTimeoutMs?: number | undefined;
+  /** For a call: 100 s. */
+  callTimeoutMs?: number | undefined;
+}
+
+/**
+ * One server. It connects when it is needed, and again when the connection was lost; after a failure
+ * it is asked anew only by the next call. Failures carry a code and say what is wrong.
+ */
+export interface McpClient {
+  /** Its tools. Whoever asks while it connects waits for the same connection. */
+  connect(): Promise<McpToolInfo[]>;
+  /** Those of the connection that stands; nothing without one. */
+  currentTools(): readonly McpToolInfo[] | undefined;
+  /** The result as the server sent it. One that tells of a failure is thrown as "TOOL_FAILED". */
+  callTool(name: string, args?: JsonRecord, signal?: AbortSignal): Promise<unknown>;
+  /** Fails when the server does not answer, or is not connected. */
+  ping(limitMs?: number): Promise<void>;
+  /** Ends the connection and what waits for it; settles when the server's program has ended. */
+  close(): Promise<void>;
+}
+
+const CONNECT_TIMEOUT_MS = 10_000;
+const CALL_TIMEOUT_MS = 100_000;
+const TOOL_LIST_TIMEOUT_MS = 30_000;
+const PING_TIMEOUT_MS = 5000;
+
+interface Session {
+  connection: McpConnection;
+  tools: McpToolInfo[];
+}
+
+/** Settles with the work, or fails as soon as the call is cancelled. The work goes on for others. */
+async function unlessAborted<Result>(
+  work: () => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  if (!signal) return work();
+  const aborted = () => mcpError('TOOL_ABORTED', 'mcp tool call aborted');
+  if (signal.aborted) throw aborted();
+  let cancel = () => {};
+  const cancelled = new Promise<never>((_, reject) => {
+    cancel = () => reject(aborted());
+    signal.addEventListener('abort', cancel);
+  });
+  return Promise.race([work(), cancelled]).finally(() =>
+    signal.removeEventListener('abort', cancel),
+  );
+}
+
+function transportOf(options: McpClientOptions): OpenTransport {
+  const { server, values = {}, rootPath = homedir(), commandPolicy, pluginId } = options;
+  if (server.transport === 'http') {
+    const { assertUrlAllowed } = options;
+    return (handlers) =>
+      openHttpTransport({ url: server.url, headers: values, assertUrlAllowed }, handlers);
+  }
+  const { command, args = [] } = server;
+  return (handlers) =>
+    openStdioTransport(
+      { rootPath, commandPolicy, command, args: [...args], env: values, pluginId },
+      handlers,
+    );
+}
+
+export function createMcpClient(options: McpClientOptions): McpClient {
+  const { server, audit, connectTimeoutMs = CONNECT_TIMEOUT_MS } = options;
+  const { callTimeoutMs = CALL_TIMEOUT_MS } = options;
+  const openTransport = transportOf(options);
+  /** The connection that stands or is being made. */
+  let connection: McpConnection | undefined;
+  let session: Promise<Session> | undefined;
+  let tools: McpToolInfo[] | undefined;
+
+  const report = (step: McpAuditEntry['step'], entry: Partial<McpAuditEntry>) =>
+    audit?.({ step, ok: true, serverId: server.id, transport: server.transport, ...entry });
+  const failure = (error: unknown, code: string) => ({
+    ok: false,
+    errorCode: stableCode(error) ?? code,
+    message: messageOf(error),
+  });
+
+  async function shakeHands(made: McpConnection): Promise<McpToolInfo[]> {
+    await made.open(openTransport);
+    const hello = {
+      protocolVersion: MCP_PROTOCOL_VERSION,
+      capabilities: {},
+      clientInfo: { name: 'Wexa-Desktop', version: '1' },
+    };
+    await made.request('initialize', hello, connectTimeoutMs);
+    await made.notify('notifications/initialized');
+    return listMcpTools((params, limitMs) => made.request('tools/list', params, limitMs), {
+      pageMs: connectTimeoutMs,
+      wholeMs: TOOL_LIST_TIMEOUT_MS,
+    });
+  }
+
+  async function startSession(made: McpConnection): Promise<Session> {
+    try {
+      const found = await shakeHands(made);
+      if (connection === made) tools = found;
+      report('connect', { toolCount: found.length });
+      return { connection: made, tools: found };
+    } catch (error) {
+      if (connection === made) forget();
+      void made.close('mcp handshake failed');
+      report('connect', failure(error, 'MCP_CONNECT_FAILED'));
+      throw error;
+    }
+  }
+
+  /** The next one who needs the server connects anew. */
+  function forget(): void {
+    connection = undefined;
+    session = undefined;
+    tools = undefined;
+  }
+
+  function getSession(): Promise<Session> {
+    if (session && connection?.isOpen) return session;
+    connection = new McpConnection(connectTimeoutMs);
+    tools = undefined;
+    session = startSession(connection);
+    return session;
+  }
+
+  /** A server that was started anew has forgotten the session and refused the call: it is asked again. */
+  async function ask(used: Session, call: JsonRecord, signal?: AbortSignal): Promise<unknown> {
+    const send = (made: Session) =>
+      made.connection.request('tools/call', call, callTimeoutMs, signal);
+    try {
+      return await send(used);
+    } catch (error) {
+      if (record(record(error)?.data)?.isSessionLost !== true) throw error;
+      // Others may still get their answers from it.
+      if (connection === used.connection) forget();
+      return send(await unlessAborted(getSession, signal));
+    }
+  }
+
+  return {
+    connect: async () => (await getSession()).tools,
+    currentTools: () => (connection?.isOpen ? tools : undefined),
+
+    async callTool(name, args = {}, signal) {
+      const used = await unlessAborted(getSession, signal);
+      const startedAt = Date.now();
+      const call = () => ({ tool: name, durationMs: Date.now() - startedAt });
+      try {
+        const result = await ask(used, { name, arguments: args }, signal);
+        const { isError, content } = record(result) ?? {};
+        if (isError === true) {
+          throw mcpError('TOOL_FAILED', describeMcpContent(content) || 'mcp tool failed');
+        }
+        report('call', call());
+        return result;
+      } catch (error) {
+        report('call', { ...call(), ...failure(error, 'MCP_CALL_FAILED') });
+        throw error;
+      }
+    },
+
+    async ping(limitMs = PING_TIMEOUT_MS) {
+      if (!connection) throw mcpError('UNAVAILABLE', 'mcp server is not connected');
+      await connection.request('ping', {}, limitMs);
+    },
+
+    async close() {
+      const open = connection;
+      forget();
+      await open?.close();
+    },
+  };
+}

@@ -1,0 +1,120 @@
+import { type JsonRecord, record, trimmed } from '#shared/values';
+import { type McpTransport, type McpTransportHandlers, mcpError } from './transport.ts';
+
+interface Waiting {
+  resolve(result: unknown): void;
+  reject(error: unknown): void;
+}
+
+export type OpenTransport = (
+  handlers: McpTransportHandlers,
+) => McpTransport | Promise<McpTransport>;
+
+const METHOD_NOT_SUPPORTED = -32601;
+
+/** One session with a server: matches its answers to what was asked. A new session is a new object. */
+export class McpConnection {
+  readonly #waiting = new Map<number, Waiting>();
+  #transport: McpTransport | undefined;
+  #nextId = 1;
+  #isOpen = true;
+  /** For what is sent beside requests. */
+  readonly #limitMs: number;
+
+  constructor(limitMs: number) {
+    this.#limitMs = limitMs;
+  }
+
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
+  async open(openTransport: OpenTransport): Promise<void> {
+    const transport = await openTransport({
+      onMessage: (message) => this.#receive(message),
+      onEnd: (reason) => this.#end(mcpError('UNAVAILABLE', reason)),
+    });
+    this.#transport = transport;
+    if (!this.#isOpen) await transport.close();
+  }
+
+  /** Fails by the answer, the limit, the signal or the end of the session, whichever comes first. */
+  async request(
+    method: string,
+    params: JsonRecord,
+    limitMs: number,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    const transport = this.#transport;
+    if (!transport || !this.#isOpen) throw mcpError('UNAVAILABLE', 'mcp server is not connected');
+    const aborted = () => mcpError('TOOL_ABORTED', 'mcp tool call aborted');
+    if (signal?.aborted) throw aborted();
+    const id = this.#nextId++;
+    const ending = new AbortController();
+    let limit: NodeJS.Timeout | undefined;
+    let cancel = () => {};
+    try {
+      return await new Promise<unknown>((resolve, reject) => {
+        this.#waiting.set(id, { resolve, reject });
+        limit = setTimeout(() => {
+          reject(mcpError('TIMEOUT', `mcp ${method} timed out after ${limitMs}ms`));
+          ending.abort();
+        }, limitMs);
+        cancel = () => {
+          reject(aborted());
+          ending.abort();
+          this.#tell({
+            method: 'notifications/cancelled',
+            params: { requestId: id, reason: 'cancelled' },
+          });
+        };
+        signal?.addEventListener('abort', cancel);
+        // Its own limit is the longer one, so that the failure is told in the words above.
+        transport
+          .send({ jsonrpc: '2.0', id, method, params }, limitMs + this.#limitMs, ending.signal)
+          .catch(reject);
+      });
+    } finally {
+      this.#waiting.delete(id);
+      clearTimeout(limit);
+      signal?.removeEventListener('abort', cancel);
+    }
+  }
+
+  async notify(method: string): Promise<void> {
+    await this.#transport?.send({ jsonrpc: '2.0', method }, this.#limitMs);
+  }
+
+  /** Fails what is still waited for. Settles when the server has ended; never fails. */
+  async close(reason = 'mcp session closed'): Promise<void> {
+    this.#end(mcpError('UNAVAILABLE', reason));
+    await this.#transport?.close();
+  }
+
+  /** Nobody waits for these, nor hears when they fail. */
+  #tell(message: JsonRecord): void {
+    this.#transport?.send({ jsonrpc: '2.0', ...message }, this.#limitMs).catch(() => {});
+  }
+
+  #receive(value: unknown): void {
+    const message = record(value);
+    if (!message) return;
+    const { id, method, error, result } = message;
+    if (id !== undefined && id !== null && typeof method === 'string' && method !== '') {
+      this.#tell({ id, error: { code: METHOD_NOT_SUPPORTED, message: 'method not supported' } });
+      return;
+    }
+    // Nobody waits for a second answer, or for a late one.
+    const waiting = typeof id === 'number' ? this.#waiting.get(id) : undefined;
+    if (!waiting) return;
+    const failure = record(error);
+    const text = trimmed(failure?.message) ?? `mcp error ${failure?.code ?? ''}`.trim();
+    if (error === undefined || error === null) waiting.resolve(result ?? null);
+    else waiting.reject(mcpError('MCP_ERROR', text));
+  }
+
+  #end(error: unknown): void {
+    this.#isOpen = false;
+    for (const { reject } of this.#waiting.values()) reject(error);
+  }
+}

@@ -1,0 +1,163 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import process from 'node:process';
+import type { Readable, Writable } from 'node:stream';
+import { type CommandPolicy, resolveMcpCommand } from '../launch/command.ts';
+import { mcpProcessEnv, readLoginPath } from '../launch/environment.ts';
+import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/plan.ts';
+import {
+  MAX_MESSAGE,
+  type McpTransport,
+  type McpTransportHandlers,
+  mcpError,
+} from './transport.ts';
+
+const FORCED_END_MS = 1000;
+const MAX_COMPLAINT = 500;
+
+export interface StdioServer {
+  /** Its working folder, and what a plugin's command may not leave. */
+  rootPath: string;
+  commandPolicy?: CommandPolicy | undefined;
+  command: string;
+  args: string[];
+  env: Readonly<Record<string, string>>;
+  pluginId?: string | undefined;
+}
+
+type Child = ChildProcessByStdio<Writable, Readable, Readable>;
+
+/** What a server complains of. Behind the interpreter of Windows, it does so in the system's code page. */
+function complaintDecoder({ windowsVerbatimArguments }: McpStdioLaunch) {
+  try {
+    return new TextDecoder(windowsVerbatimArguments ? 'gbk' : 'utf-8');
+  } catch {
+    return new TextDecoder();
+  }
+}
+
+/** Ends the server and all that it has started. Windows knows no polite way save closing its input. */
+function signalTree({ pid, exitCode }: Child, signal: 'SIGTERM' | 'SIGKILL'): void {
+  if (!pid) return;
+  if (process.platform === 'win32') {
+    if (signal === 'SIGTERM' || exitCode !== null) return;
+    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore' }).on('error', () => {});
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // All of it has ended.
+  }
+}
+
+/** Splits what comes in pieces into lines; false once a line is longer than it may be. */
+function lineReader(onLine: (line: string) => void): (piece: string) => boolean {
+  let rest = '';
+  return (piece) => {
+    if (rest.length + piece.length > MAX_MESSAGE) return false;
+    const lines = piece.split('\n');
+    lines[0] = rest + lines[0];
+    rest = lines.pop() ?? '';
+    for (const line of lines) onLine(line);
+    return true;
+  };
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    // Many programs greet, or log to the wrong place.
+    return undefined;
+  }
+}
+
+/** Starts a server's program. One JSON value a line goes in and comes out. */
+export async function openStdioTransport(
+  server: StdioServer,
+  { onMessage, onEnd }: McpTransportHandlers,
+): Promise<McpTransport> {
+  const { rootPath, command, args, pluginId } = server;
+  const allowed = resolveMcpCommand(rootPath, command, server.commandPolicy);
+  const env = mcpProcessEnv(server.env, { pluginId, login: await readLoginPath() });
+  const plan = resolveMcpStdioLaunch(allowed, args, env, {
+    env: { ...process.env, PATH: env.PATH ?? process.env.PATH },
+  });
+  const child = spawn(plan.command, plan.args, {
+    cwd: rootPath,
+    env: plan.env,
+    stdio: ['pipe', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+    windowsHide: plan.windowsHide,
+    windowsVerbatimArguments: plan.windowsVerbatimArguments,
+  });
+
+  let isOpen = true;
+  let complaint = '';
+  let isStopping = false;
+  const gone = new Promise<void>((resolve) => {
+    child.on('close', resolve);
+    child.on('error', () => resolve());
+  });
+
+  function end(reason?: string): void {
+    if (isOpen && reason !== undefined) onEnd(reason);
+    isOpen = false;
+  }
+
+  function stop(): void {
+    if (isStopping) return;
+    isStopping = true;
+    child.stdin.destroy();
+    signalTree(child, 'SIGTERM');
+    setTimeout(() => {
+      signalTree(child, 'SIGKILL');
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, FORCED_END_MS).unref();
+  }
+
+  const readLines = lineReader((line) => {
+    const message = parsed(line);
+    if (isOpen && message !== undefined) onMessage(message);
+  });
+  child.stdout.setEncoding('utf8').on('data', (piece: string) => {
+    if (!isOpen || readLines(piece)) return;
+    end('mcp server sent an oversized message');
+    child.stdout.destroy();
+    stop();
+  });
+  const decoder = complaintDecoder(plan);
+  child.stderr.on('data', (piece: Buffer) => {
+    complaint = (complaint + decoder.decode(piece, { stream: true })).slice(-MAX_COMPLAINT);
+  });
+  // A server that goes while it is written to says so by its exit.
+  child.stdin.on('error', () => {});
+  child.on('error', (error: NodeJS.ErrnoException) => {
+    end(
+      error.code === 'ENOENT'
+        ? `command not found: ${command}. Install it or add it to PATH.`
+        : error.message,
+    );
+  });
+  // What it has started may hold the pipes open. The last answers are still read from them.
+  child.on('exit', stop);
+  child.on('close', (code) => {
+    const reason = `mcp server exited with code ${code ?? 0}`;
+    end(complaint.trim() ? `${reason}: ${complaint.trim()}` : reason);
+  });
+
+  return {
+    async send(message) {
+      if (!isOpen || !child.stdin.writable) {
+        throw mcpError('UNAVAILABLE', 'mcp server is not running');
+      }
+      child.stdin.write(`${JSON.stringify(message)}\n`);
+    },
+    async close() {
+      end();
+      stop();
+      await gone;
+    },
+  };
+}

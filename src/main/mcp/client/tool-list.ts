@@ -1,0 +1,69 @@
+import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { mcpError } from './transport.ts';
+
+/** A tool as its server describes it. */
+export interface McpToolInfo {
+  name: string;
+  description?: string;
+  /** JSON schema of the arguments, not looked into. */
+  inputSchema?: unknown;
+}
+
+const MAX_PAGES = 100;
+const MAX_TOOLS = 2048;
+
+type Ask = (params: JsonRecord, limitMs: number) => Promise<unknown>;
+
+export interface ToolListLimits {
+  pageMs: number;
+  /** For all pages together. */
+  wholeMs: number;
+}
+
+function toolsOn(page: JsonRecord | undefined): McpToolInfo[] {
+  return recordsOf(page?.tools).flatMap(({ name, description, inputSchema }) => {
+    const plain = typeof name === 'string' ? name.trim() : '';
+    if (plain === '') return [];
+    return {
+      name: plain,
+      ...(typeof description === 'string' && { description }),
+      ...(inputSchema !== undefined && { inputSchema }),
+    };
+  });
+}
+
+/** All pages of a server's tools. A server that goes on without end gives none. */
+export async function listMcpTools(
+  ask: Ask,
+  { pageMs, wholeMs }: ToolListLimits,
+): Promise<McpToolInfo[]> {
+  const end = Date.now() + wholeMs;
+  const tools: McpToolInfo[] = [];
+  const seen = new Set<string>();
+  const soFar = () => `(${tools.length} tools so far)`;
+  let cursor: string | undefined;
+  for (let page = 0; ; page += 1) {
+    if (page === MAX_PAGES) {
+      throw mcpError('LIMIT_EXCEEDED', `mcp tools/list exceeded ${MAX_PAGES} pages ${soFar()}`);
+    }
+    const leftMs = end - Date.now();
+    if (leftMs <= 0) {
+      throw mcpError('TIMEOUT', `mcp tools/list did not finish inside its budget ${soFar()}`);
+    }
+    const answer = record(await ask(cursor ? { cursor } : {}, Math.min(pageMs, leftMs)));
+    tools.push(...toolsOn(answer));
+    if (tools.length > MAX_TOOLS) {
+      throw mcpError('LIMIT_EXCEEDED', `mcp server advertises more than ${MAX_TOOLS} tools`);
+    }
+    const next = answer?.nextCursor;
+    if (next === undefined || next === null || next === '') return tools;
+    if (typeof next !== 'string') {
+      throw mcpError('INVALID_RESPONSE', 'mcp server returned a non-string tools/list cursor');
+    }
+    if (seen.has(next)) {
+      throw mcpError('INVALID_RESPONSE', 'mcp server repeated a tools/list cursor');
+    }
+    seen.add(next);
+    cursor = next;
+  }
+}

@@ -1,0 +1,28 @@
+import { CodedError } from '#shared/errors';
+import type { JsonRecord } from '#shared/values';
+
+/** Carries the messages of one session. It knows nothing of what they say. */
+export interface McpTransport {
+  /** Settles when the message is on its way (a program), or answered (over the network). */
+  send(message: JsonRecord, limitMs: number, signal?: AbortSignal): Promise<void>;
+  /** Settles when nothing of it is left. Never fails. */
+  close(): Promise<void>;
+}
+
+export interface McpTransportHandlers {
+  onMessage(message: unknown): void;
+  /** The session is over, and why. Called once, and not for `close`. */
+  onEnd(reason: string): void;
+}
+
+export const MCP_PROTOCOL_VERSION = '2025-06-18';
+
+/** The longest message that a server may send. */
+export const MAX_MESSAGE = 4 * 1024 * 1024;
+
+/**
+ * The failures of servers have codes of their own beside the common ones: "UNAVAILABLE",
+ * "HTTP_ERROR", "HTTP_REDIRECT", "INVALID_RESPONSE" and "MCP_ERROR".
+ */
+export const mcpError = (code: string, message: string, data?: unknown) =>
+  new CodedError(code, message, data);

@@ -1,0 +1,118 @@
+import { type Computer, Programs } from './programs.ts';
+
+/** How a server's program is started. */
+export interface McpStdioLaunch {
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+  /** Windows opens no console for it. */
+  windowsHide?: true;
+  /** The arguments are quoted already, for the command interpreter of Windows. */
+  windowsVerbatimArguments?: true;
+}
+
+type Start = Pick<McpStdioLaunch, 'command' | 'args'> & {
+  /** A program whose folder leads on PATH, so that what the server starts is of the same kind. */
+  first?: string;
+};
+
+/** "npx" for every way in which a system writes it. */
+const launcherName = (command: string) =>
+  (command.split(/[\\/]/).at(-1) ?? '').toLowerCase().replace(/\.(?:cmd|bat|exe|ps1)$/, '');
+
+function startNode(programs: Programs, name: string, args: string[]): Start | undefined {
+  const node = programs.node();
+  if (!node) return undefined;
+  if (name === 'node') return { command: node, args, first: node };
+  if (name === 'npm' || name === 'npx') {
+    const script = programs.npmScript(node, name);
+    if (script) return { command: node, args: [script, ...args], first: node };
+  }
+  const beside = programs.beside(node, name);
+  if (beside) return { command: beside, args, first: node };
+  const found = programs.onPath(name);
+  return found ? { command: found, args, first: node } : undefined;
+}
+
+function startUv(programs: Programs, name: string, args: string[]): Start | undefined {
+  const uv = programs.uv();
+  if (!uv) return undefined;
+  if (name === 'uv') return { command: uv, args, first: uv };
+  const uvx = programs.beside(uv, 'uvx');
+  if (uvx && !isCommandScript(uvx)) return { command: uvx, args, first: uv };
+  return { command: uv, args: ['tool', 'run', ...args], first: uv };
+}
+
+function findStart(programs: Programs, command: string, args: string[]): Start {
+  // Who writes a whole path means this very program, also where it is an older Node.js.
+  if (programs.rules.isAbsolute(command) && programs.isFile(command)) {
+    return { command, args, first: command };
+  }
+  const name = launcherName(command);
+  if (['node', 'npm', 'npx', 'pnpm', 'yarn'].includes(name)) {
+    const start = startNode(programs, name, args);
+    if (start) return start;
+  }
+  if (name === 'uv' || name === 'uvx') {
+    return startUv(programs, name, args) ?? { command, args };
+  }
+  const found = programs.onPath(name);
+  return found ? { command: found, args, first: found } : { command, args };
+}
+
+function withFolderFirst(
+  env: Record<string, string>,
+  program: string,
+  { isWindows, rules }: Programs,
+): Record<string, string> {
+  const folder = rules.dirname(program);
+  const entries = (env.PATH ?? env.Path ?? '').split(rules.delimiter).filter(Boolean);
+  const plain = (path: string) => (isWindows ? path.toLowerCase() : path);
+  const isKnown = entries.some((entry) => plain(entry) === plain(folder));
+  const PATH = (isKnown ? entries : [folder, ...entries]).join(rules.delimiter);
+  return { ...env, PATH, ...(isWindows && env.Path !== undefined && { Path: PATH }) };
+}
+
+const isCommandScript = (path: string) => /\.(?:cmd|bat)$/i.test(path);
+
+/** One argument as the command interpreter of Windows passes it on. */
+export function quoteForWindows(argument: string): string {
+  if (argument !== '' && !/[\s"&<>()^|%!]/.test(argument)) return argument;
+  const inner = argument
+    .replaceAll('%', '%%')
+    .replaceAll('"', '""')
+    // Before the closing quote, a single one would take it for a part of the text.
+    .replace(/\\+$/, '$&$&');
+  return `"${inner}"`;
+}
+
+function throughInterpreter(programs: Programs, plan: McpStdioLaunch): McpStdioLaunch {
+  const root = programs.variable('SystemRoot') ?? 'C:\\Windows';
+  const line = [plan.command, ...plan.args].map(quoteForWindows).join(' ');
+  return {
+    command: programs.variable('ComSpec') ?? programs.rules.join(root, 'System32', 'cmd.exe'),
+    args: ['/d', '/s', '/c', `"${line}"`],
+    env: plan.env,
+    windowsHide: true,
+    windowsVerbatimArguments: true,
+  };
+}
+
+/**
+ * Turns a server's command into a program that can be started: people write "npx", and mean the
+ * Node.js that their terminal knows. What is not found stays as it is, and fails when it starts.
+ */
+export function resolveMcpStdioLaunch(
+  command: string,
+  args: string[],
+  env: Record<string, string>,
+  computer?: Computer,
+): McpStdioLaunch {
+  const programs = new Programs(computer);
+  const { first, ...start } = findStart(programs, command.trim(), args);
+  const plan = { ...start, env: first ? withFolderFirst(env, first, programs) : env };
+  if (!programs.isWindows) return plan;
+  return isCommandScript(plan.command)
+    ? throughInterpreter(programs, plan)
+    : { ...plan, windowsHide: true };
+}

@@ -1,0 +1,132 @@
+// An MCP server for tests, as a program or over HTTP. Each argument is one way to misbehave.
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import process from 'node:process';
+import { createInterface } from 'node:readline';
+
+/**
+ * - `silent`: never answers the handshake
+ * - `babbles`: prints rubbish between its messages
+ * - `repeats`: answers everything twice
+ * - `floods`: prints without ever ending a line, as soon as a tool is called
+ * - `streams`: answers over HTTP with events, and leaves the stream open
+ */
+export type Habit = 'silent' | 'babbles' | 'repeats' | 'floods' | 'streams';
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: { name?: string; arguments?: Record<string, unknown>; cursor?: string };
+}
+
+const text = (value: unknown) => ({ content: [{ type: 'text', text: String(value) }] });
+const cancelled: unknown[] = [];
+
+/** What the server answers; nothing where it keeps silent. */
+function resultOf({ method, params = {} }: Message): unknown {
+  if (method === 'initialize') return { protocolVersion: '2024-11-05', capabilities: {} };
+  if (method === 'ping') return {};
+  if (method === 'tools/list') {
+    return params.cursor
+      ? { tools: [{ name: 'fail' }, { name: '  ' }, { name: 'environment' }] }
+      : { tools: [{ name: ' echo ', description: 'Says it again' }], nextCursor: 'more' };
+  }
+  if (method !== 'tools/call') return undefined;
+  if (params.name === 'echo') return text(params.arguments?.text);
+  if (params.name === 'environment') return text(JSON.stringify(process.env));
+  if (params.name === 'cancelled') return text(JSON.stringify(cancelled));
+  if (params.name === 'fail') return { isError: true, ...text('no such file') };
+  if (params.name === 'die') {
+    console.error('out of cheese');
+    process.exit(3);
+  }
+  return undefined;
+}
+
+function answer(message: Message, habits: readonly string[]): unknown[] {
+  if (message.method === 'notifications/cancelled') cancelled.push(message.params);
+  if (message.id === undefined || habits.includes('silent')) return [];
+  const result = resultOf(message);
+  if (result === undefined) return [];
+  const reply = { jsonrpc: '2.0', id: message.id, result };
+  return habits.includes('repeats') ? [reply, reply] : [reply];
+}
+
+function serveStdio(habits: readonly string[]): void {
+  createInterface(process.stdin).on('line', (line) => {
+    const message: Message = JSON.parse(line);
+    if (habits.includes('babbles')) process.stdout.write('hello\n\n{"half": \n');
+    if (habits.includes('floods') && message.method === 'tools/call') {
+      const flood = () => process.stdout.write('x'.repeat(1024 * 1024), flood);
+      flood();
+    }
+    for (const reply of answer(message, habits)) process.stdout.write(`${JSON.stringify(reply)}\n`);
+  });
+}
+
+export interface McpWebServer {
+  url: string;
+  /** Every request, with what it brought. */
+  requests: { headers: IncomingMessage['headers']; message: Message }[];
+  /** Lets the server forget its sessions, as after a restart. */
+  forgetSessions(): void;
+  close(): void;
+}
+
+/** `handle` may answer a request in place of the server; it says so by `true`. */
+export async function startMcpWebServer(
+  habits: Habit[] = [],
+  handle: (request: IncomingMessage, response: ServerResponse) => boolean = () => false,
+): Promise<McpWebServer> {
+  const requests: McpWebServer['requests'] = [];
+  let session = 1;
+  const server = createServer(async (request, response) => {
+    if (handle(request, response)) return;
+    let body = '';
+    for await (const piece of request.setEncoding('utf8')) body += piece;
+    const message: Message = JSON.parse(body);
+    requests.push({ headers: request.headers, message });
+    if (message.method === 'initialize') response.setHeader('mcp-session-id', `session ${session}`);
+    else if (request.headers['mcp-session-id'] !== `session ${session}`) {
+      response.writeHead(404).end();
+      return;
+    }
+    if (message.id === undefined) {
+      answer(message, habits);
+      response.writeHead(202).end();
+      return;
+    }
+    const replies = answer(message, habits);
+    if (habits.includes('streams')) {
+      response.writeHead(200, { 'content-type': 'text/event-stream' });
+      for (const reply of replies) {
+        response.write(`event: message\r\ndata: ${JSON.stringify(reply)}\r\n\r\n`);
+      }
+    } else if (replies.length > 0) {
+      response.setHeader('content-type', 'application/json');
+      response.end(JSON.stringify(replies.length > 1 ? replies : replies[0]));
+    }
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    url: `http://127.0.0.1:${port}/mcp`,
+    requests,
+    forgetSessions() {
+      session += 1;
+    },
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+/** The program for tests that start the server themselves. */
+export const mcpProgram = (...habits: Habit[]) => ({
+  transport: 'stdio' as const,
+  command: process.execPath,
+  args: [import.meta.filename, ...habits],
+});
+
+if (import.meta.main) serveStdio(process.argv.slice(2));
