@@ -1,5 +1,6 @@
 import type { SessionMode, SessionThinkingLevel } from '#shared/chat';
 import type { ContributedFacts } from '#shared/tools';
+import type { PluginSpeechAdapter } from './speech.ts';
 
 interface Contributed {
   /** The plugin that it came with. */
@@ -92,13 +93,6 @@ export interface PluginShortcut extends Contributed {
   accelerator: string;
   /** The command that it runs, of the same plugin. */
   command: string;
-}
-
-/** A protocol that the speech service can speak through a plugin. */
-export interface PluginSpeechAdapter extends Contributed {
-  protocol: string;
-  label: string;
-  roles: ('transcribe' | 'synthesize')[];
 }
 
 /**
