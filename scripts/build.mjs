@@ -15,6 +15,7 @@ const PROGRAMS = {
     'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
     'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
     'wexa-plugin': 'src/main/plugins/packages/command.ts',
+    'utility-guard-process': 'src/platform/chromium/system/utility-guard-process.mjs',
   },
   companions: {
     'host-core': 'companions/host-core/main.ts',
@@ -24,6 +25,12 @@ const PROGRAMS = {
     service: 'companions/service/main.ts',
   },
 };
+
+/**
+ * What runs in the processes of plugins, as one file in a folder of its own: they may read nothing
+ * else of ours, and there may be many.
+ */
+const PLUGIN_HOST = 'companions/plugin-host/main.ts';
 
 /** Scripts that run before a page's own. */
 const BRIDGES = {
@@ -88,6 +95,18 @@ async function build(development) {
   const files = await Promise.all([
     ...Object.entries(PROGRAMS).map(([folder, entries]) =>
       buildPrograms(bundle, { ...common, outdir: `dist/${folder}` }, entries),
+    ),
+    filesOf(
+      bundle({
+        ...common,
+        entryPoints: { 'plugin-host/plugin-host': PLUGIN_HOST },
+        platform: 'node',
+        target: 'node26',
+        format: 'cjs',
+        outExtension: { '.js': '.cjs' },
+        minify: true,
+        sourcemap: false,
+      }),
     ),
     filesOf(bundle({ ...common, entryPoints: BRIDGES, format: 'iife', sourcemap: false })),
     filesOf(

@@ -76,6 +76,7 @@ async function assemble() {
     ...common,
     modelsDevCatalog,
     userMcp: createUserMcpRuntime(),
+    untilPluginsStarted: async () => {},
     getCurrentWorkspacePath: () => null,
   });
   createSidecarEquipment({

@@ -18,7 +18,6 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
   };
   const runtime = createHostRuntime({
     ...loneHostRuntime(state),
-    plugins: { drainToasts: () => ['a toast'] },
     events,
     sendToRenderer,
     findToolCall: () => ({ agentName: 'helper' }),
@@ -56,11 +55,10 @@ it('passes on what host-core tells, and runs its tools', async () => {
   await runtime.startHost();
   expect(state.host?.isAvailable()).toBe(true);
   expect(calls.onHandshake).toHaveBeenCalledOnce();
-  await vi.waitFor(() => expect(pushes).toHaveLength(3));
+  await vi.waitFor(() => expect(pushes).toHaveLength(2));
   expect(pushes).toEqual([
     ['plansChanged', { sessionId: 's' }],
     ['plansChanged', { executionId: 'x', ok: true, content: 'done' }],
-    ['toast', { message: 'a toast' }],
   ]);
   expect(calls.emitAgentEvent).toHaveBeenCalledExactlyOnceWith({
     sessionId: 's',

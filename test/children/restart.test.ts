@@ -53,7 +53,7 @@ function setUp() {
     drainApprovedPlanExecutions: async () => {},
     applyNetworkProxyFromAppSettings: async () => {},
     setCurrentWorkspacePath: () => {},
-    restorePlugins: async () => {},
+    listPlugins: async () => {},
     refreshUserMcp: async () => {},
     getDisplayLocale: () => 'en',
     provideService: async () => {},

@@ -161,8 +161,8 @@ export async function startDesktopAgent(
     account,
     reporting: createReporting({ events }),
     contributions,
-    getPlugins: () => ({ cancelSessionTools() {}, drainToasts: () => [] }),
-    restorePlugins: async () => {},
+    getPlugins: () => ({ cancelSessionTools() {} }),
+    listPlugins: async () => {},
     agentExtensions: createAgentExtensions(),
     userMcp: createUserMcpRuntime(),
     listReadyPluginModels: () => [

@@ -15,7 +15,6 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     persistenceOutbox: { flush: async () => {} },
     sessionProjects: createSessionProjects({ getHost: () => null }),
     contributions: createContributions(),
-    plugins: { drainToasts: () => [] },
     userMcp: { callTool: async () => 'done' },
     pluginActiveInProject: () => true,
     isTurnDispatchable: () => true,

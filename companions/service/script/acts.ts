@@ -139,6 +139,22 @@ export function* act(step: Instruction, stage: Stage): Act {
       );
       return;
     }
+    case 'use': {
+      const { tool, args } = step;
+      const offer = stage.tools.find(({ name }) => name === tool || name.endsWith(`_${tool}`));
+      if (!offer) {
+        yield say(`I have no tool ${code(tool)} here.`);
+        return;
+      }
+      const call: Part = { type: 'call', name: offer.name, arguments: args };
+      const results = yield [...say(`I'll use ${code(offer.name)}.`), call];
+      for (const result of results) {
+        yield say(
+          hasFailed(result) ? `It failed: ${reasonOf(result)}.` : `It answered: ${result.trim()}`,
+        );
+      }
+      return;
+    }
     case 'write':
       return yield* write(stage, step.path, step.text);
     case 'edit':

@@ -14,6 +14,8 @@ export type Instruction =
   | { do: 'think'; topic: string }
   | { do: 'delegate'; task: string }
   | { do: 'skill'; ids: string[] }
+  /** Any tool, such as a plugin's, by its name or the end of it. */
+  | { do: 'use'; tool: string; args: string }
   /** With `times`, only that often in the same place; then the script goes on. */
   | { do: 'fail'; reason: string; times: number }
   | { do: 'break'; times: number }
@@ -117,6 +119,10 @@ const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
       do: 'skill',
       ids: [...ids.matchAll(/"([^"]+)"/g)].map(([, id = '']) => id),
     }),
+  ],
+  [
+    /^use (?:the )?(?:tool )?`?(?<tool>\w+)`?(?: with (?<args>\{.*\}))?$/is,
+    ({ tool = '', args = '{}' }) => ({ do: 'use', tool, args }),
   ],
   [
     /^fail(?: (?<times>once|twice|\d+ times))?(?: with(?: an?)? (?<reason>\d{3}|\w+))?(?: (?<after>once|twice|\d+ times))?$/i,

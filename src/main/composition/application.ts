@@ -3,6 +3,7 @@ import type { ChildrenState } from '#main/children';
 import type { InvokeInternal, MainEvents, MainProcessState } from '#main/core';
 import { reportPreviousCrashDumps } from '#main/diagnostics';
 import type { Logger } from '#main/log';
+import type { PluginRuntime } from '#main/plugins';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
 import { messageOf } from '#shared/errors';
 import type { CurrentWorkspace } from './current-workspace.ts';
@@ -22,6 +23,7 @@ export interface DesktopApplication {
   /** The programs that run now. */
   children: ChildrenState;
   events: MainEvents;
+  plugins: PluginRuntime;
   /** Does what a request of the page does. */
   invokeInternal: InvokeInternal;
   /**
@@ -74,6 +76,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     workspace: parts.workspace,
     children: parts.children,
     events,
+    plugins: parts.plugins,
     invokeInternal,
     quitNow,
 
@@ -94,6 +97,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
         prepare,
         afterBoot: parts.scheduledRunner.start,
         onBooted(report) {
+          parts.pluginStart.begin();
           void updater.startAutoCheck();
           onBooted(report);
         },

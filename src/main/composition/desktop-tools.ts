@@ -49,7 +49,7 @@ export interface SidecarEquipmentOptions {
   extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
   builtinSkills: BuiltinSkills;
   agentExtensions: AgentExtensionBridge;
-  getPlugins(): Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin' | 'drainToasts'>;
+  getPlugins(): Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin'>;
   contributions: Pick<Contributions, 'find' | 'list'>;
   sessionProjects: Pick<SessionProjects, 'of'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -62,7 +62,7 @@ export interface SidecarEquipmentOptions {
  * the agent.
  */
 export function createSidecarEquipment(options: SidecarEquipmentOptions) {
-  const { backends, logger, dataDir, sendToRenderer, getPlugins } = options;
+  const { backends, logger, dataDir, getPlugins } = options;
 
   const pluginDevelopment: PluginDevServices = {
     resolveWorkspace: async (sessionId) => (await options.sessionProjects.of(sessionId)) ?? null,
@@ -75,7 +75,6 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
       const manifest = await plugins.loadFromPath(path, permissions, { development: true });
       const pluginId = trimmed(record(manifest)?.id);
       if (pluginId) plugins.watchDevPlugin(pluginId);
-      for (const message of plugins.drainToasts()) sendToRenderer('toast', { message });
       options.events.plugins.emit({ reason: 'scaffold' });
     },
   };

@@ -5,6 +5,8 @@ import type { RendererPage } from '#main/shell';
 /** Where the bundled programs, pages and scripts lie beside one another. */
 export interface BundledFiles extends ApplicationFolders {
   renderer: RendererPage;
+  /** The program that runs a plugin. It may read all that lies beside it. */
+  pluginHost: string;
 }
 
 /** `programs` is the folder that the build writes; `resourcesPath` what is shipped unchanged. */
@@ -16,6 +18,7 @@ export function bundledFiles(
   return {
     resourcesPath,
     programPath: join(programs, 'main'),
+    pluginHost: join(programs, 'plugin-host', 'plugin-host.cjs'),
     renderer: {
       bridge: join(programs, 'bridge', 'main-window.js'),
       file: join(programs, 'renderer', 'index.html'),

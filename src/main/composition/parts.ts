@@ -33,9 +33,9 @@ import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneLink } from '#main/phone';
 import {
   createAgentExtensions,
-  createPluginServices,
+  createPluginStart,
   type PluginRuntime,
-  restorePlugins,
+  type PluginStart,
 } from '#main/plugins';
 import { createInstructions, type Instructions } from '#main/prompts';
 import {
@@ -65,6 +65,7 @@ import { captureOf } from './automation.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
 import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
 import type { Foundation } from './foundation.ts';
+import { composePlugins } from './plugins.ts';
 import { composeTurns, type Turns } from './turns.ts';
 
 /** What the application consists of, as far as its start and its requests work with it. */
@@ -102,6 +103,7 @@ export interface Parts {
   account: Account;
   reporting: Reporting;
   plugins: PluginRuntime;
+  pluginStart: PluginStart;
   clipboardHistory: ClipboardHistory;
   remoteHosts: RemoteHosts;
 
@@ -227,6 +229,7 @@ export function buildParts(foundation: Foundation): Parts {
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+    untilPluginsStarted: () => pluginStart.ready(),
   });
   const { pluginActiveInProject } = workspace;
   const commandSources = { contributions, pluginActiveInProject, agentExtensions };
@@ -274,27 +277,30 @@ export function buildParts(foundation: Foundation): Parts {
     reporting,
     contributions,
     getPlugins: () => plugins,
-    restorePlugins: () =>
-      restorePlugins({ backends, logger, plugins, onListed: workspace.rememberPluginScopes }),
+    listPlugins: () => pluginStart.list(),
     agentExtensions,
     userMcp,
     listReadyPluginModels,
   });
 
   // Plugins can use nearly everything, and what they add is read in `contributions`.
-  const { plugins, surfaces, clipboardHistory } = createPluginServices({
-    backends,
+  const plugins = composePlugins({
+    shell,
+    hostEntry: files.pluginHost,
+    dataDir,
+    logger,
+    state,
+    ends,
+    sendToRenderer,
     contributions,
     events,
-    collaboration: turns.collaboration,
-    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
   });
-  ends.add('ending plugins', async () => {
-    try {
-      await surfaces.closeAll();
-    } finally {
-      await plugins.disposeAll();
-    }
+  const pluginStart = createPluginStart({
+    backends,
+    logger,
+    plugins,
+    onListed: workspace.rememberPluginScopes,
+    onStarted: () => events.plugins.emit({ reason: 'start' }),
   });
 
   network.onSystemProxiesChanged(() => void turns.reconfigureSidecar().catch(() => {}));
@@ -346,7 +352,9 @@ export function buildParts(foundation: Foundation): Parts {
     account,
     reporting,
     plugins,
-    clipboardHistory,
+    pluginStart,
+    // What is pasted is not kept: no plugin can read it yet.
+    clipboardHistory: { recordText() {}, recordFiles() {} },
     remoteHosts,
     registrar,
     invokeInternal,

@@ -87,8 +87,8 @@ export interface TurnsOptions {
   reporting: Reporting;
   contributions: Contributions;
   /** Made last, since plugins work with all that is made here. */
-  getPlugins(): Pick<PluginRuntime, 'cancelSessionTools' | 'drainToasts'>;
-  restorePlugins(): Promise<void>;
+  getPlugins(): Pick<PluginRuntime, 'cancelSessionTools'>;
+  listPlugins(): Promise<void>;
   agentExtensions: AgentExtensionBridge;
   userMcp: UserMcpRuntime;
   /** What a plugin can choose from for a session that it makes. */
@@ -263,7 +263,6 @@ export function composeTurns(options: TurnsOptions): Turns {
     logger,
     persistenceOutbox,
     contributions,
-    plugins: { drainToasts: () => getPlugins().drainToasts() },
     userMcp,
     sessionProjects: options.sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
@@ -303,7 +302,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     },
     applyNetworkProxyFromAppSettings: network.applyNetworkProxyFromAppSettings,
     setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,
-    restorePlugins: options.restorePlugins,
+    listPlugins: options.listPlugins,
     refreshUserMcp: launch.refreshUserMcp,
     async provideService() {
       const host = backends.getHost();

@@ -1,4 +1,5 @@
 export * from './backends.ts';
+export * from './child-environment.ts';
 export * from './data-folder.ts';
 export * from './ends.ts';
 export * from './events.ts';

@@ -6,6 +6,14 @@ export interface UtilityProcessOptions {
   args?: string[];
   /** The complete environment: nothing is inherited. */
   env: Record<string, string>;
+  /**
+   * Folders that the script may use, free of links; its own file's is always readable. With this, all
+   * else is refused to it: other files, the network, programs, threads and native code. It keeps a
+   * careless script in bounds, and makes it hard for a bad one, but is no wall.
+   */
+  confinedTo?: { read: readonly string[]; write: readonly string[] };
+  /** In megabytes. A script whose objects take more is ended. */
+  heapLimit?: number;
 }
 
 /** A script in a process of its own that exchanges structured copies with its parent. */
@@ -13,6 +21,9 @@ export interface UtilityProcess {
   readonly pid: number | undefined;
   /** Whole and in order; throws when the process is gone or the value cannot be copied. */
   postMessage(message: unknown): void;
+  /** The process does not keep up with its messages: what is sent now waits in memory. */
+  readonly isBehind: boolean;
+  /** Ends it at once, whatever it is at, with all that it has started. */
   kill(): void;
   readonly onMessage: Event<unknown>;
   readonly onStdout: Event<string>;
@@ -21,6 +32,7 @@ export interface UtilityProcess {
   readonly onExit: Event<number | null>;
 }
 
+/** None outlives the application, not even when that is killed. They yield to it on a busy machine. */
 export interface UtilityProcesses {
   spawn(entryFile: string, options: UtilityProcessOptions): UtilityProcess;
 }

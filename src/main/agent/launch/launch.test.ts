@@ -88,6 +88,7 @@ function setUp(
     desktopTools: ['Skill'],
     sessionProjects,
     pluginActiveInProject: (id) => id !== 'elsewhere',
+    untilPluginsStarted: async () => {},
     getCurrentWorkspacePath: () => '/window',
   });
   const launch = (

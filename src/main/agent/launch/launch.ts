@@ -43,6 +43,8 @@ export interface SessionLaunchOptions {
   desktopTools: readonly string[];
   sessionProjects: Pick<SessionProjects, 'note'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  /** Done when the plugins have brought their tools, or would keep the turn waiting for too long. */
+  untilPluginsStarted(): Promise<void>;
   /** The folder that the window shows. */
   getCurrentWorkspacePath(): string | null;
 }
@@ -122,6 +124,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
     overrides = {},
   ) => {
     const host = backends.host();
+    await options.untilPluginsStarted();
     const { effective: commandShell } = await resolveEffectiveCommandShell(host);
     const { provider, thinkingLevel, rows } = await resolveChatModel(session, settings, overrides);
 

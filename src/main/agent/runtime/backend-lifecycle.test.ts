@@ -58,7 +58,7 @@ function setUp(overrides: Partial<BackendLifecycleOptions> = {}) {
     applyNetworkProxyFromAppSettings: async ({ networkProxy }) =>
       void log.push(`network ${networkProxy?.mode}`),
     setCurrentWorkspacePath: (path) => log.push(`workspace ${path}`),
-    restorePlugins: async () => void log.push('plugins'),
+    listPlugins: async () => void log.push('plugins'),
     refreshUserMcp: async () => log.push('mcp'),
     isQuitting: () => false,
     getDisplayLocale: () => 'de',

@@ -9,7 +9,7 @@ export interface RestoreOptions {
   applyNetworkProxyFromAppSettings(settings: AppSettings): Promise<void>;
   setCurrentWorkspacePath(path: string | null): void;
   /** Loads the plugins that are enabled. */
-  restorePlugins(): Promise<void>;
+  listPlugins(): Promise<void>;
   /** Reads the user's MCP servers of the current project. */
   refreshUserMcp(): Promise<unknown>;
 }
@@ -46,7 +46,7 @@ export function createRestore(options: RestoreOptions) {
 
     async restoreProject(): Promise<void> {
       await restoreWorkspace();
-      await options.restorePlugins();
+      await options.listPlugins();
       await options
         .refreshUserMcp()
         .catch((error) => failed('MCP servers could not be read', error));

@@ -32,7 +32,6 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
-  plugins: { drainToasts(): string[] };
   events: Pick<MainEvents, 'backends' | 'plans'>;
   sendToRenderer: SendToRenderer;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
@@ -162,11 +161,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
         case 'permissions.request':
           return askForPermission(params);
         case 'plugins.execute':
-          void desktopTools.execute(host, params).then(() => {
-            for (const message of options.plugins.drainToasts()) {
-              sendToRenderer('toast', { message });
-            }
-          });
+          void desktopTools.execute(host, params);
           return;
         case 'plugins.cancelExecution':
           return desktopTools.cancel(params.executionId);

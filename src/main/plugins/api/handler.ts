@@ -36,8 +36,8 @@ export interface HostCall {
  */
 export type Handler = (call: HostCall, ...args: unknown[]) => unknown;
 
-/** All names of one or more families: `Handlers<'fs' | 'clipboard'>`. */
-export type Handlers<Family extends string> = Record<
+/** All names, or those of one or more families: `Handlers<'fs' | 'clipboard'>`. */
+export type Handlers<Family extends string = string> = Record<
   Extract<HostApiName, `${Family}.${string}`>,
   Handler
 >;

@@ -6,6 +6,9 @@ import type {
   PluginManifest,
 } from '#shared/plugins';
 
+/** What a plugin's tool learns of the call, beside the arguments. */
+export type ToolSession = Omit<PluginHostCalls['tool.execute']['payload'], 'name' | 'args'>;
+
 /** How a plugin's process ended that nobody had asked to. */
 export interface PluginCrash {
   pluginId: string;
@@ -32,10 +35,20 @@ export interface PluginRun {
   /** Aborted when the run ends, however it does: what was made for the run ends with this. */
   readonly ended: AbortSignal;
   /** Asks the plugin's process, and waits as long as the table of methods says. */
-  ask<Method extends keyof PluginHostCalls>(
+  ask<Method extends Exclude<keyof PluginHostCalls, 'tool.execute'>>(
     method: Method,
     payload: PluginHostCalls[Method]['payload'],
   ): Promise<PluginHostCalls[Method]['answer']>;
+  /**
+   * Runs one of the plugin's tools for the agent. Whatever its code asks for meanwhile is asked on
+   * behalf of this call, and fails as soon as the call is over.
+   */
+  runTool(
+    name: string,
+    args: unknown,
+    session: ToolSession,
+    signal?: AbortSignal,
+  ): Promise<unknown>;
   /** Tells the plugin's listeners of an event. Lost on a process that does not keep up. */
   tell(event: PluginEvent, ...args: unknown[]): void;
   /** Hands the plugin what came for one of its subscriptions; lost in the same way. */

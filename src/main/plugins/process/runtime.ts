@@ -1,34 +1,24 @@
+import { realpath } from 'node:fs/promises';
+import process from 'node:process';
 import type { Contributions } from '#main/contributions';
+import { inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
-import type { HostApiName, PluginFsPolicy, PluginManifest } from '#shared/plugins';
-import type { Handler } from '../api/handler.ts';
+import { messageOf, stableCode } from '#shared/errors';
+import { type PluginFsPolicy, type PluginManifest, resolveFsAccess } from '#shared/plugins';
+import { createGate, type PluginAuditEntry } from '../api/gate.ts';
+import type { Handlers } from '../api/handler.ts';
+import { createToolInvocations } from '../api/invocations.ts';
+import { readDeclaredAccess, widenedFsScope } from './approval.ts';
+import { createCrashRestarts } from './crash-restarts.ts';
+import { describeExit } from './exit-code.ts';
+import { createFolderWatch } from './folder-watch.ts';
+import { assertMainModule, preparePluginDataDir, readManifest, shareFolder } from './folders.ts';
+import { PluginProcess } from './plugin-process.ts';
 import type { PluginCrash, PluginRun } from './run.ts';
+import { createServices, type PluginServiceState } from './services.ts';
+import { createTurns } from './turns.ts';
 
-/** What the log keeps of a plugin's doings. */
-export interface PluginAuditEntry {
-  pluginId: string;
-  /** The name of the call, or of the permission that was missing. */
-  api: string;
-  ok?: boolean;
-  errorCode?: string;
-  [fact: string]: unknown;
-}
-
-/** How one of a plugin's resident services is. */
-export interface PluginServiceState {
-  pluginId: string;
-  serviceId: string;
-  label: string;
-  /** "stopped" is told once, and not kept. */
-  state: 'starting' | 'running' | 'failed' | 'stopped';
-  /** How often the plugin was started again after a crash. */
-  restarts: number;
-  message?: string;
-  /** In milliseconds. */
-  updatedAt: number;
-}
-
-/** What the author of a plugin was allowed at the last review. */
+/** What the user has allowed a plugin under development, and what its manifest asked for then. */
 export interface DevelopmentApproval {
   permissions: readonly string[];
   fs: PluginFsPolicy;
@@ -53,7 +43,7 @@ export interface PluginRuntime {
 
   /** Loads a plugin under development again whenever its files change. */
   watchDevPlugin(pluginId: string): void;
-  /** What a watched plugin may use without a new review; null when it is not watched. */
+  /** What was allowed at the last review; null when the plugin is not watched. */
   devApproval(pluginId: string): DevelopmentApproval | null;
 
   serviceStates(): readonly PluginServiceState[];
@@ -63,6 +53,12 @@ export interface PluginRuntime {
   disposeAll(): Promise<void>;
 }
 
+/** How long plugins may take. */
+export interface PluginLimits {
+  loadMs?: number;
+  unloadMs?: number;
+}
+
 export interface PluginRuntimeOptions {
   processes: UtilityProcesses;
   /** The program that runs a plugin. */
@@ -70,7 +66,7 @@ export interface PluginRuntimeOptions {
   dataDir: string;
   contributions: Contributions;
   /** What plugins can ask for, by name. */
-  api: Readonly<Record<HostApiName, Handler>>;
+  api: Handlers;
   /**
    * Each enters one kind of what manifests declare, in this order, once the plugin's load hook is
    * done. An entry that can't be taken is skipped and logged; the plugin runs without it.
@@ -83,4 +79,241 @@ export interface PluginRuntimeOptions {
   onServiceChange(state: PluginServiceState): void;
   /** A changed plugin under development was loaded again, or could not be. */
   onReloaded(outcome: { pluginId: string; name: string; ok: boolean; message?: string }): void;
+  limits?: PluginLimits;
+}
+
+/** In megabytes. Usual plugins need ten. */
+const HEAP_LIMIT = 512;
+const SHUTDOWN_MS = 3000;
+const SHUTDOWN_HOOK_MS = 1500;
+
+export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntime {
+  const { contributions, dataDir, audit, limits = {} } = options;
+  const invocations = createToolInvocations();
+  const gate = createGate({ api: options.api, invocations, audit });
+  const services = createServices({ audit, onChange: options.onServiceChange });
+  const inTurn = createTurns();
+  const runs = new Map<string, PluginProcess>();
+  const approvals = new Map<string, DevelopmentApproval & { path: string; asked: string[] }>();
+  let isClosing = false;
+
+  const restarts = createCrashRestarts({
+    services,
+    audit,
+    load: ({ id, path, granted, isDevelopment }) =>
+      inTurn(id, async () => {
+        // The user has ended it, or loaded it, while the restart waited for its turn.
+        if (runs.has(id) || restarts.count(id) === 0) return;
+        await start(readManifest(path), path, [...granted], isDevelopment);
+      }),
+  });
+  const watch = createFolderWatch({
+    onChange: (pluginId) => void reload(pluginId),
+    onProblem: (pluginId, message) =>
+      audit({ pluginId, api: 'plugin.watch.error', ok: false, message }),
+  });
+
+  function handleCrash(run: PluginProcess, code: number | null, wasRunning: boolean): void {
+    const { id: pluginId, manifest } = run;
+    const { exitCode, exitCodeHex, label } = describeExit(code);
+    const exit = { exitCode, ...(exitCodeHex && { exitCodeHex }) };
+    audit({ pluginId, api: 'plugin.crash', ok: false, errorCode: 'PLUGIN_CRASHED', ...exit });
+    options.onCrash({ pluginId, name: manifest.name, ...exit });
+    // One that dies while it starts would only do so again.
+    if (wasRunning) restarts.supervise(run, label);
+  }
+
+  async function spawn(
+    manifest: PluginManifest,
+    folder: string,
+    granted: readonly string[] | undefined,
+    isDevelopment: boolean,
+  ): Promise<PluginProcess> {
+    const { id } = manifest;
+    const files = resolveFsAccess(manifest);
+    const allowed = granted && new Set(resolveFsAccess({ permissions: granted }).permissions);
+    const path = await realpath(folder);
+    const pluginData = await preparePluginDataDir(dataDir, id);
+    const child = options.processes.spawn(options.hostEntry, {
+      serviceName: `wexa-plugin-${id.replace(/[^a-zA-Z0-9._-]/g, '_')}`,
+      env: {
+        ...minimalChildEnv(),
+        WEXA_PLUGIN_ID: id,
+        NODE_ENV: process.env.NODE_ENV || 'production',
+      },
+      confinedTo: { read: [path], write: [pluginData] },
+      heapLimit: HEAP_LIMIT,
+    });
+    const identity = {
+      manifest,
+      path,
+      dataDir: pluginData,
+      isDevelopment,
+      files,
+      granted: new Set(files.permissions.filter((name) => !allowed || allowed.has(name))),
+    };
+    const run = new PluginProcess(identity, {
+      process: child,
+      gate,
+      invocations,
+      log: ({ id: pluginId }, line) => audit({ pluginId, api: 'plugin.log', ...line }),
+      onCrash: handleCrash,
+    });
+    runs.set(id, run);
+    run.ended.addEventListener('abort', () => {
+      contributions.release(run);
+      if (runs.get(id) === run) runs.delete(id);
+      options.onEnded(run);
+    });
+    return run;
+  }
+
+  /** Runs a plugin in place of its former run. Call it in the plugin's turn. */
+  async function start(
+    manifest: PluginManifest,
+    folder: string,
+    granted: readonly string[] | undefined,
+    isDevelopment: boolean,
+  ): Promise<PluginManifest> {
+    const { id: pluginId, name } = manifest;
+    await end(pluginId);
+    if (isClosing) throw new Error('PLUGIN_LOAD_FAILED: the application quits');
+    const rival = [...runs.keys()].find((other) => shareFolder(other, pluginId));
+    if (rival) throw new Error(`PLUGIN_INVALID: manifest.id is too much like ${rival}`);
+    assertMainModule(await realpath(folder), manifest.main);
+
+    const run = await spawn(manifest, folder, granted, isDevelopment);
+    try {
+      await run.load(limits.loadMs);
+      for (const enter of options.declared) {
+        await enter(run);
+        run.ended.throwIfAborted();
+      }
+    } catch (error) {
+      run.finish('Plugin unloaded');
+      const errorCode = stableCode(error) ?? 'PLUGIN_LOAD_FAILED';
+      audit({ pluginId, api: 'plugin.load.error', ok: false, errorCode });
+      throw error;
+    }
+    contributions.add('plugins', run, { pluginId, name, path: run.path });
+    audit({ pluginId, api: 'plugin.load.success', ok: true });
+    void services
+      .start(run, restarts.count(pluginId))
+      .then(() => run.state === 'running' && restarts.noteStarted(pluginId));
+    return manifest;
+  }
+
+  /** Lets a plugin tidy up, and ends its process. Call it in the plugin's turn. */
+  async function end(pluginId: string, hookMs = limits.unloadMs): Promise<void> {
+    const run = runs.get(pluginId);
+    if (!run) return;
+    run.beginEnd('Plugin unloaded');
+    await services.stop(run);
+    await run.unload(hookMs);
+    run.finish('Plugin unloaded');
+    audit({ pluginId, api: 'plugin.unload', ok: true });
+  }
+
+  /** What comes next has not to wait for a plugin that does not come up. */
+  function giveUpStart(pluginId: string): void {
+    const run = runs.get(pluginId);
+    if (run?.state === 'starting') run.finish('Plugin unloaded');
+  }
+
+  function forget(pluginId: string): void {
+    restarts.cancel(pluginId);
+    watch.remove(pluginId);
+    approvals.delete(pluginId);
+  }
+
+  /** Loads a changed plugin again, unless it asks for more than it was allowed to ask for. */
+  async function reload(pluginId: string): Promise<void> {
+    const approval = approvals.get(pluginId);
+    if (!approval) return;
+    const name = runs.get(pluginId)?.manifest.name ?? pluginId;
+    giveUpStart(pluginId);
+    try {
+      const manifest = await inTurn(pluginId, async () => {
+        if (approvals.get(pluginId) !== approval) return;
+        const declared = readDeclaredAccess(approval.path);
+        const more = [
+          ...declared.permissions.filter((permission) => !approval.asked.includes(permission)),
+          ...widenedFsScope(approval.fs, declared.fs),
+        ];
+        if (more.length > 0) {
+          const what = `manifest now requests ${more.join(', ')}`;
+          throw new Error(`PERMISSION_DENIED: ${what}; reload it from the Plugins page to review`);
+        }
+        const next = readManifest(approval.path);
+        if (next.id !== pluginId) {
+          throw new Error('PLUGIN_INVALID: manifest.id has changed; load the folder again');
+        }
+        return start(next, approval.path, approval.permissions, true);
+      });
+      if (!manifest) return;
+      audit({ pluginId, api: 'plugin.reload.success', ok: true });
+      options.onReloaded({ pluginId, name: manifest.name, ok: true });
+    } catch (error) {
+      const message = messageOf(error);
+      audit({ pluginId, api: 'plugin.reload.error', ok: false, message });
+      options.onReloaded({ pluginId, name, ok: false, message });
+    }
+  }
+
+  return {
+    async loadFromPath(path, granted, { development } = {}) {
+      const manifest = readManifest(path);
+      const { id } = manifest;
+      const isDevelopment = development ?? approvals.has(id);
+      giveUpStart(id);
+      return inTurn(id, () => {
+        forget(id);
+        return start(manifest, path, granted, isDevelopment);
+      });
+    },
+
+    async unload(pluginId) {
+      forget(pluginId);
+      giveUpStart(pluginId);
+      await inTurn(pluginId, async () => {
+        forget(pluginId);
+        await end(pluginId);
+      });
+    },
+
+    find: (pluginId) => runs.get(pluginId),
+    runs: () => [...runs.values()],
+
+    watchDevPlugin(pluginId) {
+      const run = runs.get(pluginId);
+      if (!run) return;
+      const { path, granted, files } = run;
+      const asked = files.permissions;
+      approvals.set(pluginId, { path, permissions: [...granted], asked, fs: files.policy });
+      watch.add(pluginId, path);
+    },
+    devApproval(pluginId) {
+      const approval = approvals.get(pluginId);
+      return approval ? { permissions: approval.permissions, fs: approval.fs } : null;
+    },
+
+    serviceStates: services.states,
+    cancelSessionTools: invocations.cancelSession,
+
+    async disposeAll() {
+      isClosing = true;
+      restarts.cancelAll();
+      watch.dispose();
+      approvals.clear();
+      const all = [...runs.values()];
+      for (const run of all) run.beginEnd('Application shutting down');
+      const ending = all.map(async (run) => {
+        await services.stop(run);
+        await run.unload(SHUTDOWN_HOOK_MS);
+      });
+      await inTime(Promise.all(ending), SHUTDOWN_MS);
+      for (const run of all) run.finish('Application shutting down');
+      services.clear();
+    },
+  };
 }

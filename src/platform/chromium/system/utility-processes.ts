@@ -1,9 +1,22 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import type { UtilityProcess, UtilityProcesses } from '#platform';
+import { constants, setPriority } from 'node:os';
+import { dirname } from 'node:path';
+import process from 'node:process';
+import type { UtilityProcess, UtilityProcesses, UtilityProcessOptions } from '#platform';
 import { Emitter } from '../../support/emitter.ts';
+import { createUtilityGuard } from './utility-guard.ts';
 
 /** How long a child's last words may take once it ended; what it started may hold its pipes open. */
 const LAST_WORDS_MS = 2000;
+
+/** A script that loops hears no other signal. */
+function endGroup(pid: number): void {
+  try {
+    process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
+  }
+}
 
 class ChildScript implements UtilityProcess {
   readonly #child: ChildProcess;
@@ -11,6 +24,10 @@ class ChildScript implements UtilityProcess {
   readonly #stdout = new Emitter<string>();
   readonly #stderr = new Emitter<string>();
   readonly #exit = new Emitter<number | null>();
+
+  /** Messages that still wait for the process to read earlier ones. */
+  #unsent = 0;
+  #isBehind = false;
 
   readonly onMessage = this.#message.event;
   readonly onStdout = this.#stdout.event;
@@ -33,11 +50,24 @@ class ChildScript implements UtilityProcess {
 
   postMessage(message: unknown): void {
     if (!this.#child.connected) throw new Error('the process is gone');
-    this.#child.send(message as object);
+    const hasRoom = this.#child.send(message as object, this.#noteSent);
+    this.#unsent += 1;
+    if (!hasRoom) this.#isBehind = true;
   }
 
+  get isBehind(): boolean {
+    return this.#isBehind;
+  }
+
+  #noteSent = () => {
+    this.#unsent -= 1;
+    if (this.#unsent === 0) this.#isBehind = false;
+  };
+
   kill(): void {
-    this.#child.kill();
+    const { pid, exitCode, signalCode } = this.#child;
+    if (pid === undefined || exitCode !== null || signalCode !== null) return;
+    endGroup(pid);
   }
 
   /** Announces the end after everything that the process still said. */
@@ -52,24 +82,56 @@ class ChildScript implements UtilityProcess {
   }
 }
 
+function runtimeOptions(
+  entryFile: string,
+  { serviceName, confinedTo, heapLimit }: UtilityProcessOptions,
+): string[] {
+  const read = [dirname(entryFile), ...(confinedTo?.read ?? []), ...(confinedTo?.write ?? [])];
+  return [
+    `--title=${serviceName}`,
+    ...(heapLimit ? [`--max-old-space-size=${heapLimit}`] : []),
+    ...(confinedTo
+      ? [
+          '--permission',
+          ...read.map((folder) => `--allow-fs-read=${folder}`),
+          ...confinedTo.write.map((folder) => `--allow-fs-write=${folder}`),
+        ]
+      : []),
+  ];
+}
+
 export function createUtilityProcesses(): UtilityProcesses & { dispose(): void } {
   const running = new Set<UtilityProcess>();
+  const guard = createUtilityGuard();
   return {
-    spawn(entryFile, { serviceName, args = [], env }) {
-      const child = spawn(process.execPath, [`--title=${serviceName}`, entryFile, ...args], {
+    spawn(entryFile, options) {
+      const { serviceName, args = [], env } = options;
+      const flags = runtimeOptions(entryFile, options);
+      const child = spawn(process.execPath, [...flags, entryFile, ...args], {
         env,
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
         serialization: 'advanced',
         windowsHide: true,
+        // In a group of its own, which ends as a whole. On Windows that would open a window.
+        detached: process.platform !== 'win32',
       });
       const script = new ChildScript(child);
-      if (child.pid === undefined) throw new Error(`${serviceName} could not be started`);
+      const { pid } = child;
+      if (pid === undefined) throw new Error(`${serviceName} could not be started`);
+      guard.watch(pid);
+      try {
+        setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+      } catch {
+        // It has ended already, or the system does not allow it.
+      }
       running.add(script);
+      child.on('exit', () => guard.release(pid));
       script.onExit(() => running.delete(script));
       return script;
     },
     dispose() {
       for (const script of running) script.kill();
+      guard.dispose();
     },
   };
 }

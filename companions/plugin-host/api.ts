@@ -1,0 +1,112 @@
+import { hostApiNames, type PluginManifest } from '#shared/plugins';
+import { record } from '#shared/values';
+import { asBytes } from './bytes.ts';
+import { type Calls, coded } from './calls.ts';
+import { isWork, type Registries, registering } from './registries.ts';
+
+type Member = (...args: unknown[]) => unknown;
+
+/** What a plugin's code finds as the global `wexa`: everything that can be asked of the application. */
+export function createApi(calls: Calls, registries: Registries, manifest: PluginManifest): object {
+  const { services, subscriptions, listeners } = registries;
+
+  /** What this process does itself, or does more than passing on. */
+  const own: [string, Member][] = [
+    ['plugin.getId', () => manifest.id],
+    ['plugin.getManifest', () => manifest],
+    ...registering(calls, registries),
+
+    [
+      'services.register',
+      (given) => {
+        const { id, start, stop } = record(given) ?? {};
+        if (typeof id !== 'string' || !id) throw new Error('service.id is required');
+        if (!isWork(start)) throw new Error('service.start must be a function');
+        services.set(id, {
+          start: start.bind(given),
+          stop: isWork(stop) ? stop.bind(given) : undefined,
+          isRunning: false,
+        });
+      },
+    ],
+    [
+      'services.unregister',
+      async (id) => {
+        const service = services.get(String(id));
+        services.delete(String(id));
+        if (service?.isRunning) await service.stop?.();
+      },
+    ],
+
+    [
+      'bus.subscribe',
+      async (topic, handler) => {
+        if (!isWork(handler)) throw new Error('bus.subscribe handler must be a function');
+        const answer = record(await calls.call('bus.subscribe', topic));
+        const id = String(answer?.subscriptionId ?? '');
+        subscriptions.set(id, handler);
+        return async () => {
+          subscriptions.delete(id);
+          await calls.call('bus.unsubscribe', id);
+        };
+      },
+    ],
+    [
+      'events.on',
+      (event, handler) => {
+        if (!isWork(handler)) return;
+        const name = String(event);
+        const heard = listeners.get(name) ?? new Set();
+        listeners.set(name, heard.add(handler));
+      },
+    ],
+    [
+      'events.off',
+      (event, handler) => isWork(handler) && listeners.get(String(event))?.delete(handler),
+    ],
+
+    [
+      'fs.readRange',
+      async (...args) => {
+        const answer = record(await calls.call('fs.readRange', ...args));
+        return { ...answer, bytes: asBytes(answer?.bytes) };
+      },
+    ],
+    [
+      'clipboard.getHistory',
+      async () => {
+        const entries = await calls.call('clipboard.getHistory');
+        if (!Array.isArray(entries)) return [];
+        return entries.map((entry) =>
+          record(entry)?.type === 'image' ? { ...entry, data: asBytes(entry.data) } : entry,
+        );
+      },
+    ],
+    ...['audio.onInputFrame', 'audio.offInputFrame'].map((name): [string, Member] => [
+      name,
+      () => {
+        throw coded('UNSUPPORTED', `host api not available: ${name}`);
+      },
+    ]),
+  ];
+
+  const members = new Map<string, Member>([
+    ...hostApiNames.map((name): [string, Member] => [name, (...args) => calls.call(name, ...args)]),
+    ...own,
+  ]);
+  // Only what `bus.subscribe` answers can end a subscription.
+  members.delete('bus.unsubscribe');
+
+  const api: Record<string, unknown> = {};
+  for (const [name, member] of members) {
+    const path = name.split('.');
+    const last = path.pop() ?? '';
+    let place = api;
+    for (const part of path) {
+      place[part] ??= {};
+      place = place[part] as Record<string, unknown>;
+    }
+    place[last] = member;
+  }
+  return api;
+}

@@ -1,0 +1,40 @@
+// Runs one plugin. The main process starts it, tells it which, and ends it.
+import process from 'node:process';
+import { type MessageToPlugin, pluginFailure } from '#shared/plugins';
+import { createCalls } from './calls.ts';
+import { createPlugin } from './plugin.ts';
+import { openPort } from './port.ts';
+
+const port = openPort();
+const calls = createCalls(port);
+const plugin = createPlugin(port, calls);
+
+async function answer(id: string, otherwise: string, work: Promise<unknown>): Promise<void> {
+  try {
+    port.send({ t: 'res', id, ok: true, value: (await work) ?? null });
+  } catch (error) {
+    port.send({ t: 'res', id, ok: false, error: pluginFailure(error, otherwise) });
+  }
+}
+
+process.on('message', (message: MessageToPlugin) => {
+  switch (message.t) {
+    case 'res':
+      return calls.settle(message);
+    case 'event':
+      return plugin.hear(message);
+    case 'cancel':
+      return calls.cancel(message);
+    case 'init':
+      return void answer(message.id, 'PLUGIN_LOAD_FAILED', plugin.load(message));
+    case 'call':
+      return void answer(message.id, 'PLUGIN_CALL_FAILED', plugin.answer(message));
+  }
+});
+process.on('disconnect', () => process.exit());
+
+/** What nothing has caught is logged, and the plugin goes on. */
+const report = (what: string) => (error: unknown) =>
+  port.log('error', `${what}: ${(error instanceof Error && error.stack) || error}`);
+process.on('uncaughtException', report('uncaught exception'));
+process.on('unhandledRejection', report('unhandled rejection'));

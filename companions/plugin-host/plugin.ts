@@ -1,0 +1,125 @@
+import { join } from 'node:path';
+import type {
+  PluginHostCall,
+  PluginHostCalls,
+  PluginHostEvent,
+  PluginHostInit,
+  PluginHostMethod,
+} from '#shared/plugins';
+import { createApi } from './api.ts';
+import { type Calls, coded } from './calls.ts';
+import { loadModule } from './load-module.ts';
+import type { Port } from './port.ts';
+import { createRegistries, isWork } from './registries.ts';
+
+const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+type Answers = {
+  [Method in PluginHostMethod]: (
+    payload: PluginHostCalls[Method]['payload'],
+    invocationId?: string,
+  ) => Promise<PluginHostCalls[Method]['answer']>;
+};
+
+/** The one plugin of this process: what its module exports and has registered. */
+export interface Plugin {
+  load(init: PluginHostInit): Promise<{ pluginId: string }>;
+  /** Does what the main process asks of the plugin's code. */
+  answer(call: PluginHostCall): Promise<unknown>;
+  hear(event: PluginHostEvent): void;
+}
+
+export function createPlugin(port: Port, calls: Calls): Plugin {
+  const registries = createRegistries();
+  const { commands, tools, speech, services, subscriptions, listeners } = registries;
+  const log = (text: unknown) => port.log('info', text);
+  let exported: Record<string, unknown> = {};
+
+  function registered<Entry>(
+    table: ReadonlyMap<string, Entry>,
+    name: string,
+    what: string,
+    code = 'NOT_FOUND',
+  ): Entry {
+    const entry = table.get(name);
+    if (!entry) throw coded(code, `${what} not registered: ${name}`);
+    return entry;
+  }
+
+  const answers: Answers = {
+    async 'command.run'({ id }) {
+      await registered(commands, id, 'command')();
+      return { ok: true };
+    },
+    'tool.execute': ({ name, args, ...session }, invocationId) =>
+      calls.within(invocationId, (signal) =>
+        registered(tools, name, 'tool', 'TOOL_NOT_FOUND')(args, { ...session, signal, log }),
+      ),
+    async 'panel.invoke'({ channel, payload }) {
+      const { onPanelInvoke } = exported;
+      if (isWork(onPanelInvoke)) return onPanelInvoke(channel, payload);
+      throw coded('UNSUPPORTED', 'plugin does not expose panel operations');
+    },
+    'speech.handle': async (job) => registered(speech, job.protocol, 'speech adapter')(job),
+    async 'service.start'({ id }) {
+      const service = registered(services, id, 'service');
+      if (service.isRunning) return { ok: true, alreadyRunning: true };
+      await service.start({ log });
+      service.isRunning = true;
+      return { ok: true };
+    },
+    async 'service.stop'({ id }) {
+      const service = services.get(id);
+      if (service?.isRunning) {
+        service.isRunning = false;
+        await service.stop?.();
+      }
+      return { ok: true };
+    },
+    async 'lifecycle.unload'() {
+      calls.cancelAll('Plugin unloaded');
+      try {
+        if (isWork(exported.onUnload)) await exported.onUnload();
+      } catch (error) {
+        port.log('warn', `onUnload failed: ${wordsOf(error)}`);
+      }
+      for (const registry of Object.values(registries)) registry.clear();
+      return { ok: true };
+    },
+  };
+
+  /** A listener that fails keeps the next ones from nothing. */
+  async function tell(what: string, listener: (...args: unknown[]) => unknown, args: unknown[]) {
+    try {
+      await listener(...args);
+    } catch (error) {
+      port.log('warn', `${what} failed: ${wordsOf(error)}`);
+    }
+  }
+
+  return {
+    async load({ pluginId, pluginPath, main, manifest }) {
+      Object.assign(globalThis, { wexa: createApi(calls, registries, manifest) });
+      exported = await loadModule(join(pluginPath, main));
+      if (isWork(exported.onLoad)) await exported.onLoad();
+      return { pluginId };
+    },
+
+    async answer({ method, payload, invocationId }) {
+      if (!Object.hasOwn(answers, method)) throw coded('UNSUPPORTED', `unknown method: ${method}`);
+      const run = answers[method] as (payload: unknown, id?: string) => Promise<unknown>;
+      return calls.outside(() => run(payload, invocationId));
+    },
+
+    hear(message) {
+      const args = message.event === 'bus.message' ? [message.message] : message.args;
+      if (message.event === 'bus.message') {
+        const handler = subscriptions.get(message.subscriptionId);
+        if (handler) void tell('bus handler', handler, args);
+      }
+      for (const listener of listeners.get(message.event) ?? []) {
+        void tell(`listener of ${message.event}`, listener, args);
+      }
+    },
+  };
+}

@@ -1,0 +1,116 @@
+import { trimmed } from '#shared/values';
+import type { Calls } from './calls.ts';
+
+type Work = (...args: unknown[]) => unknown;
+
+export interface Service {
+  start: Work;
+  stop: Work | undefined;
+  isRunning: boolean;
+}
+
+/** What the plugin's code has registered, by name. */
+export interface Registries {
+  commands: Map<string, Work>;
+  tools: Map<string, Work>;
+  /** By protocol. */
+  speech: Map<string, Work>;
+  services: Map<string, Service>;
+  /** By the id of the subscription. */
+  subscriptions: Map<string, Work>;
+  listeners: Map<string, Set<Work>>;
+}
+
+export const createRegistries = (): Registries => ({
+  commands: new Map(),
+  tools: new Map(),
+  speech: new Map(),
+  services: new Map(),
+  subscriptions: new Map(),
+  listeners: new Map(),
+});
+
+export const isWork = (value: unknown): value is Work => typeof value === 'function';
+
+type Fields = Record<string, unknown>;
+
+/** The functions that the plugin hands over stay here; the application gets the rest. */
+interface Registration {
+  table: 'commands' | 'tools' | 'speech';
+  /** How the record is called in what the author reads. */
+  what: string;
+  name: string;
+  work: string;
+  register: string;
+  unregister: string;
+  /** What else the application learns. */
+  facts: readonly string[];
+}
+
+/** Members of the plugin's API that register a function, by their names. */
+const REGISTRATIONS: readonly Registration[] = [
+  {
+    table: 'commands',
+    what: 'command',
+    name: 'id',
+    work: 'run',
+    register: 'commands.register',
+    unregister: 'commands.unregister',
+    facts: ['title', 'keywords', 'category'],
+  },
+  {
+    table: 'tools',
+    what: 'tool',
+    name: 'name',
+    work: 'execute',
+    register: 'agent.registerTool',
+    unregister: 'agent.unregisterTool',
+    facts: ['description', 'risk', 'schema', 'planSafeActions'],
+  },
+  {
+    table: 'speech',
+    what: 'speech',
+    name: 'protocol',
+    work: 'handle',
+    register: 'speech.registerAdapter',
+    unregister: 'speech.unregisterAdapter',
+    facts: ['label', 'roles'],
+  },
+];
+
+/** The members of `wexa` that register something that the application calls later. */
+export function registering(calls: Calls, registries: Registries): [string, Work][] {
+  return REGISTRATIONS.flatMap((entry): [string, Work][] => {
+    const { what, name: key, work } = entry;
+    const table = registries[entry.table];
+    const separator = what === 'speech' ? ' ' : '.';
+    const nameOf = (value: unknown) => (what === 'speech' ? trimmed(value) : value);
+
+    async function register(given: unknown): Promise<unknown> {
+      const fields = (given ?? {}) as Fields;
+      const name = nameOf(fields[key]);
+      if (typeof name !== 'string' || !name)
+        throw new Error(`${what}${separator}${key} is required`);
+      const run = fields[work];
+      if (!isWork(run)) throw new Error(`${what}${separator}${work} must be a function`);
+      // The application may call it before it has answered.
+      const bound: Work = (...args) => run.apply(given, args);
+      table.set(name, bound);
+      const facts = Object.fromEntries(entry.facts.map((fact) => [fact, fields[fact]]));
+      try {
+        return await calls.call(entry.register, { ...facts, [key]: name });
+      } catch (error) {
+        if (table.get(name) === bound) table.delete(name);
+        throw error;
+      }
+    }
+    async function unregister(name: unknown): Promise<unknown> {
+      table.delete(String(nameOf(name)));
+      return calls.call(entry.unregister, name);
+    }
+    return [
+      [entry.register, register],
+      [entry.unregister, unregister],
+    ];
+  });
+}

@@ -1,0 +1,22 @@
+const INHERITED = [
+  'PATH',
+  'SystemRoot',
+  'windir',
+  'TEMP',
+  'TMP',
+  'TMPDIR',
+  'LANG',
+  'HOME',
+  'USER',
+  'USERPROFILE',
+];
+
+/** What foreign programs get of our environment: enough to run, and no keys. */
+export function minimalChildEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  return Object.fromEntries(
+    INHERITED.flatMap((name) => {
+      const value = env[name];
+      return value ? [[name, value]] : [];
+    }),
+  );
+}

@@ -1,0 +1,84 @@
+import type { Page } from '#platform';
+import { CodedError } from '#shared/errors';
+import { hostApiFacts, isHostApiName, type PluginPermission } from '#shared/plugins';
+import type { PluginRun } from '../process/run.ts';
+import type { Handlers, HostCall, ToolInvocation } from './handler.ts';
+import type { ToolInvocations } from './invocations.ts';
+
+/** What the log keeps of a plugin's doings. */
+export interface PluginAuditEntry {
+  pluginId: string;
+  /** The name of the call, or of the permission that was missing. */
+  api: string;
+  ok?: boolean;
+  errorCode?: string;
+  [fact: string]: unknown;
+}
+
+/** A call as it came: nothing of it was checked. */
+export interface CallToPass {
+  api: string;
+  args: unknown[];
+  /** Of the tool for which the plugin's code says that it calls. */
+  invocationId?: unknown;
+  page?: Page;
+}
+
+export interface GateOptions {
+  api: Handlers;
+  invocations: Pick<ToolInvocations, 'find'>;
+  audit(entry: PluginAuditEntry): void;
+}
+
+/** The one way from a plugin into the application. */
+export type Gate = (run: PluginRun, call: CallToPass) => unknown;
+
+/** Fails as soon as nobody waits for the result any more; the work itself may go on. */
+function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    signal.addEventListener('abort', abort, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}
+
+/**
+ * Decides by the name alone: whether it exists, whether the tool that it is called for still runs,
+ * and whether the plugin has the permission. Arguments are looked at behind it.
+ */
+export function createGate({ api, invocations, audit }: GateOptions): Gate {
+  function refuse(run: PluginRun, subject: string, errorCode: string, message: string): never {
+    audit({ pluginId: run.id, api: subject, ok: false, errorCode });
+    throw new CodedError(errorCode, message);
+  }
+
+  function need(run: PluginRun, permission: PluginPermission): void {
+    if (run.granted.has(permission)) return;
+    refuse(run, permission, 'PERMISSION_DENIED', `missing permission: ${permission}`);
+  }
+
+  return (run, { api: name, args, invocationId, page }) => {
+    if (run.state === 'gone') {
+      throw new CodedError('PLUGIN_UNLOADED', 'Plugin host process is no longer active');
+    }
+    const tool: ToolInvocation | undefined =
+      invocationId === undefined ? undefined : invocations.find(run, invocationId);
+    if (!isHostApiName(name)) {
+      return refuse(run, name, 'UNSUPPORTED', `host api not available: ${name}`);
+    }
+    const { permission } = hostApiFacts(name);
+    if (permission) need(run, permission);
+
+    const signal = tool?.signal ?? run.ended;
+    const call: HostCall = {
+      run,
+      signal,
+      tool,
+      page,
+      need: (other) => need(run, other),
+      audit: (entry) => audit({ pluginId: run.id, api: name, ...entry }),
+    };
+    const result = api[name](call, ...args);
+    return result instanceof Promise ? untilAborted(result, signal) : result;
+  };
+}

@@ -1,0 +1,113 @@
+import type { Contributions } from '#main/contributions';
+import { CodedError } from '#shared/errors';
+import { pluginToolName } from '#shared/plugins';
+import type { ContributedFacts } from '#shared/tools';
+import { record } from '#shared/values';
+import type { Handlers } from './handler.ts';
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+const texts = (value: unknown) =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+const done = { ok: true };
+
+/** The values of the argument `action` that may run while the agent plans, as the plugin names them. */
+function readPlanSafeActions(name: string, given: unknown, schema: unknown): string[] {
+  const subject = `plugin tool ${name} planSafeActions`;
+  if (given === undefined || given === null) return [];
+  if (!Array.isArray(given)) throw invalid(`${subject} must be a string array`);
+  if (!given.every((entry) => typeof entry === 'string' && entry !== '')) {
+    throw invalid(`${subject} entries must be non-empty strings`);
+  }
+  const known = record(record(record(schema)?.properties)?.action)?.enum;
+  if (Array.isArray(known) && known.every((entry) => typeof entry === 'string')) {
+    const stranger = given.find((entry) => !known.includes(entry));
+    if (stranger !== undefined) {
+      throw invalid(`${subject} entry ${stranger} is not in the schema action enum`);
+    }
+  }
+  return [...new Set<string>(given)];
+}
+
+function assertActionAllowed(name: string, actions: string[], args: unknown, mode?: string): void {
+  if (mode !== 'plan' && mode !== 'goal') return;
+  const action = record(args)?.action;
+  if (typeof action === 'string' && actions.includes(action)) return;
+  const what =
+    actions.length === 0
+      ? `is not available in ${mode} mode`
+      : `action ${JSON.stringify(action)} is not allowed in ${mode} mode`;
+  throw new CodedError('PERMISSION_DENIED', `plugin tool ${name} ${what}`);
+}
+
+export type RegistrationHandlers = Handlers<'commands'> &
+  Pick<Handlers, 'agent.registerTool' | 'agent.unregisterTool'>;
+
+/** Commands for the user and tools for the agent. They go with the run that has registered them. */
+export function createRegistrationHandlers({
+  contributions,
+}: {
+  contributions: Contributions;
+}): RegistrationHandlers {
+  /** What another plugin has is neither replaced nor removed. */
+  function assertFree(kind: 'commands' | 'tools', name: string, pluginId: string): void {
+    const owner = contributions.find(kind, name)?.pluginId;
+    if (owner === undefined || owner === pluginId) return;
+    throw new CodedError('CONFLICT', `${name} belongs to another plugin: ${owner}`);
+  }
+
+  return {
+    'commands.register'({ run }, given) {
+      const { id: givenId, title, category, keywords } = record(given) ?? {};
+      const id = text(givenId);
+      if (!id) throw invalid('command.id is required');
+      assertFree('commands', id, run.id);
+      contributions.add('commands', run, {
+        pluginId: run.id,
+        id,
+        title: text(title) || id,
+        ...(text(category) && { category: text(category) }),
+        keywords: texts(keywords),
+        async run() {
+          await run.ask('command.run', { id });
+        },
+      });
+      return done;
+    },
+    'commands.unregister'({ run }, id) {
+      if (contributions.find('commands', text(id))?.pluginId === run.id) {
+        contributions.remove('commands', text(id));
+      }
+      return done;
+    },
+
+    'agent.registerTool'({ run }, given) {
+      const { name: givenName, description, schema, risk, planSafeActions } = record(given) ?? {};
+      const name = text(givenName);
+      if (!name) throw invalid('tool.name is required');
+      const actions = readPlanSafeActions(name, planSafeActions, schema);
+      const fullName = pluginToolName(run.id, name);
+      assertFree('tools', fullName, run.id);
+      contributions.add('tools', run, {
+        pluginId: run.id,
+        fullName,
+        description: text(description),
+        ...(record(schema) && { schema: record(schema) }),
+        risk: risk as ContributedFacts['risk'],
+        planSafeActions: actions,
+        async execute(args, { signal, ...session }) {
+          assertActionAllowed(name, actions, args, session.mode);
+          return run.runTool(name, args, session, signal);
+        },
+      });
+      return done;
+    },
+    'agent.unregisterTool'({ run }, name) {
+      const fullName = pluginToolName(run.id, text(name));
+      if (contributions.find('tools', fullName)?.pluginId === run.id) {
+        contributions.remove('tools', fullName);
+      }
+      return done;
+    },
+  };
+}

@@ -1,0 +1,184 @@
+import type { UtilityProcess } from '#platform';
+import { CodedError, stableCode } from '#shared/errors';
+import {
+  type HostApiCall,
+  type MessageToPlugin,
+  PLUGIN_CALL_LIMITS_MS,
+  PLUGIN_LOAD_LIMIT_MS,
+  type PluginHostCall,
+  type PluginHostEvent,
+  type PluginHostInit,
+  pluginFailure,
+  readPluginMessage,
+} from '#shared/plugins';
+import { createLineLimit, type LogLine } from './log-lines.ts';
+import { createPace } from './pace.ts';
+
+/** The plugin's process holds back more calls than a thousand; only one that was tampered with doesn't. */
+const MOST_WAITING = 5000;
+/** A process that has not read its messages for so long will not do so any more. */
+const DEAF_MS = 10_000;
+/** After an unanswered question, a process whose code still runs answers another one in this time. */
+const SIGN_OF_LIFE_MS = 5000;
+
+type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
+type Question = WithoutId<PluginHostInit | PluginHostCall>;
+type Outcome = { value: unknown } | { error: unknown };
+
+export interface ChannelOptions {
+  process: UtilityProcess;
+  pluginId: string;
+  /** Answers a call of the plugin's code. */
+  answer(call: HostApiCall): unknown;
+  log(line: LogLine): void;
+  /** The process hangs, or floods this one: there is no use in it any more. */
+  onLost(reason: string): void;
+}
+
+export interface AskOptions {
+  signal?: AbortSignal;
+  /** In place of the usual limit. */
+  limitMs?: number;
+}
+
+/** What is said between the main process and the process of one run. */
+export interface Channel {
+  ask(question: Question, options?: AskOptions): Promise<unknown>;
+  /** Lost while the process does not keep up. */
+  tell(event: PluginHostEvent): void;
+  /** Fails all that still waits. Nothing is asked or answered from now on. */
+  close(error: Error): void;
+}
+
+export function createChannel(options: ChannelOptions): Channel {
+  const { process, pluginId } = options;
+  const waiting = new Map<string, (outcome: Outcome) => void>();
+  const log = createLineLimit(options.log);
+  const calls = createPace<HostApiCall>((call) => void answer(call));
+  let next = 1;
+  let closed: Error | undefined;
+  let deafSince: number | undefined;
+  let isLooking = false;
+
+  async function answer(call: HostApiCall): Promise<void> {
+    const { id } = call;
+    const refuse = (error: unknown) => {
+      if (closed) return;
+      const failure = pluginFailure(error, 'PLUGIN_API_FAILED');
+      process.postMessage({ t: 'res', id, ok: false, error: failure } satisfies MessageToPlugin);
+    };
+    try {
+      const result = options.answer(call);
+      // Most answers are there at once, and need no further step.
+      const value = (result instanceof Promise ? await result : result) ?? null;
+      if (!closed) process.postMessage({ t: 'res', id, ok: true, value } satisfies MessageToPlugin);
+    } catch (error) {
+      try {
+        refuse(error);
+      } catch {
+        // The process is gone: its end is about to be announced.
+      }
+    }
+  }
+
+  const stopListening = process.onMessage((received) => {
+    const message = readPluginMessage(received);
+    if (!message || closed) return;
+    if (message.t === 'log') return log(message);
+    if (message.t === 'call') {
+      if (calls.add(message) > MOST_WAITING) options.onLost('it floods the application with calls');
+      return;
+    }
+    waiting.get(message.id)?.(
+      message.ok
+        ? { value: message.value }
+        : { error: new CodedError(message.error.code, message.error.message) },
+    );
+  });
+  process.onStdout((text) => text.trim() && log({ level: 'info', message: text.trimEnd() }));
+  process.onStderr((text) => text.trim() && log({ level: 'error', message: text.trimEnd() }));
+
+  /** Any answer will do, also a refusal: code that loops gives none. */
+  async function lookForLife(): Promise<void> {
+    if (isLooking || closed) return;
+    isLooking = true;
+    const question = { t: 'call', method: 'service.stop', payload: { id: '' } } as const;
+    await ask(question, { limitMs: SIGN_OF_LIFE_MS }).catch((error) => {
+      if (stableCode(error) === 'TIMEOUT') options.onLost('it does not answer any more');
+    });
+    isLooking = false;
+  }
+
+  function ask(question: Question, { signal, limitMs }: AskOptions = {}): Promise<unknown> {
+    const invocationId = question.t === 'call' ? question.invocationId : undefined;
+    const usualMs =
+      question.t === 'call' ? PLUGIN_CALL_LIMITS_MS[question.method] : PLUGIN_LOAD_LIMIT_MS;
+
+    return new Promise((resolve, reject) => {
+      if (closed) return reject(closed);
+      if (signal?.aborted) return reject(signal.reason);
+      const id = `h${next++}`;
+
+      function settle(outcome: Outcome): void {
+        clearTimeout(timer);
+        waiting.delete(id);
+        signal?.removeEventListener('abort', abort);
+        if ('error' in outcome) reject(outcome.error);
+        else resolve(outcome.value);
+      }
+      function giveUp(error: Error): void {
+        settle({ error });
+        if (invocationId === undefined) return;
+        try {
+          process.postMessage({ t: 'cancel', invocationId, reason: error.message });
+        } catch {
+          // The process is gone, and the tool with it.
+        }
+      }
+      function abort(): void {
+        const usual = new CodedError('PLUGIN_TOOL_ABORTED', 'Plugin tool execution aborted');
+        giveUp(signal?.reason instanceof Error ? signal.reason : usual);
+      }
+      const timer = setTimeout(() => {
+        giveUp(new CodedError('TIMEOUT', `plugin ${pluginId} did not answer ${question.t}`));
+        void lookForLife();
+      }, limitMs ?? usualMs);
+
+      waiting.set(id, settle);
+      signal?.addEventListener('abort', abort, { once: true });
+      try {
+        process.postMessage({ ...question, id });
+      } catch (error) {
+        settle({ error });
+      }
+    });
+  }
+
+  return {
+    ask,
+
+    tell(event) {
+      if (closed) return;
+      if (process.isBehind) {
+        deafSince ??= performance.now();
+        if (performance.now() - deafSince > DEAF_MS)
+          options.onLost('it does not read its messages');
+        return;
+      }
+      deafSince = undefined;
+      try {
+        process.postMessage(event);
+      } catch {
+        // The process is gone: its end is about to be announced.
+      }
+    },
+
+    close(error) {
+      if (closed) return;
+      closed = error;
+      stopListening();
+      calls.stop();
+      for (const settle of [...waiting.values()]) settle({ error });
+    },
+  };
+}

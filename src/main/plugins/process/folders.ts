@@ -1,0 +1,51 @@
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { mkdir, realpath } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import { type PluginManifest, validateManifest } from '#shared/plugins';
+
+const MANIFEST = 'manifest.json';
+
+/**
+ * The content of a plugin's manifest, before any check. Read at once: who asks first to load or end a
+ * plugin has the first turn.
+ */
+export function readRawManifest(folder: string): unknown {
+  const file = join(folder, MANIFEST);
+  if (!existsSync(file)) throw new Error('PLUGIN_INVALID: manifest.json missing');
+  return JSON.parse(readFileSync(file, 'utf8'));
+}
+
+export function readManifest(folder: string): PluginManifest {
+  const checked = validateManifest(readRawManifest(folder));
+  if (!checked.ok) throw new Error(`PLUGIN_INVALID: ${checked.error}`);
+  return checked.manifest;
+}
+
+/** Finds the plugin's main module, which must not lie elsewhere, not even by a link. */
+export function assertMainModule(folder: string, main: string): void {
+  const file = resolve(folder, main);
+  const isInside = (path: string) => path.startsWith(folder + sep);
+  if (!isInside(file)) {
+    throw new Error('PLUGIN_INVALID: main entry must stay inside the plugin directory');
+  }
+  if (!existsSync(file)) throw new Error('PLUGIN_LOAD_FAILED: main entry missing');
+  if (!isInside(realpathSync(file))) {
+    throw new Error('PLUGIN_INVALID: main entry must stay inside the plugin directory');
+  }
+}
+
+/** The name of a plugin's folder. Two ids can come to the same one. */
+const safeId = (pluginId: string) => pluginId.replace(/[^a-zA-Z0-9._-]/g, '_');
+
+export const shareFolder = (one: string, other: string) =>
+  safeId(one).toLowerCase() === safeId(other).toLowerCase();
+
+export const pluginDataDir = (dataDir: string, pluginId: string) =>
+  join(dataDir, 'plugins', 'data', safeId(pluginId));
+
+/** Where the plugin keeps its own files, free of links. */
+export async function preparePluginDataDir(dataDir: string, pluginId: string): Promise<string> {
+  const folder = pluginDataDir(dataDir, pluginId);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  return realpath(folder);
+}

@@ -1,0 +1,161 @@
+import type { UtilityProcess } from '#platform';
+import { CodedError } from '#shared/errors';
+import type {
+  PluginBusMessage,
+  PluginEvent,
+  PluginFsAccess,
+  PluginHostCalls,
+  PluginManifest,
+} from '#shared/plugins';
+import type { Gate } from '../api/gate.ts';
+import type { ToolInvocations } from '../api/invocations.ts';
+import { type Channel, createChannel } from './channel.ts';
+import { describeExit } from './exit-code.ts';
+import type { LogLine } from './log-lines.ts';
+import type { PluginRun, ToolSession } from './run.ts';
+
+/** Who runs, where, and with which rights. */
+export interface PluginIdentity {
+  manifest: PluginManifest;
+  path: string;
+  dataDir: string;
+  isDevelopment: boolean;
+  granted: ReadonlySet<string>;
+  files: PluginFsAccess;
+}
+
+export interface PluginProcessOptions {
+  process: UtilityProcess;
+  gate: Gate;
+  invocations: ToolInvocations;
+  log(run: PluginRun, line: LogLine): void;
+  /** The process has ended by itself, or was ended because it was of no more use. */
+  onCrash(run: PluginProcess, exitCode: number | null, wasRunning: boolean): void;
+}
+
+/** The run of a plugin, and what the runtime alone may do with it. */
+export class PluginProcess implements PluginRun {
+  readonly id: string;
+  readonly manifest: PluginManifest;
+  readonly path: string;
+  readonly dataDir: string;
+  readonly isDevelopment: boolean;
+  readonly granted: ReadonlySet<string>;
+  readonly files: PluginFsAccess;
+  readonly ended: AbortSignal;
+  readonly #end = new AbortController();
+  readonly #process: UtilityProcess;
+  readonly #channel: Channel;
+  readonly #invocations: ToolInvocations;
+  #state: PluginRun['state'] = 'starting';
+
+  constructor(identity: PluginIdentity, options: PluginProcessOptions) {
+    const { manifest } = identity;
+    this.id = manifest.id;
+    this.manifest = manifest;
+    this.path = identity.path;
+    this.dataDir = identity.dataDir;
+    this.isDevelopment = identity.isDevelopment;
+    this.granted = identity.granted;
+    this.files = identity.files;
+    this.ended = this.#end.signal;
+    this.#invocations = options.invocations;
+    this.#process = options.process;
+
+    let reason: string | undefined;
+    this.#channel = createChannel({
+      process: options.process,
+      pluginId: manifest.id,
+      answer: (call) => options.gate(this, call),
+      log: (line) => options.log(this, line),
+      onLost: (lost) => {
+        reason ??= lost;
+        this.#process.kill();
+      },
+    });
+    this.#process.onExit((code) => {
+      if (this.#state === 'ending' || this.#state === 'gone') return;
+      const wasRunning = this.#state === 'running';
+      const { label } = describeExit(code);
+      const message = `plugin host process exited: ${this.id} (${reason ?? label})`;
+      this.finish('Plugin host process exited', new CodedError('PLUGIN_CRASHED', message));
+      options.onCrash(this, code, wasRunning);
+    });
+  }
+
+  get state(): PluginRun['state'] {
+    return this.#state;
+  }
+
+  /** Has the plugin run its load hook. */
+  async load(limitMs?: number): Promise<void> {
+    const { manifest, path } = this;
+    const { id: pluginId, main } = manifest;
+    await this.#channel.ask({ t: 'init', pluginId, pluginPath: path, main, manifest }, { limitMs });
+    if (this.#state === 'starting') this.#state = 'running';
+  }
+
+  /** From now on, its exit is no crash. */
+  beginEnd(reason: string): void {
+    if (this.#state === 'gone') return;
+    this.#state = 'ending';
+    this.#invocations.cancelRun(this, reason);
+  }
+
+  /** Lets the plugin tidy up, for as long as that may take. Never fails. */
+  async unload(limitMs?: number): Promise<void> {
+    const question = { t: 'call', method: 'lifecycle.unload', payload: {} } as const;
+    await this.#channel.ask(question, { limitMs }).catch(() => {});
+  }
+
+  /** Ends the process and all that waits for it or was made for it. */
+  finish(
+    reason: string,
+    error: Error = new CodedError('PLUGIN_UNLOADED', `plugin unloaded: ${this.id}`),
+  ): void {
+    if (this.#state === 'gone') return;
+    this.#state = 'gone';
+    this.#invocations.cancelRun(this, reason);
+    this.#channel.close(error);
+    this.#process.kill();
+    this.#end.abort(error);
+  }
+
+  ask<Method extends Exclude<keyof PluginHostCalls, 'tool.execute'>>(
+    method: Method,
+    payload: PluginHostCalls[Method]['payload'],
+  ): Promise<PluginHostCalls[Method]['answer']> {
+    const question = { t: 'call', method, payload } as Parameters<Channel['ask']>[0];
+    // The answer is the plugin's: who asks for more than its being there checks it.
+    return this.#channel.ask(question) as Promise<PluginHostCalls[Method]['answer']>;
+  }
+
+  runTool(
+    name: string,
+    args: unknown,
+    session: ToolSession,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    const { sessionId, turnId } = session;
+    const call = { run: this, toolName: name, sessionId, turnId };
+    return this.#invocations.during(call, signal, (invocation) =>
+      this.#channel.ask(
+        {
+          t: 'call',
+          method: 'tool.execute',
+          payload: { name, args, ...session },
+          invocationId: invocation.id,
+        },
+        { signal: invocation.signal },
+      ),
+    );
+  }
+
+  tell(event: PluginEvent, ...args: unknown[]): void {
+    this.#channel.tell({ t: 'event', event, args });
+  }
+
+  deliver(subscriptionId: string, message: PluginBusMessage): void {
+    this.#channel.tell({ t: 'event', event: 'bus.message', subscriptionId, message });
+  }
+}

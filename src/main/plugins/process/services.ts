@@ -1,0 +1,122 @@
+import { messageOf, stableCode } from '#shared/errors';
+import type { PluginManifest, PluginServiceContribution } from '#shared/plugins';
+import type { PluginAuditEntry } from '../api/gate.ts';
+import type { PluginRun } from './run.ts';
+
+const MOST_SERVICES = 4;
+
+/** How one of a plugin's resident services is. */
+export interface PluginServiceState {
+  pluginId: string;
+  serviceId: string;
+  label: string;
+  /** "stopped" is told once, and not kept. */
+  state: 'starting' | 'running' | 'failed' | 'stopped';
+  /** How often the plugin was started again after a crash. */
+  restarts: number;
+  message?: string;
+  /** In milliseconds. */
+  updatedAt: number;
+}
+
+export interface ServicesOptions {
+  audit(entry: PluginAuditEntry): void;
+  onChange(state: PluginServiceState): void;
+}
+
+export const declaredServices = ({ contributes }: PluginManifest): PluginServiceContribution[] =>
+  (contributes?.services ?? []).slice(0, MOST_SERVICES);
+
+/** The resident services of all plugins: they run as long as the plugin does, without a page. */
+export interface Services {
+  /** One after the other. A service that can't start stays "failed", and the plugin runs on. */
+  start(run: PluginRun, restarts: number): Promise<void>;
+  stop(run: PluginRun): Promise<void>;
+  /** Marks all that a plugin declares as failed. */
+  fail(manifest: PluginManifest, restarts: number, message: string): void;
+  /** By plugin, then by service. */
+  states(): PluginServiceState[];
+  clear(): void;
+}
+
+export function createServices({ audit, onChange }: ServicesOptions): Services {
+  const states = new Map<string, PluginServiceState>();
+  const keyOf = (pluginId: string, serviceId: string) => `${pluginId}:${serviceId}`;
+
+  function set(
+    pluginId: string,
+    { id, label }: PluginServiceContribution,
+    news: Pick<PluginServiceState, 'state' | 'restarts' | 'message'>,
+  ): void {
+    const state: PluginServiceState = {
+      pluginId,
+      serviceId: id,
+      label: typeof label === 'string' && label ? label : id,
+      ...news,
+      updatedAt: Date.now(),
+    };
+    states.set(keyOf(pluginId, id), state);
+    onChange(state);
+  }
+
+  async function startOne(run: PluginRun, service: PluginServiceContribution, restarts: number) {
+    const entry = { pluginId: run.id, api: 'plugin.service.start', serviceId: service.id };
+    set(run.id, service, { state: 'starting', restarts });
+    try {
+      await run.ask('service.start', { id: service.id });
+      if (run.state !== 'running') return;
+      set(run.id, service, { state: 'running', restarts });
+      audit({ ...entry, ok: true });
+    } catch (error) {
+      // A run that has ended has told of its services already.
+      if (run.state !== 'running') return;
+      const message = messageOf(error);
+      set(run.id, service, { state: 'failed', restarts, message });
+      const errorCode = stableCode(error) ?? 'SERVICE_START_FAILED';
+      audit({ ...entry, ok: false, errorCode, message });
+    }
+  }
+
+  return {
+    async start(run, restarts) {
+      const declared = run.manifest.contributes?.services ?? [];
+      if (declared.length === 0) return;
+      const skipped = { pluginId: run.id, api: 'plugin.services.skipped', ok: false };
+      if (!run.granted.has('background.service')) {
+        return audit({ ...skipped, errorCode: 'PERMISSION_DENIED', count: declared.length });
+      }
+      const excess = declared.length - MOST_SERVICES;
+      if (excess > 0) audit({ ...skipped, errorCode: 'LIMIT_EXCEEDED', count: excess });
+      for (const service of declaredServices(run.manifest)) {
+        if (run.state !== 'running') return;
+        await startOne(run, service, restarts);
+      }
+    },
+
+    async stop(run) {
+      for (const { id } of declaredServices(run.manifest)) {
+        const key = keyOf(run.id, id);
+        const state = states.get(key);
+        if (!state) continue;
+        if (state.state !== 'failed') await run.ask('service.stop', { id }).catch(() => {});
+        states.delete(key);
+        onChange({ ...state, state: 'stopped', updatedAt: Date.now() });
+        audit({ pluginId: run.id, api: 'plugin.service.stop', ok: true, serviceId: id });
+      }
+    },
+
+    fail(manifest, restarts, message) {
+      for (const service of declaredServices(manifest)) {
+        set(manifest.id, service, { state: 'failed', restarts, message });
+      }
+    },
+
+    states: () =>
+      [...states.values()].sort(
+        (one, other) =>
+          one.pluginId.localeCompare(other.pluginId) ||
+          one.serviceId.localeCompare(other.serviceId),
+      ),
+    clear: () => states.clear(),
+  };
+}

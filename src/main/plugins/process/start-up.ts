@@ -1,0 +1,85 @@
+import { availableParallelism } from 'node:os';
+import { type Backends, inTime } from '#main/core';
+import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
+import type { PluginRow } from '#shared/host';
+import type { PluginRuntime } from './runtime.ts';
+
+/** A turn does not wait longer for the tools of plugins that are still starting. */
+const PATIENCE_MS = 1000;
+
+export interface PluginStartOptions {
+  backends: Backends;
+  logger: Pick<Logger, 'app'>;
+  plugins: Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin'>;
+  /** Gets all plugins of the user in their order, before the first one is loaded. */
+  onListed(rows: PluginRow[]): void;
+  /** All that could be loaded are there. */
+  onStarted(): void;
+}
+
+/** Starts the user's plugins after the window, so that it waits for none of them. Nothing here fails. */
+export interface PluginStart {
+  /** Finds out which plugins are enabled. */
+  list(): Promise<void>;
+  /** Loads them, as soon as they are listed. */
+  begin(): void;
+  /** For a turn that may need them: begins at once, and is done when they are there or take too long. */
+  ready(): Promise<void>;
+}
+
+export function createPluginStart(options: PluginStartOptions): PluginStart {
+  const { backends, logger, plugins } = options;
+  let waiting: PluginRow[] | undefined;
+  let isWanted = false;
+  let loading = Promise.resolve();
+
+  const failed = (message: string, error: unknown, pluginId?: string) =>
+    logger.app('plugin', 'error', message, { pluginId, data: messageOf(error) });
+
+  async function load({ id: pluginId, path, permissions, source }: PluginRow): Promise<void> {
+    const development = source === 'dev';
+    try {
+      await plugins.loadFromPath(path ?? '', permissions ?? [], { development });
+      if (development) plugins.watchDevPlugin(pluginId);
+      logger.app('plugin', 'info', 'plugin started', { pluginId });
+    } catch (error) {
+      failed('plugin could not be started', error, pluginId);
+    }
+  }
+
+  /** At most one a core, each as soon as there is room: one that hangs holds up no other for long. */
+  async function loadAll(rows: PluginRow[]): Promise<void> {
+    const next = rows.values();
+    const lane = async () => {
+      for (const row of next) await load(row);
+    };
+    await Promise.all(Array.from({ length: availableParallelism() }, lane));
+    options.onStarted();
+  }
+
+  function begin(): void {
+    isWanted = true;
+    if (!waiting) return;
+    const rows = waiting.filter(({ enabled, path }) => enabled && path);
+    waiting = undefined;
+    if (rows.length > 0) loading = loadAll(rows);
+  }
+
+  return {
+    async list() {
+      try {
+        waiting = (await backends.getHost()?.call('plugins.list'))?.plugins ?? [];
+      } catch (error) {
+        return failed('plugin list failed', error);
+      }
+      options.onListed(waiting);
+      if (isWanted) begin();
+    },
+    begin,
+    async ready() {
+      begin();
+      await inTime(loading, PATIENCE_MS);
+    },
+  };
+}

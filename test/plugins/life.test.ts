@@ -1,0 +1,133 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createPluginBench, type PluginBench } from '#test/plugin';
+
+let bench: PluginBench;
+const start = (...options: Parameters<typeof createPluginBench>) => {
+  bench = createPluginBench(...options);
+  return bench;
+};
+afterEach(() => bench.end());
+
+const tells = (word: string) => ({
+  permissions: ['agent.tool.register'],
+  onLoad: `await wexa.agent.registerTool({ name: 'tell', execute: () => ${JSON.stringify(word)} });`,
+});
+
+it('runs a plugin anew in place of its former run, however many ask for it at once', async () => {
+  const { runtime, write, tool, contributions, news } = start();
+  const path = write('a.one', tells('hello'));
+  await Promise.all([1, 2, 3].map(() => runtime.loadFromPath(path).catch(() => {})));
+  expect(runtime.runs()).toHaveLength(1);
+  expect(await tool('plugin_a_one_tell')).toBe('hello');
+
+  await Promise.all([runtime.loadFromPath(path).catch(() => {}), runtime.unload('a.one')]);
+  expect(runtime.runs()).toEqual([]);
+  expect(contributions.list('tools')).toEqual([]);
+  expect(news).not.toContain('crash a.one');
+});
+
+it('takes back what a plugin has registered when its load hook fails', async () => {
+  const { load, contributions, runtime } = start();
+  const onLoad = `
+    await wexa.commands.register({ id: 'half', run() {} });
+    throw Object.assign(new Error('no key'), { code: 'NO_KEY' });`;
+  await expect(load('a.one', { onLoad })).rejects.toMatchObject({
+    errorCode: 'NO_KEY',
+    message: 'no key',
+  });
+  expect(contributions.list('commands')).toEqual([]);
+  expect(runtime.runs()).toEqual([]);
+});
+
+it('keeps the process of a plugin from all that the gate does not see', async () => {
+  const { load, tool, folder } = start();
+  const secret = join(folder, 'secret');
+  writeFileSync(secret, 'x');
+  const visits = vi.fn();
+  const server = createServer(visits).listen(0, '127.0.0.1');
+  await new Promise((ready) => server.once('listening', ready));
+  const { port } = server.address() as { port: number };
+  await load('a.one', {
+    permissions: ['agent.tool.register'],
+    onLoad: `
+      const tries = {
+        read: () => require('fs').readFileSync(${JSON.stringify(secret)}),
+        write: () => require('fs').writeFileSync(__dirname + '/new', 'x'),
+        program: () => require('child_process').execFileSync('true'),
+        thread: () => new (require('worker_threads').Worker)('', { eval: true }),
+        native: () => process.dlopen({ exports: {} }, '/x.node'),
+        network: () => fetch('http://127.0.0.1:${port}'),
+        port: () => process.send('x'),
+        own: async () => {
+          
+          return require('fs').readFileSync(__filename);
+        },
+      };
+      await wexa.agent.registerTool({ name: 'try', async execute() {
+        const outcomes = {};
+        for (const [name, run] of Object.entries(tries)) {
+          outcomes[name] = await Promise.resolve().then(run).then(() => 'allowed', () => 'refused');
+        }
+        return outcomes;
+      } });`,
+  });
+  expect(await tool('plugin_a_one_try')).toEqual({
+    read: 'refused',
+    write: 'refused',
+    program: 'refused',
+    thread: 'refused',
+    native: 'refused',
+    network: 'refused',
+    port: 'refused',
+    own: 'allowed',
+  });
+  expect(visits).not.toHaveBeenCalled();
+  server.close();
+});
+
+describe('a plugin under development', () => {
+  it('runs anew within a second after a save, with what was accepted and no more', async () => {
+    const { runtime, write, tool, news } = start();
+    const path = write('a.one', {
+      ...tells('old'),
+      permissions: ['agent.tool.register', 'notify'],
+    });
+    await runtime.loadFromPath(path, ['agent.tool.register'], { development: true });
+    runtime.watchDevPlugin('a.one');
+
+    const savedAt = performance.now();
+    write('a.one', { ...tells('new'), permissions: ['agent.tool.register', 'notify'] });
+    await vi.waitFor(() => expect(news).toContain('reloaded a.one'), {
+      timeout: 3000,
+      interval: 10,
+    });
+    expect(performance.now() - savedAt).toBeLessThan(1000);
+    expect(await tool('plugin_a_one_tell')).toBe('new');
+    expect([...(runtime.find('a.one')?.granted ?? [])]).toEqual(['agent.tool.register']);
+
+    news.length = 0;
+    write('a.one', {
+      ...tells('greedy'),
+      permissions: ['agent.tool.register', 'net.fetch'],
+    });
+    await vi.waitFor(() => expect(news.join()).toContain('manifest now requests net.fetch;'), 3000);
+    expect(await tool('plugin_a_one_tell')).toBe('new');
+  });
+
+  it('comes back with the next save after a mistake', async () => {
+    const { runtime, write, tool, news } = start();
+    const path = write('a.one', tells('old'));
+    await runtime.loadFromPath(path, undefined, { development: true });
+    runtime.watchDevPlugin('a.one');
+    write('a.one', { module: 'module.exports = {' });
+    await vi.waitFor(() => expect(news.join()).toContain('not reloaded'), 3000);
+    expect(runtime.runs()).toEqual([]);
+    write('a.one', tells('new'));
+    await vi.waitFor(() => expect(news).toContain('reloaded a.one'), 3000);
+    expect(await tool('plugin_a_one_tell')).toBe('new');
+    rmSync(path, { recursive: true });
+  });
+});
