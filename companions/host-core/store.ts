@@ -19,6 +19,7 @@ import {
 import { createProjectGroups } from './projects/groups.ts';
 import { createProjectHandlers, createProjects } from './projects/projects.ts';
 import type { KeyStore } from './providers/key-store.ts';
+import { createPluginProviders } from './providers/of-plugins.ts';
 import { createProviderStore } from './providers/providers.ts';
 import { createSecrets } from './providers/secrets.ts';
 import { createVault } from './providers/vault.ts';
@@ -143,7 +144,11 @@ export function createStore(
       });
     },
   });
-  const plugins = createPluginTasks(core, { settings, bundledFolder });
+  const plugins = createPluginTasks(core, {
+    settings,
+    providers: createPluginProviders(core, secrets),
+    bundledFolder,
+  });
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved(({ id }) => tools.forgetSession(id));
   sessions.onRemoved(createScratchRemoval(core));

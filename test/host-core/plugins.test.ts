@@ -117,6 +117,37 @@ describe('a package', () => {
     expect(readdirSync(join(data, 'plugins/installed'))).toEqual([]);
   });
 
+  it('shows what it asks for before it is installed', async () => {
+    await install(archive(plugin));
+    const next = manifest({ version: '2.0.0', permissions: ['notify', 'net.fetch'] });
+    const path = join(folder.path, 'next.wexaplug');
+    writeFileSync(path, archive({ ...plugin, 'manifest.json': next }));
+    const { review } = await host.call('plugins.review', { path });
+    expect(review).toMatchObject({ installedVersion: '1.0.0', addedPermissions: ['net.fetch'] });
+    expect(await find()).toMatchObject({ version: '1.0.0' });
+    await host.call('plugins.uninstall', { id: 'acme.tool' });
+  });
+
+  it('brings its providers, and loses their keys when they move to another place', async () => {
+    const id = 'plugin:acme.tool:own';
+    const providing = (host: string) => {
+      const models = [{ id: 'm' }];
+      const providers = [{ id: 'own', name: 'Own', baseUrl: `https://${host}/v1`, models }];
+      const fields = { permissions: ['provider.register'], contributes: { providers } };
+      return archive({ ...plugin, 'manifest.json': manifest(fields) });
+    };
+    const provider = async () => (await host.call('providers.get', { id })).provider;
+    await install(providing('one.example'));
+    await host.call('providers.setSecret', { id, value: 'key' });
+    await host.call('plugins.disable', { id: 'acme.tool' });
+    const own = { ownerPluginId: 'acme.tool', name: 'Own' };
+    expect(await provider()).toMatchObject({ ...own, enabled: false, hasSecret: true });
+    await install(providing('two.example'), { enable: true });
+    expect(await provider()).toMatchObject({ ...own, enabled: true, hasSecret: false });
+    await host.call('plugins.uninstall', { id: 'acme.tool' });
+    expect(await provider()).toBeUndefined();
+  });
+
   it('that is cut short leaves the old version as it was', async () => {
     const files = Object.fromEntries(
       Array.from({ length: 1500 }, (_, n) => [`f${n}`, 'x'.repeat(999)]),

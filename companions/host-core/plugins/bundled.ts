@@ -26,6 +26,7 @@ export async function adoptBundledPlugins(
         source: 'bundled',
         path,
         granted: resolveFsAccess(manifest).permissions,
+        providers: manifest.contributes?.providers,
       });
     } catch (error) {
       console.error(`warning: the plugin in ${path} is left out: ${messageOf(error)}`);

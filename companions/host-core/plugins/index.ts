@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { MarketMethods } from '#shared/host';
 import type { AppSettings } from '#shared/settings';
 import type { Core } from '../core.ts';
+import type { PluginProviders } from '../providers/of-plugins.ts';
 import type { TaskHandlers } from '../server/handlers.ts';
 import { adoptBundledPlugins } from './bundled.ts';
 import { createInstaller } from './installer.ts';
@@ -19,9 +20,13 @@ export { createPluginUsage } from './usage.ts';
 /** The installed plugins and their market. */
 export function createPluginTasks(
   core: Core,
-  { settings, bundledFolder }: { settings: { read(): AppSettings }; bundledFolder?: string },
+  {
+    settings,
+    providers,
+    bundledFolder,
+  }: { settings: { read(): AppSettings }; providers: PluginProviders; bundledFolder?: string },
 ): PluginTasks & TaskHandlers<keyof MarketMethods> {
-  const registry = createPluginRegistry(core);
+  const registry = createPluginRegistry(core, providers);
   const installer = createInstaller(join(core.dataDir, 'plugins', 'installed'), registry);
   const fetches = createFetches(core);
   const folder = join(core.dataDir, 'plugins', 'market');

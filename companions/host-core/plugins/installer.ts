@@ -98,6 +98,7 @@ export function createInstaller(folder: string, registry: PluginRegistry): Insta
       enabled: enable ?? known?.enabled ?? true,
       autoUpdate: autoUpdate ?? known?.autoUpdate ?? false,
       granted: grantedOf(manifest, granted),
+      providers: manifest.contributes?.providers,
       ...(known?.scope && { scope: known.scope }),
     };
     registry.put(entry);

@@ -9,8 +9,10 @@ import {
   validateManifest,
 } from '#shared/plugins';
 import { readRegularFile } from '../files/regular-file.ts';
+import type { PackageFile } from './package/archive.ts';
 import { invalidPackage } from './package/names.ts';
 
+const MANIFEST = 'manifest.json';
 const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 function parse(text: string): unknown {
@@ -21,19 +23,30 @@ function parse(text: string): unknown {
   }
 }
 
+function checked(text: string): PluginManifest {
+  const result = validateManifest(parse(text));
+  if (!result.ok) throw invalidPackage(result.error);
+  if (PLUGIN_ID_PATTERN.test(result.manifest.id)) return result.manifest;
+  throw invalidPackage('manifest.id must be a lowercase dotted id such as "acme.notes"');
+}
+
+const missing = () => invalidPackage('manifest.json missing');
+
 /** The checked manifest of a plugin's folder. Fails with "PLUGIN_INVALID". */
 export async function readManifest(folder: string): Promise<PluginManifest> {
-  const file = await readRegularFile(join(folder, 'manifest.json'), MAX_MANIFEST_BYTES).catch(
-    () => {
-      throw invalidPackage('manifest.json missing');
-    },
-  );
-  const checked = validateManifest(parse(file.bytes.toString('utf8')));
-  if (!checked.ok) throw invalidPackage(checked.error);
-  if (!PLUGIN_ID_PATTERN.test(checked.manifest.id)) {
-    throw invalidPackage('manifest.id must be a lowercase dotted id such as "acme.notes"');
+  const file = await readRegularFile(join(folder, MANIFEST), MAX_MANIFEST_BYTES).catch(() => {
+    throw missing();
+  });
+  return checked(file.bytes.toString('utf8'));
+}
+
+/** The same for files that are not written yet. */
+export async function manifestAmong(files: AsyncIterable<PackageFile>): Promise<PluginManifest> {
+  for await (const { path, size, read } of files) {
+    if (path !== MANIFEST || size > MAX_MANIFEST_BYTES) continue;
+    return checked((await read()).toString('utf8'));
   }
-  return checked.manifest;
+  throw missing();
 }
 
 /** What a copied plugin is held to beyond its manifest. */

@@ -1,14 +1,16 @@
+import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import * as z from 'zod';
 import type { PluginMethods, PluginRow } from '#shared/host';
+import { widerPermissions } from '#shared/plugins';
 import { resolveScope } from '#shared/projects';
 import { readRegularFile } from '../files/regular-file.ts';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { filledText, id } from '../server/params.ts';
 import { describePlugin, type UpdateOf } from './describe.ts';
-import { grantedOf, type Installed, type Installer, requireNotBundled } from './installer.ts';
-import { readManifest } from './manifest.ts';
-import { filesOfArchive } from './package/archive.ts';
+import { grantedOf, type Installer, requireNotBundled } from './installer.ts';
+import { manifestAmong, readManifest } from './manifest.ts';
+import { filesOfArchive, type PackageFile } from './package/archive.ts';
 import { filesOfFolder } from './package/folder.ts';
 import { invalidPackage } from './package/names.ts';
 import { MAX_PLUGIN_BYTES } from './package/write.ts';
@@ -28,6 +30,14 @@ export interface PluginTasksOptions {
 export interface Plugins {
   tasks: PluginTasks;
   rowOf(entry: PluginEntry): Promise<PluginRow>;
+}
+
+/** The files of a package, or of a folder that holds a plugin. */
+async function filesAt(path: string): Promise<AsyncIterable<PackageFile>> {
+  if ((await stat(path)).isDirectory()) return filesOfFolder(path);
+  const { bytes, isWhole } = await readRegularFile(path, MAX_PACKAGE_BYTES);
+  if (!isWhole) throw invalidPackage('a plugin package may have 50 MB at most');
+  return filesOfArchive(bytes);
 }
 
 /** Names and lists of files come on top of the files themselves. */
@@ -58,9 +68,14 @@ export function createPlugins({
     registry.put(entry);
     return { plugin: await rowOf(entry) };
   };
-  const answer = async ({ entry, previousVersion }: Installed) => ({
-    result: { plugin: await rowOf(entry), ...(previousVersion && { previousVersion }) },
-  });
+
+  async function install({ path, enable, grantedPermissions }: z.output<typeof installation>) {
+    await ready;
+    const files = await filesAt(resolve(path));
+    const options = { source: 'local', enable, granted: grantedPermissions } as const;
+    const { entry, previousVersion } = await installer.install(files, options);
+    return { result: { plugin: await rowOf(entry), ...(previousVersion && { previousVersion }) } };
+  }
 
   return {
     rowOf,
@@ -92,6 +107,7 @@ export function createPlugins({
             enabled: true,
             autoUpdate: false,
             granted: grantedOf(manifest, grantedPermissions ?? before?.granted ?? 'declared'),
+            providers: manifest.contributes?.providers,
             ...(known?.scope && { scope: known.scope }),
           };
           registry.put(entry);
@@ -99,24 +115,23 @@ export function createPlugins({
         },
       ),
 
-      'plugins.installFromPath': accept(
-        installation,
-        async ({ path, enable, grantedPermissions: granted }) => {
-          await ready;
-          const files = filesOfFolder(resolve(path));
-          return answer(await installer.install(files, { source: 'local', enable, granted }));
-        },
-      ),
-      'plugins.installFromPackage': accept(
-        installation,
-        async ({ path, enable, grantedPermissions: granted }) => {
-          await ready;
-          const { bytes, isWhole } = await readRegularFile(resolve(path), MAX_PACKAGE_BYTES);
-          if (!isWhole) throw invalidPackage('a plugin package may have 50 MB at most');
-          const files = filesOfArchive(bytes);
-          return answer(await installer.install(files, { source: 'local', enable, granted }));
-        },
-      ),
+      'plugins.review': accept(z.object({ path: filledText }), async ({ path }) => {
+        await ready;
+        const manifest = await manifestAmong(await filesAt(resolve(path)));
+        const { id: pluginId, name, version } = manifest;
+        const known = registry.find(pluginId);
+        const installed = known && (await readManifest(known.path).catch(() => undefined));
+        return {
+          review: {
+            ...{ id: pluginId, name, version },
+            permissions: grantedOf(manifest, 'declared'),
+            addedPermissions: installed ? widerPermissions(installed, manifest) : [],
+            ...(installed && { installedVersion: installed.version }),
+          },
+        };
+      }),
+      'plugins.installFromPath': accept(installation, install),
+      'plugins.installFromPackage': accept(installation, install),
 
       'plugins.enable': accept(named, (params) => change(params.id, { enabled: true })),
       'plugins.disable': accept(named, (params) => change(params.id, { enabled: false })),

@@ -1,8 +1,10 @@
 import { CodedError } from '#shared/errors';
 import type { PluginSource, PluginUpdate } from '#shared/host';
+import type { PluginProviderContribution } from '#shared/plugins';
 import type { ActivationScope } from '#shared/projects';
 import type { Core } from '../core.ts';
 import { readStoredJson } from '../database/stored-json.ts';
+import type { PluginProviders } from '../providers/of-plugins.ts';
 
 /** What is stored of an installed plugin. The rest stands in its manifest. */
 export interface PluginEntry {
@@ -15,6 +17,8 @@ export interface PluginEntry {
   /** The permissions that the user has accepted. */
   granted: string[];
   scope?: ActivationScope;
+  /** What its manifest declares; they are used while the plugin is on. */
+  providers?: PluginProviderContribution[] | null;
   /** An update that turned out to want more than it said. */
   heldBack?: PluginUpdate;
 }
@@ -29,7 +33,10 @@ export interface PluginRegistry {
   remove(id: string): void;
 }
 
-export function createPluginRegistry({ database }: Core): PluginRegistry {
+export function createPluginRegistry(
+  { database }: Core,
+  providers: PluginProviders,
+): PluginRegistry {
   const all = database.prepare<[], { id: string; fields: string }>(
     'SELECT id, fields FROM plugins ORDER BY id',
   );
@@ -58,7 +65,14 @@ export function createPluginRegistry({ database }: Core): PluginRegistry {
       if (entry) return entry;
       throw new CodedError('PLUGIN_NOT_FOUND', `plugin ${id} is not installed`);
     },
-    put: ({ id, ...fields }) => void put.run(id, JSON.stringify(fields)),
-    remove: (id) => void remove.run(id),
+    put: database.transaction(({ id, ...fields }: PluginEntry) => {
+      put.run(id, JSON.stringify(fields));
+      const mayDeclare = fields.granted.includes('provider.register');
+      providers.follow(id, (mayDeclare && fields.providers) || [], fields.enabled);
+    }),
+    remove: database.transaction((id: string) => {
+      remove.run(id);
+      providers.follow(id, [], false);
+    }),
   };
 }

@@ -46,7 +46,8 @@ const changeable = providerFields.partial().extend({
   defaultModelId: z.string().nullish(),
 });
 
-const secretRef = (id: string) => `provider:${id}`;
+/** The name of a provider's key among the secrets. */
+export const secretRef = (id: string) => `provider:${id}`;
 
 export function createProviderStore({ database, now }: Core, secrets: Secrets): ProviderStore {
   const select =

@@ -88,6 +88,18 @@ interface InstallFrom {
   grantedPermissions?: string[];
 }
 
+/** What a package or a folder holds, for the user to judge before it is installed. */
+export interface PluginReview {
+  id: string;
+  name: string;
+  version: string;
+  /** All that it asks for. */
+  permissions: string[];
+  /** What it asks for beyond the installed version, whose number is `installedVersion`. */
+  addedPermissions: string[];
+  installedVersion?: string;
+}
+
 /**
  * The list of installed plugins. Methods that change it answer the plugin as it is then, and fail
  * with "PLUGIN_NOT_FOUND" for one that is not in the list.
@@ -102,6 +114,8 @@ export interface PluginMethods {
   'plugins.loadDev': (params: { path: string; grantedPermissions?: string[] }) => {
     plugin: PluginRow;
   };
+  /** Reads a folder or a package, and changes nothing. */
+  'plugins.review': (params: { path: string }) => { review: PluginReview };
   /** Copies the folder. */
   'plugins.installFromPath': (params: InstallFrom) => { result: PluginInstallation };
   'plugins.installFromPackage': (params: InstallFrom) => { result: PluginInstallation };
