@@ -7,10 +7,11 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { networkRefusalBehind } from '#shared/network';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { startProxy } from '#test/proxy';
-import { createNetwork, withRegistryOnlyProxy } from './index.ts';
+import { createNetwork, standInsAt, withRegistryOnlyProxy } from './index.ts';
 import { createProxyPassword } from './proxy-password.ts';
 import { createProxyScript } from './proxy-script.ts';
 import { createProxyTest } from './proxy-test.ts';
+import type { StandInFor } from './stand-ins.ts';
 import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 
 /** The names of a small world of its own. */
@@ -27,7 +28,11 @@ const lookupHere = ((name: string, _: object, callback: (...answer: unknown[]) =
   else callback(Object.assign(new Error('no'), { code: 'ENOTFOUND' }), []);
 }) as unknown as typeof lookup;
 
-function setUp(env: NodeJS.ProcessEnv = {}, systemProxy?: SystemProxyOptions) {
+function setUp(
+  env: NodeJS.ProcessEnv = {},
+  systemProxy?: SystemProxyOptions,
+  standInFor?: StandInFor,
+) {
   const usual = getGlobalDispatcher();
   onTestFinished(() => setGlobalDispatcher(usual));
   const sendToRenderer = vi.fn();
@@ -38,6 +43,7 @@ function setUp(env: NodeJS.ProcessEnv = {}, systemProxy?: SystemProxyOptions) {
     env,
     lookup: lookupHere,
     systemProxy,
+    standInFor,
   });
   return { sendToRenderer, host, env, ...network };
 }
@@ -104,6 +110,16 @@ it('holds what others have written to public, encrypted addresses at every redir
   ]);
   answers(...Array<string>(6).fill('/again'));
   expect(await ask('https://example.com/')).toBe('redirect-limit');
+});
+
+it('finds the market on this machine in a development build, whatever the proxy', async () => {
+  const standInFor = standInsAt(`http://127.0.0.1:${await startServer()}`);
+  const { fetchPublic, applyNetworkProxy } = setUp({}, undefined, standInFor);
+  await applyNetworkProxy({ mode: 'custom', url: 'http://127.0.0.1:9' });
+  const ask = (protocol: string) =>
+    outcome(fetchPublic(`${protocol}://plugins.tessary.example/catalog.json?a=1`));
+  expect(await ask('https')).toBe('/hosts/plugins.tessary.example/catalog.json?a=1');
+  expect(await ask('http')).toBe('url-syntax');
 });
 
 it('takes the proxy of the settings, and names it to the programs that are started', async () => {

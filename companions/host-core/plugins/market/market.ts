@@ -77,6 +77,9 @@ const isFound = (plugin: CataloguePlugin, query: string, category: string) =>
     .toLowerCase()
     .includes(query.toLowerCase());
 
+const byDownloads = (left: CataloguePlugin, right: CataloguePlugin) =>
+  (right.downloads ?? 0) - (left.downloads ?? 0) || left.name.localeCompare(right.name);
+
 /** Plugins from the catalogue: found, installed and kept up to date. */
 export function createMarket({
   notify,
@@ -157,7 +160,9 @@ export function createMarket({
         z.object({ query: z.string().trim().default(''), category: z.string().default('') }),
         async ({ query, category }) => {
           const { plugins } = await catalogues.current();
-          const found = [...plugins.values()].filter((plugin) => isFound(plugin, query, category));
+          const found = [...plugins.values()]
+            .filter((plugin) => isFound(plugin, query, category))
+            .sort(byDownloads);
           return {
             plugins: await Promise.all(
               found.map(async (plugin) => summaryOf(plugin, await installedRow(plugin.id))),
