@@ -34,9 +34,7 @@ export interface FileReference {
 }
 
 export interface ResolvedFile {
-  /**
-   * The path as the work panel names it: relative within the primary project, otherwise absolute.
-   */
+  /** What the work panel calls it: relative within the primary project, otherwise absolute. */
   path: string;
   absolutePath: string;
   /** Within its project, if it lies in one. */

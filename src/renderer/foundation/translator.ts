@@ -34,7 +34,7 @@ export interface Translator extends Translation {
 }
 
 export interface TranslatorOptions {
-  /** The texts of a language besides the built-in English, the best first. */
+  /** What a language has beyond English, the best texts first. */
   loadTranslations(locale: LocaleId): Promise<Texts[]>;
   /** Values that any text may use. */
   always: TextValues;

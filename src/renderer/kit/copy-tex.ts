@@ -50,9 +50,7 @@ function replaceFormulas(container: HTMLElement): HTMLElement[] {
   });
 }
 
-/**
- * Escapes dollar signs and backslashes that would begin or end a formula in the words around it.
- */
+/** What would end or begin a formula in the words around it gets a backslash. */
 function escapeWords(text: string, isLast: boolean): string {
   const escaped = text.replace(/\\*\$/g, (sign) => sign.replace(/[\\$]/g, '\\$&'));
   return isLast ? escaped : escaped.replace(/\\+$/, '$&$&');

@@ -24,7 +24,7 @@ export interface DialogProps {
   size?: 'small' | 'large' | 'form';
   /** Buttons at the end of the header. Those of a form take the place of the close button. */
   headerActions?: ReactNode;
-  /** The text of a closing button, where a cross would not say enough. */
+  /** What closing means, where a cross does not say it. */
   closeText?: string;
   /** Without a header and without room around its content; its title is for screen readers. */
   bare?: boolean;
@@ -75,8 +75,7 @@ function OpenDialog(props: DialogProps) {
     };
   }, [initialFocus]);
 
-  // A control that is disabled while something is saved loses the focus, which must stay in the
-  // dialog.
+  // What rests while something is saved loses the keyboard, which must not get behind the dialog.
   useEffect(() => {
     const { activeElement: rested } = document;
     if (!busy || !(rested === document.body || rested?.matches(':disabled'))) return;

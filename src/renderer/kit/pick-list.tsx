@@ -118,7 +118,7 @@ export interface PickListProps<Item extends PickItem> {
   onPoint(item: Item): void;
   /** The accessible name. */
   label: string;
-  /** The content of a row. */
+  /** What a row shows. */
   children(item: Item, isActive: boolean): ReactNode;
   className?: string;
 }

@@ -50,7 +50,7 @@ interface KnownProject {
 
 export interface ScopeControlProps {
   target: ScopedItem;
-  /** The name of the item. */
+  /** What the item is called. */
   label: string;
   /** The project that is open now. */
   currentProjectPath?: string | undefined;

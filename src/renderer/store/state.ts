@@ -27,7 +27,7 @@ export interface SessionRow extends SessionRecord {
   archived: boolean;
 }
 
-/** The choices in the composer before the first prompt makes a session of them. */
+/** What is chosen in the composer before the first prompt makes a session of it. */
 export interface DraftConfiguration {
   mode: SessionMode;
   thinkingLevel?: SessionThinkingLevel;
@@ -88,7 +88,7 @@ export interface NavEntry {
 
 export type ToastVariant = 'info' | 'success' | 'warning' | 'error';
 
-/** An action that answers the toast, such as taking something back. It closes the toast. */
+/** What can be done about it, as to take it back. It closes the toast. */
 export interface ToastAction {
   label: string;
   run(): void;
@@ -130,7 +130,7 @@ export interface QueuedPromptItem {
   id: string;
   sessionId: string;
   content: string;
-  /** The draft for editing the prompt again. */
+  /** What the composer shows when the prompt is edited again. */
   draft: DraftText;
   /** Milliseconds since the epoch. */
   createdAt: number;
@@ -168,7 +168,7 @@ export interface WorkPanelFileRequest {
 /** The value of each session that has one. */
 export type BySession<Value> = Record<string, Value>;
 
-/** Values of single sessions. All of them are forgotten with their session. */
+/** What is kept for single sessions. All of it is forgotten with its session. */
 interface SessionValues {
   /** The user's marks. */
   sessionMeta: SessionMeta[string];
@@ -267,9 +267,9 @@ export interface AppState extends SessionState {
   /** In pixels, the same for all sessions. */
   workPanelWidth: number;
 
-  /** The draft that the composer is to load. */
+  /** What the composer is to load. */
   composerPrefill: (DraftText & { sessionId: string }) | null;
-  /** The error that the chat shows. */
+  /** What went wrong, as the chat shows it. */
   error: string | null;
   errorCode: string | null;
   errorRetriable: boolean | null;

@@ -27,16 +27,13 @@ export interface AppStore
   clearComposerPrefill(): void;
 }
 
-/**
- * The part of the state that `Transcripts` alone writes: the session on screen, and the
- * transcripts.
- */
+/** What `Transcripts` alone writes: the session on screen, and the transcripts. */
 type TranscriptState = Pick<
   AppState,
   'activeSessionId' | 'messages' | 'sessionHistory' | 'retainedSessionIds' | 'retainedTranscripts'
 >;
 
-/** The part of the store that every slice may change. */
+/** What everybody may change of the store. */
 export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
   [Key in keyof TranscriptState]?: never;
 };

@@ -128,7 +128,7 @@ function storedResult(messages: readonly TranscriptMessage[]): LatestTurnResult 
   return turnEnd?.status === 'error' ? { status: 'failed', turnId, finishedAt: 0 } : undefined;
 }
 
-/** The agent's activity, while no request waits for the user. */
+/** What the agent is busy with, while nobody is asked anything. */
 function RunStatus(props: { sessionId: string; planningState: PlanningState | undefined }) {
   const { sessionId, planningState } = props;
   const activity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);

@@ -16,7 +16,7 @@ export interface SubscriptionPlansProps {
   guided?: boolean;
 }
 
-/** The plans on offer. */
+/** What can be bought. */
 export function SubscriptionPlans({ snapshot, busy, run, guided = false }: SubscriptionPlansProps) {
   const { t } = useTranslator();
   const { plans, payment, paymentMethods, loadError, isPaying } = snapshot;

@@ -17,7 +17,7 @@ export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Compl
     if (!held) return;
     const settle = () => {
       setHeld(undefined);
-      // Once the text has changed, the held key no longer counts.
+      // Whoever has gone on writing no longer means it.
       if (getDraft(draftKey).text !== held.text) return;
       const [item] = autocomplete?.currentItems() ?? [];
       if (autocomplete && item) autocomplete.accept(item);

@@ -29,10 +29,10 @@ export interface ComposerInputProps {
   placeholder: string;
   /** Nothing can be written now. */
   blocked: boolean;
-  /** The running turn can take the prompt as steering. */
+  /** What is sent can be said to the turn that runs. */
   runActive: boolean;
   onSubmit(options?: { steer: boolean }): void;
-  /** Lists are placed by this element. */
+  /** What lists are placed by. */
   shellRef: RefObject<HTMLElement | null>;
   /** A button at the end of the line. */
   action?: ReactNode;

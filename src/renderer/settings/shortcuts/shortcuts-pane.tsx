@@ -33,10 +33,7 @@ const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
 
-/**
- * Global shortcuts work in other applications, too. On macOS, hearing keys there needs the user's
- * permission.
- */
+/** They work in other applications, too, and macOS lets nobody hear keys there unasked. */
 const GLOBAL = ['openPluginLauncher', 'toggleWindow'];
 
 /** In the place of a shortcut's id, when the defaults of all are restored. */

@@ -37,7 +37,7 @@ interface GlobalSearchQuery {
   setQuery(query: string): void;
 }
 
-/** The latest query: it is still there when the search is opened again. */
+/** What was searched for last: it still stands there when the search is opened again. */
 export const useGlobalSearchQuery = create<GlobalSearchQuery>()((set) => ({
   query: '',
   setQuery: (query) => set({ query }),

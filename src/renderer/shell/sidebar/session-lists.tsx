@@ -45,7 +45,7 @@ function usePrefetch() {
     start(sessionId: string) {
       cancel();
       timer.current = setTimeout(() => {
-        // A failed prefetch is silent: opening the session tells of the failure.
+        // Who opens it is told what is wrong with it.
         useAppStore
           .getState()
           .prefetchSession(sessionId)

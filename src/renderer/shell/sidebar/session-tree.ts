@@ -25,12 +25,10 @@ export interface ProjectGroup {
   sessions: readonly SessionRow[];
 }
 
-/**
- * The lists of the sidebar. A pinned session is in the list of its project, too, but drawn once.
- */
+/** What the sidebar lists. A pinned session is in the list of its project, too, but drawn once. */
 export interface SessionTree {
   pinned: readonly SessionRow[];
-  /** Sessions without a project. */
+  /** Those without a project. */
   temporary: readonly SessionRow[];
   groups: readonly ProjectGroup[];
 }
@@ -201,7 +199,7 @@ export function selectionOrder(
   return rows.map(({ id }) => id);
 }
 
-/** Whether two projects may change places: pinned, archived and other ones keep to themselves. */
+/** Who may be moved beside whom: pinned, archived and other projects keep to themselves. */
 export function canReorderProjects(left: ProjectMark, right: ProjectMark): boolean {
   return (
     Boolean(left.archived) === Boolean(right.archived) &&

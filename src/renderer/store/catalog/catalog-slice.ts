@@ -74,7 +74,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       store.set((state) => ({
         providers,
         providerModels,
-        // Settings that were changed during the request are newer than its answer.
+        // What was changed meanwhile is newer than the answer.
         settings: state.settings === settingsBefore ? settings : state.settings,
         onboarding,
       }));

@@ -15,7 +15,7 @@ export interface DraftText {
   fileReferences: DraftFileReference[];
 }
 
-/** The content of a composer before it is sent. */
+/** What a composer holds before it is sent. */
 export interface ComposerDraft extends DraftText {
   /** Where one was writing; its end without it. */
   caret?: number;

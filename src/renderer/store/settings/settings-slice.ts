@@ -3,7 +3,7 @@ import type { AppSettings } from '#shared/settings';
 import type { StoreAccess } from '../store-access.ts';
 import type { SettingsActions } from './settings-actions.ts';
 
-/** Settings that decide which providers and first steps are shown. */
+/** What providers and first steps are shown follows these. */
 const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
   'defaultProviderId',
   'defaultModelId',

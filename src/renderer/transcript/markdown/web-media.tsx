@@ -49,7 +49,7 @@ export function WebMedia(props: {
       data-picture-host={host + mark}
       disabled={!host}
       onClick={(event) => {
-        // The button may stand in a link, which must not open.
+        // It may stand in a link.
         event.preventDefault();
         event.stopPropagation();
         allowHost(host + mark);

@@ -15,7 +15,7 @@ export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMe
   });
 }
 
-/** Joins the texts of several messages. */
+/** What several messages say, as one text. */
 export const joinTexts = (texts: readonly string[]): string =>
   texts
     .map((text) => text.trim())

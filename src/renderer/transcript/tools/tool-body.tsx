@@ -204,7 +204,7 @@ export interface ToolBlocksProps {
   wraps?: boolean;
 }
 
-/** The arguments and the result of a call. */
+/** What a call was given and gave back. */
 export const ToolBlocks = memo(function ToolBlocks(props: ToolBlocksProps) {
   const { blocks, plain = false, isLive = false, wraps = false } = props;
   const needsNames = !plain && !wraps && blocks.filter(({ kind }) => kind !== 'note').length > 1;

@@ -13,7 +13,7 @@ export interface TurnMenuOptions extends Pick<Translation, 't'> {
   onBranch(): void;
 }
 
-/** The menu of an answer. */
+/** What can be done with an answer. */
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
   const { t, answer, selectTarget, complete, actions, onRegenerate, onBranch } = options;
   const items: ContextMenuItem[] = [];

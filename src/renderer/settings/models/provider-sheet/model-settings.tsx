@@ -38,7 +38,7 @@ export interface ModelSettingsProps {
   /** The element id. */
   id: string;
   binding: ModelBinding;
-  /** Facts about the model from the lists of models. */
+  /** What lists say of the model. */
   info: ModelInfo | undefined;
   onChange(binding: ModelBinding): void;
   apiStyle: string;

@@ -1,0 +1,16 @@
+import type { PluginRun } from '../process/run.ts';
+
+/** Writes to the log what became of an entry: names, counts and codes. */
+export type Audit = (entry: {
+  pluginId: string;
+  api: string;
+  ok: boolean;
+  errorCode?: string;
+  [fact: string]: unknown;
+}) => void;
+
+/** Tells of entries that a plugin goes without. */
+export const createSkipped =
+  (audit: Audit, kind: 'skills' | 'agentExtensions' | 'mcp') =>
+  ({ id: pluginId }: PluginRun, errorCode: string, facts: object = {}): void =>
+    audit({ pluginId, api: `plugin.${kind}.skipped`, ok: false, errorCode, ...facts });

@@ -1,0 +1,137 @@
+import type { Contributions } from '#main/contributions';
+import { inTime } from '#main/core';
+import type { McpClient, McpClientOptions, McpToolInfo } from '#main/mcp';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
+import {
+  CONTRIBUTION_KINDS,
+  isNetUrlAllowed,
+  mcpServerError,
+  type PluginMcpServer,
+  parseNetDomains,
+  pluginToolName,
+  resolveMcpRefs,
+} from '#shared/plugins';
+import { record } from '#shared/values';
+import type { PluginRun } from '../process/run.ts';
+import { type Audit, createSkipped } from './audit.ts';
+
+export interface McpServerEntryOptions {
+  contributions: Contributions;
+  audit: Audit;
+  createClient(options: McpClientOptions): McpClient;
+  /** What the plugin itself reads as its settings. */
+  readSettings(run: PluginRun): Promise<Readonly<Record<string, unknown>>>;
+  patienceMs?: number;
+}
+
+/** A plugin is there after this time also without a server that takes longer. */
+const PATIENCE_MS = 3000;
+
+const denied = (message: string) => new CodedError('PERMISSION_DENIED', message);
+
+function assertAllowed(run: PluginRun, server: PluginMcpServer): void {
+  const permission = server.transport === 'http' ? 'mcp.server.remote' : 'mcp.server.local';
+  if (!run.granted.has(permission)) throw denied(`missing ${permission}`);
+}
+
+/** The addresses that the plugin's servers may have, or send on to. */
+function createUrlGuard({ manifest }: PluginRun): (url: string) => void {
+  const parsed = parseNetDomains(manifest.net?.domains);
+  const domains = parsed.ok ? parsed.domains : [];
+  return (url) => {
+    if (isNetUrlAllowed(url, domains)) return;
+    throw denied(`endpoint not in manifest.net.domains: ${url}`);
+  };
+}
+
+/** Connects the MCP servers that plugins bring, and gives the agent their tools. */
+export function createMcpServerEntry(options: McpServerEntryOptions) {
+  const { contributions, audit, createClient, readSettings, patienceMs = PATIENCE_MS } = options;
+  const skipped = createSkipped(audit, 'mcp');
+  const { taken: most } = CONTRIBUTION_KINDS.mcpServers;
+
+  /** Fails with the code that says why the server is not taken. */
+  function open(
+    run: PluginRun,
+    server: PluginMcpServer,
+    settings: Readonly<Record<string, unknown>>,
+  ) {
+    const fault = mcpServerError(server);
+    if (fault) throw new CodedError('PLUGIN_INVALID', fault);
+    assertAllowed(run, server);
+    const assertUrlAllowed = createUrlGuard(run);
+    const isRemote = server.transport === 'http';
+    if (isRemote) assertUrlAllowed(server.url);
+    const resolved = resolveMcpRefs(isRemote ? server.headers : server.env, settings);
+    if (!resolved.ok) throw new CodedError('CONFIG_MISSING', resolved.error);
+    const client = createClient({
+      server,
+      values: resolved.values,
+      rootPath: run.path,
+      pluginId: run.id,
+      assertUrlAllowed,
+      audit: ({ step, ...entry }) =>
+        audit({ pluginId: run.id, api: `plugin.mcp.${step}`, ...entry }),
+    });
+    run.ended.addEventListener('abort', () => void client.close(), { once: true });
+    return client;
+  }
+
+  function addTool(
+    run: PluginRun,
+    server: PluginMcpServer,
+    client: McpClient,
+    tool: McpToolInfo,
+  ): void {
+    const { name, description, inputSchema } = tool;
+    const fullName = pluginToolName(run.id, `${server.id}_${name}`);
+    const owner = contributions.find('tools', fullName)?.pluginId ?? run.id;
+    if (owner !== run.id) {
+      const message = `${fullName} belongs to another plugin: ${owner}`;
+      skipped(run, 'CONFLICT', { serverId: server.id, message });
+      return;
+    }
+    const label = typeof server.label === 'string' ? server.label : server.id;
+    const schema = record(inputSchema);
+    contributions.add('tools', run, {
+      pluginId: run.id,
+      fullName,
+      description: description ?? `${label} tool "${name}" (MCP)`,
+      risk: 'medium',
+      ...(schema && { schema }),
+      execute: (args, { signal }) => client.callTool(name, record(args), signal),
+    });
+  }
+
+  /** The client has logged why a connection failed. The plugin runs without these tools. */
+  async function connect(
+    run: PluginRun,
+    server: PluginMcpServer,
+    client: McpClient,
+  ): Promise<void> {
+    const tools = await client.connect().catch(() => []);
+    if (run.ended.aborted) return;
+    for (const tool of tools) addTool(run, server, client, tool);
+  }
+
+  return async (run: PluginRun): Promise<void> => {
+    const declared = run.manifest.contributes?.mcpServers ?? [];
+    if (declared.length === 0) return;
+    const settings = await readSettings(run).catch(() => ({}));
+    run.ended.throwIfAborted();
+    const connecting: Promise<void>[] = [];
+    for (const server of declared) {
+      if (connecting.length === most) {
+        skipped(run, 'LIMIT_EXCEEDED', { count: declared.length - most });
+        break;
+      }
+      try {
+        connecting.push(connect(run, server, open(run, server, settings)));
+      } catch (error) {
+        const serverId = String(record(server)?.id ?? '');
+        skipped(run, stableCode(error) ?? 'INTERNAL', { serverId, message: messageOf(error) });
+      }
+    }
+    await inTime(Promise.all(connecting), patienceMs);
+  };
+}
