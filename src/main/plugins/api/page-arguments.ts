@@ -1,0 +1,89 @@
+import type { HostApiWith } from '#shared/plugins';
+import type { JsonRecord } from '#shared/values';
+
+/** Pages name what they send; the calls behind their channels take it in order. */
+type ReadArguments = (payload: JsonRecord) => unknown[];
+
+const text = (value: unknown, otherwise = '') =>
+  value === undefined || value === null ? otherwise : String(value);
+
+const nothing: ReadArguments = () => [];
+const whole: ReadArguments = (payload) => [payload];
+/** So many texts, by their names. */
+const texts =
+  (...names: string[]): ReadArguments =>
+  (payload) =>
+    names.map((name) => text(payload[name]));
+
+/** Those members that are no blank texts. */
+const filled = (payload: JsonRecord, ...names: string[]) =>
+  Object.fromEntries(
+    names.map((name) => [name, text(payload[name])]).filter(([, value]) => value !== ''),
+  );
+
+const notification: ReadArguments = (payload) => [
+  { title: text(payload.title, 'Plugin'), ...filled(payload, 'body') },
+];
+const grantOf = ({ grantId }: JsonRecord) => (typeof grantId === 'string' ? grantId : undefined);
+
+/** What each channel hands to the call of its name. */
+export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments>> = {
+  'ui.showToast': ({ message, level }) => [text(message), level],
+  'ui.notify': notification,
+  'ui.getNotificationPermission': nothing,
+  'ui.requestNotificationPermission': nothing,
+  'ui.showNativeNotification': notification,
+  'ui.closePanel': nothing,
+
+  'fs.readText': texts('path'),
+  'fs.stat': (payload) => [text(payload.path), grantOf(payload)],
+  'fs.readRange': (payload) => [
+    text(payload.path),
+    Number(payload.byteOffset),
+    Number(payload.length),
+    grantOf(payload),
+  ],
+  'fs.readPreview': texts('path'),
+  'fs.openDefault': texts('path'),
+  'fs.reveal': texts('path'),
+  'fs.writeText': texts('path', 'content'),
+  'fs.glob': ({ pattern }) => [text(pattern, '*')],
+  'fs.list': texts('path'),
+  'fs.requestDirectory': nothing,
+
+  'clipboard.readText': nothing,
+  'clipboard.writeText': texts('text'),
+  'clipboard.getHistory': nothing,
+  'shell.openExternal': texts('url'),
+  'net.fetch': (payload) => {
+    const { url, headers, timeoutMs } = payload;
+    const limit = typeof timeoutMs === 'number' && { timeoutMs };
+    return [{ url: text(url), headers, ...filled(payload, 'method', 'body'), ...limit }];
+  },
+
+  'plugin.getSettings': nothing,
+  'app.getAppearance': nothing,
+  'app.setTheme': texts('themeId'),
+  'themes.upsert': ({ id, label, base, css }) => [
+    { id: text(id), label: text(label), base: base === 'light' ? base : 'dark', css: text(css) },
+  ],
+  'themes.remove': ({ themeId, id }) => [text(themeId, text(id))],
+  'themes.list': nothing,
+  'themes.setVariables': ({ themeId, values = {} }) => [text(themeId), values],
+  'workspace.get': nothing,
+  'models.list': nothing,
+
+  'browser.navigate': whole,
+  'browser.action': whole,
+  'browser.setBounds': whole,
+  'browser.setVisible': whole,
+  'browser.getState': whole,
+  'browser.openExternal': whole,
+  'browser.snapshot': whole,
+  'browser.screenshot': whole,
+  'browser.click': whole,
+  'browser.fill': whole,
+  'browser.evaluate': whole,
+  'browser.console': whole,
+  'browser.cdp': whole,
+};
