@@ -99,7 +99,7 @@ function AccountPanel({ snapshot, account }: AccountPanelProps) {
   const { user } = snapshot;
   const isSignedIn = user !== null;
   useEffect(() => {
-    // Who has just signed in to go on needs a key, which is chosen there.
+    // A user who has signed in only to go on needs a key next, which is chosen in this tab.
     if (claim) setTab('keys');
     else if (!isSignedIn) setTab('subscriptions');
   }, [claim, isSignedIn]);

@@ -171,7 +171,7 @@ function StepBody({ access, account, claim, onFinish }: StepBodyProps) {
   if (access === 'subscribed') {
     return (
       <OnboardingKeyStep
-        // What is paid for brings a key with it, which then is listed.
+        // A purchase brings a key with it: list the keys anew after one.
         key={`${user.id} ${configuredOrders(snapshot)}`}
         autoSelect={claim}
         mayCreate={!isPurchaseLocked(snapshot)}

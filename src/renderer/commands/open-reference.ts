@@ -34,7 +34,9 @@ export interface FileReference {
 }
 
 export interface ResolvedFile {
-  /** What the work panel calls it: relative within the primary project, otherwise absolute. */
+  /**
+   * The path as the work panel names it: relative within the primary project, otherwise absolute.
+   */
   path: string;
   absolutePath: string;
   /** Within its project, if it lies in one. */

@@ -50,7 +50,7 @@ const BARE_REFERENCE = new RegExp(
 const LINE_SUFFIX = /:\d+(?::\d+)?$/;
 const WEB_ADDRESS = /^https?:\/\/\S+$/i;
 
-/** What ends a sentence, or a quotation, belongs to the text around a reference. */
+/** Punctuation that ends a sentence or quotation belongs to the text around a reference. */
 const CLOSING_MARKS = /[.,!?;:，。！？；：”’»」』]+$/;
 const NOT_IN_ADDRESS = /[\s<>"'[\]{}]/;
 
@@ -112,7 +112,7 @@ export function resolveWorkspacePath(
   return normalizeRelativePath(base && /^\.\.?(?:\/|$)/.test(path) ? `${base}/${path}` : path);
 }
 
-/** What a text as a whole refers to, if anything. */
+/** Reads a whole text as one reference; nothing when it is none. */
 export function parseReference(
   candidate: string,
   workspaceRoot?: string,

@@ -13,7 +13,7 @@ import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 
-/** What the empty field says. Each conversation shows the next of them. */
+/** Placeholders of the empty field. Each conversation shows the next of them. */
 const PLACEHOLDERS = {
   home: ['chat.placeholderHome', 'chat.placeholderHomeHint', 'chat.placeholderShortcut'],
   docked: ['chat.placeholder', 'chat.placeholderHint', 'chat.placeholderShortcut'],

@@ -7,7 +7,7 @@ import { useAppStore } from '#renderer/store';
 interface ConfirmDialogProps {
   title: string;
   action: string;
-  /** What the button says while it is under way. */
+  /** The button's text while the action runs. */
   busyAction: string;
   isDanger?: boolean;
   /** The dialog stays open when it fails. */

@@ -34,7 +34,7 @@ export interface Translator extends Translation {
 }
 
 export interface TranslatorOptions {
-  /** What a language has beyond English, the best texts first. */
+  /** The texts of a language besides the built-in English, the best first. */
   loadTranslations(locale: LocaleId): Promise<Texts[]>;
   /** Values that any text may use. */
   always: TextValues;

@@ -127,7 +127,7 @@ const GROUPS: KeyGroupOptions = {
   routing: { group: 'auto', autoGroups: ['studio', 'night', 'light'], crossGroupRetry: true },
 };
 
-/** What the dialog shows in each view. "account-" views open all of it, the others the guide. */
+/** The account of each view. "account-" views open the whole dialog, the others the guide. */
 const SNAPSHOTS: Record<string, AccountSnapshot> = {
   'account-panel': SUBSCRIBED,
   'account-form': SIGNED_OUT,

@@ -19,7 +19,7 @@ export function useArmedConfirm<Value extends string>(duration = ARMED_MS) {
 }
 
 export interface ConfirmMenuItemProps extends Omit<MenuItemProps, 'onClick' | 'danger'> {
-  /** What it says once it has been pressed: "Delete?". */
+  /** The text after the first press: "Delete?". */
   question: string;
   onConfirm(): void;
 }

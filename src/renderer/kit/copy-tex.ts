@@ -50,7 +50,9 @@ function replaceFormulas(container: HTMLElement): HTMLElement[] {
   });
 }
 
-/** What would end or begin a formula in the words around it gets a backslash. */
+/**
+ * Escapes dollar signs and backslashes that would begin or end a formula in the words around it.
+ */
 function escapeWords(text: string, isLast: boolean): string {
   const escaped = text.replace(/\\*\$/g, (sign) => sign.replace(/[\\$]/g, '\\$&'));
   return isLast ? escaped : escaped.replace(/\\+$/, '$&$&');

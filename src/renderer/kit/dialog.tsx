@@ -24,7 +24,7 @@ export interface DialogProps {
   size?: 'small' | 'large' | 'form';
   /** Buttons at the end of the header. Those of a form take the place of the close button. */
   headerActions?: ReactNode;
-  /** What closing means, where a cross does not say it. */
+  /** The text of a closing button, where a cross would not say enough. */
   closeText?: string;
   /** Without a header and without room around its content; its title is for screen readers. */
   bare?: boolean;
@@ -75,7 +75,8 @@ function OpenDialog(props: DialogProps) {
     };
   }, [initialFocus]);
 
-  // What rests while something is saved loses the keyboard, which must not get behind the dialog.
+  // A control that is disabled while something is saved loses the focus, which must stay in the
+  // dialog.
   useEffect(() => {
     const { activeElement: rested } = document;
     if (!busy || !(rested === document.body || rested?.matches(':disabled'))) return;

@@ -15,7 +15,7 @@ import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN, type Size } from './popup-posi
 const SHOW_DELAY_MS = 500;
 const HIDE_DELAY_MS = 160;
 
-/** What a card is about; `target` is the element at which it opens. */
+/** The subject of a card; `target` is the element at which it opens. */
 export interface HoverRequest {
   target: Element;
   /** Holds rows that can be pressed: the card stands beside all of it, level with its target. */
@@ -134,7 +134,9 @@ export interface HoverCardProps extends HoverRequest {
   className?: string;
 }
 
-/** What `useHoverCard` shows. Give it the key of its thing, so that another gets a fresh card. */
+/**
+ * The card of `useHoverCard`. Give it its subject's key, so that another subject gets a fresh card.
+ */
 export function HoverCard(props: HoverCardProps) {
   return portalToBody(<OpenHoverCard {...props} />);
 }

@@ -5,13 +5,13 @@ export interface OrderedNamesProps {
   /** Each once. */
   names: readonly string[];
   onChange(names: string[]): void;
-  /** What the buttons of a name say. */
+  /** The labels of a name's buttons. */
   textOf: Record<'up' | 'down' | 'remove', (name: string) => string>;
   disabled?: boolean;
   className?: string;
 }
 
-/** What is tried one after the other: to be moved, and taken out. */
+/** A list of names that are tried one after the other: to be moved, and taken out. */
 export function OrderedNames(props: OrderedNamesProps) {
   const { names, onChange, textOf, disabled = false, className } = props;
   const swap = (at: number, other: number) => {

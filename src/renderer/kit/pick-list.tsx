@@ -118,7 +118,7 @@ export interface PickListProps<Item extends PickItem> {
   onPoint(item: Item): void;
   /** The accessible name. */
   label: string;
-  /** What a row shows. */
+  /** The content of a row. */
   children(item: Item, isActive: boolean): ReactNode;
   className?: string;
 }

@@ -183,7 +183,7 @@ function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopup
     const isSame =
       position?.left === next.left && position.top === next.top && position.width === next.width;
     if (isSame) return;
-    // It grows out of what opened it.
+    // The popup grows out of the element that opened it.
     const middle = stand.left + stand.width / 2 - next.left;
     const edge = next.top < stand.top ? '100%' : '0';
     setPosition({ ...next, transformOrigin: `${middle}px ${edge}` });

@@ -50,7 +50,7 @@ interface KnownProject {
 
 export interface ScopeControlProps {
   target: ScopedItem;
-  /** What the item is called. */
+  /** The name of the item. */
   label: string;
   /** The project that is open now. */
   currentProjectPath?: string | undefined;

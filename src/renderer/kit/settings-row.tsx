@@ -6,7 +6,7 @@ import { HelpIcon } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { StatusMark } from './status-mark.tsx';
 
-/** What a row or card is called. */
+/** The name of a row or card. */
 type Named =
   /** The search leads to it by this text. */
   | { titleKey: TextKey; title?: undefined }

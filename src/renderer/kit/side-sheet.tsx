@@ -18,7 +18,7 @@ const CLOSING_MS = 120;
 /** Details or a form at the right side of the window. All but its header and footer scrolls. */
 export function SideSheet(props: SideSheetProps) {
   const { open = true } = props;
-  // What it showed last is still there while it goes, whatever the caller has left of it.
+  // While the sheet closes, it still shows its last content, whatever the caller has left of it.
   const last = useRef<SideSheetProps>(undefined);
   if (open) last.current = props;
   const [, leave] = useReducer((times: number) => times + 1, 0);

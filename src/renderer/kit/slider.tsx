@@ -49,7 +49,7 @@ const OWN_KEYS = /^(?:Arrow(?:Left|Right|Up|Down)|Home|End|Page(?:Up|Down)|Enter
 /** A slider whose steps have names, each of which can be pressed too. */
 export function StepSlider({ levels, level, label, commit }: StepSliderProps) {
   const [hovered, setHovered] = useState<number>();
-  // Whoever keeps the level tells of a failure.
+  // The owner of `commit` reports a failure, not the slider.
   const { value, change } = useKeptValue(level, commit);
   const shown = Math.max(0, levels.indexOf(value));
   const choose = (index: number) => {

@@ -33,7 +33,7 @@ const SHAPES: Record<Status, ReactNode> = {
 
 export interface StatusMarkProps {
   status: Status;
-  /** What it means, in words. */
+  /** The meaning of the mark, in words. */
   label: string;
   /** Whether the words stand beside the mark; else only screen readers get them. */
   showsLabel?: boolean;

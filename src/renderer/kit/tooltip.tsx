@@ -130,7 +130,7 @@ export function useTooltip(
       hover(true);
     },
     onPointerLeave: () => hover(false),
-    // What was pressed has the focus too, but nobody asks for its name.
+    // Focus from a press opens no tooltip; focus from the keyboard does.
     onFocus: () => setFocused(anchor.current?.matches(':focus-visible') ?? false),
     onBlur: () => setFocused(false),
     dismiss: () => {

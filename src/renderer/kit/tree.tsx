@@ -17,7 +17,7 @@ export interface TreeItem {
   id: string;
   label: string;
   icon?: Icon;
-  /** What a folder holds; what has none is no folder. Only that of open folders is looked at. */
+  /** The content of a folder; an item without it is no folder. Only open folders are read. */
   children?: readonly TreeItem[];
   /** Says something in its place ("Loading…"): it can't be chosen. */
   isNote?: boolean;

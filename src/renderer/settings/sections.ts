@@ -10,7 +10,7 @@ export const SETTINGS_GROUP_LABEL_KEYS = {
 } as const satisfies Record<string, TextKey>;
 
 export interface SettingsSection {
-  /** What the store calls the tab. */
+  /** The name of the tab in the store. */
   id: string;
   /** Its name in the navigation and among search results. */
   labelKey: TextKey;

@@ -9,7 +9,7 @@ import type { HostStatus } from '#shared/ipc';
 export const isFinal = ({ message = '' }: Partial<HostStatus> = {}) =>
   ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'].includes(message);
 
-/** What a back end that is not well means to the user. */
+/** Explains to the user why a back end is not well. */
 export function useTroubleText({ fatal, message, schema }: Partial<HostStatus> = {}): string {
   const { t } = useTranslator();
   if (!fatal) return t('status.restarting');
@@ -73,8 +73,8 @@ function useArchNames() {
 }
 
 /**
- * What is wrong with the application as a whole, each for as long as it lasts: its back ends are not
- * there, they can't store anything, or the whole of it was made for another machine.
+ * Shows trouble of the whole application for as long as it lasts: back ends that are away or can't
+ * store anything, or an installation that was made for another machine.
  */
 export function Banners() {
   const { t } = useTranslator();

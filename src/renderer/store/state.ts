@@ -27,7 +27,7 @@ export interface SessionRow extends SessionRecord {
   archived: boolean;
 }
 
-/** What is chosen in the composer before the first prompt makes a session of it. */
+/** The choices in the composer before the first prompt makes a session of them. */
 export interface DraftConfiguration {
   mode: SessionMode;
   thinkingLevel?: SessionThinkingLevel;
@@ -88,7 +88,7 @@ export interface NavEntry {
 
 export type ToastVariant = 'info' | 'success' | 'warning' | 'error';
 
-/** What can be done about it, as to take it back. It closes the toast. */
+/** An action that answers the toast, such as taking something back. It closes the toast. */
 export interface ToastAction {
   label: string;
   run(): void;
@@ -130,7 +130,7 @@ export interface QueuedPromptItem {
   id: string;
   sessionId: string;
   content: string;
-  /** What the composer shows when the prompt is edited again. */
+  /** The draft for editing the prompt again. */
   draft: DraftText;
   /** Milliseconds since the epoch. */
   createdAt: number;
@@ -168,7 +168,7 @@ export interface WorkPanelFileRequest {
 /** The value of each session that has one. */
 export type BySession<Value> = Record<string, Value>;
 
-/** What is kept for single sessions. All of it is forgotten with its session. */
+/** Values of single sessions. All of them are forgotten with their session. */
 interface SessionValues {
   /** The user's marks. */
   sessionMeta: SessionMeta[string];
@@ -267,9 +267,9 @@ export interface AppState extends SessionState {
   /** In pixels, the same for all sessions. */
   workPanelWidth: number;
 
-  /** What the composer is to load. */
+  /** The draft that the composer is to load. */
   composerPrefill: (DraftText & { sessionId: string }) | null;
-  /** What went wrong, as the chat shows it. */
+  /** The error that the chat shows. */
   error: string | null;
   errorCode: string | null;
   errorRetriable: boolean | null;

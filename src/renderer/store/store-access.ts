@@ -27,13 +27,16 @@ export interface AppStore
   clearComposerPrefill(): void;
 }
 
-/** What `Transcripts` alone writes: the session on screen, and the transcripts. */
+/**
+ * The part of the state that `Transcripts` alone writes: the session on screen, and the
+ * transcripts.
+ */
 type TranscriptState = Pick<
   AppState,
   'activeSessionId' | 'messages' | 'sessionHistory' | 'retainedSessionIds' | 'retainedTranscripts'
 >;
 
-/** What everybody may change of the store. */
+/** The part of the store that every slice may change. */
 export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
   [Key in keyof TranscriptState]?: never;
 };

@@ -81,7 +81,7 @@ function RetryReason(props: { phase: string; error: NonNullable<RunActivity['err
   );
 }
 
-/** What the agent says it is busy with. */
+/** The agent's current phase. */
 export function RunActivityIndicator({ activity }: { activity: RunActivity }) {
   const texts = useTranslator();
   const now = useNow();

@@ -128,7 +128,7 @@ function storedResult(messages: readonly TranscriptMessage[]): LatestTurnResult 
   return turnEnd?.status === 'error' ? { status: 'failed', turnId, finishedAt: 0 } : undefined;
 }
 
-/** What the agent is busy with, while nobody is asked anything. */
+/** The agent's activity, while no request waits for the user. */
 function RunStatus(props: { sessionId: string; planningState: PlanningState | undefined }) {
   const { sessionId, planningState } = props;
   const activity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);

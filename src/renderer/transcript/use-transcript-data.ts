@@ -17,7 +17,7 @@ function searchTargetOf(view: TranscriptView | undefined) {
   return { sessionId, requestId, messageId: parentMessage.id };
 }
 
-/** What there is of a session's transcript, on screen or kept for when it is again. */
+/** The transcript of a session, on screen or kept for later. */
 export function useTranscriptData(sessionId: string) {
   const live = useAppStore(
     (state) =>

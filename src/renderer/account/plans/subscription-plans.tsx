@@ -16,7 +16,7 @@ export interface SubscriptionPlansProps {
   guided?: boolean;
 }
 
-/** What can be bought. */
+/** The plans on offer. */
 export function SubscriptionPlans({ snapshot, busy, run, guided = false }: SubscriptionPlansProps) {
   const { t } = useTranslator();
   const { plans, payment, paymentMethods, loadError, isPaying } = snapshot;

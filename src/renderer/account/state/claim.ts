@@ -10,7 +10,7 @@ export interface SubscribedClaim {
 
 interface Watch {
   seen: AccountSnapshot | null;
-  /** Nobody was signed in, and since then nobody who has yet to buy something. */
+  /** True from being signed out until an account turns out to have no subscription yet. */
   wasSignedOut: boolean;
   claim?: SubscribedClaim;
 }

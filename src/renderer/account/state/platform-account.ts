@@ -53,7 +53,7 @@ const signedOut = (snapshot: AccountSnapshot): AccountSnapshot => {
   };
 };
 
-/** What is stored here tells nothing of what is on sale: that stays as it was read last. */
+/** A local snapshot knows nothing of the offers: they stay as they were last read. */
 function withLocal(shown: AccountSnapshot | null, local: AccountSnapshot): AccountSnapshot {
   if (!shown || shown.user?.id !== local.user?.id) return local;
   const { plans, groups, paymentMethods } = shown;

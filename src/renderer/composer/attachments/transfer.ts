@@ -51,7 +51,7 @@ export interface DroppedItem {
 
 type Dropped = Pick<DataTransfer, 'files' | 'items'>;
 
-/** What was dropped, each thing once, in its order. Folders count only where they have a place. */
+/** The dropped files, each once, in their order. Folders count only where they have a place. */
 export function filesFromDataTransfer(
   { files, items }: Dropped,
   pathOf: (file: File) => string | null,

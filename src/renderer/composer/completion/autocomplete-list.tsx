@@ -96,7 +96,9 @@ const FIRST_ROWS = 12;
 
 export const optionId = (listId: string, index: number) => `${listId}-${index}`;
 
-/** What can be put at the caret. The keyboard stays in the field, which moves the highlight. */
+/**
+ * The list of suggestions for the caret. The focus stays in the field, which moves the highlight.
+ */
 export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteListProps) {
   const { t } = useTranslator();
   const { mode, drawnItems, highlight, truncated, noWorkspace } = autocomplete;
@@ -113,7 +115,7 @@ export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteLi
   return (
     <ListboxPopup
       open
-      // Whoever looks something up in another window goes on with the same word.
+      // A switch to another window keeps the list open: the word is still being written.
       onClose={() => document.hasFocus() && autocomplete.close()}
       anchorRef={anchorRef}
       className="composer-autocomplete-anchor"

@@ -57,12 +57,12 @@ function take(key: string, { tokenStart, tokenEnd }: ComposerToken, item: Sugges
   });
 }
 
-/** What can stand in the place of the word at the caret. */
+/** The suggestions for the word at the caret. */
 export interface Autocomplete {
   mode: ComposerToken['mode'];
   /** For drawing: perhaps still those for the letter before. */
   drawnItems: readonly Suggestion[];
-  /** Those for the word as it is, for whoever takes one by a key. */
+  /** Suggestions for the word as it is now, for a key that accepts one. */
   currentItems(): readonly Suggestion[];
   highlight: number;
   setHighlight(index: number): void;

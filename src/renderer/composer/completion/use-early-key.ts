@@ -17,7 +17,7 @@ export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Compl
     if (!held) return;
     const settle = () => {
       setHeld(undefined);
-      // Whoever has gone on writing no longer means it.
+      // Once the text has changed, the held key no longer counts.
       if (getDraft(draftKey).text !== held.text) return;
       const [item] = autocomplete?.currentItems() ?? [];
       if (autocomplete && item) autocomplete.accept(item);

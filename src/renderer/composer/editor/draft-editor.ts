@@ -48,7 +48,7 @@ export function replaceInDraft(key: string, span: TextSpan, text: string): void 
   withText(key, before.slice(0, span.start) + text + before.slice(span.end), caret);
 }
 
-/** What is selected of a draft; where one was writing when it is not on screen. */
+/** The selection within a draft; the last caret when the draft is not on screen. */
 export function selectionOfDraft(key: string): TextSpan {
   const { text, caret = text.length } = getDraft(key);
   return editors.get(key)?.selection ?? { start: caret, end: caret };
@@ -69,7 +69,7 @@ export function refreshFile(key: string, token: string): void {
   editors.get(key)?.refresh(token);
 }
 
-/** What was last cut or copied here. Its mentions become chips again when it comes back. */
+/** The text last cut or copied here. Its mentions become chips again when it is pasted. */
 let copied = { mentions: '', text: '' };
 
 const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, '\n');
@@ -113,7 +113,7 @@ export class DraftEditor {
   #wasEmpty: boolean;
   /** An input method is at work: for all others the caret stands where it began. */
   #isComposing = false;
-  /** What the pointer carries away. */
+  /** The part of the text that is being dragged. */
   #dragged: TextSpan | undefined;
 
   constructor(element: HTMLElement, key: string, chips: ChipActions) {

@@ -21,7 +21,7 @@ function useHome() {
 }
 
 export interface HomeViewProps {
-  /** What has to be done before the first task, below the heading. */
+  /** Steps that come before the first task, shown below the heading. */
   guidance?: ReactNode;
   /** For the dock of the composer. */
   children?: ReactNode;

@@ -129,7 +129,7 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
     });
   return (
     <ListboxPopup
-      // What is filled in stays while the folder for it is chosen in another window.
+      // The clone form stays open while its folder is chosen in another window.
       role={view === 'clone' ? 'dialog' : 'menu'}
       initialFocus="input"
       label={t('project.switchProject')}

@@ -10,7 +10,7 @@ import type { CompactionMark, TokenUsage, TranscriptMessage } from '#shared/chat
 import type { ProviderRow } from '#shared/models';
 import { type ProviderModels, resolveContextWindow } from './context-usage.ts';
 
-/** What the meter of a conversation shows. */
+/** The figures of a conversation's context meter. */
 export interface ContextUsageSummary {
   /** Of the last reply: what the model had in view. */
   usage: TokenUsage;

@@ -35,7 +35,7 @@ export function usageTokenTotal(usage: Partial<TokenUsage>): number {
 }
 
 /**
- * What the context holds since it was compacted, until a reply tells it exactly; or else the usage of
+ * Usage of the context since it was compacted, until a reply tells it exactly; otherwise that of
  * the last reply.
  */
 export function usageSince(
@@ -67,7 +67,7 @@ export function resolveContextWindow(
     configured?.contextWindow,
     configured?.contextWindowSource,
   );
-  // What is said of a provider as a whole holds only where no single model was set up.
+  // A provider's general window holds only where no single model was set up.
   const isGeneral = !modelId || !provider?.models.length;
   return (
     known ??

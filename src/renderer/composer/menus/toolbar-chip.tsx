@@ -24,7 +24,7 @@ export function ToolbarChip(props: ToolbarChipProps) {
   return (
     <TooltipButton
       {...button}
-      // What is open speaks for itself.
+      // An open menu needs no tooltip.
       tooltip={button['aria-expanded'] ? '' : tooltip}
       ariaLabel={ariaLabel}
       className={joinClassNames('toolbar-chip', isFoldable && 'is-foldable', className)}

@@ -7,7 +7,7 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { rewriteDraft } from '../editor/draft-editor.ts';
 
-/** What became of the latest rewording of a draft. It counts until somebody writes on. */
+/** The latest rewording of a draft and its outcome. It counts until the draft is edited. */
 interface Enhancement {
   isRunning: boolean;
   /** The text that was to be reworded. */

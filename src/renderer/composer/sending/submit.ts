@@ -62,7 +62,7 @@ function takeOut(key: string, { text, fileReferences: sent }: DraftText): void {
   });
 }
 
-/** What comes back stands before what was written meanwhile. */
+/** A returned prompt is put before the text that was written meanwhile. */
 export function giveBack(key: string, { text, fileReferences }: DraftText): void {
   const written = getDraft(key);
   const isRepeated = written.text.trim() === text.trim();

@@ -12,7 +12,7 @@ export interface Composer extends ComposerState {
 const ComposerContext = createContext<Composer | undefined>(undefined);
 export const ComposerProvider = ComposerContext.Provider;
 
-/** What the composer on screen is set to. Only for what stands in a `ComposerDock`. */
+/** The settings of the composer on screen. Only for children of a `ComposerDock`. */
 export function useComposer(): Composer {
   const composer = useContext(ComposerContext);
   if (!composer) throw new Error('There is no composer around this');

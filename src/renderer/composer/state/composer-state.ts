@@ -32,7 +32,7 @@ import {
 /** Why nothing can be written, or nothing chosen, at the moment. */
 export type ComposerBlock = 'approval' | 'native' | 'native-running' | 'read-only';
 
-/** What the next prompt is sent with, and what can't be done just now. */
+/** The settings of the next prompt, and the actions that are blocked just now. */
 export interface ComposerState {
   /** Absent for the first prompt of a new task. */
   session: SessionRow | undefined;

@@ -20,7 +20,7 @@ const MOST_COMPARISONS = 400;
 
 const wordsOf = (line: string) => line.match(/[\p{L}\p{N}_$]+|\s+|./gu) ?? [];
 
-/** What differs between two lines, word by word; nothing when they have too little in common. */
+/** The changed words of two lines; nothing when the lines have too little in common. */
 export function changedWords(deleted: string, added: string) {
   if (Math.max(deleted.length, added.length) > LONGEST_LINE) return undefined;
   const marks: LinePair['marks'] = { deleted: [], added: [] };

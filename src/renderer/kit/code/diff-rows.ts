@@ -17,7 +17,7 @@ export interface DiffRow {
 const CONTEXT = 3;
 const LEAST_FOLDED = 5;
 
-/** What a hunk shows, line by line, and the texts of both its sides. */
+/** The rows of a hunk, and the texts of both its sides. */
 export function diffRows({ header, lines }: DiffHunk) {
   // Without a place in the file ("@@ -41,4 +41,5 @@"), its lines have no numbers.
   const place = /^@@ -(\d+)\S* \+(\d+)/.exec(header);

@@ -18,7 +18,7 @@ export interface DiffSheetProps {
   className?: string;
 }
 
-/** What has changed in a file. Changed words are marked, long unchanged stretches folded. */
+/** The changes to a file. Changed words are marked, long unchanged stretches folded. */
 export function DiffSheet(props: DiffSheetProps) {
   const { hunks, language = '', hidesFirstHeader = false, className } = props;
   const parts = useMemo(

@@ -7,7 +7,7 @@ export interface PreviewImage {
   name: string;
   /** Its data as an address; nothing, or a failure, for one that can't be shown. */
   read(): Promise<string | undefined>;
-  /** What it is saved as. Without it, it can't be saved from here. */
+  /** The name for saving. Without it, the picture can't be saved from here. */
   fileName?: string;
 }
 
@@ -23,7 +23,7 @@ export interface ImagePreviewOptions {
   onClose?(): void;
 }
 
-/** What is open. A new object for every opening. */
+/** The open picture. Every opening makes a new object. */
 const usePreview = create<{ preview: ImagePreviewOptions | null }>()(() => ({ preview: null }));
 
 /**

@@ -16,7 +16,7 @@ export function PasteThresholdRow() {
     t('settings.largePasteThresholdSaveError'),
   );
   const current = normalizeLargePasteThreshold(value);
-  /** What was typed and is not kept yet. */
+  /** The typed value that is not saved yet. */
   const [draft, setDraft] = useState<string>();
   const commit = async () => {
     if (draft === undefined) return;

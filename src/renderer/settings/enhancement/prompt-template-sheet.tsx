@@ -33,7 +33,7 @@ export function PromptTemplateSheet(props: { settings: AppSettings; onClose(): v
   const canSave = template !== initial && !isSaving && !isMissing && !isTooLong;
 
   const save = async () => {
-    // Who has the built-in words gets those of later versions, too.
+    // The built-in template is stored as an empty one, so that later versions can improve it.
     const own = template === BUILT_IN ? '' : template;
     setSaving(true);
     setFailed(false);

@@ -66,7 +66,7 @@ function CustomProxyRows(props: {
 }) {
   const { proxy, problem, save } = props;
   const { t } = useTranslator();
-  /** What was typed and is not kept yet. */
+  /** The typed values that are not saved yet. */
   const [draft, setDraft] = useState<{ url?: string; bypass?: string }>({});
   const { url = proxy.url ?? '', bypass = proxy.bypass ?? DEFAULT_NETWORK_PROXY_BYPASS } = draft;
   const typed = { mode: 'custom' as const, url, bypass: bypass.trim() };

@@ -22,7 +22,7 @@ import type { ProviderRow } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { ServiceMonogram } from './service-monogram.tsx';
 
-/** What can be done with a provider. */
+/** The actions on a provider. */
 export interface ServiceActions {
   edit(provider: ProviderRow): void;
   copy(provider: ProviderRow): void;

@@ -23,7 +23,7 @@ export interface ModelDiscovery {
 
 const IDLE_DISCOVERY: ModelDiscovery = { status: 'idle', models: [] };
 
-/** Who types a key is not asked for at every letter. */
+/** The pause in typing a key after which its models are asked for. */
 const DISCOVERY_DEBOUNCE_MS = 600;
 
 export interface DiscoveryOptions {

@@ -49,7 +49,7 @@ const SECTIONS = {
   archived: 'project.groupArchived',
 } as const;
 
-/** What host-core keeps of projects; the last answer holds while a new one can't be had. */
+/** Host-core's records of projects; the last answer holds while a new one can't be had. */
 function useProjectGroups() {
   const sessions = useAppStore((state) => state.sessions);
   const [groups, setGroups] = useState<readonly ProjectGroup[]>([]);

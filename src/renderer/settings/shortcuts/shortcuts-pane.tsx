@@ -33,7 +33,10 @@ const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
 
-/** They work in other applications, too, and macOS lets nobody hear keys there unasked. */
+/**
+ * Global shortcuts work in other applications, too. On macOS, hearing keys there needs the user's
+ * permission.
+ */
 const GLOBAL = ['openPluginLauncher', 'toggleWindow'];
 
 /** In the place of a shortcut's id, when the defaults of all are restored. */

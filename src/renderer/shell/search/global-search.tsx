@@ -113,7 +113,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
   const query = typed.trim();
   const { items, loading, loadMore, retry } = useSearchItems(query);
   const left = useColumnLeft();
-  /** Whoever types on, or closes the search, no longer wants what is on its way. */
+  /** Typing on or closing the search cancels an opening that is under way. */
   const activation = useRef(0);
   useEffect(() => {
     // The list as it is known will do.

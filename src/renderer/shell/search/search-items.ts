@@ -173,7 +173,7 @@ export function readableSnippet(snippet: string, query: string): string {
     .replace(/\s+/g, ' ')
     .trim();
   const wanted = query.toLowerCase();
-  // Who searches for the signs themselves is to see them.
+  // A search for the formatting signs themselves must show them.
   const text = plain.toLowerCase().includes(wanted) ? plain : snippet.replace(/\s+/g, ' ').trim();
   const at = text.toLowerCase().indexOf(wanted);
   if (at <= FITTING) return text;

@@ -37,7 +37,7 @@ interface GlobalSearchQuery {
   setQuery(query: string): void;
 }
 
-/** What was searched for last: it still stands there when the search is opened again. */
+/** The latest query: it is still there when the search is opened again. */
 export const useGlobalSearchQuery = create<GlobalSearchQuery>()((set) => ({
   query: '',
   setQuery: (query) => set({ query }),

@@ -45,7 +45,7 @@ function usePrefetch() {
     start(sessionId: string) {
       cancel();
       timer.current = setTimeout(() => {
-        // Who opens it is told what is wrong with it.
+        // A failed prefetch is silent: opening the session tells of the failure.
         useAppStore
           .getState()
           .prefetchSession(sessionId)

@@ -25,10 +25,12 @@ export interface ProjectGroup {
   sessions: readonly SessionRow[];
 }
 
-/** What the sidebar lists. A pinned session is in the list of its project, too, but drawn once. */
+/**
+ * The lists of the sidebar. A pinned session is in the list of its project, too, but drawn once.
+ */
 export interface SessionTree {
   pinned: readonly SessionRow[];
-  /** Those without a project. */
+  /** Sessions without a project. */
   temporary: readonly SessionRow[];
   groups: readonly ProjectGroup[];
 }
@@ -199,7 +201,7 @@ export function selectionOrder(
   return rows.map(({ id }) => id);
 }
 
-/** Who may be moved beside whom: pinned, archived and other projects keep to themselves. */
+/** Whether two projects may change places: pinned, archived and other ones keep to themselves. */
 export function canReorderProjects(left: ProjectMark, right: ProjectMark): boolean {
   return (
     Boolean(left.archived) === Boolean(right.archived) &&

@@ -10,7 +10,7 @@ import {
   visibleSessions,
 } from './session-tree.ts';
 
-/** What the user arranges: that takes effect at once. */
+/** The user's arrangement of the sidebar. Changes to it take effect at once. */
 const ARRANGEMENT = ['sessionMeta', 'sessionView', 'projectMeta', 'projectSort'] as const;
 
 /**

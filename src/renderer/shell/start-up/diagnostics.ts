@@ -12,7 +12,7 @@ export interface StartupDiagnostics {
   down?: HostStatus | undefined;
 }
 
-/** What whoever helps with a start that fails has to know. English, as the logs are. */
+/** The facts that help with a start that fails. English, as the logs are. */
 export function formatStartupDiagnostics(facts: StartupDiagnostics): string {
   const { phase, elapsedMs, platform, locale, appVersion, error, down } = facts;
   const reason = down?.message ? ` (${down.message})` : '';

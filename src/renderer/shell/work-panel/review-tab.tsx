@@ -26,7 +26,7 @@ function Group({ size, isFirst, children }: GroupProps) {
   const element = useRef<HTMLDivElement>(null);
   const [isDrawn, setDrawn] = useState(isFirst);
   const isNear = useNearWindow(element, isDrawn);
-  // What has been opened in it stays open.
+  // A group stays drawn once it was near, so that opened changes stay open.
   if (isNear && !isDrawn) setDrawn(true);
   const height = size * ROW_HEIGHT;
   return (

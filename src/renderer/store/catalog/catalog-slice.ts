@@ -74,7 +74,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       store.set((state) => ({
         providers,
         providerModels,
-        // What was changed meanwhile is newer than the answer.
+        // Settings that were changed during the request are newer than its answer.
         settings: state.settings === settingsBefore ? settings : state.settings,
         onboarding,
       }));

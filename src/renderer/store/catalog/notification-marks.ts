@@ -1,6 +1,6 @@
 import type { NotificationRecord } from '#shared/host';
 
-/** What the user did with notifications here, however long the main process takes to know it. */
+/** The user's changes to notifications here, until the main process knows them. */
 export interface NotificationMarks {
   markRead(ids: readonly string[]): void;
   /** All that were created until then, in milliseconds since the epoch. */

@@ -4,7 +4,7 @@ import type { ComposerDraft, DraftText } from './records.ts';
 /** The draft of the home screen, which has no session yet. */
 export const HOME_DRAFT_KEY = '__home__';
 
-/** What a composer holds in which nothing was written. */
+/** The draft of an untouched composer. */
 export const EMPTY_DRAFT: ComposerDraft = { text: '', fileReferences: [] };
 
 /**
@@ -48,7 +48,7 @@ function moveHomeDraft(sessionId: string): void {
   if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
-/** What was begun on the home screen goes on in the session that was made of it. */
+/** A draft begun on the home screen goes on in the session that was made of it. */
 export function claimHomeDraft(sessionId: string): void {
   claimingSessionId = sessionId;
   moveHomeDraft(sessionId);

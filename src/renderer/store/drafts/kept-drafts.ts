@@ -73,7 +73,7 @@ async function restore(): Promise<void> {
   try {
     const database = await openDatabase();
     for (const [key, draft] of await readAll(database)) {
-      // What was written since is newer.
+      // A draft written since the start is newer than the stored one.
       if (isEmptyDraft(getDraft(key))) {
         useDrafts.setState({ [key]: { ...draft, ...adoptDraft(draft) } });
       }

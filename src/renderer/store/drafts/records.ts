@@ -15,7 +15,7 @@ export interface DraftText {
   fileReferences: DraftFileReference[];
 }
 
-/** What a composer holds before it is sent. */
+/** The content of a composer before it is sent. */
 export interface ComposerDraft extends DraftText {
   /** Where one was writing; its end without it. */
   caret?: number;

@@ -17,7 +17,7 @@ import type { MessageSliceOptions } from './message-slice-options.ts';
 /** A turn on its way to its end. */
 interface StoppedTurn {
   sessionId: string;
-  /** What the composer has sent for it, if it did. */
+  /** The prompt as the composer sent it, if it did. */
   submitted: SubmittedPrompt | undefined;
   /**
    * The prompt may be taken back. Not when nothing ran: then it has had its answer, if only a

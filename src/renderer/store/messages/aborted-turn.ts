@@ -23,7 +23,10 @@ export function promptPosition(
 const isAnswer = (message: TranscriptMessage) =>
   message.role === 'tool' || (message.role === 'assistant' && !saysNothing(message));
 
-/** What to do with a turn that was stopped. `submitted` is what the composer sent, if it did. */
+/**
+ * Decides what becomes of a turn that was stopped. `submitted` is the prompt as the composer sent
+ * it, if it did.
+ */
 export function classifyAbortedTurn(
   messages: TranscriptMessage[],
   submitted?: Submitted,

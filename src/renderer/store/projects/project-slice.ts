@@ -48,7 +48,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
   const isCurrent = runtime.navigationIntentIsCurrent;
   const saveSidebar = () => saveSidebarPreferences(store.get());
 
-  /** What is left to set up may have changed; when that cannot be told, it stays as it was. */
+  /** Reads anew which first steps are left; when that fails, they stay as they were. */
   async function refreshOnboarding(intent: number): Promise<void> {
     const onboarding = await api.getOnboarding().catch(() => undefined);
     if (onboarding && isCurrent(intent)) store.set({ onboarding });

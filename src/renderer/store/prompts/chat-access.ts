@@ -10,7 +10,7 @@ import { isStillToCome } from '../areas.ts';
 /** So long a prompt waits for host-core to come back, which keeps the account. */
 const RESTART_MS = 5000;
 const RETRY_MS = 100;
-/** What is said of the account meanwhile. */
+/** The errors of account requests while host-core restarts. */
 const RESTART_CODES = ['host_unavailable', 'account_state_unavailable'];
 
 /** The account, or nothing when it cannot be read now. */
@@ -54,7 +54,7 @@ export async function ensureChatAccess({ existingLocalSession = false } = {}): P
     return !account || isSubscribed(account);
   };
   const mayChat = await check().catch(whenUnknown);
-  // Who has signed out meanwhile knows why.
+  // After signing out or in meanwhile, no message: the user knows why.
   if (!isCurrent()) return false;
   if (!mayChat) announceChatRequired();
   return mayChat;

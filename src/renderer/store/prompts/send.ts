@@ -128,7 +128,7 @@ export function createSendPrompt({
       fail(sessionId, error);
       return false;
     }
-    // Whoever stopped the turn meanwhile may have put the prompt back into the composer.
+    // Stopping the turn meanwhile may have put the prompt back into the composer.
     return !(await submitted.abortResolution);
   };
 

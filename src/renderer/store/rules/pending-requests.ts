@@ -4,8 +4,8 @@ import { withoutRecordKey } from '../keyed.ts';
 import type { BySession, PendingPermission } from '../state.ts';
 
 /*
- * What the agent waits to be told, in the order in which it asked. The user answers the first; a
- * session without a question has no list.
+ * Requests of the agent, in the order in which it asked. The user answers the first; a session
+ * without one has no list.
  */
 
 type Pending<Request> = BySession<Request[]>;

@@ -51,7 +51,7 @@ export interface ThinkingChoice<Provider extends ThinkingProvider> {
   catalogThinkingProvider: Provider;
 }
 
-/** What the main process says of the session's own model counts more than what lists say. */
+/** The main process's facts about the session's own model count more than those of lists. */
 export function createThinkingProviderView<Provider extends ThinkingProvider & { id: string }>({
   provider,
   modelId,

@@ -71,7 +71,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
         selectingSessionId: sessionId,
       }));
 
-    /** What is known of a session can be looked at while the rest is on its way. */
+    /** Shows the known part of a session while the rest is on its way. */
     const showAtOnce = (session: SessionRecord) => {
       const state = store.get();
       if (state.activeSessionId === sessionId) return;

@@ -8,8 +8,8 @@ export function untitledTaskTitle(): string {
 }
 
 /**
- * What a session is called after its first prompt, until it gets a better title: the words that
- * have room.
+ * A session's name after its first prompt, until it gets a better one: as many of the prompt's
+ * words as fit.
  */
 export function promptFallbackSessionTitle(prompt: string, fallback: string): string {
   const line = [...prompt.trim().replace(/\s+/g, ' ')];

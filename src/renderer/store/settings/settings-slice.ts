@@ -3,7 +3,7 @@ import type { AppSettings } from '#shared/settings';
 import type { StoreAccess } from '../store-access.ts';
 import type { SettingsActions } from './settings-actions.ts';
 
-/** What providers and first steps are shown follows these. */
+/** Settings that decide which providers and first steps are shown. */
 const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
   'defaultProviderId',
   'defaultModelId',

@@ -4,7 +4,7 @@ import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 
-/** What the user has made of the sidebar. It outlives the application. */
+/** The user's arrangement of the sidebar. It is stored, and outlives the application. */
 export interface SidebarPreferences {
   sessionMeta: SessionMeta;
   projectMeta: ProjectMeta;

@@ -116,7 +116,7 @@ export function sidebarProjects(state: {
   return sortProjects([...listed.values()], projectMeta, projectSort);
 }
 
-/** Those whose name or path holds the words. */
+/** The projects whose name or path contains the words. */
 export function filterProjects<Project extends Pick<SortedProject, 'path' | 'name'>>(
   projects: readonly Project[],
   query: string,

@@ -8,7 +8,7 @@ export const MAX_SIDEBAR_WIDTH = 520;
 export const MIN_SIDEBAR_SESSIONS_HEIGHT = 58;
 export const DEFAULT_SIDEBAR_SESSIONS_HEIGHT = 146;
 export const MAX_SIDEBAR_SESSIONS_HEIGHT = 720;
-/** What the list of projects keeps above the list of sessions. */
+/** The height that the list of projects keeps above the list of sessions. */
 const MIN_PROJECTS_HEIGHT = 120;
 
 const WIDTH_KEY = 'wexa.desktop.sidebarWidth';

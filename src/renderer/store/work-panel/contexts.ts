@@ -27,7 +27,7 @@ export function keepKnownTabs<Context extends Tabs>(context: Context): Context {
   return known.length === context.tabs.length ? context : withTabs(context, known);
 }
 
-/** What a tab bar does to a panel. Where there is nothing to do, the answer is the same object. */
+/** A change to a panel's tabs. Where there is nothing to do, the answer is the same object. */
 type Edit<Args extends unknown[]> = (context: WorkPanelContext, ...args: Args) => WorkPanelContext;
 
 export const openTab: Edit<[tab: WorkPanelTab]> = (context, tab) => {

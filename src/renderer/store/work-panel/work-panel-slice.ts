@@ -73,7 +73,7 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
       return withContext(state, sessionId, isShown, change);
     });
 
-  /** What the user does with the panel on screen; without a session it belongs to nobody. */
+  /** Changes the panel on screen. Without a session there is none to change. */
   const changeVisible = (change: ChangeContext) =>
     store.set((state) =>
       state.activeSessionId ? withContext(state, state.activeSessionId, true, change) : state,

@@ -49,7 +49,7 @@ export function WebMedia(props: {
       data-picture-host={host + mark}
       disabled={!host}
       onClick={(event) => {
-        // It may stand in a link.
+        // The button may stand in a link, which must not open.
         event.preventDefault();
         event.stopPropagation();
         allowHost(host + mark);

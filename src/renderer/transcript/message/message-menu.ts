@@ -21,7 +21,7 @@ export interface MessageMenuOptions extends Pick<Translation, 't'> {
   onActivateRevision(revision: number): void;
 }
 
-/** What can be done with one message of the user. */
+/** The menu of one message of the user. */
 export function messageMenuItems(options: MessageMenuOptions): ContextMenuItem[] {
   const { t, text, selectTarget, editable, running, revision, actions } = options;
   const { onEdit, onDelete, onActivateRevision } = options;

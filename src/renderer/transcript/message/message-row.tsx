@@ -87,7 +87,7 @@ export interface MessageRowProps {
   isRunning: boolean;
 }
 
-/** What the user has written, or what another session has sent in their place. */
+/** A message of the user, or one that another session has sent in their place. */
 export const MessageRow = memo(function MessageRow({ message, isRunning }: MessageRowProps) {
   const { t } = useTranslator();
   const isLocked = useAwaitsDecision() || isRunning;

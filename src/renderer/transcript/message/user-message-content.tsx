@@ -19,7 +19,7 @@ interface LinkedMessageTextProps {
   start?: number;
 }
 
-/** What the user has typed, as it is, with its files and addresses to be opened. */
+/** The user's text as it is, with files and addresses that can be opened. */
 export function LinkedMessageText({ text, attachments, start = 0 }: LinkedMessageTextProps) {
   const { t } = useTranslator();
   const segments = useVerifiedReferences(text, attachments);

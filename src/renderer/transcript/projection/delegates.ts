@@ -3,7 +3,7 @@ import { hasText, type TranscriptMessage } from '#shared/chat';
 import { record, trimmed } from '#shared/values';
 import { isSubagentToolName } from './tool-names.ts';
 
-/** What a subagent said and did, for the row of the call that runs it. */
+/** The work of a subagent, for the row of the call that runs it. */
 export interface DelegateGroup {
   agentName?: string;
   items: DelegateItem[];
@@ -95,7 +95,7 @@ export function delegateGroups(messages: readonly TranscriptMessage[]): Map<stri
   return groups;
 }
 
-/** What the agent has asked a subagent for, and what came of it. */
+/** A task that the agent has given to a subagent, and its outcome. */
 export interface SubagentTask {
   callId: string;
   task: string;

@@ -63,7 +63,7 @@ export interface HostedSearchItem {
   round: HostedSearchRound;
 }
 
-/** What tells a step from all others: a message may have several. */
+/** Tells a step from all others: a message may have several. */
 export const itemKey = (item: ActivityItem): string =>
   [item.kind, item.message.id, item.kind === 'hostedSearch' ? item.round.id : ''].join('-');
 

@@ -15,7 +15,7 @@ export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMe
   });
 }
 
-/** What several messages say, as one text. */
+/** Joins the texts of several messages. */
 export const joinTexts = (texts: readonly string[]): string =>
   texts
     .map((text) => text.trim())

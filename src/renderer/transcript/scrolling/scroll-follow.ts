@@ -149,7 +149,7 @@ export class ScrollFollow {
     });
     this.#scrollTop = scrollTop;
     if (releasedFollow) this.#cancelFrame();
-    // What the layout has moved is no wish of the user: a list that followed goes on.
+    // A move by the layout is no wish of the user: a list that followed goes on following.
     if (releasedFollow && !isUser) this.schedule();
     else this.#setPinned(pinned);
   }

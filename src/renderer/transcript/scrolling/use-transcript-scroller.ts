@@ -205,7 +205,9 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     showJump,
     historyEntries: drawn.mounted,
     tailEntry: entries.at(-1),
-    /** What the outline shows: all that is loaded, or all that is drawn of a long history. */
+    /**
+     * The messages of the outline: all that are loaded, or all that are drawn of a long history.
+     */
     minimapMessages:
       drawn.hiddenAbove > 0 ? entryMessages([...drawn.mounted, ...entries.slice(-1)]) : visible,
     hasEarlierHistory,

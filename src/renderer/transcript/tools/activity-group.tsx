@@ -36,7 +36,7 @@ export interface ActivityGroupProps {
   /** No other group of the turn follows. */
   isLast?: boolean;
   runtimeActivity?: RunActivity | undefined;
-  /** What the whole turn knows of its subagents. */
+  /** The state of all subagents of the turn. */
   turnDelegationStatuses?: DelegationStatuses | undefined;
   turnDelegationTimings?: DelegationTimings | undefined;
 }
@@ -90,7 +90,7 @@ function useGroupRevealRequest(items: readonly ActivityItem[]): string | undefin
   return isWithin ? String(target.requestId) : undefined;
 }
 
-/** What the agent did between two texts. */
+/** The agent's steps between two texts. */
 export const ActivityGroup = memo(function ActivityGroup(props: ActivityGroupProps) {
   const { id, items, isActive, endedAt, isLast = false, runtimeActivity } = props;
   const { turnDelegationStatuses, turnDelegationTimings } = props;

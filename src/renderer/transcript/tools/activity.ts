@@ -36,7 +36,7 @@ export function hasActivityIssue(item: ActivityItem): boolean {
 
 export interface ActivitySummary {
   label: Extract<TextKey, `chat.activity${string}`>;
-  /** What the label counts. */
+  /** The number in the label. */
   count: number;
   tools: number;
   thinking: number;
@@ -73,7 +73,7 @@ export function activitySummary(
   };
 }
 
-/** What a step is about, for the line of a closed group. */
+/** The subject of a step, for the line of a closed group. */
 export function activityPreview(item: ActivityItem): string {
   if (item.kind === 'hostedSearch') return textOf(item.round.query) ?? '';
   const { message } = item;

@@ -28,8 +28,8 @@ import { toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
 
 /**
- * What a row calls its step. A verb tells what happened, so a call that came to nothing is told by
- * its tool's name, like one for which there is no verb.
+ * The name of a step in its row. A verb tells what happened, so a call that came to nothing is told
+ * by its tool's name, like one for which there is no verb.
  */
 export function useCallName(message: TranscriptMessage): string {
   const { t } = useTranslator();
@@ -55,7 +55,7 @@ interface CallSummaryProps {
   agentName: string;
 }
 
-/** What the call was about. */
+/** The subject of the call. */
 function CallSummary({ message, agentName }: CallSummaryProps) {
   const { t } = useTranslator();
   const projectName = useAppStore((state) => state.workspace?.name) ?? './';

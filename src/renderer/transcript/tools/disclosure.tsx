@@ -15,7 +15,7 @@ import {
 import { TooltipButton } from '#renderer/kit';
 import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
 
-/** What the user has made of a row. */
+/** The user's choice for a row. */
 export interface DisclosureChoice {
   open: boolean;
   /** The search that has opened the row last; each opens it once. */

@@ -14,7 +14,7 @@ interface FoldProps {
   children(isWhole: boolean): ReactNode;
 }
 
-/** What is long shows its beginning, and says how much more there is. */
+/** Folds long content after its beginning, and says how much more there is. */
 export function Fold({ isLive = false, moreLines = 0, children }: FoldProps) {
   const { t } = useTranslator();
   const box = useRef<HTMLDivElement>(null);

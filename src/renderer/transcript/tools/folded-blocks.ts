@@ -3,7 +3,7 @@ import type { MatchesToolBlock, NoteToolBlock, ToolResultBlock } from './tool-bl
 /** A block that stands on a sheet of its own. */
 export type SheetBlock = Exclude<ToolResultBlock, NoteToolBlock>;
 
-/** What a folded block is drawn of, which is a little more than can be seen of it. */
+/** A folded block draws only this much, which is a little more than can be seen of it. */
 const FOLDED_LINES = 40;
 const FOLDED_CHARS = 10_000;
 const FOLDED_ITEMS = 15;

@@ -24,7 +24,7 @@ interface SubagentGroupProps {
   timings: DelegationTimings;
   active: boolean;
   endedAt: string | undefined;
-  /** What the latest step is about; shown while the group is closed. */
+  /** The subject of the latest step; shown while the group is closed. */
   preview: string;
   phase: string | undefined;
   disclosure: DisclosureState;

@@ -204,7 +204,7 @@ export interface ToolBlocksProps {
   wraps?: boolean;
 }
 
-/** What a call was given and gave back. */
+/** The arguments and the result of a call. */
 export const ToolBlocks = memo(function ToolBlocks(props: ToolBlocksProps) {
   const { blocks, plain = false, isLive = false, wraps = false } = props;
   const needsNames = !plain && !wraps && blocks.filter(({ kind }) => kind !== 'note').length > 1;

@@ -58,7 +58,7 @@ export interface TurnProcessSectionProps {
   children(): ReactNode;
 }
 
-/** What led to an answer: in a line once it is done, step by step on demand. */
+/** The steps that led to an answer: in a line once it is done, one by one on demand. */
 export function TurnProcessSection(props: TurnProcessSectionProps) {
   const { turn, processParts, delegationStatuses, isActive, children } = props;
   const { t } = useTranslator();

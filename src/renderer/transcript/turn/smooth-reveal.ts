@@ -82,7 +82,8 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
   useLayoutEffect(() => {
     lastWork.current = [...lastWork.current.slice(1), performance.now() - began];
     const work = Math.min(...lastWork.current);
-    // What fits into a frame goes on in the next: more text at a time would take longer.
+    // Once a step takes longer than a frame, rest between steps: showing more text at a time would
+    // take longer still.
     pause.current = work > FRAME_MS ? REST_PER_WORK * work : FRAME_MS - 1;
   }, [reveal.length]);
   useEffect(() => {

@@ -13,7 +13,7 @@ export interface TurnMenuOptions extends Pick<Translation, 't'> {
   onBranch(): void;
 }
 
-/** What can be done with an answer. */
+/** The menu of an answer. */
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
   const { t, answer, selectTarget, complete, actions, onRegenerate, onBranch } = options;
   const items: ContextMenuItem[] = [];

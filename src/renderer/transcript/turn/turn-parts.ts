@@ -3,7 +3,7 @@ import type { ActivityItem, AssistantTurn, TurnPart } from '../projection/entrie
 import { isThinkingPlaceholder, type ThinkingDisplayMode } from '../tools/index.ts';
 
 export interface SplitTurn {
-  /** What led to the answer. */
+  /** The steps that led to the answer. */
   process: TurnPart[];
   /** The answer, and whatever has failed: these stay in view. */
   responses: TurnPart[];

@@ -21,7 +21,7 @@ export interface HeadersEditorProps {
   onChange(pairs: KeyValuePair[]): void;
 }
 
-/** What is sent along with every request to a provider. */
+/** Headers that go along with every request to a provider. */
 export function HeadersEditor({ pairs, onChange }: HeadersEditorProps) {
   const { t } = useTranslator();
   const file = useRef<HTMLInputElement>(null);

@@ -38,7 +38,7 @@ export interface ModelSettingsProps {
   /** The element id. */
   id: string;
   binding: ModelBinding;
-  /** What lists say of the model. */
+  /** Facts about the model from the lists of models. */
   info: ModelInfo | undefined;
   onChange(binding: ModelBinding): void;
   apiStyle: string;

@@ -30,7 +30,7 @@ export function editableProviders(providers: readonly ProviderRow[]): ProviderRo
     .map((row) => ({ ...row, models: platformMediaModelBindings(row.models) }));
 }
 
-/** What the user can choose to talk to, provider by provider. */
+/** The models that can be chosen to talk to, provider by provider. */
 export function languageModelChoices(
   providers: readonly ProviderRow[],
   imageModels: ImageModels = [],

@@ -35,7 +35,7 @@ function capImageBindings(
   return late ? [...kept.slice(0, -1), late] : kept;
 }
 
-/** What the settings hold of image models once a provider was saved with these. */
+/** The settings of image models after a provider was saved with these. */
 export function imageSettingsAfterSave(options: {
   settings: ImageSettings;
   providerId: string;

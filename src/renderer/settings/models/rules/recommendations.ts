@@ -30,7 +30,7 @@ function hasForeignNamespace(modelId: string): boolean {
 const isPreviewModel = ({ experimental, status }: ModelInfo) =>
   experimental === true || status === 'beta' || status === 'alpha';
 
-/** What counts against a model, the worst first. */
+/** Points against a model, the worst first. */
 const drawbacks = (model: ModelInfo) => [
   hasForeignNamespace(model.modelId),
   model.toolCall !== true,

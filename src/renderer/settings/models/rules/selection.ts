@@ -15,7 +15,7 @@ export interface ModelRow {
   displayName: string;
   contextWindow?: number | undefined;
   maxTokens?: number | undefined;
-  /** What lists say of it. */
+  /** Facts about the model from the lists of models. */
   info?: ModelInfo;
   /** How it is set up, once it is chosen. */
   binding?: ModelBinding | undefined;
