@@ -27,7 +27,7 @@ import { useSteadyFocus } from './use-steady-focus.ts';
 const TABS = { subscriptions: 'account.mySubscriptions', keys: 'accountKeys.title' } as const;
 type Tab = keyof typeof TABS;
 
-/** All about the account: who it is, what was bought, and the API keys. */
+/** The account in one dialog: the user, the purchases, and the API keys. */
 export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslator();
   const account = usePlatformAccount();

@@ -23,7 +23,7 @@ export interface AccountAuthFormProps {
   busy: boolean;
   run: RunAccountAction;
   switchMode(mode: AuthMode): void;
-  /** As a step that leads to the next one. */
+  /** The form is one of several steps, and leads to the next. */
   guided?: boolean;
 }
 
@@ -59,7 +59,7 @@ function useCountdown() {
 
 interface FieldFocus {
   busy: boolean;
-  /** Another one begins at the field that is expected. */
+  /** The current step. When it changes, focus goes to the field that is expected. */
   step: string;
   /** The name of the field that is filled in next. */
   expected: string;

@@ -19,7 +19,7 @@ const isWriting = () => document.activeElement?.matches('.composer-input:not(:em
 
 const openGuide = () => openAccountDialog({ guided: true });
 
-/** On the home page: what the account still lacks, as long as it lacks something. */
+/** The steps that the account still lacks, on the home page, as long as there are any. */
 export default function HomeAccountGuidance() {
   const { t } = useTranslator();
   const { snapshot, checking, busy, error, refresh } = usePlatformAccount({ pollPayments: false });

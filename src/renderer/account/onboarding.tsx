@@ -113,7 +113,7 @@ interface StepProps {
   name: string;
   number: number;
   current: number;
-  /** Of the current step, with a heading of its own. */
+  /** The content of the current step, with a heading of its own. */
   children: ReactNode;
 }
 

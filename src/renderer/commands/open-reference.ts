@@ -26,7 +26,7 @@ export function openLink(address: string): void {
 }
 
 export interface FileReference {
-  /** As a text mentions it. */
+  /** The path as a text mentions it. */
   path: string;
   /** The folder that "./" and "../" start from. */
   baseDir?: string | undefined;

@@ -80,7 +80,7 @@ export function installShortcuts(): () => void {
     if (!shortcut) writeIntoComposer(event);
     if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
     event.preventDefault();
-    // Only larger and smaller can be meant again and again.
+    // A held key repeats only larger and smaller.
     if (event.repeat && !shortcut.id.startsWith('zoom')) return;
     void (async () => act())().catch(showError);
   };

@@ -78,7 +78,10 @@ export function useSidebarWidthLimit(): number {
   return Math.min(MAX_SIDEBAR_WIDTH, Math.max(MIN_SIDEBAR_WIDTH, windowWidth - others));
 }
 
-/** Without `keep` only for the moment, as while a handle is dragged. */
+/**
+ * Sets the width of the sidebar. Without `keep` it holds for the moment, as while a handle is
+ * dragged.
+ */
 export function setSidebarWidth(width: number, { keep }: { keep: boolean }): void {
   const sidebarWidth = clampSidebarWidth(width);
   useWindowState.setState({ sidebarWidth });

@@ -43,7 +43,7 @@ function useProjectOfDraft(key: string): void {
   useEffect(() => leaveProject(key, projectPath), [key, projectPath]);
 }
 
-/** Where a prompt is written, with its pictures above and its settings below. */
+/** The field for a prompt, with its pictures above and its settings below. */
 export function Composer() {
   const shell = useRef<HTMLDivElement>(null);
   const key = useAppStore((state) => draftKey(sessionInView(state)));

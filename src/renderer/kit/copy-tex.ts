@@ -15,13 +15,13 @@ export function wrapTexSource(tex: string, isLarge: boolean): string {
   if (isLarge) return `${marks}\n${tex}\n${marks}`;
   const isPadded = /^[ \r\n].*[^ \r\n].*[ \r\n]$|^\$|\$$/s.test(tex);
   const inline = isPadded ? `${marks} ${tex} ${marks}` : marks + tex + marks;
-  // On several lines, two dollar signs would begin a large one.
+  // In a formula of several lines, two dollar signs would begin a displayed one.
   return marks.length > 1 && /[\r\n]/.test(tex) ? `<span>${inline}</span>` : inline;
 }
 
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
 
-/** The same range, with formulas that it cuts through as a whole. */
+/** The range, widened to the whole of every formula that it cuts through. */
 function withWholeFormulas(range: Range): Range {
   const formulaAt = (node: Node) =>
     elementOf(node)?.closest(LARGE_FORMULA) ?? elementOf(node)?.closest(FORMULA);

@@ -26,7 +26,7 @@ export interface DialogProps {
   headerActions?: ReactNode;
   /** The text of a closing button, where a cross would not say enough. */
   closeText?: string;
-  /** Without a header and without room around its content; its title is for screen readers. */
+  /** Leaves out the header and the room around the content; the title is for screen readers. */
   bare?: boolean;
   /** Something is being saved or deleted: the dialog can't be left until that has ended. */
   busy?: boolean;
@@ -37,9 +37,9 @@ export interface DialogProps {
   id?: string;
   className?: string;
   style?: CSSProperties;
-  /** Where the keyboard starts: in the first field, or on the dialog where a press can destroy. */
+  /** The first focus: in the first field, or on the dialog where a press can destroy. */
   initialFocus?: 'field' | 'dialog';
-  /** Where it goes in the page. */
+  /** Puts the dialog into the page: into the body, unless it is given. */
   portal?: typeof portalToBody;
 }
 
@@ -97,7 +97,7 @@ function OpenDialog(props: DialogProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves a dialog with Escape
     <div className="dialog-backdrop no-drag" onMouseDown={pressBeside}>
-      {/* Not modal by the browser's means: toasts have to stay in reach, and above it. */}
+      {/* The dialog is not modal by the browser's means: toasts have to stay in reach, and above it. */}
       <dialog
         open
         ref={dialog}

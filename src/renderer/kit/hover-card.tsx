@@ -43,7 +43,7 @@ export function useHoverCard<Request extends HoverRequest>() {
     hide();
     wanted.current = request;
     showing.current = setTimeout(() => {
-      // Nothing may open over the rows between which something is dragged.
+      // No card opens during a drag: it would cover the rows between which something is dropped.
       const isDragging = 'reordering' in document.documentElement.dataset;
       if (request.target.isConnected && !document.hidden && !isDragging) setCard(request);
     }, SHOW_DELAY_MS);
@@ -92,7 +92,7 @@ export function useHoverCard<Request extends HoverRequest>() {
   };
 }
 
-/** From the top of a card to that of its first line. */
+/** The distance from the top of a card to that of its first line. */
 const FIRST_LINE = 11;
 
 /**

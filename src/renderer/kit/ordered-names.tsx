@@ -2,7 +2,7 @@ import { TooltipButton } from './button.tsx';
 import { CloseIcon, DownIcon, UpIcon } from './named-icons.ts';
 
 export interface OrderedNamesProps {
-  /** Each once. */
+  /** The names, each once. */
   names: readonly string[];
   onChange(names: string[]): void;
   /** The labels of a name's buttons. */

@@ -38,7 +38,7 @@ export interface SearchMenuProps
   notes?: ReactNode;
 }
 
-/** So many choices that one searches them. */
+/** A menu with a search field, for many choices. */
 export function SearchMenu(props: SearchMenuProps) {
   const { label, open, onToggle, trigger, align = 'end', matchAnchorWidth } = props;
   return (

@@ -43,7 +43,7 @@ export interface StepSliderProps {
   commit(level: string): Promise<unknown>;
 }
 
-/** These act on the slider; the menu around it is not to hear them. */
+/** Keys that act on the slider; the menu around it must not hear them. */
 const OWN_KEYS = /^(?:Arrow(?:Left|Right|Up|Down)|Home|End|Page(?:Up|Down)|Enter)$/;
 
 /** A slider whose steps have names, each of which can be pressed too. */

@@ -18,7 +18,7 @@ const WATCH_ANCHOR_MS = 200;
 /** Between the bubble and its anchor, and between the bubble and the edges of the window. */
 const DISTANCE = 8;
 
-/** Where a bubble may stand: centred above `top`, or below `bottom`. */
+/** The place of a bubble: centred above `top`, or below `bottom`. */
 interface TooltipPosition {
   left: number;
   top: number;

@@ -129,7 +129,7 @@ export function Tree(props: TreeProps) {
   );
 }
 
-/** Where a key leads from a row; nowhere is -1. */
+/** The row that a key leads to from another; -1 for nowhere. */
 function nextRow(key: string, rows: readonly TreeRow[], from: number): number {
   const canStand = (index: number) => !rows[index]?.item.isNote;
   const look = (start: number, step: number) => {

@@ -5,7 +5,7 @@ import { api, useTranslator } from '#renderer/foundation';
 import { Button, joinClassNames, Spinner } from '#renderer/kit';
 import type { HostStatus } from '#shared/ipc';
 
-/** With this build, or on this system, no further attempt helps. */
+/** True when no further attempt helps with this build, or on this system. */
 export const isFinal = ({ message = '' }: Partial<HostStatus> = {}) =>
   ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'].includes(message);
 
@@ -21,7 +21,7 @@ export function useTroubleText({ fatal, message, schema }: Partial<HostStatus> =
   return t('status.fatal');
 }
 
-/** Of several troubles the one behind the others: without host-core nothing works. */
+/** The trouble that causes the others: without host-core nothing works. */
 export const useTrouble = () =>
   useWindowState(
     ({ troubles }) => troubles.find(({ component }) => component === 'host') ?? troubles[0],

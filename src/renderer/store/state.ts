@@ -74,7 +74,7 @@ export interface ProjectMark {
   order?: number;
 }
 
-/** By normalised path. */
+/** The user's marks of projects, by `folderKey`. */
 export type ProjectMeta = Record<string, ProjectMark | undefined>;
 
 export type Page = 'chat' | 'settings' | 'plugins' | 'scheduled' | 'pulls';
@@ -82,7 +82,7 @@ export type Page = 'chat' | 'settings' | 'plugins' | 'scheduled' | 'pulls';
 /** One step of the way back and forward. */
 export interface NavEntry {
   page: Page;
-  /** Only for the chat; absent for a draft. */
+  /** The session of the chat; absent for a draft. */
   sessionId?: string;
 }
 
@@ -98,7 +98,7 @@ export interface Toast {
   id: number;
   message: string;
   variant: ToastVariant;
-  /** In milliseconds; 0 stays until it is closed. */
+  /** The time in milliseconds; 0 keeps the toast until it is closed. */
   duration: number;
   action?: ToastAction;
 }
@@ -144,7 +144,7 @@ export interface WorkPanelTab {
   kind: WorkPanelTabKind;
   /** A file's path, "<plugin>/<view>", or a subagent's id. */
   resource?: string;
-  /** Where a plugin's view opens. */
+  /** The address at which a plugin's view opens. */
   location?: string;
   label?: string;
   mimeType?: string;
@@ -176,7 +176,7 @@ interface SessionValues {
   sessionHistory: SessionHistoryWindow;
   /** Transcripts that stay drawn, as they were when they were last on screen. */
   retainedTranscripts: TranscriptMessage[];
-  /** Where the user has left the latest messages. */
+  /** The place where the user has left the latest messages. */
   transcriptViews: TranscriptView;
   sessionCompactions: CompactionMark[];
   /** The message that is about to be deleted, with all that has come of it. */
@@ -204,7 +204,7 @@ interface SessionValues {
 export type SessionState = { [Key in keyof SessionValues]: BySession<SessionValues[Key]> };
 
 /**
- * All that the page shows. Values are never changed in place: what is unchanged stays the same
+ * Everything that the page shows. Values are never changed in place: unchanged ones stay the same
  * object, and views rely on that to skip work.
  */
 export interface AppState extends SessionState {
@@ -227,11 +227,11 @@ export interface AppState extends SessionState {
   workspace: Workspace | null;
   activeProjectPath?: string;
   openProjects: Workspace[];
-  /** In the order of opening, the latest last. */
+  /** The open projects in the order of opening, the latest last. */
   openProjectPaths: string[];
   createProjectDialogOpen: boolean;
   projectMeta: ProjectMeta;
-  /** By normalised path. */
+  /** Folded projects, by `folderKey`. */
   projectCollapsed: Record<string, boolean>;
   projectSort: SessionSort;
 
@@ -242,7 +242,7 @@ export interface AppState extends SessionState {
   dismissedAssistantErrorMessages: Record<string, true>;
 
   providers: ProviderRow[];
-  /** By provider. */
+  /** The models of each provider, by its id. */
   providerModels: Record<string, ModelInfo[]>;
   plugins: PluginRecord[];
   pluginThemes: PluginTheme[];
@@ -264,7 +264,7 @@ export interface AppState extends SessionState {
   workPanelTabs: WorkPanelTab[];
   activeWorkPanelTabId: string | null;
   workPanelFileRequest: WorkPanelFileRequest | null;
-  /** In pixels, the same for all sessions. */
+  /** The panel's width in pixels, the same for all sessions. */
   workPanelWidth: number;
 
   /** The draft that the composer is to load. */

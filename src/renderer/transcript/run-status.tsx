@@ -9,7 +9,7 @@ import { secondsSince, useNow } from './use-now.ts';
 
 interface StatusLineProps {
   children: ReactNode;
-  /** Only for who counts: it is not read aloud. */
+  /** The seconds since the beginning. They are not read aloud. */
   seconds?: number;
   'data-testid': string;
   'data-phase'?: string;

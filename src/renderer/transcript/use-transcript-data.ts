@@ -9,7 +9,7 @@ import type { TranscriptMessage } from '#shared/chat';
 
 const NO_MESSAGES: TranscriptMessage[] = [];
 
-/** Where a search has led to. What a subagent has said lies in the row of the call that runs it. */
+/** The target of a search. A subagent's words lie in the row of the call that runs it. */
 function searchTargetOf(view: TranscriptView | undefined) {
   const { focus = null, parentMessage } = view ?? {};
   if (!focus || !parentMessage) return focus;

@@ -50,7 +50,7 @@ export function createAccountKeys(autoSelect?: SubscribedClaim) {
     revealed: null,
   }));
   const change = view.setState;
-  /** Another one from each start and end on. */
+  /** Changes at each start and end, so that late answers are told apart. */
   let life = {};
   let isActive = false;
   let isBusy = false;

@@ -44,7 +44,7 @@ export function isTextWithImagesPaste(
 
 export interface DroppedItem {
   file: File;
-  /** Where it lies; nothing for what comes from a page. */
+  /** The path on this machine; nothing for content that comes from a page. */
   path: string | null;
   isDirectory: boolean;
 }

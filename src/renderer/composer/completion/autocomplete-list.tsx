@@ -66,7 +66,7 @@ function PathText({ item }: { item: Extract<Suggestion, { kind: 'path' }> }) {
   );
 }
 
-/** Only the first of each kind of command says what they are. */
+/** The heading above the first command of each kind. */
 function headingOf(items: readonly Suggestion[], index: number) {
   const [item, before] = [items[index], items[index - 1]];
   if (item?.kind !== 'command') return undefined;
@@ -88,7 +88,7 @@ function iconOf(item: Suggestion) {
 export interface AutocompleteListProps {
   anchorRef: RefObject<HTMLElement | null>;
   autocomplete: Autocomplete;
-  /** Each option is called by it and its number. */
+  /** The id of the list. Each option's id is this one and its number. */
   id: string;
 }
 

@@ -50,7 +50,7 @@ export interface PathSuggestion {
 
 export type Suggestion = CommandSuggestion | PathSuggestion;
 
-/** A match in the description counts less than one in the name, and is not marked. */
+/** A match in title or description counts less than one in the name, and is not marked. */
 const ASIDE = 20;
 
 /** Among other words a slash may as well begin a path, so a skill must be called what was typed. */

@@ -41,7 +41,7 @@ function useDockHeight() {
   return dock;
 }
 
-/** Where prompts are written, with all that waits for the user's word above it. */
+/** The composer, with everything that waits for the user's answer above it. */
 export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps) {
   const { variant = 'docked', children } = props;
   const composer = useComposerState(variant);

@@ -108,7 +108,7 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
 /** The prompts that wait for the running turn. */
 export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
-  // Where one has gone, the next one moves under the pointer.
+  // After a removal, the next prompt moves under the pointer: ignore a second press.
   const guard = usePressGuard(items.length);
   const onClickCapture = (event: MouseEvent) => {
     // Likewise where one was moved or sent ahead: a double click is meant for the first alone.

@@ -70,7 +70,7 @@ export interface ChipActions {
   expand(token: string): void;
 }
 
-/** Where its icon stands, a chip can be removed. */
+/** The width of a chip's icon, where a press removes the chip. */
 const ICON_WIDTH = 20;
 
 const isOnIcon = ({ clientX }: MouseEvent, chip: Element) =>

@@ -84,7 +84,7 @@ export function foreignText(text: string): string {
   return withoutFileTokens(withPlainBreaks(text));
 }
 
-/** The same for a text of the clipboard, which may come from here. */
+/** The text to paste. A text that was copied here keeps its files. */
 export function pastedText(plain: string): string {
   return isOwnText(plain) ? copied.text : foreignText(plain);
 }
@@ -109,7 +109,7 @@ export class DraftEditor {
   readonly #key: string;
   readonly #end = new AbortController();
   #selection: TextSpan;
-  /** Nothing had been written before what is being typed. */
+  /** True when the field was empty before the current input. */
   #wasEmpty: boolean;
   /** An input method is at work: for all others the caret stands where it began. */
   #isComposing = false;
@@ -181,7 +181,7 @@ export class DraftEditor {
     // If this brings the keyboard here, the field selects what it knows to be selected.
     this.#selection = span;
     selectInEditor(element, span);
-    // As plain text, a field takes no chips.
+    // A field in plain text mode takes no chips, so it leaves that mode for the insertion.
     element.contentEditable = 'true';
     if (text || filler) document.execCommand('insertHTML', false, markupOf(text + filler));
     else if (end > start) document.execCommand('delete');

@@ -27,7 +27,7 @@ export interface ComposerInputProps {
   /** The accessible name. */
   label: string;
   placeholder: string;
-  /** Nothing can be written now. */
+  /** True while nothing can be written. */
   blocked: boolean;
   /** The running turn can take the prompt as steering. */
   runActive: boolean;

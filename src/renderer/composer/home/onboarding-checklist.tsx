@@ -18,7 +18,7 @@ const LABELS: Record<string, TextKey> = {
   plugin: 'onboarding.loadPlugin',
 };
 
-/** By the step's action, or its id where it has none. */
+/** The actions of the steps, by the step's action, or its id where it has none. */
 const ACTIONS: Record<string, () => unknown> = {
   'settings.providers': openProviders,
   addProvider: openProviders,

@@ -27,7 +27,7 @@ export type ProviderModels = Readonly<Record<string, readonly ModelInfo[] | unde
 
 const count = (value: unknown) => positiveTokenCount(value) ?? 0;
 
-/** All that the model had in view when it answered. */
+/** Adds up everything that the model had in view when it answered. */
 export function usageTokenTotal(usage: Partial<TokenUsage>): number {
   const { inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens } = usage;
   const parts = [inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens];

@@ -11,7 +11,7 @@ export interface ToolbarChipProps extends Omit<TooltipButtonProps, 'children'> {
   icon?: ReactNode;
   /** Given up first where there is little room. */
   detail?: ReactNode;
-  /** Its words stay out where there is little room. */
+  /** True for a button that may lose its words where there is little room. */
   isFoldable?: boolean;
   opensMenu?: boolean;
   children: ReactNode;

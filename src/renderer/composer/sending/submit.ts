@@ -102,7 +102,7 @@ async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> 
 }
 
 interface Sending {
-  /** All of the draft, or what its command has left of it. */
+  /** The text to send: all of the draft, or what its command has left of it. */
   text: string;
   target: string | NewTask;
   steer: boolean;
@@ -127,7 +127,7 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   }
 }
 
-/** Without the command's own word. */
+/** The text behind the command's own word. */
 const bodyOf = (text: string) => text.trim().replace(/^\S+\s*/, '');
 
 /**

@@ -5,7 +5,10 @@ import { type ComposerState, composerStateOf } from './composer-state.ts';
 
 export interface Composer extends ComposerState {
   variant: 'home' | 'docked';
-  /** Nothing can be sent: for what `inputBlocked` says, or while the session gets another model. */
+  /**
+   * True when nothing can be sent: for the reason of `inputBlocked`, or while the session gets
+   * another model.
+   */
   sendBlocked: boolean;
 }
 
@@ -19,7 +22,7 @@ export function useComposer(): Composer {
   return composer;
 }
 
-/** For the dock, which hands it on: one answer for all that stands in it. */
+/** Puts together the state for a dock, which hands it on: one answer for all that stands in it. */
 export function useComposerState(variant: Composer['variant']): Composer {
   const source = useAppStore(
     useShallow((state) => ({

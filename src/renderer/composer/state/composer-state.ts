@@ -47,7 +47,7 @@ export interface ComposerState {
   thinkingLevel: SessionThinkingLevel;
   /** The provider, with what the model can do. */
   thinkingProvider: ProviderRow | undefined;
-  /** There is a model, and it can be talked to. */
+  /** True when there is a model that can be talked to. */
   modelReady: boolean;
   /** A turn runs, or a plan is being carried out. */
   runActive: boolean;
@@ -55,7 +55,7 @@ export interface ComposerState {
   isStopping: boolean;
   /** A plan waits for the user's decision. */
   approvalPending: boolean;
-  /** Nothing can be written, and nothing sent. */
+  /** True when nothing can be written or sent. */
   inputBlocked: boolean;
   /** Model, modes and files can't be chosen. */
   controlsBlocked: boolean;

@@ -12,7 +12,9 @@ interface LinePair {
   marks: { deleted: WordRange[]; added: WordRange[] };
 }
 
-/** Where more of two lines differs than this, they are two lines, not one that was changed. */
+/**
+ * Two lines of which more than this part differs count as two lines, not as one that was changed.
+ */
 const MOST_CHANGED = 0.6;
 /** Lines and numbers of lines beyond which nobody compares word by word. */
 const LONGEST_LINE = 1000;

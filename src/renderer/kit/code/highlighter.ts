@@ -24,7 +24,7 @@ export interface HighlightResult {
   /** The state of the grammar at the end of each line. */
   states: LineState[];
   isComplete: boolean;
-  /** From this line on, colours are a guess, as a line was too long to be looked at. */
+  /** The first line whose colours are a guess, as a line before it was too long to be looked at. */
   guessedFrom?: number;
 }
 
@@ -75,7 +75,10 @@ export function subscribeHighlighterLanguages(listener: () => void): () => void 
 export const highlighterLanguageVersion = (): number => version;
 
 interface HighlightLimits {
-  /** By `performance.now()`. Past it, the lines that are done come back: hand them in to go on. */
+  /**
+   * A time of `performance.now()`. Past it, the lines that are done come back: hand them in to go
+   * on.
+   */
   deadline?: number;
   /** Longer lines stay plain. */
   longestLine?: number;

@@ -36,7 +36,9 @@ interface Drag {
   drop?: ListMove | undefined;
   start: { x: number; y: number };
   at: { x: number; y: number };
-  /** Of the item that the pointer was over last: items may stand in several lists. */
+  /**
+   * The scroll area of the item that the pointer was over last: items may stand in several lists.
+   */
   scroller?: Element | undefined;
   frame: number;
   release(): void;

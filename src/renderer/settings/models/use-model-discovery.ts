@@ -27,9 +27,9 @@ const IDLE_DISCOVERY: ModelDiscovery = { status: 'idle', models: [] };
 const DISCOVERY_DEBOUNCE_MS = 600;
 
 export interface DiscoveryOptions {
-  /** There is a key to ask with. */
+  /** True when there is a key to ask with. */
   isActive: boolean;
-  /** As far as it was typed. Without one, the provider's stored key counts. */
+  /** The key as far as it was typed. Without one, the provider's stored key counts. */
   apiKey: string;
   apiStyle: ApiStyle;
   headers: Record<string, string>;
@@ -123,7 +123,7 @@ export function isDiscoveryUsable({ status, source, error }: ModelDiscovery): bo
  */
 export function useAutoPickedModels(options: {
   isEnabled: boolean;
-  /** With another one, what was proposed no longer counts. */
+  /** Identifies the service. With another one, earlier proposals no longer count. */
   serviceKey: string;
   discovery: ModelDiscovery;
   setModels(models: ModelBinding[]): void;

@@ -125,7 +125,7 @@ export function filterProjectIndex(entries: readonly ProjectEntry[], query: stri
 
 export type ProjectSort = 'recent' | 'name';
 
-/** Each project in one of them; those without any are left out. */
+/** Puts each project into one group, and leaves out empty groups. */
 export function groupProjects(entries: readonly ProjectEntry[], sort: ProjectSort, locale: string) {
   const byPath = (a: ProjectEntry, b: ProjectEntry) => a.path.localeCompare(b.path);
   const ordered = entries.toSorted((a, b) =>

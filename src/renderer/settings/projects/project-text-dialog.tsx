@@ -27,7 +27,7 @@ export interface ProjectTextDialogProps<Text> {
 export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
   const { project, texts, read, save, onClose } = props;
   const { t } = useTranslator();
-  /** Nothing while it isn't read, or can't be. */
+  /** The stored text; nothing while it isn't read, or can't be. */
   const [stored, setStored] = useState<Text>();
   /** The stored text that the user's changes are based on. */
   const [base, setBase] = useState<Text>();

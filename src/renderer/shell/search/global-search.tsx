@@ -51,7 +51,7 @@ function useColumnLeft(): number {
   return left;
 }
 
-/** All that the words are found in. */
+/** The results for the words. */
 function useSearchItems(query: string) {
   const { t } = useTranslator();
   const found = useSessionSearch(query);
@@ -65,7 +65,7 @@ function useSearchItems(query: string) {
     const names = new Map(projects.map(({ key, name }) => [key, name]));
     return searchItems({
       query,
-      // Only looked at while there is no query.
+      // Sessions are only listed while there is no query.
       sessions: query ? [] : sessions,
       sessionMeta,
       found: { hits, loading, error, nextOffset },
@@ -211,7 +211,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** With one format for all rows: making one takes longer than drawing a row. */
+/** One format serves all rows: making one takes longer than drawing a row. */
 function timeText(time: string, language: string): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '';

@@ -33,7 +33,7 @@ export type SearchItem = PickItem &
 
 export interface SearchSources {
   query: string;
-  /** All of them, for when nothing is searched for. */
+  /** All sessions, for an empty query. */
   sessions: readonly SessionRow[];
   sessionMeta: SessionMeta;
   found: {
@@ -83,7 +83,7 @@ function sessionItems(sources: SearchSources): SearchItem[] {
   });
 }
 
-/** Of a section that is found by its name, all; of others, the words that were found. */
+/** Settings that match: the whole section if its name does, otherwise its matching rows. */
 function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
   if (!query) return [];
   const holds = (key: TextKey) => t(key).toLowerCase().includes(query.toLowerCase());

@@ -13,7 +13,10 @@ export const SEARCH_PAGES: readonly { page: Page; labelKey: TextKey; icon: Icon 
 
 const DAY_MS = 86_400_000;
 
-/** Each with the number of days before today on which it begins, the newest first. */
+/**
+ * The groups by age, the newest first, each with the number of days before today on which it
+ * begins.
+ */
 const BUCKET_DAYS = {
   today: 0,
   yesterday: 1,

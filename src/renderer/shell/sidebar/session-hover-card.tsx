@@ -75,7 +75,7 @@ function usePlace({ session, space, branch }: SessionCardRequest) {
   return place;
 }
 
-/** Another session that can be opened, unless it was deleted. */
+/** A link to another session, unless that was deleted. */
 function SessionLink({ peer, onOpen }: { peer: CollaborationPeer; onOpen(): void }) {
   const { sessionId, title, available } = peer;
   const { t } = useTranslator();

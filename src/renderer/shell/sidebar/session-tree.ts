@@ -13,7 +13,7 @@ import { type SessionSort, type SessionTimes, sessionTimes, sortSessions } from 
 
 /** A project in the sidebar, with all sessions of it that may show. */
 export interface ProjectGroup {
-  /** As `folderKey` makes it of the path. */
+  /** The path's `folderKey`. */
   key: string;
   path: string;
   name: string;
@@ -93,7 +93,7 @@ function sortGroups(
     const times = (field: keyof SessionTimes) =>
       group.sessions.map((session) => sessionTimes(session)[field]).filter((time) => time > 0);
     const created = times('created');
-    // Of no times at all, both are infinite, which counts as none.
+    // A project without any times gets infinite ones, which count as none.
     const createdAt = sort === 'oldest' ? Math.min(...created) : Math.max(...created);
     const openedAt = Math.max(...times('updated'));
     return { path: group.path, name: group.name, createdAt, openedAt, group };
@@ -103,7 +103,7 @@ function sortGroups(
   return [...sorted.filter((group) => !isArchived(group)), ...sorted.filter(isArchived)];
 }
 
-/** All sessions that may show, in their order. */
+/** The sessions that may show, in their order. */
 export function visibleSessions({
   sessions,
   sessionMeta,

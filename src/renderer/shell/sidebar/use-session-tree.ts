@@ -34,7 +34,7 @@ export function useSessionTree(isHeld: boolean): SessionTree {
   );
   const known = useRef<{ state: SessionTreeState; tree: SessionTree }>(undefined);
   const { sessions, sessionMeta, sessionView } = state;
-  // Another project does not change their order.
+  // Kept for another project, which does not change the order.
   const visible = useMemo(
     () => visibleSessions({ sessions, sessionMeta, sessionView }),
     [sessions, sessionMeta, sessionView],

@@ -62,7 +62,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
       const view = views.find(({ pluginId, viewId }) => `${pluginId}/${viewId}` === resource);
       return view?.title ?? resource ?? t('panel.tabs.plugin');
     },
-    // Nothing offers views of plugins yet.
+    // Views of plugins are still to be built.
     content: () => null,
     offered: (views) => views.map(({ pluginId, viewId }) => pluginTab(pluginId, viewId)),
   },

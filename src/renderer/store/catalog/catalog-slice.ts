@@ -68,7 +68,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         // Sessions are shown as soon as they are read: the user may change one before the rest is there.
         store.get().refreshSessions(),
       ]);
-      // Their names and levels are on screen, next to the composer.
+      // The composer shows names and levels of models, so these are read first.
       const providerModels = await readKnownModels(providers);
       if (!counts()) return;
       store.set((state) => ({

@@ -3,7 +3,7 @@ import type { NotificationRecord } from '#shared/host';
 /** The user's changes to notifications here, until the main process knows them. */
 export interface NotificationMarks {
   markRead(ids: readonly string[]): void;
-  /** All that were created until then, in milliseconds since the epoch. */
+  /** Marks all that were created until then, in milliseconds since the epoch. */
   markAllRead(until: number): void;
   clear(until: number): void;
   isCleared(notification: NotificationRecord): boolean;

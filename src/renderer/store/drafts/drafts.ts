@@ -8,7 +8,7 @@ export const HOME_DRAFT_KEY = '__home__';
 export const EMPTY_DRAFT: ComposerDraft = { text: '', fileReferences: [] };
 
 /**
- * All that was written and not sent, by session. Drafts are replaced, never changed: what is the
+ * Drafts by session: all that was written and not sent. Drafts are replaced, never changed: the
  * same object has not been touched since.
  */
 export const useDrafts = create<Record<string, ComposerDraft>>()(() => ({}));
@@ -54,7 +54,10 @@ export function claimHomeDraft(sessionId: string): void {
   moveHomeDraft(sessionId);
 }
 
-/** The same for what was typed on the home screen until the session came on screen. */
+/**
+ * Ends the claim, and moves the text that was typed on the home screen until the session came on
+ * screen.
+ */
 export function releaseHomeDraftClaim(sessionId: string): void {
   if (claimingSessionId !== sessionId) return;
   claimingSessionId = undefined;

@@ -9,7 +9,7 @@ import type { ComposerDraft } from './records.ts';
  */
 const DATABASE = 'wexa.desktop.drafts';
 const DRAFTS = 'drafts';
-/** So long a letter may wait for others. */
+/** The time that a changed draft waits for further letters before it is stored. */
 const WRITE_DELAY_MS = 400;
 
 const outcomeOf = <Value>(request: IDBRequest<Value>) =>

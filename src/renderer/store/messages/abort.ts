@@ -156,7 +156,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     if (session) transcripts.change(sessionId, () => session.messages);
   }
 
-  /** By session: to press the button twice stops once. */
+  /** Stops under way, by session: pressing the button twice stops once. */
   const underWay = new Map<string, Promise<void>>();
 
   return async () => {

@@ -8,10 +8,12 @@ type Submitted = Pick<SubmittedPrompt, 'messageCountBeforeSend' | 'draft'>;
 export type AbortedTurn =
   /** The agent has done something: what there is of the turn stays. */
   | { kind: 'settle' }
-  /** Nothing has come of the prompt: the user gets it back, and the transcript ends before it. */
+  /**
+   * The turn has brought nothing: the user gets the prompt back, and the transcript ends before it.
+   */
   | { kind: 'restore'; kept: TranscriptMessage[]; draft: DraftText };
 
-/** Where the prompt of the latest turn stands; -1 when it is not there. */
+/** The position of the latest turn's prompt; -1 when it is not there. */
 export function promptPosition(
   messages: readonly TranscriptMessage[],
   submitted: Submitted | undefined,

@@ -12,7 +12,7 @@ export function promptAttachmentsFromDraft(
     .map(({ path, name, kind, mimeType }) => ({ path, name, kind, ...(mimeType && { mimeType }) }));
 }
 
-/** The same for a message that is sent again. */
+/** The attachments of a message that is sent again. */
 export function promptAttachmentsFromMessage(
   attachments: readonly MessageAttachment[] = [],
 ): PromptAttachment[] {

@@ -7,7 +7,7 @@ import {
 } from '../account/account.ts';
 import { isStillToCome } from '../areas.ts';
 
-/** So long a prompt waits for host-core to come back, which keeps the account. */
+/** The time that a prompt waits for host-core, which keeps the account, to come back. */
 const RESTART_MS = 5000;
 const RETRY_MS = 100;
 /** The errors of account requests while host-core restarts. */
@@ -27,7 +27,7 @@ async function readAccount(scope: 'local' | 'access'): Promise<AccountSnapshot |
 const isSubscribed = (account: AccountSnapshot) =>
   accountAccessStatus(account, false, null, Date.now() / 1000) === 'subscribed';
 
-/** Where the application knows no accounts yet, the main process alone decides. */
+/** True where the application knows no accounts yet: the main process alone decides. */
 const whenUnknown = isStillToCome;
 
 /** Whether the account has paid for what the service's models do. */

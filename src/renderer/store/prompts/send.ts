@@ -36,7 +36,7 @@ export function viewingSessionIdForPrompt(
 /** Prompts go one after the other, in the order in which they were sent. */
 interface SendingPrompt {
   content: string;
-  /** Where it goes, once that is known. */
+  /** The session that the prompt goes to, once that is known. */
   sessionId?: string;
   end?: Promise<unknown>;
 }
@@ -78,7 +78,7 @@ export function createSendPrompt({
       store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
       return;
     }
-    // Another turn runs, and the queue behind it is full.
+    // The session runs another turn, and its queue is full.
     if (failure.code === ErrorCodes.AGENT_BUSY) {
       store.get().showToast(failure.message, { variant: 'error' });
       return;
@@ -175,7 +175,7 @@ export function createSendPrompt({
     const target = given ?? store.get().activeSessionId ?? newTaskOf(store.get());
     const key = typeof target === 'string' ? target : newSessionScopeKey(target.projectPath);
     const before = underWay.get(key);
-    // The same words again are a press too many.
+    // A prompt with the same words, while the first is on its way, is a press too many.
     if (before?.content === content) return false;
     const sending: SendingPrompt = { content };
     const sent = before

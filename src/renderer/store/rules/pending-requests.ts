@@ -40,7 +40,7 @@ export function remainingPendingAskCount(
   return Math.max(0, ((sessionId && pending[sessionId]?.length) || 0) - 1);
 }
 
-/** The same object when none of the session's questions is done with. */
+/** The requests without those that are done; the same object when there are none. */
 export function withoutRequests<Request>(
   pending: Pending<Request>,
   sessionId: string,

@@ -11,7 +11,7 @@ import {
 /** A provider with what one of its models can do. */
 export type ThinkingProvider = Pick<ProviderRow, 'supportsReasoning' | 'supportedThinkingLevels'>;
 
-/** In rising order; none for a model that does not think. */
+/** The thinking levels in rising order; none for a model that does not think. */
 export function supportedThinkingLevels({
   supportsReasoning,
   supportedThinkingLevels: levels,

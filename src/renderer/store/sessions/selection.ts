@@ -87,7 +87,10 @@ export function createSessionSelection(options: SessionSelectionOptions) {
 
     const load = async () => (await transcripts.loadSessionDetail(sessionId, LATEST_PAGE)).session;
 
-    /** Nothing when the user went elsewhere, or when the history cannot be had. */
+    /**
+     * Reads the first pages; answers nothing when the user went elsewhere, or when the history
+     * cannot be had.
+     */
     const readHistory = async (
       first: Promise<SessionWindow | null | undefined>,
     ): Promise<{ page?: SessionWindow } | undefined> => {

@@ -16,7 +16,7 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
   /** Being written, in their order. They are in force already: nobody waits for a disk. */
   let pending: Partial<AppSettings>[] = [];
-  /** As they were without those, for when nobody can say what is stored. */
+  /** The settings without the pending changes, for a failure that leaves open what is stored. */
   let stored: AppSettings | null = null;
 
   const show = () => {

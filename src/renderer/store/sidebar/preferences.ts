@@ -15,7 +15,7 @@ export interface SidebarPreferences {
 }
 
 const PREFERENCES_KEY = 'wexa.desktop.sidebarPreferences';
-/** Where older versions kept lists of what was pinned. They are read, never changed. */
+/** Keys of older versions, which kept lists of pinned things. They are read, never changed. */
 const PINNED_SESSIONS_KEY = 'wexa.desktop.pinnedSessions';
 const PINNED_PROJECTS_KEY = 'wexa.desktop.pinnedProjects';
 

@@ -79,12 +79,12 @@ export function sortProjects<Project extends SortedProject>(
 
 /** A project as the sidebar lists it. */
 export interface SidebarProject {
-  /** As `folderKey` makes it of the path. */
+  /** The path's `folderKey`. */
   key: string;
   path: string;
   name: string;
   pinned: boolean;
-  /** Its place in the order of opening, the latest highest. */
+  /** The project's place in the order of opening, the latest highest. */
   openedAt: number;
 }
 

@@ -37,7 +37,7 @@ export function windowOf(
   };
 }
 
-/** The same once the page has joined a transcript of which earlier messages were known. */
+/** The window after a page has joined a transcript of which earlier messages were known. */
 export function joinedWindow(
   page: SessionWindow,
   transcript: readonly TranscriptMessage[],

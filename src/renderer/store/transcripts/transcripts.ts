@@ -68,7 +68,10 @@ export interface Transcripts {
 
   /** Puts what is known of a session on screen. */
   show(sessionId: string, alongside?: Alongside): void;
-  /** The same with a page that was just read. Answers what is shown then. */
+  /**
+   * Puts a session on screen with a page that was just read. Answers the messages that it then
+   * shows.
+   */
   showPage(
     sessionId: string,
     page: SessionWindow | undefined,

@@ -21,7 +21,7 @@ function withTabs<Context extends Tabs>(context: Context, tabs: WorkPanelTab[]):
   return { ...context, tabs, activeTabId: next?.id ?? null };
 }
 
-/** Without the tabs of kinds that this version does not know. */
+/** The panel without the tabs of kinds that this version does not know. */
 export function keepKnownTabs<Context extends Tabs>(context: Context): Context {
   const known = context.tabs.filter(isWorkPanelTab);
   return known.length === context.tabs.length ? context : withTabs(context, known);

@@ -1,7 +1,7 @@
 import { record } from '#shared/values';
 import { readStored, writeStored } from '../storage.ts';
 
-/** All in pixels. */
+/** Widths in pixels. */
 export const MIN_WORK_PANEL_WIDTH = 244;
 export const DEFAULT_WORK_PANEL_WIDTH = 360;
 /**

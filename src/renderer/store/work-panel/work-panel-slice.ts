@@ -79,7 +79,7 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
       state.activeSessionId ? withContext(state, state.activeSessionId, true, change) : state,
     );
 
-  /** The same where another tab may show then. */
+  /** Changes the tabs on screen. The tab that shows then may need its file. */
   const changeTabs = (change: ChangeContext) =>
     changeVisible((context) => {
       const changed = change(context);

@@ -19,16 +19,16 @@ import { WebAudio } from './web-media.tsx';
  */
 const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
 
-/** Their marks stand on the side that their text begins at. */
+/** Elements whose marks stand on the side that their text begins at. */
 const SIDED_ELEMENTS = new Set(['ul', 'ol', 'blockquote']);
 
-/** Without one of these signs within it, a text mentions no file and no address. */
+/** Signs of a reference: a text without one of them mentions no file and no address. */
 const MAY_REFER = /[./@]\S/;
 
 const textOf = (child: MarkdownChild): string =>
   typeof child === 'string' ? child : child.children.map(textOf).join('');
 
-/** Where an element comes from, for who looks for a place of the source. */
+/** The element's place in the source, for finding it from there. */
 const placeOf = ({ start, end }: MarkdownNode) =>
   start === undefined ? {} : { 'data-source-start': start, 'data-source-end': end };
 

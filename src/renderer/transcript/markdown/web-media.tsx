@@ -12,7 +12,7 @@ import { TranscriptSession } from '../session.ts';
  * `data-picture-host`, and knows the session's pictures by the end of their addresses.
  */
 
-/** As in "example.com#session". */
+/** Hosts that the user has allowed, each for one session: "example.com#session". */
 const allowedHosts = new Set<string>();
 const listeners = new Set<() => void>();
 

@@ -9,7 +9,7 @@ export interface ShownRevision {
 }
 
 export interface MessageMenuOptions extends Pick<Translation, 't'> {
-  /** Nothing where there is no text. */
+  /** The text to copy; nothing for a message without one. */
   text: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   editable: boolean;

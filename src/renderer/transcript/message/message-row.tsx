@@ -61,7 +61,7 @@ function RevisionPager({ revision, isLocked, onActivate }: RevisionPagerProps) {
   );
 }
 
-/** In the place of a message that is about to be deleted: the way back. */
+/** Takes the place of a message that is about to be deleted, and offers the way back. */
 function DeletedMessage({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
   return (

@@ -15,7 +15,7 @@ const openFile = (path: string, mimeType?: string) => void openFileReference({ p
 interface LinkedMessageTextProps {
   text: string;
   attachments?: MessageAttachment[] | undefined;
-  /** Where the text begins in its message. */
+  /** The offset of the text in its message. */
   start?: number;
 }
 

@@ -70,7 +70,7 @@ function stepsOf(message: TranscriptMessage): DelegateItem[] {
   ];
 }
 
-/** Each subagent's conversation, by the newest call that ran it. */
+/** The subagents' conversations, each by the newest call that ran it. */
 export function delegateGroups(messages: readonly TranscriptMessage[]): Map<string, DelegateGroup> {
   const { childOf } = delegationIndex(messages);
   const groups = new Map<string, DelegateGroup>();
@@ -102,7 +102,7 @@ export interface SubagentTask {
   steps: DelegateItem[];
 }
 
-/** All tasks of one subagent: it may have been asked again. It is known by any of its ids. */
+/** The tasks of one subagent, which may have been asked again. It is known by any of its ids. */
 export function subagentTasks(
   messages: readonly TranscriptMessage[],
   delegationId: string,

@@ -30,7 +30,7 @@ export function toolUsageOf(message: TranscriptMessage): ToolTokenUsage {
   return message.toolUsage ?? estimateToolUsage(message);
 }
 
-/** All calls of one tool together. */
+/** The usage of all calls of one tool together. */
 export interface ToolUsageRow extends ToolTokenUsage {
   /** Absent for calls that name no tool. */
   toolName?: string;

@@ -7,7 +7,7 @@ export function turnMessages({ parts }: AssistantTurn): TranscriptMessage[] {
   return parts.flatMap((part) => (part.kind === 'message' ? [part.message] : []));
 }
 
-/** The same of a whole transcript, with those of the user. */
+/** The messages of a whole transcript, with those of the user. */
 export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMessage[] {
   return entries.flatMap((entry) => {
     if (entry.kind === 'assistant-turn') return turnMessages(entry);

@@ -20,7 +20,7 @@ export const isScrollKey = (key: string) => SCROLL_KEYS.includes(key);
 
 type Extent = Pick<HTMLElement, 'scrollTop' | 'scrollHeight' | 'clientHeight'>;
 
-/** Where a list stands whose end is in view. */
+/** The scroll position at which the end of a list is in view. */
 export const endOf = ({ scrollHeight, clientHeight }: Extent) =>
   Math.max(0, scrollHeight - clientHeight);
 

@@ -25,7 +25,7 @@ import {
 import { ScrollFollow } from './scroll-follow.ts';
 import { useSettleVeil } from './settle-veil.tsx';
 
-/** Where the line above the rows counts as reached, as a margin of the list. */
+/** The margin of the list within which the line above the rows counts as reached. */
 const NEAR_TOP_MARGIN = '120px 0px 0px 0px';
 
 export interface TranscriptScrollerOptions {
@@ -214,7 +214,7 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     isHydrating: drawn.isHydrating,
     veilPhase,
     disclosureAnchorNotifier,
-    /** From the outline: shows what comes before, or goes to where it would begin. */
+    /** Called by the outline: shows earlier messages, or goes to where they would begin. */
     revealEarlierHistory() {
       const scroller = scrollRef.current;
       if (!scroller) return;

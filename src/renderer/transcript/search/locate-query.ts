@@ -25,7 +25,7 @@ export function textNodesOf(element: Element): { nodes: TextPart[]; text: string
   return { nodes, text };
 }
 
-/** Where an element shows what was searched for. */
+/** The places within an element that match the query. */
 export function textHitRanges(element: Element, query: string): Range[] {
   const { nodes, text } = textNodesOf(element);
   return findTextHits(text, query).flatMap(([start, end]) => {

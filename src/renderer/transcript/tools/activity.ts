@@ -95,7 +95,10 @@ const timeOf = (date: string | undefined): number | undefined => {
   return Number.isNaN(time) ? undefined : time;
 };
 
-/** From the first message of a turn to the end of its last, in milliseconds since the epoch. */
+/**
+ * The time from the first message of a turn to the end of its last, in milliseconds since the
+ * epoch.
+ */
 export function turnTimeSpan(
   parts: readonly (MessageEntry | Pick<ActivityPart, 'kind' | 'items'>)[],
 ): { startedAt?: number; endedAt?: number } {

@@ -21,13 +21,13 @@ export const DELEGATION_STATUSES = [
 
 export type DelegationStatus = (typeof DELEGATION_STATUSES)[number];
 
-/** In milliseconds since the epoch. */
+/** Times in milliseconds since the epoch. */
 export interface DelegationTiming {
   startedAt?: number;
   completedAt?: number;
 }
 
-/** By delegation. */
+/** States and times of subagents, by delegation. */
 export type DelegationStatuses = ReadonlyMap<string, DelegationStatus>;
 export type DelegationTimings = ReadonlyMap<string, DelegationTiming>;
 
@@ -109,7 +109,9 @@ export function delegationTimings(items: readonly ActivityItem[]): DelegationTim
   return timings;
 }
 
-/** From the first start to the last end; without an end as long as one of them has none. */
+/**
+ * The time from the first start to the last end; without an end as long as one of them has none.
+ */
 export function delegationSpan(
   items: readonly ToolItem[],
   timings: DelegationTimings,

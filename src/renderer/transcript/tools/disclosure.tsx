@@ -83,7 +83,7 @@ export interface DisclosureState {
   bodyRef: RefObject<HTMLDivElement | null>;
   /** Whether the rows around are open. */
   parentVisible: boolean;
-  /** For the element of `bodyRef`. */
+  /** Handlers for the element of `bodyRef`. */
   bodyEvents: { onPointerDownCapture(): void; onFocusCapture(): void };
 }
 
@@ -158,7 +158,7 @@ export function useDisclosure(
 
 interface DisclosureVisibilityScopeProps {
   disclosure: DisclosureState;
-  /** Where the row is open for another reason than its disclosure. */
+  /** Opens the row for another reason than its disclosure. */
   open?: boolean;
   children: ReactNode;
 }

@@ -7,7 +7,7 @@ import { joinClassNames } from '#renderer/kit';
 const NEAR_END = 40;
 
 interface FoldProps {
-  /** Its text grows: the end stays in view, and the rest can be scrolled to. */
+  /** True while the text grows: the end stays in view, and the rest can be scrolled to. */
   isLive?: boolean;
   /** Lines that are drawn only when the user wants to see them all. */
   moreLines?: number;

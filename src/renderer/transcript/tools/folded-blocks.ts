@@ -14,7 +14,7 @@ interface Beginning {
   moreLines: number;
 }
 
-/** As much of a block as shows while it is folded. Most of them are never read to their end. */
+/** The part of a block that shows while it is folded. Most blocks are never read to their end. */
 export function beginningOf(block: SheetBlock): Beginning {
   const whole = { beginning: block, moreLines: 0 };
   if (block.kind === 'code') {

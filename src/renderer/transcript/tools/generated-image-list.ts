@@ -5,7 +5,7 @@ import { listOf, textOf, toolResultRecord } from './tool-result.ts';
 
 export interface GeneratedImage {
   path: string;
-  /** Its place among all that were asked for, from 0. */
+  /** The picture's place among all that were asked for, from 0. */
   index: number;
   mimeType?: string;
 }

@@ -111,9 +111,9 @@ function Rollback({
 
 interface ReviewChangeProps {
   message: TranscriptMessage;
-  /** In a list of changes, where the way back always shows. */
+  /** True in a list of changes, where the way back always shows. */
   compact?: boolean;
-  /** For a message that the store may not have. */
+  /** Called with the changed message, for one that the store may not have. */
   onRolledBack?(message: TranscriptMessage): void;
 }
 

@@ -27,7 +27,7 @@ export function StepBody({ id, disclosure, collapseLabel, children }: StepBodyPr
 }
 
 interface StepRowProps extends Omit<ComponentProps<'div'>, 'id'> {
-  /** In the margin: what kind of step it is. */
+  /** The sign for the kind of step, in the margin. */
   icon: ReactNode;
   /** The step in a word or two. */
   name: ReactNode;

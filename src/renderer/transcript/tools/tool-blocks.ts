@@ -75,7 +75,7 @@ export interface DiffToolBlock {
   role: 'diff';
   hunks: DiffHunk[];
   lang: string;
-  /** The same as the agent has written it. */
+  /** The edit as the agent has written it. */
   text: string;
   label?: string;
 }
@@ -288,7 +288,7 @@ function kindBlocks(
   }
 }
 
-/** For a result that nothing is known of. */
+/** Shows a result of an unknown form. */
 function anyResult(value: unknown): ToolResultBlock[] {
   if (value === undefined || value === null) return [];
   if (typeof value === 'string') return value.trim() ? [codeBlock('output', value)] : [];

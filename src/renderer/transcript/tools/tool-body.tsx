@@ -169,7 +169,7 @@ function FoldedBlock(props: { block: SheetBlock; isLive: boolean; wraps: boolean
 
 interface ToolBlockProps {
   block: ToolResultBlock;
-  /** Else only screen readers hear what it is. */
+  /** Shows the name of the block; otherwise only screen readers get it. */
   showsName: boolean;
   plain: boolean;
   isLive: boolean;
@@ -196,7 +196,7 @@ function ToolBlock({ block, showsName, plain, isLive, wraps }: ToolBlockProps) {
 
 export interface ToolBlocksProps {
   blocks: readonly ToolResultBlock[];
-  /** Without headings and copy buttons. */
+  /** Leaves out headings and copy buttons. */
   plain?: boolean;
   /** The call still runs. */
   isLive?: boolean;

@@ -29,7 +29,7 @@ export function toolResultValue({ toolResult, content }: Result): unknown {
   return result ? (result.details ?? toldTexts(result) ?? result) : toolResult;
 }
 
-/** The same as far as it is a record with members to be read. */
+/** The result as a record; an empty one when it is none. */
 export const toolResultRecord = (message: Result): JsonRecord =>
   record(toolResultValue(message)) ?? {};
 

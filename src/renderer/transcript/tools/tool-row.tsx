@@ -29,7 +29,7 @@ export interface ToolRowProps {
   delegate?: DelegateGroup | undefined;
   /** Open until the user takes a hand. A call that has failed stays closed all the same. */
   autoOpen?: boolean | undefined;
-  /** Its pictures are shown elsewhere. */
+  /** True when the call's pictures are shown elsewhere. */
   imagesInTurn?: boolean | undefined;
 }
 

@@ -14,7 +14,7 @@ export function runOutcome(message: TranscriptMessage): RunOutcome {
   return toolStatus === 'success' ? 'ok' : 'unknown';
 }
 
-/** Where a call stands. "denied" and "stopped" are no faults of its own. */
+/** The state of a call. "denied" and "stopped" are no faults of its own. */
 export type ToolState = 'running' | 'done' | 'failed' | 'denied' | 'stopped';
 
 /** Codes of calls that were refused, or not answered in time. */

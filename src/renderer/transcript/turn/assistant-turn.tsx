@@ -119,7 +119,7 @@ export interface AssistantTurnRowProps {
   runtimeActivity?: RunActivity | undefined;
 }
 
-/** All that the agent does and says between two messages of the user. */
+/** The agent's steps and texts between two messages of the user. */
 export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantTurnRowProps) {
   const { entry: turn, isActive, isLatest = false, runtimeActivity } = props;
   const { t } = useTranslator();

@@ -4,7 +4,7 @@ import type { CopyActions } from '../context-menu.tsx';
 import type { CopiedText } from '../message/copied-text.ts';
 
 export interface TurnMenuOptions extends Pick<Translation, 't'> {
-  /** Nothing where the agent has said nothing. */
+  /** The agent's text; nothing where there is none. */
   answer: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   complete: boolean;

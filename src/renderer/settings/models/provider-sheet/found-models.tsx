@@ -31,7 +31,7 @@ const LIST_NOTES: Partial<Record<string, TextKey>> = {
   fallback: 'settings.modelsFallbackNote',
 };
 
-/** All models of the service, to tick. */
+/** The models that the provider offers, to tick. */
 export function FoundModels(props: FoundModelsProps) {
   const { discovery, onReload, rows, chosen, onAdd, onRemove, busy } = props;
   const { t } = useTranslator();

@@ -152,7 +152,7 @@ interface LimitProps {
   label: string;
   presets: Record<string, number>;
   value: number | undefined;
-  /** Nothing for what is known of the model. */
+  /** Called with nothing for the value that lists know of the model. */
   onChange(count: number | undefined): void;
 }
 

@@ -136,7 +136,7 @@ interface CustomModelProps {
   busy: boolean;
 }
 
-/** For a model that no list names. */
+/** Adds a model that no list names. */
 function CustomModel({ chosen, onAdd, busy }: CustomModelProps) {
   const { t } = useTranslator();
   const hint = useId();

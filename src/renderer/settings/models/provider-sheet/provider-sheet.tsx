@@ -39,7 +39,7 @@ export interface ProviderSetupSheetProps {
   provider?: ProviderRow | undefined;
   /** The copy that a new provider begins with. */
   draft?: CopyDraft | undefined;
-  /** All that are there, and those models of the edited one that make images. */
+  /** All providers, and those models of the edited one that make images. */
   providers: readonly ProviderRow[];
   imageModelIds: readonly string[];
   onClose(): void;

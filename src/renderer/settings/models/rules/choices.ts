@@ -15,7 +15,7 @@ export interface ModelPair {
   modelId: string;
 }
 
-/** The same for an id in another case. */
+/** Identifies a model of a provider. Letter case does not count. */
 export const modelPairKey = ({ provider, modelId }: ModelPair) =>
   `${provider.id}/${modelId.trim().toLowerCase()}`;
 

@@ -8,9 +8,11 @@ import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 
 /** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
 const MOST_NESTING = 50;
-/** So does a paragraph, a piece of HTML, or code in one line, with more characters than this. */
+/**
+ * The longest paragraph, piece of HTML or code in one line. Longer ones show as they are written.
+ */
 const LONGEST_PARAGRAPH = 20_000;
-/** And so does all that comes after so many characters of a text. */
+/** The longest text. The rest of a longer one shows as it is written. */
 const LONGEST_TEXT = 500_000;
 /**
  * An address that is defined once can be meant by thousands of links. Once they carry more characters
