@@ -289,6 +289,8 @@ export function buildParts(foundation: Foundation): Parts {
     hostEntry: files.pluginHost,
     dataDir,
     logger,
+    backends,
+    launch,
     state,
     ends,
     sendToRenderer,

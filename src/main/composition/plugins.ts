@@ -1,7 +1,22 @@
+import type { SessionLaunchRuntime } from '#main/agent';
 import type { Contributions } from '#main/contributions';
-import type { Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import type { Backends, Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
-import { createHostApi, createPluginRuntime, type PluginRuntime } from '#main/plugins';
+import { createMcpClient } from '#main/mcp';
+import {
+  createAgentExtensionEntry,
+  createHostApi,
+  createMcpServerEntry,
+  createModelHandlers,
+  createPluginRuntime,
+  createRegistrationHandlers,
+  createSessionHandlers,
+  createSkillEntry,
+  createSpeechHandlers,
+  type PluginRuntime,
+  type PluginRuntimeOptions,
+} from '#main/plugins';
+import { createOneShot } from '#main/prompts';
 import type { Shell } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import type { PluginEvent } from '#shared/plugins';
@@ -13,30 +28,59 @@ export interface PluginsOptions {
   hostEntry: string;
   dataDir: string;
   logger: Pick<Logger, 'app'>;
+  backends: Backends;
+  launch: Pick<SessionLaunchRuntime, 'resolveChatModel'>;
   state: MainProcessState;
   ends: Ends;
   sendToRenderer: SendToRenderer;
   /** The runtime enters here what each plugin adds, and takes it out when the plugin ends. */
   contributions: Contributions;
   /** Plugins hear of these as the page does. */
-  events: Pick<MainEvents, 'plugins' | 'workspace' | 'appearance' | 'turns' | 'models'>;
+  events: Pick<
+    MainEvents,
+    'plugins' | 'sessions' | 'workspace' | 'appearance' | 'turns' | 'models'
+  >;
 }
 
 /** Hands plugins what they may work with. The runtime is made last, so all of that is there. */
 export function composePlugins(options: PluginsOptions): PluginRuntime {
-  const { shell, logger, state, ends, events, contributions, sendToRenderer } = options;
+  const { shell, logger, state, ends, events, contributions, sendToRenderer, backends } = options;
   const texts = () => textsIn(resolveLocale(state.updaterLocale));
   const toast = (message: string) => sendToRenderer('toast', { message });
+
+  const audit: PluginRuntimeOptions['audit'] = ({ pluginId, ...data }) =>
+    logger.app('plugin', 'info', 'plugin.api', { pluginId, data });
+
+  const api = createHostApi({
+    ...createRegistrationHandlers({ contributions }),
+    ...createSpeechHandlers({ contributions }),
+    ...createSessionHandlers({ backends, events, getLocale: () => state.updaterLocale }),
+    ...createModelHandlers({
+      backends,
+      resolveChatModel: options.launch.resolveChatModel,
+      complete: createOneShot(),
+    }),
+  });
+  const declared = [
+    createSkillEntry({ contributions, audit }),
+    createAgentExtensionEntry({ contributions, audit }),
+    createMcpServerEntry({
+      contributions,
+      audit,
+      createClient: createMcpClient,
+      // Nobody can set anything yet, so a server that needs a setting is not connected.
+      readSettings: async () => ({}),
+    }),
+  ];
 
   const plugins = createPluginRuntime({
     processes: shell.processes,
     hostEntry: options.hostEntry,
     dataDir: options.dataDir,
     contributions,
-    api: createHostApi({ contributions }),
-    declared: [],
-    audit: ({ pluginId, ...data }) =>
-      logger.app('plugin', 'info', 'plugin.api', { pluginId, data }),
+    api,
+    declared,
+    audit,
     onCrash({ pluginId, name, ...data }) {
       logger.app('plugin', 'error', 'plugin crashed', { pluginId, data });
       toast(texts().text('pluginNotice.crashed', { name }));
