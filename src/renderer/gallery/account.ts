@@ -8,7 +8,7 @@ import type {
 } from '#shared/account';
 import type { RequestKey } from '#shared/ipc';
 
-/** The account of whoever works on the timetable of ferries. */
+/** The account of the sample user. */
 
 const at = (text: string) => Date.parse(text) / 1000;
 

@@ -1,6 +1,6 @@
 /*
- * Formulas are drawn from dozens of elements, and their letters alone say little. Whoever copies
- * one gets its source, between dollar signs. These are the marks of KaTeX.
+ * Formulas are drawn from dozens of elements, and their letters alone say little. A copied one
+ * therefore becomes its source, between dollar signs. These are the marks of KaTeX.
  */
 const FORMULA = '.katex';
 const LARGE_FORMULA = '.katex-display';
@@ -66,7 +66,7 @@ function serialize(container: HTMLElement, host: Element, formulas: HTMLElement[
   const mark = `copy-tex:${crypto.randomUUID()}:`;
   const sources = formulas.map((formula) => formula.textContent ?? '');
   for (const [index, formula] of formulas.entries()) formula.textContent = mark + index + mark;
-  // Laid out with the styles of its place, where nobody sees it.
+  // The text is laid out unseen, with the styles of its place.
   Object.assign(container.style, { position: 'fixed', left: '-99999px', top: '0' });
   host.append(container);
   try {

@@ -60,8 +60,9 @@ export function ListboxPopup(props: ListboxPopupProps) {
     wasOpen.current = open;
   }, [open, restoreFocus, anchor]);
 
-  // React passes on what happens in a popup to whoever opened it, wherever they are in the page:
-  // so this hears of every press in the trigger, the popup, and all that the popup has opened.
+  // React passes events in a popup on to the component that opened it, wherever both are in the
+  // page: so this hears of every press in the trigger, the popup, and all that the popup has
+  // opened.
   const pressInside = useRef<Event>(undefined);
 
   return (

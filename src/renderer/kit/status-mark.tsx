@@ -5,7 +5,7 @@ import { joinClassNames } from './elements.ts';
 export type Status =
   'running' | 'permission' | 'completed' | 'failed' | 'stopped' | 'unread' | 'selected';
 
-/** Told apart by shape alone, for who sees no colours. */
+/** The marks differ in shape, not only in colour. */
 const SHAPES: Record<Status, ReactNode> = {
   running: (
     <>

@@ -41,7 +41,7 @@ export interface SessionHistoryWindow {
   /** Position of the first loaded message in the whole transcript. */
   messageStart: number;
   hasMoreBefore: boolean;
-  /** Long texts may be cut; whoever needs one whole reads it again. */
+  /** Long texts may be cut; read the message again for the whole one. */
   contentLimited?: boolean;
 }
 

@@ -44,6 +44,6 @@ export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
 /** How slices and runtimes reach the store. It may be handed out before the store is made. */
 export interface StoreAccess {
   get(): AppStore;
-  /** An updater that answers the state it was given changes nothing and tells nobody. */
+  /** An updater that answers the state it was given changes nothing, and no listener runs. */
   set(update: StateChange | ((state: AppStore) => StateChange | AppStore)): void;
 }

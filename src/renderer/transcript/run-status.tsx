@@ -34,7 +34,7 @@ function StatusLine({ children, seconds = 0, ...data }: StatusLineProps) {
   );
 }
 
-/** Why the last attempt has failed, for who wants to know while the next one is awaited. */
+/** The reason why the last attempt has failed, while the next one is awaited. */
 function RetryReason(props: { phase: string; error: NonNullable<RunActivity['error']> }) {
   const { phase, error } = props;
   const { t, find } = useTranslator();

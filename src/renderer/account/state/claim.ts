@@ -1,7 +1,10 @@
 import { useState } from 'react';
 import { type AccountSnapshot, accountAccess } from '#shared/account';
 
-/** The right to choose an API key for the user, once: who has just signed in expects to go on. */
+/**
+ * The right to choose an API key for the user, once. Only a user who has just signed in expects
+ * that.
+ */
 export interface SubscribedClaim {
   userId: number;
   /** True the first time only. */

@@ -58,7 +58,7 @@ export function insertIntoDraft(key: string, text: string): void {
   replaceInDraft(key, selectionOfDraft(key), text);
 }
 
-/** The whole text anew. Whoever does not like it can undo it. */
+/** The whole text anew. The change can be undone. */
 export function rewriteDraft(key: string, text: string): void {
   replaceInDraft(key, { start: 0, end: getDraft(key).text.length }, text);
 }

@@ -81,7 +81,7 @@ export function dismissEnhancementError(key: string): void {
   useEnhancements.setState({ [key]: { isRunning: false, source: '' } });
 }
 
-/** How the rewording of a draft stands, as long as nobody has written on. */
+/** The state of a draft's rewording, until the draft is edited. */
 export function useEnhancement(key: string) {
   const { isRunning = false, source, result, error } = useEnhancements((state) => state[key]) ?? {};
   const canUndo = useDrafts((drafts) => result !== undefined && drafts[key]?.text === result);

@@ -40,7 +40,7 @@ export const useIsWaitingDraft = (key: string) => useWaitingDrafts((state) => st
 const setWaiting = (key: string, isWaiting: boolean) =>
   useWaitingDrafts.setState({ [key]: isWaiting });
 
-/** The service has usually answered by then, and nobody need be told of the wait. */
+/** The longest wait without a message: the service has usually answered by then. */
 const SHORT_WAIT_MS = 400;
 
 const say = (text: TextKey, variant: 'info' | 'error') =>

@@ -16,7 +16,7 @@ interface LinePair {
  * Two lines of which more than this part differs count as two lines, not as one that was changed.
  */
 const MOST_CHANGED = 0.6;
-/** Lines and numbers of lines beyond which nobody compares word by word. */
+/** The longest line that is compared word by word, and the most comparisons of a hunk. */
 const LONGEST_LINE = 1000;
 const MOST_COMPARISONS = 400;
 

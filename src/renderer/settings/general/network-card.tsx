@@ -24,7 +24,7 @@ const MODES = {
   custom: 'settings.proxyCustom',
 } as const;
 
-/** Proposed to whoever chooses a proxy of their own and has typed none. */
+/** The address proposed for a proxy of the user's own, until one is typed. */
 const LOCAL_PROXY = 'socks5://127.0.0.1:1080';
 
 const DEFAULT: NetworkProxySettings = { mode: 'system' };

@@ -24,7 +24,7 @@ export interface SubagentModelPickerProps {
   /** The pin that is chosen; empty for the session's model. */
   value: string;
   groups: readonly SubagentModelGroup[];
-  /** A stored pin to a model that nobody offers now: it can stay as it is. */
+  /** A stored pin to a model that is not on offer now: it can stay as it is. */
   orphanPin?: string | undefined;
   disabled?: boolean;
   /** The button's text while nothing is chosen. */

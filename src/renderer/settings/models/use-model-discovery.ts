@@ -37,7 +37,7 @@ export interface DiscoveryOptions {
   provider: ProviderRow | undefined;
 }
 
-/** The models that the service offers to whoever has this key, kept up while that is edited. */
+/** The models that the service offers for this key, kept up while the key is edited. */
 export function useModelDiscovery(options: DiscoveryOptions) {
   const { isActive, apiKey, apiStyle, headers, provider } = options;
   const [discovery, setDiscovery] = useState(IDLE_DISCOVERY);

@@ -114,7 +114,7 @@ export function visibleSessions({
   return sortSessions(sessions, sessionMeta, sort, sessionView.archived);
 }
 
-/** `visible` is what `visibleSessions` answers, for who has it already. */
+/** `visible` is the answer of `visibleSessions`, if it is known already. */
 export function buildSessionTree(
   state: SessionTreeState,
   visible = visibleSessions(state),

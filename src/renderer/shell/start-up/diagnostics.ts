@@ -30,7 +30,7 @@ export function formatStartupDiagnostics(facts: StartupDiagnostics): string {
 
 const VERSION_WAIT_MS = 2000;
 
-/** The main process may be what does not answer: nobody waits for it long. */
+/** The main process may be the part that does not answer, so the wait for it is short. */
 async function appVersion(): Promise<string | undefined> {
   const known = useAppStore.getState().version?.version;
   if (known) return known;

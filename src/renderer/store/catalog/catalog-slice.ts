@@ -22,7 +22,10 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
   const modelLoads = new Map<string, Promise<void>>();
   let pluginLoad: Promise<void> | undefined;
 
-  /** A test whether an answer still counts: nobody signed out, and no newer reading has begun. */
+  /**
+   * Makes a test whether an answer still counts: it does not after signing out, or once a newer
+   * reading has begun.
+   */
   const startReading = () => {
     const [epoch, started] = [accountEpoch(), generation];
     return () => accountEpoch() === epoch && generation === started;

@@ -95,7 +95,7 @@ export async function takeBackUnsent(hasArrived: HasArrived): Promise<void> {
     return { place, key: place.slice(prefix.length), sentAt: Number(time) };
   });
   const arrived = await Promise.all(
-    // When nobody can tell whether a prompt has arrived, it comes back: twice is better than lost.
+    // A prompt that may or may not have arrived comes back: twice is better than lost.
     sent.map(({ place, key, sentAt }) =>
       hasArrived(key, getDraft(place), sentAt).catch(() => false),
     ),

@@ -37,7 +37,7 @@ const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join
 
 /**
  * Writes every change soon after it was made, and at once when the page is left or a prompt goes or
- * arrives: whoever finds one here that has arrived would send it again.
+ * arrives: a prompt that has arrived must not be found here and sent again.
  */
 function keepWriting(database: IDBDatabase): void {
   let written = useDrafts.getState();

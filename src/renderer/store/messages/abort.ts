@@ -93,7 +93,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     store.set((state) => withTitle(state, sessionId, untitled));
   }
 
-  /** Gives the prompt back, if nothing has come of it and nobody has gone on meanwhile. */
+  /** Gives the prompt back, if nothing has come of it and the session has not gone on meanwhile. */
   async function restorePrompt(turn: StoppedTurn): Promise<boolean> {
     const { sessionId, submitted, isOpen, hasSuccessor } = turn;
     const isOver = () => !isShown(sessionId) || hasSuccessor();

@@ -39,8 +39,9 @@ export function hasSubscription(): Promise<boolean> {
 }
 
 /**
- * Whether the user may chat, or nobody can tell: the main process checks it again. When not, the
- * account dialog is asked for. To go on in a session of this machine, being signed in is enough here.
+ * Whether the user may chat. True also when that can't be told: the main process checks it again.
+ * When not, the account dialog is asked for. To go on in a session of this machine, being signed in
+ * is enough here.
  */
 export async function ensureChatAccess({ existingLocalSession = false } = {}): Promise<boolean> {
   const epoch = accountEpoch();

@@ -63,7 +63,7 @@ export function createSendPrompt({
   const awaitsDecision = (sessionId: string) =>
     isPendingProposal(store.get().pendingPlans[sessionId]);
 
-  /** A session that nobody has named is called by its first words until it gets a better name. */
+  /** A session without a name is called by its first words until it gets a better one. */
   const nameByPrompt = async (sessionId: string, content: string) => {
     if (!isDefaultSessionTitle(findSession(store.get(), sessionId)?.title)) return;
     const title = promptFallbackSessionTitle(content, untitledTaskTitle());
@@ -73,7 +73,8 @@ export function createSendPrompt({
 
   const fail = (sessionId: string, error: unknown) => {
     const failure = messageErrorFromUnknown(error);
-    // The account dialog tells what is missing, and whoever stopped the turn knows.
+    // No message after these: the account dialog tells what is missing, and a stopped turn was
+    // stopped by the user.
     if (isAccountGateError(error) || failure.code === ErrorCodes.TURN_ABORTED) {
       store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
       return;

@@ -25,8 +25,8 @@ export function firstPendingAsk(
 }
 
 /**
- * When the time for an answer began, in milliseconds since the epoch. Who asks has told it by a
- * clock of its own: a request that would be over already, or is still to come, begins now.
+ * When the time for an answer began, in milliseconds since the epoch. The agent's side tells it by
+ * a clock of its own: a request that would be over already, or is still to come, begins now.
  */
 export function requestBeganAt(told: number, now = Date.now()): number {
   return told <= now && now < told + PERMISSION_TIMEOUT_MS ? told : now;

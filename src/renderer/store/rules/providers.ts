@@ -22,7 +22,7 @@ export function supportedThinkingLevels({
 
 /**
  * The provider with the thinking levels of one of its models: those that the user has set up, else
- * those that lists name. A model that nobody knows is offered all of them.
+ * those that lists name. An unknown model is offered all of them.
  */
 export function withModelThinkingSupport<
   Provider extends ThinkingProvider & Pick<ProviderRow, 'models'>,

@@ -19,5 +19,5 @@ export function promptFallbackSessionTitle(prompt: string, fallback: string): st
   return start.includes(' ') ? `${words}…` : start;
 }
 
-/** A title as it is shown: what nobody has named yet is called so in the language of today. */
+/** A title as it is shown: an unnamed session is called so in the language of today. */
 export const displayTitle = (title?: string): string => shownTitle({ text: translator.t }, title);

@@ -14,7 +14,10 @@ const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
 
 export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
-  /** Being written, in their order. They are in force already: nobody waits for a disk. */
+  /**
+   * Changes that are being written, in their order. They are in force already, without waiting for
+   * the disk.
+   */
   let pending: Partial<AppSettings>[] = [];
   /** The settings without the pending changes, for a failure that leaves open what is stored. */
   let stored: AppSettings | null = null;
@@ -40,7 +43,7 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
       const save = async () => {
         const patch =
           typeof change === 'function' ? change((await api.getSettings()) ?? {}) : change;
-        // The members that are not named stay as they are stored, whoever wrote them.
+        // Members that are not named stay as they are stored.
         const written = await api.setSettings(patch);
         settle(written ?? { ...stored, ...patch });
         if (OFFER_MEMBERS.some((name) => name in patch)) {

@@ -52,8 +52,8 @@ export interface Transcripts {
     alongside?: Alongside,
   ): void;
   /**
-   * Changes one by what the agent or the user does. While it is read for the first time, the change
-   * waits for it; one that nobody reads is left for its next read.
+   * Changes a transcript by what the agent or the user does. While the transcript is read for the
+   * first time, the change waits for it; one that is not being read is left for its next read.
    */
   change(sessionId: string, change: ChangeMessages): void;
   /** Changes one message, also where the user has left the latest ones to read it. */

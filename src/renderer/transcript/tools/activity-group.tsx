@@ -75,7 +75,7 @@ export function sameActivityGroupProps(
   );
 }
 
-/** The steps that are shown at all: whoever wants no reasoning sees only that there is some. */
+/** The steps that are shown. With reasoning switched off, it shows only that there is some. */
 function visibleActivityItems(items: ActivityItem[], isCompact: boolean, isActive: boolean) {
   if (!isCompact) return items;
   return items.filter(

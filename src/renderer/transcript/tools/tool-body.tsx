@@ -29,7 +29,7 @@ import { TOOL_BLOCK_LABEL_KEYS } from './tool-labels.ts';
 
 interface BlockCopyButtonProps {
   text: string;
-  /** Names what is copied, for who does not see it. */
+  /** Names the copied content, for screen readers. */
   label: string;
 }
 

@@ -23,7 +23,7 @@ export function splitTurnParts(parts: TurnPart[]): SplitTurn {
 export const activityItems = (parts: readonly TurnPart[]): ActivityItem[] =>
   parts.flatMap((part) => (part.kind === 'activity' ? part.items : []));
 
-/** How much there is to show of a process; reasoning counts for who wants to see it. */
+/** The number of steps to show; reasoning counts if the user wants to see it. */
 export function countProcessItems(
   parts: readonly TurnPart[],
   mode: ThinkingDisplayMode,

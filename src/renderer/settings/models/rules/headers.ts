@@ -3,7 +3,7 @@ import { APP_VERSION } from '#shared/app';
 import { inspectHeaderValue } from '#shared/network';
 import { record } from '#shared/values';
 
-/** Headers by which services like to know who asks. */
+/** Headers by which many services tell their clients apart. */
 export const COMMON_HEADERS: readonly KeyValuePair[] = [
   { key: 'User-Agent', value: `wexa-desktop/${APP_VERSION}` },
   { key: 'X-Client-Name', value: 'Wexa-Desktop' },

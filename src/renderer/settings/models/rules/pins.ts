@@ -83,7 +83,7 @@ export function resolvePinToChoice(pin: string, choices: readonly SubagentModelC
   return find(pin, choices)?.value ?? pin.trim();
 }
 
-/** A pin to a model that nobody offers now. It stays until the user chooses another. */
+/** A pin to a model that is not on offer now. It stays until the user chooses another. */
 export function orphanModelPin(
   pin: string,
   choices: readonly SubagentModelChoice[],
