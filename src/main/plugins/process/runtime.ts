@@ -4,11 +4,16 @@ import type { Contributions } from '#main/contributions';
 import { inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
-import { type PluginFsPolicy, type PluginManifest, resolveFsAccess } from '#shared/plugins';
+import {
+  type PluginFsPolicy,
+  type PluginManifest,
+  resolveFsAccess,
+  widenedFsScope,
+} from '#shared/plugins';
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createToolInvocations } from '../api/invocations.ts';
-import { readDeclaredAccess, widenedFsScope } from './approval.ts';
+import { readDeclaredAccess } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
 import { describeExit } from './exit-code.ts';
 import { createFolderWatch } from './folder-watch.ts';
