@@ -1,13 +1,27 @@
+import { join } from 'node:path';
 import type { SessionLaunchRuntime } from '#main/agent';
 import type { Contributions } from '#main/contributions';
-import type { Backends, Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import {
+  type Backends,
+  type Ends,
+  type MainEvents,
+  type MainProcessState,
+  type SendToRenderer,
+  type SessionProjects,
+  stripWinLongPrefix,
+} from '#main/core';
 import type { Logger } from '#main/log';
 import { createMcpClient } from '#main/mcp';
+import type { Network } from '#main/network';
 import {
   createAgentExtensionEntry,
+  createBusHandlers,
+  createConsent,
   createHostApi,
   createMcpServerEntry,
   createModelHandlers,
+  createNetworkHandlers,
+  createPluginFiles,
   createPluginRuntime,
   createRegistrationHandlers,
   createSessionHandlers,
@@ -17,10 +31,12 @@ import {
   type PluginRuntimeOptions,
 } from '#main/plugins';
 import { createOneShot } from '#main/prompts';
+import { createFileOpener } from '#main/workspace';
 import type { Shell } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import type { PluginEvent } from '#shared/plugins';
 import { textsIn } from '#shared/translations';
+import type { CurrentWorkspace } from './current-workspace.ts';
 
 export interface PluginsOptions {
   shell: Shell;
@@ -30,6 +46,9 @@ export interface PluginsOptions {
   logger: Pick<Logger, 'app'>;
   backends: Backends;
   launch: Pick<SessionLaunchRuntime, 'resolveChatModel'>;
+  network: Pick<Network, 'pluginDispatcher'>;
+  workspace: Pick<CurrentWorkspace, 'getCurrentWorkspacePath' | 'groups'>;
+  sessionProjects: Pick<SessionProjects, 'of'>;
   state: MainProcessState;
   ends: Ends;
   sendToRenderer: SendToRenderer;
@@ -45,15 +64,32 @@ export interface PluginsOptions {
 /** Hands plugins what they may work with. The runtime is made last, so all of that is there. */
 export function composePlugins(options: PluginsOptions): PluginRuntime {
   const { shell, logger, state, ends, events, contributions, sendToRenderer, backends } = options;
+  const { dataDir, workspace } = options;
+  const { dialogs, system } = shell;
   const texts = () => textsIn(resolveLocale(state.updaterLocale));
   const toast = (message: string) => sendToRenderer('toast', { message });
 
   const audit: PluginRuntimeOptions['audit'] = ({ pluginId, ...data }) =>
     logger.app('plugin', 'info', 'plugin.api', { pluginId, data });
 
+  const files = createPluginFiles({
+    projectOfSession: options.sessionProjects.of,
+    currentProject: workspace.getCurrentWorkspacePath,
+    projectFolders: () => workspace.groups.projectFolderPaths(workspace.getCurrentWorkspacePath()),
+    protectedFolders: [dataDir],
+    writtenFilesFolder: join(dataDir, 'plugins', 'written'),
+    consent: createConsent({ dialogs, state }),
+    openFile: createFileOpener({ dialogs, system, state, dataDir }),
+    showInFolder: (path) => system.showItemInFolder(stripWinLongPrefix(path)),
+    trash: (path) => system.trashItem(path),
+  });
+
   const api = createHostApi({
     ...createRegistrationHandlers({ contributions }),
     ...createSpeechHandlers({ contributions }),
+    ...files.handlers,
+    ...createBusHandlers(),
+    ...createNetworkHandlers(options.network.pluginDispatcher),
     ...createSessionHandlers({ backends, events, getLocale: () => state.updaterLocale }),
     ...createModelHandlers({
       backends,
@@ -76,7 +112,7 @@ export function composePlugins(options: PluginsOptions): PluginRuntime {
   const plugins = createPluginRuntime({
     processes: shell.processes,
     hostEntry: options.hostEntry,
-    dataDir: options.dataDir,
+    dataDir,
     contributions,
     api,
     declared,

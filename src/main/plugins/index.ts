@@ -7,8 +7,12 @@ import type {
 } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 
+export { createBusHandlers } from './api/bus.ts';
+export { createConsent } from './api/consent.ts';
+export { createPluginFiles } from './api/files/handlers.ts';
 export { createHostApi } from './api/index.ts';
 export { createModelHandlers } from './api/models.ts';
+export { createNetworkHandlers } from './api/network/handlers.ts';
 export { createRegistrationHandlers } from './api/registrations.ts';
 export { createSessionHandlers } from './api/sessions.ts';
 export { createSpeechHandlers } from './api/speech.ts';

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import type { PluginBusContribution, PluginBusMessage } from '#shared/plugins';
 import type { PluginRun } from '../process/run.ts';
-import { createPluginBus } from './bus.ts';
+import { createBusHandlers } from './bus.ts';
 import type { HostCall } from './handler.ts';
 
 function bench() {
   const clock = { now: 0 };
-  const handlers = createPluginBus(() => clock.now);
+  const handlers = createBusHandlers(() => clock.now);
   function start(id: string, bus: PluginBusContribution) {
     const heard: [string, PluginBusMessage][] = [];
     const end = new AbortController();

@@ -40,7 +40,7 @@ function readPayload(payload: unknown): { value: unknown; bytes: number } {
  * Carries messages between plugins, one way: nobody waits for a reader. Both sides have declared their
  * topics, so that the user knows who talks to whom.
  */
-export function createPluginBus(now: () => number = Date.now): Handlers<'bus'> {
+export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'> {
   /** In the order in which they were made. */
   const subscriptions = new Map<string, Subscription>();
   const readers = new WeakSet<PluginRun>();

@@ -72,7 +72,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
     async open(call, mode, path) {
       const { run } = call;
       const rule = roots.ruleOf(run, mode);
-      const root = roots.rootOf(call, rule);
+      const root = await roots.rootOf(call, rule);
       if (!root) {
         throw notFound(
           rule.root === 'userSelected'

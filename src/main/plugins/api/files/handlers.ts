@@ -133,7 +133,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
   async function viewOf(call: HostCall): Promise<View> {
     const rule = roots.ruleOf(call.run, 'read');
-    const root = roots.rootOf(call, rule);
+    const root = await roots.rootOf(call, rule);
     if (!root) throw notFound('No workspace is open');
     return { root, rule, isProtected: await roots.protection(), signal: call.signal };
   }
