@@ -8,6 +8,7 @@ import { createCollaborationOverview } from './collaboration/overview.ts';
 import type { Core } from './core.ts';
 import { createInbox } from './inbox/notifications.ts';
 import { createKeyboardHandlers } from './keyboard/launcher-chord.ts';
+import { createMcpServers } from './mcp/servers.ts';
 import { createPlans } from './plans/plans.ts';
 import { createProposals } from './plans/proposals.ts';
 import {
@@ -54,6 +55,12 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
   'providers.update',
   'providers.getSecret',
   'providers.setSecret',
+  'mcp.list',
+  'mcp.active',
+  'mcp.upsert',
+  'mcp.remove',
+  'mcp.setEnabled',
+  'mcp.setScope',
 ]);
 
 /** Answered as not available yet. */
@@ -205,6 +212,7 @@ export function createStore(
       }),
       ...usage.handlers,
       ...extensionHandlers,
+      ...createMcpServers(secrets),
       ...createPluginSessions(core, { sessions, transcript, createSession }),
       ...createPluginUsage(core),
       ...createKeyboardHandlers(core),

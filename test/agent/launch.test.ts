@@ -49,7 +49,6 @@ async function assemble() {
   );
   const { createAgentExtensions } = await import('#main/plugins');
   const { createBrowserHost } = await import('#main/browser');
-  const { createUserMcpRuntime } = await import('#main/mcp');
   const { createSidecarEquipment } = await import('../../src/main/composition/desktop-tools.ts');
   const { createBuiltinSkills } = await import('#main/skills');
 
@@ -75,7 +74,7 @@ async function assemble() {
   const launches = agent.createSessionLaunchRuntime({
     ...common,
     modelsDevCatalog,
-    userMcp: createUserMcpRuntime(),
+    userMcp: { setRecords() {}, toolsForProject: async () => [] },
     untilPluginsStarted: async () => {},
     getCurrentWorkspacePath: () => null,
   });

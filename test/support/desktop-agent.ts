@@ -164,7 +164,7 @@ export async function startDesktopAgent(
     getPlugins: () => ({ cancelSessionTools() {} }),
     listPlugins: async () => {},
     agentExtensions: createAgentExtensions(),
-    userMcp: createUserMcpRuntime(),
+    userMcp: createUserMcpRuntime({ logger, readToken: async () => undefined }),
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },
     ],

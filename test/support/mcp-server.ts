@@ -19,6 +19,8 @@ interface Message {
   params?: { name?: string; arguments?: Record<string, unknown>; cursor?: string };
 }
 
+const OTHER_TOOLS = ['fail', 'environment', 'die', 'hang', 'cancelled'];
+
 const text = (value: unknown) => ({ content: [{ type: 'text', text: String(value) }] });
 const cancelled: unknown[] = [];
 
@@ -28,7 +30,7 @@ function resultOf({ method, params = {} }: Message): unknown {
   if (method === 'ping') return {};
   if (method === 'tools/list') {
     return params.cursor
-      ? { tools: [{ name: 'fail' }, { name: '  ' }, { name: 'environment' }] }
+      ? { tools: [...OTHER_TOOLS, '  '].map((name) => ({ name })) }
       : { tools: [{ name: ' echo ', description: 'Says it again' }], nextCursor: 'more' };
   }
   if (method !== 'tools/call') return undefined;

@@ -4,7 +4,6 @@ import process from 'node:process';
 import { type Contributions, createContributions } from '#main/contributions';
 import type { PluginManifest } from '#shared/plugins';
 import { createHostApi } from '../../src/main/plugins/api/index.ts';
-import { createRegistrationHandlers } from '../../src/main/plugins/api/registrations.ts';
 import {
   createPluginRuntime,
   type PluginRuntime,
@@ -45,7 +44,7 @@ export function createPluginBench(options: Partial<PluginRuntimeOptions> = {}): 
     hostEntry: join(process.cwd(), 'dist/plugin-host/plugin-host.cjs'),
     dataDir: join(folder, 'data'),
     contributions,
-    api: createHostApi(createRegistrationHandlers({ contributions })),
+    api: createHostApi({ contributions }),
     declared: [],
     audit() {},
     onCrash: ({ pluginId }) => news.push(`crash ${pluginId}`),

@@ -14,6 +14,7 @@ import { limitEvents } from './event-limit.ts';
 import { FORMATS } from './formats/index.ts';
 import { orAborted } from './pause.ts';
 import type { ModelReply, ReplyDelta } from './reply.ts';
+import { withOwnNames, withSentNames } from './tool-names.ts';
 
 export type { ModelReply } from './reply.ts';
 
@@ -124,12 +125,14 @@ export function createModelClient(options: {
   };
 
   return {
-    async reply(request) {
+    async reply(asked) {
+      const request = { ...asked, ...withSentNames(asked) };
       const { provider } = request.target;
       for (;;) {
         const body = bodyOf(request);
         try {
-          return await attempt(request, body);
+          const reply = await attempt(request, body);
+          return { ...reply, toolCalls: withOwnNames(reply.toolCalls, asked.tools ?? []) };
         } catch (error) {
           if (!(error instanceof ModelFailure)) throw error;
           if (!refused.learn(error, provider, body)) throw error;

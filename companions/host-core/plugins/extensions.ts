@@ -3,7 +3,6 @@ import type { StoreHandlers } from '../server/handlers.ts';
 
 /** What the desktop asks for with every turn, as a store without any of it says. */
 export const extensionHandlers: StoreHandlers<keyof ExtensionMethods> = {
-  'mcp.active': () => ({ servers: [] }),
   'skills.active': () => ({ skills: [] }),
   'skills.read': () => ({}),
   'agents.active': () => ({ subagents: [] }),

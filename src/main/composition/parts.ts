@@ -155,7 +155,7 @@ export function buildParts(foundation: Foundation): Parts {
 
   // Areas that bring their own tools and pages.
   const agentExtensions = createAgentExtensions();
-  const userMcp = createUserMcpRuntime();
+  const userMcp = createUserMcpRuntime({ logger, readToken: async () => undefined });
   ends.add('ending the back ends', () => userMcp.disposeAll());
   const remoteHosts = createRemoteHosts();
   ends.add('ending the back ends', () => remoteHosts.closeAll());
@@ -286,14 +286,9 @@ export function buildParts(foundation: Foundation): Parts {
   // Plugins can use nearly everything, and what they add is read in `contributions`.
   const plugins = composePlugins({
     shell,
-    network,
-    workspace,
-    sessionProjects,
     hostEntry: files.pluginHost,
     dataDir,
     logger,
-    backends,
-    launch,
     state,
     ends,
     sendToRenderer,

@@ -24,26 +24,12 @@ export interface TrafficOptions {
   /** The proxy for an address; nothing for one that is reached directly. */
   proxyFor: ProxyFor;
   standInFor: StandInFor;
-  /** For web sockets, in bytes. */
-  largestMessage?: number;
 }
 
 /** Sends every request on the way that the settings ask for, or not at all. */
-export function createTraffic(options: TrafficOptions) {
-  const { guard, origin, proxyFor, standInFor, largestMessage } = options;
+export function createTraffic({ guard, origin, proxyFor, standInFor }: TrafficOptions) {
   const proxies = new Map<string, Dispatcher>();
-  const direct = new Agent({
-    ...CONNECTION,
-    connect: { lookup: guard.lookupFor(origin) },
-    ...(largestMessage && { webSocket: { maxPayloadSize: largestMessage } }),
-  });
-
-  /** The proxy looks the name up again, so it is judged before. */
-  async function judged(url: URL, proxy: ReturnType<ProxyFor>): Promise<string | undefined> {
-    const way = await proxy;
-    if (way) await guard.assertHost(url.hostname, origin);
-    return way;
-  }
+  const direct = new Agent({ ...CONNECTION, connect: { lookup: guard.lookupFor(origin) } });
 
   const dispatcher: Dispatcher = direct.compose((dispatch) => (options, handler) => {
     const url = new URL(options.path, options.origin);
@@ -57,9 +43,8 @@ export function createTraffic(options: TrafficOptions) {
       return through.dispatch(options, handler);
     };
     const proxy = proxyFor(url);
-    const mayGo = proxy && origin !== 'user' ? judged(url, proxy) : proxy;
-    if (!(mayGo instanceof Promise)) return send(mayGo);
-    mayGo.then(send).catch((error) => handler.onResponseError?.(null as never, error));
+    if (!(proxy instanceof Promise)) return send(proxy);
+    proxy.then(send).catch((error) => handler.onResponseError?.(null as never, error));
     return true;
   });
 

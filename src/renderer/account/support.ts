@@ -1,2 +1,2 @@
-/** The contact of the service's support. */
+/** Where users reach the support of the service. */
 export const SUPPORT_CONTACT = '800 417 226';

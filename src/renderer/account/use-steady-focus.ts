@@ -23,8 +23,7 @@ export function useSteadyFocus<Part extends HTMLElement>(busy: boolean) {
   }, []);
   useEffect(() => {
     const { current: before } = last;
-    // Without an earlier focus there is nothing to give back, and a part that is still busy
-    // restores its own.
+    // Nobody has lost what nobody had; and a part that is still busy sees to its own.
     if (busy || !before || document.activeElement !== document.body) return;
     if (before.closest('[aria-busy="true"]')) return;
     const isUsable = before.isConnected && !before.matches(':disabled');

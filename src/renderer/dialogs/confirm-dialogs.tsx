@@ -7,7 +7,7 @@ import { useAppStore } from '#renderer/store';
 interface ConfirmDialogProps {
   title: string;
   action: string;
-  /** The button's text while the action runs. */
+  /** What the button says while it is under way. */
   busyAction: string;
   isDanger?: boolean;
   /** The dialog stays open when it fails. */
@@ -51,7 +51,7 @@ export interface ProjectDeleteDialogProps {
   onClose(): void;
 }
 
-/** Asks before a project is deleted in which something still runs. */
+/** For a project in which something still runs. */
 export function ProjectDeleteDialog(props: ProjectDeleteDialogProps) {
   const { project, runningSessionIds, onDelete, onClose } = props;
   const { name, sessionCount } = project;
@@ -94,10 +94,7 @@ export interface ArchiveDialogProps {
   onClose(): void;
 }
 
-/**
- * Asks before running sessions are archived: they are stopped first, so that nothing goes on out of
- * sight.
- */
+/** Nothing goes on out of sight: what still runs is stopped before it is archived. */
 export function ArchiveDialog({
   title,
   runningSessionIds,

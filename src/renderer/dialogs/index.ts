@@ -1,6 +1,6 @@
 import './dialogs.css';
 
-/** Dialogs about sessions and projects, for the whole window. */
+/** What is asked about sessions and projects, wherever in the window. */
 export { ArchiveDialog, ProjectDeleteDialog } from './confirm-dialogs.tsx';
 export { CreateProjectDialog } from './create-project-dialog.tsx';
 export { ProjectEditDialog } from './edit-project-dialog.tsx';

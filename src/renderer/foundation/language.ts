@@ -9,7 +9,7 @@ interface SettingsState {
   settings: { language?: string } | null;
 }
 
-/** The application's store, from which the language setting is read. */
+/** Where the language setting is read: the application's store. */
 export interface LanguageSettings {
   getState(): SettingsState;
   subscribe(listener: (state: SettingsState, previous: SettingsState) => void): unknown;

@@ -88,7 +88,7 @@ function FormDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-/** A dialog that consists of its content alone. */
+/** Its content is all that there is of it. */
 function BareDialog({ onClose }: { onClose(): void }) {
   const [query, setQuery] = useState('');
   const items = CHATS.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));

@@ -4,13 +4,11 @@ import { joinClassNames } from './elements.ts';
 import { usePressGuard } from './press-guard.ts';
 
 export interface RequestCardProps extends ComponentProps<'section'> {
-  /** The name of the card, for screen readers. */
+  /** What it is, for screen readers. */
   label: string;
   /** The answer is on its way. */
   isBusy: boolean;
-  /**
-   * The request on the card: another value begins the moment anew in which nothing can be pressed.
-   */
+  /** What is asked: another value begins the moment anew in which nothing can be pressed. */
   shown: unknown;
 }
 

@@ -50,7 +50,7 @@ interface KnownProject {
 
 export interface ScopeControlProps {
   target: ScopedItem;
-  /** The name of the item. */
+  /** What the item is called. */
   label: string;
   /** The project that is open now. */
   currentProjectPath?: string | undefined;
@@ -82,8 +82,7 @@ function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): v
   const { target, label, currentProjectPath = '', onSetScope } = props;
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
-  // The candidates keep the order that the list was opened with: nothing moves away under the
-  // pointer.
+  // In the order that it was opened with: nothing moves away under the pointer.
   const [candidates] = useState(() => candidatesOf(props));
   const scope = resolveScope(target.scope);
   const wanted = query.trim().toLocaleLowerCase();
@@ -134,7 +133,7 @@ function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): v
   );
 }
 
-/** Chooses where a plugin, skill, MCP server or subagent is active. The caller saves the change. */
+/** Where a plugin, skill, MCP server or subagent is active. Whoever shows it saves the change. */
 export function ScopeControl(props: ScopeControlProps) {
   const { target, label, currentProjectPath, disabled, compact = false } = props;
   const { t } = useTranslator();

@@ -1,7 +1,4 @@
-/**
- * The attribute of an element while it scrolls and shortly after; the style sheet shows its
- * scrollbar then.
- */
+/** On an element while it scrolls and shortly after; the style sheet shows its scrollbar then. */
 export const SCROLL_MARKER_ATTRIBUTE = 'data-scrolling';
 export const SCROLL_MARKER_HOLD_MS = 300;
 

@@ -3,9 +3,9 @@ import { useTranslator } from '#renderer/foundation';
 import { ChevronDownIcon } from './named-icons.ts';
 
 export interface SelectButtonProps extends Omit<ComponentProps<'button'>, 'value'> {
-  /** The name of the choice. */
+  /** What there is to choose. */
   label: string;
-  /** The chosen value. */
+  /** What is chosen. */
   value: string;
   valueStyle?: CSSProperties | undefined;
   isOpen: boolean;

@@ -5,7 +5,7 @@ import { joinClassNames } from './elements.ts';
 export type Status =
   'running' | 'permission' | 'completed' | 'failed' | 'stopped' | 'unread' | 'selected';
 
-/** The marks differ in shape, not only in colour. */
+/** Told apart by shape alone, for who sees no colours. */
 const SHAPES: Record<Status, ReactNode> = {
   running: (
     <>
@@ -33,7 +33,7 @@ const SHAPES: Record<Status, ReactNode> = {
 
 export interface StatusMarkProps {
   status: Status;
-  /** The meaning of the mark, in words. */
+  /** What it means, in words. */
   label: string;
   /** Whether the words stand beside the mark; else only screen readers get them. */
   showsLabel?: boolean;

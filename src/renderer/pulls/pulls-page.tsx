@@ -87,7 +87,7 @@ const FILTERS = [
 const isListed = ({ isDraft }: PullRequestSummary, filter: Filter) =>
   filter === 'all' || isDraft === (filter === 'draft');
 
-/** The open pull requests of the project. */
+/** What waits to be merged into the open project. */
 export function PullRequestsPage() {
   const { t } = useTranslator();
   const project = useAppStore((state) => state.workspace?.path);

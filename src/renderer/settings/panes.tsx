@@ -15,7 +15,7 @@ import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
 export interface SettingsPane {
   icon: Icon;
   content: ComponentType & Partial<Pick<LazyPart<object>, 'preload'>>;
-  /** The pane waits until the settings were read. */
+  /** It waits until they could be read. */
   needsSettings?: boolean;
 }
 

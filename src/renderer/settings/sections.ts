@@ -1,7 +1,7 @@
 import { WORKING_SHORTCUTS } from '#renderer/commands';
 import type { TextKey } from '#shared/texts';
 
-/** The groups of the navigation in their order, with their headings. */
+/** In the order of the navigation, with their headings. */
 export const SETTINGS_GROUP_LABEL_KEYS = {
   preferences: 'settings.groupPreferences',
   agent: 'settings.groupAgent',
@@ -10,9 +10,9 @@ export const SETTINGS_GROUP_LABEL_KEYS = {
 } as const satisfies Record<string, TextKey>;
 
 export interface SettingsSection {
-  /** The name of the tab in the store. */
+  /** What the store calls the tab. */
   id: string;
-  /** The section's name in the navigation and among search results. */
+  /** Its name in the navigation and among search results. */
   labelKey: TextKey;
   /** The heading of its page. */
   titleKey: TextKey;
@@ -296,7 +296,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   },
 ];
 
-/** The texts that a section is found by, each with the row or card that holds it. */
+/** All that a section is found by, each with the row or card that holds it. */
 export const settingTextsOf = ({ rows }: SettingsSection): { text: TextKey; row: TextKey }[] =>
   (Object.keys(rows) as TextKey[]).flatMap((row) =>
     [row, ...(rows[row] ?? [])].map((text) => ({ text, row })),

@@ -27,16 +27,13 @@ export interface AppStore
   clearComposerPrefill(): void;
 }
 
-/**
- * The part of the state that `Transcripts` alone writes: the session on screen, and the
- * transcripts.
- */
+/** What `Transcripts` alone writes: the session on screen, and the transcripts. */
 type TranscriptState = Pick<
   AppState,
   'activeSessionId' | 'messages' | 'sessionHistory' | 'retainedSessionIds' | 'retainedTranscripts'
 >;
 
-/** The part of the store that every slice may change. */
+/** What everybody may change of the store. */
 export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
   [Key in keyof TranscriptState]?: never;
 };
@@ -44,6 +41,6 @@ export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
 /** How slices and runtimes reach the store. It may be handed out before the store is made. */
 export interface StoreAccess {
   get(): AppStore;
-  /** An updater that answers the state it was given changes nothing, and no listener runs. */
+  /** An updater that answers the state it was given changes nothing and tells nobody. */
   set(update: StateChange | ((state: AppStore) => StateChange | AppStore)): void;
 }

@@ -19,7 +19,6 @@ export interface UserSubagent extends UserItem {
 
 /** What the user's own extensions add in a project; null asks for those that need none. */
 export interface ExtensionMethods {
-  'mcp.active': (params: { projectPath: string | null }) => { servers: unknown[] };
   'skills.active': (params: { projectPath: string | null }) => { skills: UserSkill[] };
   /** Also answers a skill that is not active in the project. */
   'skills.read': (params: { id: string; projectPath: string | null }) => {

@@ -5,6 +5,7 @@ export type * from './config-sync-methods.ts';
 export { type EditBlock, parseEditBlocks } from './edit-blocks.ts';
 export type * from './extension-methods.ts';
 export type * from './market-methods.ts';
+export type * from './mcp-methods.ts';
 export type * from './methods.ts';
 export type * from './notifications.ts';
 export { normalizePlanChange } from './plan-change.ts';

@@ -6,6 +6,7 @@ import type { CollaborationMethods } from './collaboration-methods.ts';
 import type { ConfigSyncMethods } from './config-sync-methods.ts';
 import type { ExtensionMethods } from './extension-methods.ts';
 import type { MarketMethods } from './market-methods.ts';
+import type { McpMethods } from './mcp-methods.ts';
 import type { PluginMethods } from './plugin-methods.ts';
 import type { PluginSessionMethods } from './plugin-session-methods.ts';
 import type { NotificationRecord, PlanMethods, SessionMethods } from './session-methods.ts';
@@ -240,4 +241,5 @@ export interface HostMethods
     PluginSessionMethods,
     MarketMethods,
     ExtensionMethods,
+    McpMethods,
     ToolMethods {}

@@ -3,6 +3,7 @@ import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { BrowserPushes, BrowserRequests } from './areas/browser.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
 import type { FileRequests } from './areas/files.ts';
+import type { McpPushes } from './areas/mcp.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
 import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
@@ -42,6 +43,7 @@ export interface PushContract
   extends AppPushes,
     BrowserPushes,
     ChatPushes,
+    McpPushes,
     NotificationPushes,
     PluginPushes,
     ProviderPushes,

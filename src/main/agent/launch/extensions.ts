@@ -4,14 +4,14 @@ import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import type { SubagentDocument } from '#main/prompts';
 import { messageOf, stableCode } from '#shared/errors';
-import type { HostClient, UserSkill } from '#shared/host';
+import type { HostClient, McpServerRecord, UserSkill } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
 
 export interface UserExtensionOptions {
   backends: Backends;
   logger: Pick<Logger, 'app'>;
   /** Connects the user's servers. */
-  userMcp: { setRecords(servers: unknown[]): void };
+  userMcp: { setRecords(servers: McpServerRecord[], projectPath: string | null): void };
   getCurrentWorkspacePath(): string | null;
 }
 
@@ -21,7 +21,7 @@ export interface UserExtensionOptions {
  */
 export interface UserExtensions {
   /** Hands the servers of a project to those who connect them; without one, of the window's. */
-  refreshUserMcp(projectPath?: string | null): Promise<unknown[]>;
+  refreshUserMcp(projectPath?: string | null): Promise<McpServerRecord[]>;
   /** The skills of the user that hold in a project; without one, those that hold everywhere. */
   activeUserSkills(projectPath?: string): Promise<UserSkill[]>;
   /** The same for the subagents that they have described. */
@@ -55,7 +55,7 @@ export function createUserExtensions(options: UserExtensionOptions): UserExtensi
     refreshUserMcp: (projectPath = getCurrentWorkspacePath()) =>
       list('mcp active list failed', async (host) => {
         const { servers } = await host.call('mcp.active', { projectPath });
-        userMcp.setRecords(servers);
+        userMcp.setRecords(servers, projectPath);
         return servers;
       }),
 

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type Contributions, createContributions } from '#main/contributions';
 import { createSessionProjects } from '#main/core';
-import { createUserMcpRuntime, type McpTool } from '#main/mcp';
+import type { McpTool } from '#main/mcp';
 import { createProviderCatalogRuntime, ModelsDevCatalog } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { SessionRecord } from '#shared/chat';
@@ -47,7 +47,7 @@ const usual = (): FakeHost['answers'] => ({
   'project.group.context': {},
   'project.memory.get': { memory: { content: ' remembered ' } },
   'skills.active': { skills: [] },
-  'mcp.active': { servers: ['server'] },
+  'mcp.active': { servers: [] },
   'agents.active': { subagents: [] },
   'agents.disabledBuiltins': { disabled: [] },
 });
@@ -82,7 +82,7 @@ function setUp(
       modelsDevCatalog,
     ),
     instructions,
-    userMcp: { ...createUserMcpRuntime(), toolsForProject },
+    userMcp: { setRecords: () => {}, toolsForProject },
     contributions,
     builtinSkills: createBuiltinSkills('/nowhere'),
     desktopTools: ['Skill'],
@@ -268,7 +268,7 @@ it('works without a project', async () => {
   expect(sidecarParams.projectMemory).toBeUndefined();
   expect(await sessionProjects.of('s')).toBeUndefined();
   expect(toolsForProject).toHaveBeenCalledWith(null);
-  expect(host.calls).toContainEqual(['mcp.active', { projectPath: '/window' }]);
+  expect(host.calls).toContainEqual(['mcp.active', { projectPath: null }]);
 });
 
 const failing = () => {

@@ -100,7 +100,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
   }
 
   async function toolsOf(projectPath: string | undefined): Promise<LaunchTool[]> {
-    await extensions.refreshUserMcp(projectPath);
+    await extensions.refreshUserMcp(projectPath ?? null);
     return [
       ...contributions
         .list('tools')

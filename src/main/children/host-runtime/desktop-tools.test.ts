@@ -72,7 +72,7 @@ it('looks the session up when host-core does not tell the mode', async () => {
 
 it('gives an MCP tool the project and the session', async () => {
   const { answer, given } = await run({ toolName: 'mcp_a_b' }, { execute: async () => undefined });
-  expect(given).toEqual(['mcp_a_b', { a: 1 }, '/project', 's']);
+  expect(given).toEqual(['mcp_a_b', { a: 1 }, '/project', 's', expect.any(AbortSignal)]);
   expect(answer).toEqual({ executionId: 'e', ok: true, content: null });
 });
 
@@ -101,11 +101,6 @@ it.each([
     request: { toolName: 'mcp_a_b' },
     options: { execute: failWith({ errorCode: 'UNAVAILABLE' }) },
     errorCode: 'UNAVAILABLE',
-  },
-  {
-    request: { toolName: 'mcp_a_b' },
-    options: { execute: failWith({ code: 'TOOL_ABORTED', errorCode: 'OTHER' }) },
-    errorCode: 'TOOL_ABORTED',
   },
 ])('answers $errorCode (%#)', async ({ request = {}, options, errorCode, error = 'no' }) => {
   const { answer } = await run(request, options);

@@ -4,7 +4,6 @@ import type { Logger } from '#main/log';
 import type { SessionMode } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient, HostNotifications, PluginExecutionResult } from '#shared/host';
-import { record } from '#shared/values';
 
 export type PluginExecutionRequest = HostNotifications['plugins.execute'];
 
@@ -17,6 +16,7 @@ export interface DesktopToolsOptions {
       args: unknown,
       projectPath?: string,
       sessionId?: string,
+      signal?: AbortSignal,
     ): Promise<unknown>;
   };
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -52,14 +52,13 @@ export function createDesktopTools(options: DesktopToolsOptions) {
 
   async function runMcpTool(
     { toolName, args, sessionId }: PluginExecutionRequest,
+    signal: AbortSignal,
     project?: string,
   ) {
     try {
-      return succeeded(await userMcp.callTool(toolName, args, project, sessionId));
+      return succeeded(await userMcp.callTool(toolName, args, project, sessionId, signal));
     } catch (error) {
-      const { code, errorCode } = record(error) ?? {};
-      const reason = code === 'TOOL_ABORTED' ? code : errorCode;
-      return failed(typeof reason === 'string' ? reason : 'TOOL_FAILED', messageOf(error));
+      return failed(stableCode(error) ?? 'TOOL_FAILED', messageOf(error));
     }
   }
 
@@ -120,7 +119,7 @@ export function createDesktopTools(options: DesktopToolsOptions) {
   }
 
   return {
-    /** Ends a tool of a plugin that nobody waits for any more. */
+    /** Ends a tool that nobody waits for any more. */
     cancel(executionId: string): void {
       running.get(executionId)?.abort(new CodedError('TOOL_ABORTED', 'Tool execution aborted'));
     },
@@ -132,7 +131,7 @@ export function createDesktopTools(options: DesktopToolsOptions) {
       running.set(executionId, work);
       const project = sessionId === undefined ? undefined : await sessionProjects.of(sessionId);
       const outcome = toolName.startsWith('mcp_')
-        ? await runMcpTool(request, project)
+        ? await runMcpTool(request, work.signal, project)
         : await runPluginTool(host, request, work.signal, project);
       running.delete(executionId);
       try {

@@ -49,11 +49,11 @@ describe('a server, whichever way it is reached', () => {
   it.each(ways)('%s lists its tools and runs them', async (_, start) => {
     const client = await start();
     const [tools, again] = await Promise.all([client.connect(), client.connect()]);
-    expect(tools).toEqual([
+    expect(tools.slice(0, 2)).toEqual([
       { name: 'echo', description: 'Says it again' },
       { name: 'fail' },
-      { name: 'environment' },
     ]);
+    expect(tools).toHaveLength(6);
     expect(again).toBe(tools);
     const texts = ['a', 'b\n', 'ü'.repeat(100_000)];
     const results = texts.map((text) => client.callTool('echo', { text }));
@@ -121,7 +121,7 @@ describe('a cancelled call', () => {
     const { client } = startProgram();
     await client.connect();
     const stop = new AbortController();
-    const call = client.callTool('never answers', {}, stop.signal);
+    const call = client.callTool('hang', {}, stop.signal);
     await client.ping();
     stop.abort();
     await expect(call).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
@@ -135,7 +135,7 @@ describe('a cancelled call', () => {
     const call = client.callTool('echo', {}, stop.signal);
     stop.abort();
     await expect(call).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
-    expect(await client.connect()).toHaveLength(3);
+    expect(await client.connect()).toHaveLength(6);
   });
 });
 

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { messageOf, stableCode } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 import type { CommandPolicy } from '../launch/command.ts';
+import { unlessAborted } from './abort.ts';
 import { McpConnection, type OpenTransport } from './connection.ts';
 import { describeMcpContent } from './content.ts';
 import { openHttpTransport } from './http.ts';
@@ -51,8 +52,11 @@ export interface McpClientOptions {
  * it is asked anew only by the next call. Failures carry a code and say what is wrong.
  */
 export interface McpClient {
-  /** Its tools. Whoever asks while it connects waits for the same connection. */
-  connect(): Promise<McpToolInfo[]>;
+  /**
+   * Its tools. Whoever asks while it connects waits for the same connection. `limitMs` holds for each
+   * step of the handshake.
+   */
+  connect(limitMs?: number): Promise<McpToolInfo[]>;
   /** Those of the connection that stands; nothing without one. */
   currentTools(): readonly McpToolInfo[] | undefined;
   /** The result as the server sent it. One that tells of a failure is thrown as "TOOL_FAILED". */
@@ -71,24 +75,6 @@ const PING_TIMEOUT_MS = 5000;
 interface Session {
   connection: McpConnection;
   tools: McpToolInfo[];
-}
-
-/** Settles with the work, or fails as soon as the call is cancelled. The work goes on for others. */
-async function unlessAborted<Result>(
-  work: () => Promise<Result>,
-  signal?: AbortSignal,
-): Promise<Result> {
-  if (!signal) return work();
-  const aborted = () => mcpError('TOOL_ABORTED', 'mcp tool call aborted');
-  if (signal.aborted) throw aborted();
-  let cancel = () => {};
-  const cancelled = new Promise<never>((_, reject) => {
-    cancel = () => reject(aborted());
-    signal.addEventListener('abort', cancel);
-  });
-  return Promise.race([work(), cancelled]).finally(() =>
-    signal.removeEventListener('abort', cancel),
-  );
 }
 
 function transportOf(options: McpClientOptions): OpenTransport {
@@ -123,24 +109,24 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     message: messageOf(error),
   });
 
-  async function shakeHands(made: McpConnection): Promise<McpToolInfo[]> {
+  async function shakeHands(made: McpConnection, limitMs: number): Promise<McpToolInfo[]> {
     await made.open(openTransport);
     const hello = {
       protocolVersion: MCP_PROTOCOL_VERSION,
       capabilities: {},
       clientInfo: { name: 'Wexa-Desktop', version: '1' },
     };
-    await made.request('initialize', hello, connectTimeoutMs);
+    await made.request('initialize', hello, limitMs);
     await made.notify('notifications/initialized');
-    return listMcpTools((params, limitMs) => made.request('tools/list', params, limitMs), {
-      pageMs: connectTimeoutMs,
+    return listMcpTools((params, ms) => made.request('tools/list', params, ms), {
+      pageMs: limitMs,
       wholeMs: TOOL_LIST_TIMEOUT_MS,
     });
   }
 
-  async function startSession(made: McpConnection): Promise<Session> {
+  async function startSession(made: McpConnection, limitMs: number): Promise<Session> {
     try {
-      const found = await shakeHands(made);
+      const found = await shakeHands(made, limitMs);
       if (connection === made) tools = found;
       report('connect', { toolCount: found.length });
       return { connection: made, tools: found };
@@ -159,11 +145,11 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     tools = undefined;
   }
 
-  function getSession(): Promise<Session> {
+  function getSession(limitMs = connectTimeoutMs): Promise<Session> {
     if (session && connection?.isOpen) return session;
-    connection = new McpConnection(connectTimeoutMs);
+    connection = new McpConnection(limitMs);
     tools = undefined;
-    session = startSession(connection);
+    session = startSession(connection, limitMs);
     return session;
   }
 
@@ -177,16 +163,16 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       if (record(record(error)?.data)?.isSessionLost !== true) throw error;
       // Others may still get their answers from it.
       if (connection === used.connection) forget();
-      return send(await unlessAborted(getSession, signal));
+      return send(await unlessAborted(() => getSession(), signal));
     }
   }
 
   return {
-    connect: async () => (await getSession()).tools,
+    connect: async (limitMs) => (await getSession(limitMs)).tools,
     currentTools: () => (connection?.isOpen ? tools : undefined),
 
     async callTool(name, args = {}, signal) {
-      const used = await unlessAborted(getSession, signal);
+      const used = await unlessAborted(() => getSession(), signal);
       const startedAt = Date.now();
       const call = () => ({ tool: name, durationMs: Date.now() - startedAt });
       try {

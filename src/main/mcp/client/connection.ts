@@ -1,4 +1,5 @@
 import { type JsonRecord, record, trimmed } from '#shared/values';
+import { callAborted } from './abort.ts';
 import { type McpTransport, type McpTransportHandlers, mcpError } from './transport.ts';
 
 interface Waiting {
@@ -47,8 +48,7 @@ export class McpConnection {
   ): Promise<unknown> {
     const transport = this.#transport;
     if (!transport || !this.#isOpen) throw mcpError('UNAVAILABLE', 'mcp server is not connected');
-    const aborted = () => mcpError('TOOL_ABORTED', 'mcp tool call aborted');
-    if (signal?.aborted) throw aborted();
+    if (signal?.aborted) throw callAborted();
     const id = this.#nextId++;
     const ending = new AbortController();
     let limit: NodeJS.Timeout | undefined;
@@ -61,7 +61,7 @@ export class McpConnection {
           ending.abort();
         }, limitMs);
         cancel = () => {
-          reject(aborted());
+          reject(callAborted());
           ending.abort();
           this.#tell({
             method: 'notifications/cancelled',

@@ -3,7 +3,7 @@ import { HelpIcon } from '#renderer/kit';
 import type { AccountFeatures, AccountSnapshot } from '#shared/account';
 
 export interface AccountBalanceAmountProps {
-  /** The amount in units of quota. */
+  /** In units of quota. */
   amount: number;
   features: Pick<AccountFeatures, 'quotaPerUnit' | 'usdExchangeRate'>;
 }

@@ -17,7 +17,7 @@ export interface SubscriptionsTabProps {
   account: PlatformAccountState;
 }
 
-/** Subscriptions, orders, and the plans on offer. */
+/** What was bought, what was ordered, and what there is to buy. */
 export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
   const { checking, busy, error, run } = account;
   const { subscriptions, plans, features, payments, loadError } = snapshot;

@@ -12,11 +12,11 @@ export interface SubscriptionPlansProps {
   snapshot: AccountSnapshot;
   busy: boolean;
   run: RunAccountAction;
-  /** The list is one of several steps, and leads to the next. */
+  /** As a step that leads to the next one. */
   guided?: boolean;
 }
 
-/** The plans on offer. */
+/** What can be bought. */
 export function SubscriptionPlans({ snapshot, busy, run, guided = false }: SubscriptionPlansProps) {
   const { t } = useTranslator();
   const { plans, payment, paymentMethods, loadError, isPaying } = snapshot;
@@ -26,10 +26,7 @@ export function SubscriptionPlans({ snapshot, busy, run, guided = false }: Subsc
   const isLocked = isPurchaseLocked(snapshot);
   const pending = payment?.state === 'pending' ? payment.id : undefined;
 
-  /**
-   * Replaces the order that was pending when the plan was chosen. That one may have been paid
-   * since.
-   */
+  /** In the place of the order that was pending when the plan was chosen, which may be paid now. */
   const checkOut = ({ plan, pending: replaceOrderId }: NonNullable<typeof chosen>) =>
     run(async (api) => {
       const order = { planId: plan.id, method, ...(replaceOrderId && { replaceOrderId }) };

@@ -1,10 +1,7 @@
 import { useState } from 'react';
 import { type AccountSnapshot, accountAccess } from '#shared/account';
 
-/**
- * The right to choose an API key for the user, once. Only a user who has just signed in expects
- * that.
- */
+/** The right to choose an API key for the user, once: who has just signed in expects to go on. */
 export interface SubscribedClaim {
   userId: number;
   /** True the first time only. */
@@ -13,7 +10,7 @@ export interface SubscribedClaim {
 
 interface Watch {
   seen: AccountSnapshot | null;
-  /** True from being signed out until an account turns out to have no subscription yet. */
+  /** Nobody was signed in, and since then nobody who has yet to buy something. */
   wasSignedOut: boolean;
   claim?: SubscribedClaim;
 }

@@ -73,7 +73,7 @@ export async function keyReadiness(
       if (page.items.length === 0) return 'unknown';
     }
   } catch {
-    // A failed request leaves the state unknown.
+    // Nobody can tell then, either.
   }
   return 'unknown';
 }

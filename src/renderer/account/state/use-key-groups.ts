@@ -4,7 +4,7 @@ import type { KeyGroupOptions, KeyRouting } from '#shared/account';
 
 interface Choice {
   options?: KeyGroupOptions;
-  /** The chosen routing. */
+  /** What is chosen. */
   routing?: KeyRouting;
   hasFailed?: boolean;
 }

@@ -57,16 +57,16 @@ function take(key: string, { tokenStart, tokenEnd }: ComposerToken, item: Sugges
   });
 }
 
-/** The suggestions for the word at the caret. */
+/** What can stand in the place of the word at the caret. */
 export interface Autocomplete {
   mode: ComposerToken['mode'];
-  /** The suggestions to draw: perhaps still those for the letter before. */
+  /** For drawing: perhaps still those for the letter before. */
   drawnItems: readonly Suggestion[];
-  /** Suggestions for the word as it is now, for a key that accepts one. */
+  /** Those for the word as it is, for whoever takes one by a key. */
   currentItems(): readonly Suggestion[];
   highlight: number;
   setHighlight(index: number): void;
-  /** True when there are more files than the list knows. */
+  /** There are more files than the list knows. */
   truncated: boolean;
   noWorkspace: boolean;
   /** Until another word is begun. */
@@ -102,12 +102,9 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
 }
 
 export interface Completion {
-  /**
-   * The current suggestions; nothing while there is no word to complete, or its list is not known
-   * yet.
-   */
+  /** Nothing while there is no word to complete, or its list is not known yet. */
   autocomplete?: Autocomplete;
-  /** True while there is a word to complete whose list is still to come. */
+  /** There is such a word, and its list is still to come. */
   isLoading: boolean;
 }
 

@@ -18,7 +18,7 @@ import { Queue } from './queue.tsx';
 export interface ComposerDockProps {
   /** Home: there is no conversation above it yet. */
   variant?: 'home' | 'docked';
-  /** Messages of the chat, above the composer. */
+  /** What the chat has to say above it. */
   children?: ReactNode;
 }
 
@@ -41,7 +41,7 @@ function useDockHeight() {
   return dock;
 }
 
-/** The composer, with everything that waits for the user's answer above it. */
+/** Where prompts are written, with all that waits for the user's word above it. */
 export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps) {
   const { variant = 'docked', children } = props;
   const composer = useComposerState(variant);
@@ -57,7 +57,7 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
     firstPendingPermission(state.pendingPermissions, sessionId),
   );
   const awaited = permission?.requestId ?? ask?.requestId ?? proposal?.id;
-  // After an answer, focus returns to the composer.
+  // Whoever has answered goes on where prompts are written.
   useEffect(() => {
     if (!awaited && document.activeElement === document.body) focusComposer();
   }, [awaited]);

@@ -22,10 +22,7 @@ export function nodeTextLength(node: Node): number {
   return length;
 }
 
-/**
- * The whole text of a part of the field. Blocks, as some ways to insert lines make them, begin a
- * line.
- */
+/** All that stands in a part of the field. Blocks, as some ways to insert lines make them, begin one. */
 export function readAll(part: Node): string {
   let text = '';
   const read = (node: Node) => {
@@ -57,7 +54,7 @@ export function hasRoomAtEnd(editor: Element): boolean {
   return !(lastChild && isLineBreak(lastChild)) && readAll(editor).endsWith('\n');
 }
 
-/** The offset of a place of the document within the text; 0 for one outside of the field. */
+/** Where a place in the document lies in the text; 0 for one outside of the field. */
 export function editorOffsetAt(editor: Element, node: Node, offset: number): number {
   if (!editor.contains(node)) return 0;
   let length = 0;

@@ -27,12 +27,12 @@ export interface ComposerInputProps {
   /** The accessible name. */
   label: string;
   placeholder: string;
-  /** True while nothing can be written. */
+  /** Nothing can be written now. */
   blocked: boolean;
-  /** The running turn can take the prompt as steering. */
+  /** What is sent can be said to the turn that runs. */
   runActive: boolean;
   onSubmit(options?: { steer: boolean }): void;
-  /** Lists are placed by this element. */
+  /** What lists are placed by. */
   shellRef: RefObject<HTMLElement | null>;
   /** A button at the end of the line. */
   action?: ReactNode;

@@ -18,7 +18,7 @@ interface EditMenu {
   field: RefObject<HTMLElement | null>;
 }
 
-/** The context menu of the field. Its entries do the same as the system's own commands. */
+/** What the menu of the field does, as the system's own commands do it. */
 export function editMenuItems({ t, blocked, hasSelection, field }: EditMenu): ContextMenuItem[] {
   const item = (
     id: string,

@@ -28,10 +28,7 @@ export interface ModelChoice {
   thinkingLevel: SessionThinkingLevel;
 }
 
-/**
- * The thing that a model is chosen for: a session, the next task, or anything else that keeps a
- * choice.
- */
+/** What a model is chosen for: a session, the next task, or anything else that keeps a choice. */
 export interface ModelTarget {
   mode: SessionMode;
   activeSessionId?: string | undefined;

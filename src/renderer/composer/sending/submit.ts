@@ -40,7 +40,7 @@ export const useIsWaitingDraft = (key: string) => useWaitingDrafts((state) => st
 const setWaiting = (key: string, isWaiting: boolean) =>
   useWaitingDrafts.setState({ [key]: isWaiting });
 
-/** The longest wait without a message: the service has usually answered by then. */
+/** The service has usually answered by then, and nobody need be told of the wait. */
 const SHORT_WAIT_MS = 400;
 
 const say = (text: TextKey, variant: 'info' | 'error') =>
@@ -62,7 +62,7 @@ function takeOut(key: string, { text, fileReferences: sent }: DraftText): void {
   });
 }
 
-/** A returned prompt is put before the text that was written meanwhile. */
+/** What comes back stands before what was written meanwhile. */
 export function giveBack(key: string, { text, fileReferences }: DraftText): void {
   const written = getDraft(key);
   const isRepeated = written.text.trim() === text.trim();
@@ -102,7 +102,7 @@ async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> 
 }
 
 interface Sending {
-  /** The text to send: all of the draft, or what its command has left of it. */
+  /** All of the draft, or what its command has left of it. */
   text: string;
   target: string | NewTask;
   steer: boolean;
@@ -127,7 +127,7 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   }
 }
 
-/** The text behind the command's own word. */
+/** Without the command's own word. */
 const bodyOf = (text: string) => text.trim().replace(/^\S+\s*/, '');
 
 /**

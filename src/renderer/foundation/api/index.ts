@@ -25,8 +25,8 @@ const members = {
 };
 
 /**
- * Everything that pages ask of the main process and hear from it. Each member stands alone: nothing
- * is kept, repeated or timed here. Requests fail with an `IpcError`; subscriptions answer a
- * function that ends them.
+ * All that pages ask of the main process and hear from it. Each member stands alone: nothing is
+ * kept, repeated or timed here. Requests fail with an `IpcError`; what subscribes answers how to
+ * end that.
  */
 export const api: Described<typeof members> = members;

@@ -10,10 +10,7 @@ const BEHAVIORS = {
   quit: 'settings.closeBehaviorQuit',
 } as const;
 
-/**
- * The choice of what closing the main window does. Nothing is chosen before the user has been
- * asked.
- */
+/** What closing the main window means. Nothing is chosen before the user has been asked. */
 export function CloseBehaviorCard() {
   const { t } = useTranslator();
   const [stored, setStored] = useState<CloseBehavior>('ask');

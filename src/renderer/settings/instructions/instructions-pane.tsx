@@ -9,14 +9,14 @@ import { ChangedElsewhere, isConflict } from '../projects/changed-elsewhere.tsx'
 
 interface Written {
   text: string;
-  /** The file's content when the text was begun. */
+  /** What the file held when the text was begun. */
   base: string;
 }
 
-/** The unsaved text, kept while the user looks at another pane. */
+/** What was typed and not saved: it waits for whoever looks at something else meanwhile. */
 let draft: Written | undefined;
 
-/** The instructions that the agent gets before every session, whatever the project. */
+/** What the agent is told before every session, whatever the project. */
 export function InstructionsPane() {
   const { t } = useTranslator();
   const [file, setFile] = useState<InstructionFile>();
@@ -48,7 +48,7 @@ export function InstructionsPane() {
       const request = { scope: 'global', content: text, known: file?.content ?? '' } as const;
       try {
         setFile((await api.saveAgentInstructions(request)).file);
-        // Text typed while the file was being saved continues from the saved version.
+        // What was typed meanwhile goes on from the text that is saved now.
         draft = draft && draft.text !== text ? { text: draft.text, base: text } : undefined;
         setWritten(draft ?? { text, base: text });
       } catch (error) {

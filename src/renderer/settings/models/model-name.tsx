@@ -2,7 +2,7 @@ import './model-name.css';
 import { providerAccountLabel } from '#renderer/store';
 import type { ProviderRow } from '#shared/models';
 
-/** A model's provider and id. */
+/** Who offers a model, and its id. */
 export function ModelName(props: { provider: ProviderRow | string; modelId: string }) {
   const { provider, modelId } = props;
   return (

@@ -33,13 +33,10 @@ const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
 
-/**
- * Global shortcuts work in other applications, too. On macOS, hearing keys there needs the user's
- * permission.
- */
+/** They work in other applications, too, and macOS lets nobody hear keys there unasked. */
 const GLOBAL = ['openPluginLauncher', 'toggleWindow'];
 
-/** Stands for the id of a shortcut when the defaults of all are restored. */
+/** In the place of a shortcut's id, when the defaults of all are restored. */
 const ALL = 'all';
 
 /** A button that has done its work rests, and would lose the keyboard: the keys beside it take it. */
@@ -62,7 +59,7 @@ export function ShortcutsPane() {
       await useAppStore.getState().saveSettings({ keybindings });
       setRecording(undefined);
     } catch (error) {
-      // A failure of all has no row to show it.
+      // All of them have no row of their own.
       if (id === ALL) showError(error);
       setProblem({ id, text: messageOf(error) || t('settings.shortcutSaveFailed') });
     } finally {

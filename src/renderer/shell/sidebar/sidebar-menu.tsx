@@ -82,7 +82,7 @@ export function useSidebarMenu() {
   return { menu, toggle, close };
 }
 
-/** The questions that menus leave to a dialog. */
+/** What the menus leave to dialogs. */
 export type SidebarDialog =
   | { kind: 'rename'; session: SessionRow }
   | { kind: 'archive'; sessions: readonly SessionRow[] }

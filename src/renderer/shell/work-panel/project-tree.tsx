@@ -44,7 +44,7 @@ export function useProjectTree(hasProject: boolean) {
   );
   const toggle = (path: string) => {
     const next = new Set(expanded);
-    // An opened folder shows its earlier entries until they were read anew.
+    // What was listed before shows until it is known what there is now.
     if (!next.delete(path)) {
       next.add(path);
       void load(path);

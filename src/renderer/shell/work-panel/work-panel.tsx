@@ -98,7 +98,7 @@ function useIsCrowded(
   return isCrowded;
 }
 
-/** The room in the header beside its buttons. */
+/** What the header has beside its buttons, in one row. */
 function roomForTabs(header: HTMLElement): number {
   const { paddingLeft, paddingRight } = getComputedStyle(header);
   const buttons = [...header.querySelectorAll<HTMLElement>('.icon-btn')];
@@ -108,7 +108,7 @@ function roomForTabs(header: HTMLElement): number {
   );
 }
 
-/** The panel beside the conversation: the session's tabs, and the content of the chosen one. */
+/** What stands beside the conversation: the session's tabs, and what the chosen one holds. */
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
   const id = useId();

@@ -22,10 +22,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
   const modelLoads = new Map<string, Promise<void>>();
   let pluginLoad: Promise<void> | undefined;
 
-  /**
-   * Makes a test whether an answer still counts: it does not after signing out, or once a newer
-   * reading has begun.
-   */
+  /** A test whether an answer still counts: nobody signed out, and no newer reading has begun. */
   const startReading = () => {
     const [epoch, started] = [accountEpoch(), generation];
     return () => accountEpoch() === epoch && generation === started;
@@ -71,13 +68,13 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         // Sessions are shown as soon as they are read: the user may change one before the rest is there.
         store.get().refreshSessions(),
       ]);
-      // The composer shows names and levels of models, so these are read first.
+      // Their names and levels are on screen, next to the composer.
       const providerModels = await readKnownModels(providers);
       if (!counts()) return;
       store.set((state) => ({
         providers,
         providerModels,
-        // Settings that were changed during the request are newer than its answer.
+        // What was changed meanwhile is newer than the answer.
         settings: state.settings === settingsBefore ? settings : state.settings,
         onboarding,
       }));

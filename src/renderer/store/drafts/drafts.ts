@@ -4,11 +4,11 @@ import type { ComposerDraft, DraftText } from './records.ts';
 /** The draft of the home screen, which has no session yet. */
 export const HOME_DRAFT_KEY = '__home__';
 
-/** The draft of an untouched composer. */
+/** What a composer holds in which nothing was written. */
 export const EMPTY_DRAFT: ComposerDraft = { text: '', fileReferences: [] };
 
 /**
- * Drafts by session: all that was written and not sent. Drafts are replaced, never changed: the
+ * All that was written and not sent, by session. Drafts are replaced, never changed: what is the
  * same object has not been touched since.
  */
 export const useDrafts = create<Record<string, ComposerDraft>>()(() => ({}));
@@ -48,16 +48,13 @@ function moveHomeDraft(sessionId: string): void {
   if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
-/** A draft begun on the home screen goes on in the session that was made of it. */
+/** What was begun on the home screen goes on in the session that was made of it. */
 export function claimHomeDraft(sessionId: string): void {
   claimingSessionId = sessionId;
   moveHomeDraft(sessionId);
 }
 
-/**
- * Ends the claim, and moves the text that was typed on the home screen until the session came on
- * screen.
- */
+/** The same for what was typed on the home screen until the session came on screen. */
 export function releaseHomeDraftClaim(sessionId: string): void {
   if (claimingSessionId !== sessionId) return;
   claimingSessionId = undefined;
@@ -95,7 +92,7 @@ export async function takeBackUnsent(hasArrived: HasArrived): Promise<void> {
     return { place, key: place.slice(prefix.length), sentAt: Number(time) };
   });
   const arrived = await Promise.all(
-    // A prompt that may or may not have arrived comes back: twice is better than lost.
+    // When nobody can tell whether a prompt has arrived, it comes back: twice is better than lost.
     sent.map(({ place, key, sentAt }) =>
       hasArrived(key, getDraft(place), sentAt).catch(() => false),
     ),

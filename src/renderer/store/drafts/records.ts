@@ -6,7 +6,7 @@ export interface DraftFileReference {
   kind?: 'image' | 'file';
   mimeType?: string;
   token?: string;
-  /** True while the file's copy is still being made: it can't be sent yet. */
+  /** Its copy is still being made: it can't be sent yet. */
   isSaving?: boolean;
 }
 
@@ -15,9 +15,9 @@ export interface DraftText {
   fileReferences: DraftFileReference[];
 }
 
-/** The content of a composer before it is sent. */
+/** What a composer holds before it is sent. */
 export interface ComposerDraft extends DraftText {
-  /** The last place of the caret; without it, the end. */
+  /** Where one was writing; its end without it. */
   caret?: number;
   /** The project that it was written in: paths may lie within it. */
   workspacePath?: string;

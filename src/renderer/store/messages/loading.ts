@@ -13,7 +13,7 @@ export interface FoundMessage {
   state: AppStore;
   sessionId: string;
   message: TranscriptMessage;
-  /** The message's place in the whole transcript. */
+  /** Its place in the whole transcript. */
   position: number;
 }
 
@@ -23,9 +23,7 @@ function isPartial({ sessionHistory, activeSessionId }: AppStore): boolean {
   return window?.hasMoreBefore === true || window?.contentLimited === true;
 }
 
-/**
- * Finds a message of the user; nothing while the session runs, or when the user goes on meanwhile.
- */
+/** Nothing while the session runs, or when the user goes on meanwhile. */
 export async function findUserMessage(
   store: StoreAccess,
   messageId: string,
@@ -52,7 +50,7 @@ export async function findUserMessage(
   }
 }
 
-/** Finds a message that the user may rewrite. Messages of other sessions are none. */
+/** The same for what the user may rewrite: messages of other sessions are none of that. */
 export async function findEditableUserMessage(
   store: StoreAccess,
   messageId: string,

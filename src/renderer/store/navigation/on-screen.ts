@@ -10,7 +10,7 @@ export const sessionInView = ({
 }: Pick<AppStore, 'selectingSessionId' | 'activeSessionId'>): string | undefined =>
   selectingSessionId ?? activeSessionId;
 
-/** The changes around a session's transcript when it is shown: panel, way back, page. */
+/** What stands around a session's transcript when it is shown. */
 export function aroundSession(
   state: AppStore,
   sessionId: string,

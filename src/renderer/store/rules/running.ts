@@ -18,7 +18,7 @@ export const hasTurnBegun = (
   now.runningSessions[sessionId] === true ||
   now.latestTurnResults[sessionId] !== before.latestTurnResults[sessionId];
 
-/** The ids of the running sessions among these. */
+/** Those of the sessions that run. */
 export const runningIdsOf = (
   state: Pick<AppState, 'runningSessions'>,
   sessions: readonly { id: string }[],

@@ -14,7 +14,7 @@ export function createInteractivePromptNotifier({
     const notice = questionNotice({ text: translator.t }, event, session?.title);
     if (!notice) return;
     const id = questionId(event) ?? crypto.randomUUID();
-    // A system without notifications leaves it to the session's card.
+    // Where the system shows none, the session's card is all there is.
     api.showNativeNotification({ id, sessionId, kind: 'interactive', ...notice }).catch(() => {});
   };
 }

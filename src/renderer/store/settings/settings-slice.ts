@@ -3,7 +3,7 @@ import type { AppSettings } from '#shared/settings';
 import type { StoreAccess } from '../store-access.ts';
 import type { SettingsActions } from './settings-actions.ts';
 
-/** Settings that decide which providers and first steps are shown. */
+/** What providers and first steps are shown follows these. */
 const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
   'defaultProviderId',
   'defaultModelId',
@@ -14,12 +14,9 @@ const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
 
 export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
-  /**
-   * Changes that are being written, in their order. They are in force already, without waiting for
-   * the disk.
-   */
+  /** Being written, in their order. They are in force already: nobody waits for a disk. */
   let pending: Partial<AppSettings>[] = [];
-  /** The settings without the pending changes, for a failure that leaves open what is stored. */
+  /** As they were without those, for when nobody can say what is stored. */
   let stored: AppSettings | null = null;
 
   const show = () => {
@@ -43,7 +40,7 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
       const save = async () => {
         const patch =
           typeof change === 'function' ? change((await api.getSettings()) ?? {}) : change;
-        // Members that are not named stay as they are stored.
+        // The members that are not named stay as they are stored, whoever wrote them.
         const written = await api.setSettings(patch);
         settle(written ?? { ...stored, ...patch });
         if (OFFER_MEMBERS.some((name) => name in patch)) {

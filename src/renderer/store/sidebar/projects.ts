@@ -79,12 +79,12 @@ export function sortProjects<Project extends SortedProject>(
 
 /** A project as the sidebar lists it. */
 export interface SidebarProject {
-  /** The path's `folderKey`. */
+  /** As `folderKey` makes it of the path. */
   key: string;
   path: string;
   name: string;
   pinned: boolean;
-  /** The project's place in the order of opening, the latest highest. */
+  /** Its place in the order of opening, the latest highest. */
   openedAt: number;
 }
 
@@ -116,7 +116,7 @@ export function sidebarProjects(state: {
   return sortProjects([...listed.values()], projectMeta, projectSort);
 }
 
-/** The projects whose name or path contains the words. */
+/** Those whose name or path holds the words. */
 export function filterProjects<Project extends Pick<SortedProject, 'path' | 'name'>>(
   projects: readonly Project[],
   query: string,

@@ -1,7 +1,7 @@
 import mermaid from 'mermaid';
 import type { MermaidAnswer, MermaidRequest } from './render-mermaid.ts';
 
-/** Options that the instructions within a diagram can't change. */
+/** What a diagram may not change by instructions of its own. */
 const SECURED = [
   'secure',
   'securityLevel',

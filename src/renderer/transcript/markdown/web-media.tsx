@@ -12,7 +12,7 @@ import { TranscriptSession } from '../session.ts';
  * `data-picture-host`, and knows the session's pictures by the end of their addresses.
  */
 
-/** Hosts that the user has allowed, each for one session: "example.com#session". */
+/** As in "example.com#session". */
 const allowedHosts = new Set<string>();
 const listeners = new Set<() => void>();
 
@@ -49,7 +49,7 @@ export function WebMedia(props: {
       data-picture-host={host + mark}
       disabled={!host}
       onClick={(event) => {
-        // The button may stand in a link, which must not open.
+        // It may stand in a link.
         event.preventDefault();
         event.stopPropagation();
         allowHost(host + mark);

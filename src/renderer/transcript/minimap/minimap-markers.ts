@@ -49,7 +49,7 @@ export const showMinimap = (shown: {
 
 export interface MarkerPlace {
   id: string;
-  /** The distance from the top of the scrolled content, in pixels. */
+  /** From the beginning of what scrolls, in pixels. */
   offset: number;
 }
 

@@ -9,10 +9,7 @@ type Messages = readonly TranscriptMessage[];
 /** The rows of a transcript, and the messages that they are made of. */
 export interface TranscriptProjection {
   entries: TranscriptEntry[];
-  /**
-   * All entries but the last, in which the agent writes: the same list for as long as nothing else
-   * changes.
-   */
+  /** All but the last, in which the agent writes: the same list for as long as nothing else does. */
   history: TranscriptEntry[];
   visible: TranscriptMessage[];
 }
@@ -56,7 +53,7 @@ export function createTranscriptProjection() {
   let marks = NO_MARKS;
   let last: TranscriptProjection = { entries: [], history: [], visible: [] };
 
-  /** Projects the changed end anew; nothing when the rows before the change depend on it, too. */
+  /** Nothing when the rows before the change depend on it too. */
   function projectEnd(next: Messages): Rows | undefined {
     const changed = firstDifference(messages, next);
     const start = messages.findLastIndex(

@@ -7,7 +7,7 @@ export function turnMessages({ parts }: AssistantTurn): TranscriptMessage[] {
   return parts.flatMap((part) => (part.kind === 'message' ? [part.message] : []));
 }
 
-/** The messages of a whole transcript, with those of the user. */
+/** The same of a whole transcript, with those of the user. */
 export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMessage[] {
   return entries.flatMap((entry) => {
     if (entry.kind === 'assistant-turn') return turnMessages(entry);
@@ -15,7 +15,7 @@ export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMe
   });
 }
 
-/** Joins the texts of several messages. */
+/** What several messages say, as one text. */
 export const joinTexts = (texts: readonly string[]): string =>
   texts
     .map((text) => text.trim())

@@ -7,10 +7,7 @@ export const DisclosureAnchorContext = createContext<DisclosureAnchorNotifier | 
   undefined,
 );
 
-/**
- * Tells the list around a row that the row is about to open or close; nothing outside of a list
- * that scrolls by itself.
- */
+/** Nothing outside of a list that scrolls by itself. Call it before a row opens or closes. */
 export function useDisclosureAnchorNotifier(): DisclosureAnchorNotifier | undefined {
   return useContext(DisclosureAnchorContext);
 }

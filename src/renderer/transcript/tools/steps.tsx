@@ -31,7 +31,7 @@ function Step(props: { item: ActivityItem; isActive: boolean; autoOpen: boolean 
 }
 
 interface StepsProps {
-  /** The id of the group. */
+  /** Of their group. */
   id: string;
   items: readonly ActivityItem[];
   /** The agent is at work in these very steps. */
@@ -40,7 +40,7 @@ interface StepsProps {
   opensLast: boolean;
 }
 
-/** The number of steps that are drawn together. */
+/** So many steps are drawn together. */
 const PART_LENGTH = 25;
 
 /**

@@ -9,9 +9,7 @@ interface Span {
   height: number;
 }
 
-/**
- * The span from the first to the last running row; nothing where none runs, or none can be seen.
- */
+/** From the first to the last row that runs; nothing where none does, or none can be seen. */
 function litSpan(turn: HTMLElement): Span | undefined {
   // The answer has no such rows, and may be too long to be searched with each of its words.
   const lit = [...turn.children]

@@ -22,7 +22,7 @@ const GripIcon = scaledIcon(GripVertical);
 export interface ChosenModelsProps {
   rows: readonly ModelRow[];
   chosen: readonly ModelBinding[];
-  /** The models that the search leaves. */
+  /** Those that the search leaves. */
   shown: readonly ModelBinding[];
   onChange(chosen: ModelBinding[]): void;
   query: string;
@@ -36,11 +36,11 @@ export interface ChosenModelsProps {
   busy: boolean;
 }
 
-/** The chosen models of a provider, in the order in which menus show them. */
+/** What the provider offers, in the order in which menus show it. */
 export function ChosenModels(props: ChosenModelsProps) {
   const { rows, chosen, shown, onChange, query, openId, onOpen, busy } = props;
   const { t } = useTranslator();
-  // Models of the service for other media stand at the end, and can't be moved.
+  // Those that belong to the service stand at the end.
   const movable = shown.filter(({ id }) => !platformMediaKind(id));
   const sortable = useSortable({
     items: movable,

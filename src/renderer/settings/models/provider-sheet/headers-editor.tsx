@@ -21,7 +21,7 @@ export interface HeadersEditorProps {
   onChange(pairs: KeyValuePair[]): void;
 }
 
-/** Headers that go along with every request to a provider. */
+/** What is sent along with every request to a provider. */
 export function HeadersEditor({ pairs, onChange }: HeadersEditorProps) {
   const { t } = useTranslator();
   const file = useRef<HTMLInputElement>(null);
@@ -77,7 +77,7 @@ export function HeadersEditor({ pairs, onChange }: HeadersEditorProps) {
           accept="application/json,.json"
           onChange={({ target }) => {
             const [chosen] = target.files ?? [];
-            // An emptied field lets the user choose the same file again.
+            // The same file can be chosen again.
             target.value = '';
             if (chosen) void importFile(chosen);
           }}

@@ -15,7 +15,7 @@ export interface ModelPair {
   modelId: string;
 }
 
-/** Identifies a model of a provider. Letter case does not count. */
+/** The same for an id in another case. */
 export const modelPairKey = ({ provider, modelId }: ModelPair) =>
   `${provider.id}/${modelId.trim().toLowerCase()}`;
 
@@ -30,7 +30,7 @@ export function editableProviders(providers: readonly ProviderRow[]): ProviderRo
     .map((row) => ({ ...row, models: platformMediaModelBindings(row.models) }));
 }
 
-/** The models that can be chosen to talk to, provider by provider. */
+/** What the user can choose to talk to, provider by provider. */
 export function languageModelChoices(
   providers: readonly ProviderRow[],
   imageModels: ImageModels = [],

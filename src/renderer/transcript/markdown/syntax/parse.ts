@@ -8,11 +8,9 @@ import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 
 /** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
 const MOST_NESTING = 50;
-/**
- * The longest paragraph, piece of HTML or code in one line. Longer ones show as they are written.
- */
+/** So does a paragraph, a piece of HTML, or code in one line, with more characters than this. */
 const LONGEST_PARAGRAPH = 20_000;
-/** The longest text. The rest of a longer one shows as it is written. */
+/** And so does all that comes after so many characters of a text. */
 const LONGEST_TEXT = 500_000;
 /**
  * An address that is defined once can be meant by thousands of links. Once they carry more characters
@@ -38,7 +36,7 @@ markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
       md.inline.parse(token.content, md, env, token.children);
       return token.children;
     };
-    // An address longer than its paragraph comes from a definition elsewhere.
+    // What is longer than the paragraph itself can't stand in it.
     defined += Math.max(0, addressCharacters(read()) - token.content.length);
     if (defined <= MOST_DEFINED_CHARACTERS) continue;
     env.references = {};
@@ -100,7 +98,7 @@ export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
   const finished = known.blocks.slice(0, count);
   const start = count > 0 ? (known.blocks[count]?.start ?? 0) : 0;
   const tail = readBlocks(source.slice(start, end), start);
-  // Definitions hold for the text before them, too: then all of it is read anew.
+  // They hold for what stands before them, too.
   const isWhole = start === 0 || !tail.hasDefinitions;
   const { blocks, hasDefinitions } = isWhole ? tail : readBlocks(source.slice(0, end), 0);
   if (end < source.length) blocks.push(plainBlock(source.slice(end), end));

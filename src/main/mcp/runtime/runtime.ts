@@ -1,0 +1,233 @@
+import type { Logger } from '#main/log';
+import type { McpServerRecord } from '#shared/host';
+import type { McpServerStatus } from '#shared/ipc';
+import { isActiveInProject } from '#shared/projects';
+import type { ContributedFacts } from '#shared/tools';
+import { record } from '#shared/values';
+import { unlessAborted } from '../client/abort.ts';
+import { McpCallRegistry } from '../client/calls.ts';
+import { createMcpClient } from '../client/client.ts';
+import type { McpToolInfo } from '../client/tool-list.ts';
+import { mcpError } from '../client/transport.ts';
+import { readLoginPath } from '../launch/environment.ts';
+import { UserMcpServer, type UserMcpServerOptions } from './server.ts';
+
+export interface McpTool extends ContributedFacts {
+  /** "mcp_<server>_<tool>": unique among all servers of a project. */
+  fullName: string;
+  serverId: string;
+  toolName: string;
+  description: string;
+  schema?: Record<string, unknown>;
+}
+
+/** The MCP servers that the user has set up. */
+export interface UserMcpRuntime {
+  /**
+   * Takes the place of the project's former list, which turns go by from then on. Servers that no
+   * project has any more are closed, and so are those that were changed.
+   */
+  setRecords(servers: McpServerRecord[], projectPath: string | null): void;
+  /** Connects the servers of a project. One that fails has no tools, and says why in its status. */
+  toolsForProject(projectPath: string | null): Promise<McpTool[]>;
+  callTool(
+    fullName: string,
+    args: unknown,
+    projectPath?: string | null,
+    sessionId?: string,
+    signal?: AbortSignal,
+  ): Promise<unknown>;
+  cancelSessionCalls(sessionId: string): void;
+  /** Of the project's servers. Asks those that are connected over the network whether they answer. */
+  readStatuses(projectPath: string | null): Promise<McpServerStatus[]>;
+  /** Connects a server anew, also one that is switched off, and gives it time to install itself. */
+  test(server: McpServerRecord): Promise<McpServerStatus>;
+  /** Closes a server that was removed, switched off or changed, for all projects. */
+  forget(serverId: string): void;
+  disposeAll(): Promise<void>;
+}
+
+export interface UserMcpRuntimeOptions {
+  logger: Pick<Logger, 'app'>;
+  readToken: UserMcpServerOptions['readToken'];
+}
+
+const MAX_ACTIVE_SERVERS = 16;
+/** A server that `npx` has yet to fetch takes longer than a prompt may wait. */
+const TEST_LIMIT_MS = 60_000;
+
+const plain = (text: string) => text.replace(/[^A-Za-z0-9_]/g, '_');
+const fullNameOf = (serverId: string, tool: string) => `mcp_${plain(serverId)}_${plain(tool)}`;
+
+/** Two servers with the same key are the same connection. */
+function keyOf(server: McpServerRecord): string {
+  const { id, transport } = server;
+  return JSON.stringify(
+    transport === 'stdio'
+      ? [id, transport, server.command, server.args ?? [], server.env ?? {}]
+      : [id, transport, server.url, server.headers ?? {}],
+  );
+}
+
+function offered(
+  server: McpServerRecord,
+  { name, description, inputSchema }: McpToolInfo,
+): McpTool {
+  const schema = record(inputSchema);
+  return {
+    fullName: fullNameOf(server.id, name),
+    serverId: server.id,
+    toolName: name,
+    description: description ?? `${server.label} tool "${name}" (MCP)`,
+    ...(schema && { schema }),
+  };
+}
+
+/** The order in which a server tells of its tools may change; what the model reads must not. */
+const byName = (left: McpToolInfo, right: McpToolInfo) =>
+  left.name < right.name ? -1 : Number(left.name > right.name);
+
+export function createUserMcpRuntime({ logger, readToken }: UserMcpRuntimeOptions): UserMcpRuntime {
+  /** By project; "" has those of no project. */
+  const lists = new Map<string, McpServerRecord[]>();
+  const servers = new Map<string, UserMcpServer>();
+  const calls = new McpCallRegistry();
+
+  const create = (server: McpServerRecord) =>
+    new UserMcpServer({
+      record: server,
+      readToken,
+      createClient: (token) =>
+        createMcpClient({
+          server,
+          commandPolicy: 'trusted',
+          values:
+            server.transport === 'stdio'
+              ? server.env
+              : { ...server.headers, ...(token && { authorization: `Bearer ${token}` }) },
+          audit: (entry) => logger.app('plugin', 'info', 'mcp.api', { data: entry }),
+        }),
+      onFailed: (serverId, message) =>
+        logger.app('plugin', 'warn', 'user mcp server failed to connect', {
+          data: { serverId, message },
+        }),
+    });
+
+  function connectionOf(server: McpServerRecord): UserMcpServer {
+    const key = keyOf(server);
+    const found = servers.get(key) ?? create(server);
+    servers.set(key, found);
+    return found;
+  }
+
+  function activeIn(projectPath: string | null | undefined): McpServerRecord[] {
+    const listed = lists.get(projectPath ?? '') ?? [];
+    return listed.filter((server) => isActiveInProject(server, projectPath));
+  }
+
+  function closeUnlisted(): void {
+    const kept = new Set([...lists.values()].flat().map(keyOf));
+    for (const [key, server] of servers) {
+      if (kept.has(key)) continue;
+      servers.delete(key);
+      void server.dispose();
+    }
+  }
+
+  function find(fullName: string, projectPath: string | null | undefined) {
+    for (const server of activeIn(projectPath)) {
+      const tools = servers.get(keyOf(server))?.knownTools ?? [];
+      const tool = tools
+        .toSorted(byName)
+        .find(({ name }) => fullNameOf(server.id, name) === fullName);
+      if (tool) return { server, tool };
+    }
+    throw mcpError('TOOL_NOT_FOUND', `unknown mcp tool: ${fullName}`);
+  }
+
+  return {
+    setRecords(listed, projectPath) {
+      lists.set(projectPath ?? '', structuredClone(listed));
+      // The first prompt need not wait for it.
+      if (listed.some(({ transport }) => transport === 'stdio')) void readLoginPath();
+      closeUnlisted();
+    },
+
+    async toolsForProject(projectPath) {
+      const active = activeIn(projectPath);
+      const admitted = active.slice(0, MAX_ACTIVE_SERVERS);
+      if (active.length > admitted.length) {
+        logger.app('plugin', 'warn', 'user mcp servers skipped over the active cap', {
+          data: { limit: MAX_ACTIVE_SERVERS, skipped: active.length - admitted.length },
+        });
+      }
+      const found = await Promise.all(
+        admitted.map(async (server) => {
+          const tools = await connectionOf(server).connect();
+          return tools.toSorted(byName).map((tool) => offered(server, tool));
+        }),
+      );
+      // Of two that are called the same, the first is the one that is run.
+      const unique = new Map<string, McpTool>();
+      for (const tool of found.flat()) {
+        if (!unique.has(tool.fullName)) unique.set(tool.fullName, tool);
+      }
+      return [...unique.values()];
+    },
+
+    callTool: (fullName, args, projectPath, sessionId, stop) =>
+      calls.run(
+        sessionId,
+        async (signal) => {
+          const { server, tool } = find(fullName, projectPath);
+          const connection = connectionOf(server);
+          const tools = await unlessAborted(() => connection.connect(), signal);
+          if (!activeIn(projectPath).some((other) => keyOf(other) === keyOf(server))) {
+            const message = `mcp server ${server.id} is not active for this session`;
+            throw mcpError('TOOL_NOT_FOUND', message);
+          }
+          if (tools.length > 0 && !tools.some(({ name }) => name === tool.name)) {
+            throw mcpError('TOOL_NOT_FOUND', `unknown mcp tool: ${fullName}`);
+          }
+          return connection.call(tool.name, record(args) ?? {}, signal);
+        },
+        stop,
+      ),
+
+    cancelSessionCalls: (sessionId) => calls.cancelSession(sessionId),
+
+    async readStatuses(projectPath) {
+      const listed = (lists.get(projectPath ?? '') ?? []).map(connectionOf);
+      await Promise.all(listed.map((server) => server.check()));
+      return listed.map(({ status }) => status);
+    },
+
+    async test(server) {
+      const key = keyOf(server);
+      void servers.get(key)?.dispose();
+      const tested = create(server);
+      servers.set(key, tested);
+      await tested.connect(TEST_LIMIT_MS);
+      closeUnlisted();
+      return tested.status;
+    },
+
+    forget(serverId) {
+      for (const [project, listed] of lists) {
+        lists.set(
+          project,
+          listed.filter(({ id }) => id !== serverId),
+        );
+      }
+      closeUnlisted();
+    },
+
+    async disposeAll() {
+      calls.cancelAll();
+      lists.clear();
+      const open = [...servers.values()];
+      servers.clear();
+      await Promise.all(open.map((server) => server.dispose()));
+    },
+  };
+}

@@ -1,0 +1,142 @@
+import { messageOf } from '#shared/errors';
+import type { McpServerRecord } from '#shared/host';
+import type { McpServerStatus } from '#shared/ipc';
+import { cutText, type JsonRecord, record } from '#shared/values';
+import type { McpClient } from '../client/client.ts';
+import type { McpToolInfo } from '../client/tool-list.ts';
+import { mcpError } from '../client/transport.ts';
+
+const MAX_MESSAGE = 500;
+
+export interface UserMcpServerOptions {
+  record: McpServerRecord;
+  /** Makes a client that has not connected; `token` is that of the user's sign-in. */
+  createClient(token?: string): McpClient;
+  /** Never fails. Answers nothing where nobody has signed in. */
+  readToken(server: McpServerRecord): Promise<string | undefined>;
+  onFailed(serverId: string, message: string): void;
+}
+
+const isUnauthorized = (error: unknown) => record(record(error)?.data)?.status === 401;
+
+/**
+ * One server as the user has set it up. It connects when it is needed. One that could not be
+ * connected is left alone until the user tests it: else every prompt would wait for it.
+ */
+export class UserMcpServer {
+  readonly #options: UserMcpServerOptions;
+  #client: McpClient | undefined;
+  #token: string | undefined;
+  #connecting: Promise<readonly McpToolInfo[]> | undefined;
+  #knownTools: readonly McpToolInfo[] = [];
+  #status: McpServerStatus;
+  #isDisposed = false;
+
+  constructor(options: UserMcpServerOptions) {
+    this.#options = options;
+    this.#status = this.#newStatus('idle');
+  }
+
+  get status(): McpServerStatus {
+    return { ...this.#status };
+  }
+
+  /** Those of its last connection, also after that was lost. */
+  get knownTools(): readonly McpToolInfo[] {
+    return this.#knownTools;
+  }
+
+  /** Its tools, or none where it cannot be connected. Never fails. */
+  async connect(limitMs?: number): Promise<readonly McpToolInfo[]> {
+    const token = await this.#options.readToken(this.#options.record);
+    if (this.#client && token !== this.#token) {
+      void this.#forget();
+      this.#status = this.#newStatus('idle');
+    }
+    if (this.#isDisposed) return [];
+    if (this.#connecting) return this.#connecting;
+    if (this.#status.state === 'failed') return [];
+    const tools = this.#client?.currentTools();
+    if (tools) return tools;
+    this.#token = token;
+    this.#client ??= this.#options.createClient(token);
+    const connecting = this.#shakeHands(this.#client, limitMs).finally(() => {
+      if (this.#connecting === connecting) this.#connecting = undefined;
+    });
+    this.#connecting = connecting;
+    return connecting;
+  }
+
+  /** Fails with the reason, in words that the agent can use. */
+  async call(tool: string, args: JsonRecord, signal?: AbortSignal): Promise<unknown> {
+    const client = this.#client;
+    if (!client || this.#status.state !== 'ready') {
+      const { message } = this.#status;
+      const reason = message ? `: ${message}` : '';
+      throw mcpError('UNAVAILABLE', `mcp server ${this.#status.serverId} is unavailable${reason}`);
+    }
+    try {
+      return await client.callTool(tool, args, signal);
+    } catch (error) {
+      if (client === this.#client && isUnauthorized(error)) this.#fail(error);
+      throw error;
+    }
+  }
+
+  /** Finds out whether a connected server still answers. Programs say by themselves when they end. */
+  async check(): Promise<void> {
+    const client = this.#client;
+    if (this.#options.record.transport !== 'http' || this.#status.state !== 'ready') return;
+    try {
+      await client?.ping();
+    } catch (error) {
+      if (client === this.#client) this.#fail(error);
+    }
+  }
+
+  /** Settles when its program has ended. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    await this.#forget();
+  }
+
+  async #forget(): Promise<void> {
+    const client = this.#client;
+    this.#client = undefined;
+    this.#connecting = undefined;
+    await client?.close();
+  }
+
+  async #shakeHands(client: McpClient, limitMs?: number): Promise<readonly McpToolInfo[]> {
+    this.#status = { ...this.#status, state: 'connecting', updatedAt: Date.now() };
+    try {
+      const tools = await client.connect(limitMs);
+      if (client !== this.#client) return [];
+      this.#knownTools = tools;
+      this.#status = {
+        ...this.#newStatus('ready'),
+        toolCount: tools.length,
+        toolNames: tools.map(({ name }) => name),
+        authRequired: false,
+      };
+      return tools;
+    } catch (error) {
+      if (client !== this.#client) return [];
+      this.#fail(error);
+      this.#options.onFailed(this.#status.serverId, messageOf(error));
+      return [];
+    }
+  }
+
+  #fail(error: unknown): void {
+    this.#status = {
+      ...this.#newStatus('failed'),
+      message: cutText(messageOf(error), MAX_MESSAGE),
+      authRequired: isUnauthorized(error),
+    };
+  }
+
+  #newStatus(state: McpServerStatus['state']): McpServerStatus {
+    return { serverId: this.#options.record.id, state, toolCount: 0, updatedAt: Date.now() };
+  }
+}
