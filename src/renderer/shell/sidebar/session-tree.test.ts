@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { SessionRow } from '#renderer/store';
 import { session } from '#test/page-store';
 import {
@@ -56,6 +56,22 @@ it.each<[Partial<SessionTreeState>, string[]]>([
   ],
 ])('with %j, projects and their sessions come in this order', (given, expected) => {
   expect(outline(given)).toEqual(expected);
+});
+
+it('lists a project once on Windows, however its letters are written', () => {
+  vi.stubGlobal('wexaDesktop', { platform: 'win32' });
+  const { groups } = buildSessionTree(
+    state({
+      sessions: [row('s1', 'C:\\Work\\App', 1), row('s2', 'c:\\work\\app', 2)],
+      openProjects: [],
+      openProjectPaths: ['C:\\Work\\App', 'c:/work/app'],
+      workspace: null,
+    }),
+  );
+  vi.unstubAllGlobals();
+  expect(groups.map(({ name, path, sessions }) => [name, path, sessions.length])).toEqual([
+    ['App', 'C:/Work/App', 2],
+  ]);
 });
 
 it('leaves rows where they were, unless some have come or gone', () => {
