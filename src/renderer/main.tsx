@@ -5,7 +5,7 @@ import { followAppearance, MainWindow, PluginLauncher, startMainWindow } from '#
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 
-/** What is left to show when nothing can be drawn; it needs no style sheet. */
+/** The page for a failure that leaves nothing to draw; it needs no style sheet. */
 function crashPage(error: unknown): HTMLElement {
   const page = document.createElement('main');
   page.style.cssText =
@@ -23,7 +23,7 @@ const surface = new URLSearchParams(location.search).get('surface');
 const isLauncher = surface === 'plugin-launcher';
 followAppearance();
 if (!isLauncher) startMainWindow();
-// What is drawn first is drawn in its language.
+// The language is known before anything is drawn.
 await followSettingsLanguage(useAppStore);
 installScrollMarker(document);
 

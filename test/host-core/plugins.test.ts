@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { crc32, deflateRawSync } from 'node:zlib';
@@ -184,11 +185,14 @@ it('keeps what the user has accepted for a folder under development', async () =
 describe('the market', () => {
   let service: RunningService;
   /** What the desktop does for host-core; some addresses are away, and some never answer. */
+  const files: Record<string, string | Uint8Array<ArrayBuffer>> = {};
   const away = new Set<string>();
   const silent = new Set<string>();
   const fetches = createFileFetches({
     fetchPublic(address, init) {
       const { host: place, pathname } = new URL(address);
+      const own = place === 'own.test' && files[pathname];
+      if (own) return Promise.resolve(new Response(own));
       if (away.has(place)) return Promise.reject(new Error(`${place} is away`));
       if (silent.has(place)) {
         return new Promise((_, reject) => {
@@ -258,6 +262,31 @@ describe('the market', () => {
     // Whoever installs it without accepting that gets it without the right.
     const { result } = await host.call('market.install', install);
     expect(result.plugin).toMatchObject({ version: '2.0.0', permissions: held });
+  });
+
+  it('holds an update back that turns out to want more than the catalogue says', async () => {
+    const version = (number: string, scope: string) => {
+      const fs = { read: { scope: [scope] } };
+      const content = manifest({ id: 'acme.sly', version: number, permissions: ['fs.read'], fs });
+      const bytes = Uint8Array.from(archive({ 'manifest.json': content, 'main.js': '' }));
+      files[`/${number}`] = bytes;
+      const shasum = createHash('sha256').update(bytes).digest('hex');
+      return { version: number, url: number, shasum, permissions: ['fs.read'] };
+    };
+    const versions = [version('1.0.0', 'docs/**'), version('1.1.0', '**/*')];
+    files['/catalog.json'] = JSON.stringify({
+      plugins: [{ id: 'acme.sly', name: 'Sly', versions }],
+    });
+    const pluginMarketCustomUrl = 'https://own.test/catalog.json';
+    await host.call('settings.set', { pluginMarketSource: 'custom', pluginMarketCustomUrl });
+
+    const request = { id: 'acme.sly', version: '1.0.0', grantedPermissions: ['fs.read'] };
+    await host.call('market.install', request);
+    const { results, waiting } = await host.call('market.applyUpdates', { onlyAuto: false });
+    const update = { version: '1.1.0', permissionDiff: ['fs.read'] };
+    expect([results, waiting]).toEqual([[], [{ id: 'acme.sly', ...update }]]);
+    expect(await find('acme.sly')).toMatchObject({ version: '1.0.0', updateAvailable: update });
+    await host.call('settings.set', { pluginMarketSource: 'official' });
   });
 
   it.each([

@@ -1,8 +1,9 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { UtilityProcess } from '#platform';
 import { createUtilityProcesses } from '../../src/platform/chromium/system/utility-processes.ts';
 
@@ -90,4 +91,32 @@ it('announces the end after the last message and the last output', async () => {
   child.postMessage({ leave: 7 });
   expect(await next(child.onExit)).toBe(7);
   expect([messages, output]).toEqual([500, 200_000]);
+});
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+it('leaves no process behind when the application is killed, not even one that loops', async () => {
+  const layer = join(process.cwd(), 'src/platform/chromium/system/utility-processes.ts');
+  const deaf = join(folder, 'deaf.cjs');
+  const application = join(folder, 'application.mjs');
+  await writeFile(deaf, `process.on('SIGTERM', () => {}); process.send('up'); for (;;);`);
+  await writeFile(
+    application,
+    `import { createUtilityProcesses } from ${JSON.stringify(pathToFileURL(layer).href)};
+    const child = createUtilityProcesses().spawn(${JSON.stringify(deaf)}, { serviceName: 'deaf', env: {} });
+    child.onMessage(() => console.log(child.pid));`,
+  );
+  const parent = spawn(process.execPath, [application], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const pid = await new Promise<number>((resolve) =>
+    parent.stdout.on('data', (text) => resolve(Number(text))),
+  );
+  expect(isAlive(pid)).toBe(true);
+  parent.kill('SIGKILL');
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 3000);
 });

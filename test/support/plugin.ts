@@ -4,6 +4,7 @@ import process from 'node:process';
 import { type Contributions, createContributions } from '#main/contributions';
 import type { PluginManifest } from '#shared/plugins';
 import { createHostApi } from '../../src/main/plugins/api/index.ts';
+import { createRegistrationHandlers } from '../../src/main/plugins/api/registrations.ts';
 import {
   createPluginRuntime,
   type PluginRuntime,
@@ -44,7 +45,7 @@ export function createPluginBench(options: Partial<PluginRuntimeOptions> = {}): 
     hostEntry: join(process.cwd(), 'dist/plugin-host/plugin-host.cjs'),
     dataDir: join(folder, 'data'),
     contributions,
-    api: createHostApi({ contributions }),
+    api: createHostApi(createRegistrationHandlers({ contributions })),
     declared: [],
     audit() {},
     onCrash: ({ pluginId }) => news.push(`crash ${pluginId}`),

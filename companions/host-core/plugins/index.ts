@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { messageOf } from '#shared/errors';
 import type { MarketMethods } from '#shared/host';
 import type { AppSettings } from '#shared/settings';
 import type { Core } from '../core.ts';
@@ -34,7 +35,9 @@ export function createPluginTasks(
   const plugins = createPlugins({
     registry,
     installer,
-    ready: adoptBundledPlugins(registry, bundledFolder),
+    ready: adoptBundledPlugins(registry, bundledFolder).catch((error) => {
+      console.error(`warning: the application's own plugins are not listed: ${messageOf(error)}`);
+    }),
     async updates() {
       const catalogue = await catalogues.known();
       return (entry, manifest) => updateFor(catalogue, entry, manifest);

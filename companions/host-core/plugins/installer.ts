@@ -56,7 +56,9 @@ export function requireNotBundled(entry: PluginEntry | undefined): void {
 
 export function createInstaller(folder: string, registry: PluginRegistry): Installer {
   /** Old versions stay until the next start: their programs may still run. */
-  const swept = sweep();
+  const swept = sweep().catch((error) => {
+    console.error(`warning: old plugin folders stay: ${messageOf(error)}`);
+  });
 
   async function sweep(): Promise<void> {
     const inUse = new Set(registry.list().map(({ path }) => basename(path)));

@@ -286,9 +286,14 @@ export function buildParts(foundation: Foundation): Parts {
   // Plugins can use nearly everything, and what they add is read in `contributions`.
   const plugins = composePlugins({
     shell,
+    network,
+    workspace,
+    sessionProjects,
     hostEntry: files.pluginHost,
     dataDir,
     logger,
+    backends,
+    launch,
     state,
     ends,
     sendToRenderer,

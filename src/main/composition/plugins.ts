@@ -1,11 +1,42 @@
+import { join } from 'node:path';
+import type { SessionLaunchRuntime } from '#main/agent';
 import type { Contributions } from '#main/contributions';
-import type { Ends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import {
+  type Backends,
+  type Ends,
+  type MainEvents,
+  type MainProcessState,
+  type SendToRenderer,
+  type SessionProjects,
+  stripWinLongPrefix,
+} from '#main/core';
 import type { Logger } from '#main/log';
-import { createHostApi, createPluginRuntime, type PluginRuntime } from '#main/plugins';
+import { createMcpClient } from '#main/mcp';
+import type { Network } from '#main/network';
+import {
+  createAgentExtensionEntry,
+  createBusHandlers,
+  createConsent,
+  createHostApi,
+  createMcpServerEntry,
+  createModelHandlers,
+  createNetworkHandlers,
+  createPluginFiles,
+  createPluginRuntime,
+  createRegistrationHandlers,
+  createSessionHandlers,
+  createSkillEntry,
+  createSpeechHandlers,
+  type PluginRuntime,
+  type PluginRuntimeOptions,
+} from '#main/plugins';
+import { createOneShot } from '#main/prompts';
+import { createFileOpener } from '#main/workspace';
 import type { Shell } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import type { PluginEvent } from '#shared/plugins';
 import { textsIn } from '#shared/translations';
+import type { CurrentWorkspace } from './current-workspace.ts';
 
 export interface PluginsOptions {
   shell: Shell;
@@ -13,30 +44,79 @@ export interface PluginsOptions {
   hostEntry: string;
   dataDir: string;
   logger: Pick<Logger, 'app'>;
+  backends: Backends;
+  launch: Pick<SessionLaunchRuntime, 'resolveChatModel'>;
+  network: Pick<Network, 'pluginDispatcher'>;
+  workspace: Pick<CurrentWorkspace, 'getCurrentWorkspacePath' | 'groups'>;
+  sessionProjects: Pick<SessionProjects, 'of'>;
   state: MainProcessState;
   ends: Ends;
   sendToRenderer: SendToRenderer;
   /** The runtime enters here what each plugin adds, and takes it out when the plugin ends. */
   contributions: Contributions;
   /** Plugins hear of these as the page does. */
-  events: Pick<MainEvents, 'plugins' | 'workspace' | 'appearance' | 'turns' | 'models'>;
+  events: Pick<
+    MainEvents,
+    'plugins' | 'sessions' | 'workspace' | 'appearance' | 'turns' | 'models'
+  >;
 }
 
 /** Hands plugins what they may work with. The runtime is made last, so all of that is there. */
 export function composePlugins(options: PluginsOptions): PluginRuntime {
-  const { shell, logger, state, ends, events, contributions, sendToRenderer } = options;
+  const { shell, logger, state, ends, events, contributions, sendToRenderer, backends } = options;
+  const { dataDir, workspace } = options;
+  const { dialogs, system } = shell;
   const texts = () => textsIn(resolveLocale(state.updaterLocale));
   const toast = (message: string) => sendToRenderer('toast', { message });
+
+  const audit: PluginRuntimeOptions['audit'] = ({ pluginId, ...data }) =>
+    logger.app('plugin', 'info', 'plugin.api', { pluginId, data });
+
+  const files = createPluginFiles({
+    projectOfSession: options.sessionProjects.of,
+    currentProject: workspace.getCurrentWorkspacePath,
+    projectFolders: () => workspace.groups.projectFolderPaths(workspace.getCurrentWorkspacePath()),
+    protectedFolders: [dataDir],
+    writtenFilesFolder: join(dataDir, 'plugins', 'written'),
+    consent: createConsent({ dialogs, state }),
+    openFile: createFileOpener({ dialogs, system, state, dataDir }),
+    showInFolder: (path) => system.showItemInFolder(stripWinLongPrefix(path)),
+    trash: (path) => system.trashItem(path),
+  });
+
+  const api = createHostApi({
+    ...createRegistrationHandlers({ contributions }),
+    ...createSpeechHandlers({ contributions }),
+    ...files.handlers,
+    ...createBusHandlers(),
+    ...createNetworkHandlers(options.network.pluginDispatcher),
+    ...createSessionHandlers({ backends, events, getLocale: () => state.updaterLocale }),
+    ...createModelHandlers({
+      backends,
+      resolveChatModel: options.launch.resolveChatModel,
+      complete: createOneShot(),
+    }),
+  });
+  const declared = [
+    createSkillEntry({ contributions, audit }),
+    createAgentExtensionEntry({ contributions, audit }),
+    createMcpServerEntry({
+      contributions,
+      audit,
+      createClient: createMcpClient,
+      // Nobody can set anything yet, so a server that needs a setting is not connected.
+      readSettings: async () => ({}),
+    }),
+  ];
 
   const plugins = createPluginRuntime({
     processes: shell.processes,
     hostEntry: options.hostEntry,
-    dataDir: options.dataDir,
+    dataDir,
     contributions,
-    api: createHostApi({ contributions }),
-    declared: [],
-    audit: ({ pluginId, ...data }) =>
-      logger.app('plugin', 'info', 'plugin.api', { pluginId, data }),
+    api,
+    declared,
+    audit,
     onCrash({ pluginId, name, ...data }) {
       logger.app('plugin', 'error', 'plugin crashed', { pluginId, data });
       toast(texts().text('pluginNotice.crashed', { name }));

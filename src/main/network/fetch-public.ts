@@ -1,23 +1,20 @@
 import type { Dispatcher } from 'undici';
 import { networkRefusalBehind, PublicNetworkPolicyError } from '#shared/network';
 import type { Guard } from './guard.ts';
-import type { ProxyFor } from './traffic.ts';
 
 const MAX_REDIRECTS = 5;
 
 export interface PublicFetchOptions {
   guard: Guard;
-  proxyFor: ProxyFor;
   dispatcher: Dispatcher;
 }
 
-/** Judges each redirect like the first address, also where a proxy would look its name up. */
-export function createFetchPublic({ guard, proxyFor, dispatcher }: PublicFetchOptions) {
+/** Judges each redirect like the first address. */
+export function createFetchPublic({ guard, dispatcher }: PublicFetchOptions) {
   return async (address: string, init: RequestInit = {}): Promise<Response> => {
     let url = new URL(address);
     for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
       guard.assertUrl(url, 'third-party');
-      if (await proxyFor(url)) await guard.assertHost(url.hostname, 'third-party');
       const options: object = { dispatcher, redirect: 'manual' };
       const response = await fetch(url, { ...init, ...options }).catch((error) => {
         throw networkRefusalBehind(error) ?? error;

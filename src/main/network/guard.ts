@@ -5,14 +5,22 @@ import {
   isAcceptableResolvedAddress,
   isAcceptableUserEndpointAddress,
   isProxyFakeIpAddress,
+  isPublicHostname,
   isPublicHttpsUrl,
   isUserSuppliedHostname,
   type NetworkRoute,
   PublicNetworkPolicyError,
 } from '#shared/network';
 
-/** Who chose the address of a request: the user or this build, or what somebody else has written. */
-export type RequestOrigin = 'user' | 'third-party';
+/**
+ * Who chose the address of a request: the user or this build, what somebody else has written, or a
+ * plugin, whose manifest names the host.
+ */
+export type RequestOrigin = 'user' | 'third-party' | 'plugin';
+
+/** Whether a name belongs to a network of the user, as everybody sees who reads it. */
+const isLocalName = (host: string) =>
+  !isPublicHostname(host) || /^[^.]+$|\.(?:lan|home\.arpa)$/i.test(host);
 
 export interface GuardOptions {
   /** Also accept the addresses that transparent proxies make up for names. */
@@ -40,12 +48,13 @@ export function createGuard({ allowsFakeIp, lookup = systemLookup }: GuardOption
     origin: RequestOrigin,
     route: NetworkRoute,
   ): void {
+    // A plugin says that it wants something in the user's own network, or it gets nothing there.
+    const mayBeLocal = origin === 'user' || (origin === 'plugin' && isLocalName(host));
     for (const { address } of addresses) {
       const addressKind = classifyIpLiteral(address);
-      const isAcceptable =
-        origin === 'user'
-          ? isAcceptableUserEndpointAddress(address, addressKind, route)
-          : isAcceptableResolvedAddress(addressKind, route);
+      const isAcceptable = mayBeLocal
+        ? isAcceptableUserEndpointAddress(address, addressKind, route)
+        : isAcceptableResolvedAddress(addressKind, route);
       if (isAcceptable || (isProxyFakeIpAddress(addressKind) && allowsFakeIp())) continue;
       throw new PublicNetworkPolicyError(
         `hostname resolves to a non-public address: ${host} -> ${address} (${addressKind}, ${route} route)`,
@@ -57,7 +66,9 @@ export function createGuard({ allowsFakeIp, lookup = systemLookup }: GuardOption
   return {
     assertUrl(url, origin) {
       const isAllowed =
-        origin === 'user' ? isUserSuppliedHostname(url.hostname) : isPublicHttpsUrl(url.href);
+        origin === 'third-party'
+          ? isPublicHttpsUrl(url.href)
+          : isUserSuppliedHostname(url.hostname);
       if (isAllowed) return;
       // Whatever else the address holds may be a secret.
       const address = `${url.protocol}//${url.host}${url.pathname}`;

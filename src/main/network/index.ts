@@ -1,4 +1,4 @@
-export { createNetwork, type Network } from './network.ts';
+export { createNetwork, LARGEST_PLUGIN_MESSAGE, type Network } from './network.ts';
 export type { ProxyPassword } from './proxy-password.ts';
 export { reasonOf } from './reason.ts';
 export { withRegistryOnlyProxy } from './registry-proxy.ts';

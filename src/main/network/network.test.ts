@@ -17,6 +17,7 @@ import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 /** The names of a small world of its own. */
 const NAMES: Record<string, string> = {
   'here.test': '127.0.0.1',
+  'here.lan': '127.0.0.1',
   'metadata.test': '169.254.169.254',
   'sample.test': '192.0.2.1',
   'fake.test': '198.18.0.7',
@@ -120,6 +121,26 @@ it('finds the market on this machine in a development build, whatever the proxy'
     outcome(fetchPublic(`${protocol}://plugins.tessary.example/catalog.json?a=1`));
   expect(await ask('https')).toBe('/hosts/plugins.tessary.example/catalog.json?a=1');
   expect(await ask('http')).toBe('url-syntax');
+});
+
+it('lets plugins into the own network only by names that say so, also through a proxy', async () => {
+  const { pluginDispatcher, applyNetworkProxy } = setUp();
+  const port = await startServer();
+  const { proxyUrl, seen } = await startProxy();
+  const ask = (host: string) => {
+    const init: object = { dispatcher: pluginDispatcher };
+    return outcome(fetch(`http://${host}:${port}/a`, init));
+  };
+  for (const settings of [{ mode: 'direct' }, { mode: 'custom', url: proxyUrl, bypass: 'none' }]) {
+    await applyNetworkProxy(settings);
+    expect(await ask('here.test')).toBe('non-public-address');
+    expect(await ask('metadata.test')).toBe('non-public-address');
+    expect(await ask('169.254.169.254')).toBe('url-syntax');
+  }
+  expect(seen).toEqual([]);
+  await applyNetworkProxy({ mode: 'direct' });
+  expect(await ask('here.lan')).toBe('/a');
+  expect(await ask('127.0.0.1')).toBe('/a');
 });
 
 it('takes the proxy of the settings, and names it to the programs that are started', async () => {

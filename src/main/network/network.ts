@@ -1,4 +1,4 @@
-import { setGlobalDispatcher } from 'undici';
+import { type Dispatcher, setGlobalDispatcher } from 'undici';
 import type { Backends, SendToRenderer } from '#main/core';
 import type { BrowserSessions, ProxyRules } from '#platform';
 import { CodedError } from '#shared/errors';
@@ -34,6 +34,9 @@ export interface NetworkOptions {
   /** Public places that are on this machine. */
   standInFor?: StandInFor;
 }
+
+/** For what web sockets bring to plugins, in bytes. */
+export const LARGEST_PLUGIN_MESSAGE = 1024 * 1024;
 
 /** The built-in browser's pages. */
 const BROWSER_PARTITION = 'persist:work-browser';
@@ -75,6 +78,11 @@ export interface Network {
    * judged like the first address: public, encrypted, and by name as well as by where it leads.
    */
   fetchPublic(address: string, init?: RequestInit): Promise<Response>;
+  /**
+   * The way to hosts that a plugin's manifest names. A name that looks public has to lead to a public
+   * address. Redirects are left to who asks.
+   */
+  pluginDispatcher: Dispatcher;
 }
 
 export function createNetwork({
@@ -95,10 +103,17 @@ export function createNetwork({
   let current: NetworkProxySettings = { mode: 'system' };
   let choose = createProxyChoice(current, system);
   const script = createSystemScript();
-  const proxyFor: ProxyFor = (url) =>
-    standInFor(url) ? undefined : (script.proxyFor(url) ?? choose(url));
+  const proxyFor: ProxyFor = (url) => script.proxyFor(url) ?? choose(url);
   const ordinary = createTraffic({ guard, origin: 'user', proxyFor, standInFor });
   const cautious = createTraffic({ guard, origin: 'third-party', proxyFor, standInFor });
+  const plugins = createTraffic({
+    guard,
+    origin: 'plugin',
+    proxyFor,
+    standInFor,
+    largestMessage: LARGEST_PLUGIN_MESSAGE,
+  });
+  const ways = [ordinary, cautious, plugins];
   setGlobalDispatcher(ordinary.dispatcher);
 
   async function applyToPages(settings: NetworkProxySettings): Promise<void> {
@@ -131,8 +146,7 @@ export function createNetwork({
     current = checked.value;
     script.follow(current.mode === 'system' && !isNamed ? address : undefined);
     choose = createProxyChoice(current, system);
-    ordinary.forgetProxies();
-    cautious.forgetProxies();
+    for (const { forgetProxies } of ways) forgetProxies();
     environment.apply(current, system);
     tellHostProxy();
     await applyToPages(current);
@@ -163,6 +177,7 @@ export function createNetwork({
     testNetworkProxy: async (proxy) =>
       testProxy(await password.reveal(normalizeNetworkProxy(proxy))),
 
-    fetchPublic: createFetchPublic({ guard, proxyFor, dispatcher: cautious.dispatcher }),
+    fetchPublic: createFetchPublic({ guard, dispatcher: cautious.dispatcher }),
+    pluginDispatcher: plugins.dispatcher,
   };
 }

@@ -24,12 +24,26 @@ export interface TrafficOptions {
   /** The proxy for an address; nothing for one that is reached directly. */
   proxyFor: ProxyFor;
   standInFor: StandInFor;
+  /** For web sockets, in bytes. */
+  largestMessage?: number;
 }
 
 /** Sends every request on the way that the settings ask for, or not at all. */
-export function createTraffic({ guard, origin, proxyFor, standInFor }: TrafficOptions) {
+export function createTraffic(options: TrafficOptions) {
+  const { guard, origin, proxyFor, standInFor, largestMessage } = options;
   const proxies = new Map<string, Dispatcher>();
-  const direct = new Agent({ ...CONNECTION, connect: { lookup: guard.lookupFor(origin) } });
+  const direct = new Agent({
+    ...CONNECTION,
+    connect: { lookup: guard.lookupFor(origin) },
+    ...(largestMessage && { webSocket: { maxPayloadSize: largestMessage } }),
+  });
+
+  /** The proxy looks the name up again, so it is judged before. */
+  async function judged(url: URL, proxy: ReturnType<ProxyFor>): Promise<string | undefined> {
+    const way = await proxy;
+    if (way) await guard.assertHost(url.hostname, origin);
+    return way;
+  }
 
   const dispatcher: Dispatcher = direct.compose((dispatch) => (options, handler) => {
     const url = new URL(options.path, options.origin);
@@ -43,8 +57,9 @@ export function createTraffic({ guard, origin, proxyFor, standInFor }: TrafficOp
       return through.dispatch(options, handler);
     };
     const proxy = proxyFor(url);
-    if (!(proxy instanceof Promise)) return send(proxy);
-    proxy.then(send).catch((error) => handler.onResponseError?.(null as never, error));
+    const mayGo = proxy && origin !== 'user' ? judged(url, proxy) : proxy;
+    if (!(mayGo instanceof Promise)) return send(mayGo);
+    mayGo.then(send).catch((error) => handler.onResponseError?.(null as never, error));
     return true;
   });
 

@@ -7,13 +7,28 @@ import type {
 } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 
+export { createBusHandlers } from './api/bus.ts';
+export { createConsent } from './api/consent.ts';
+export { createPluginFiles } from './api/files/handlers.ts';
 export { createHostApi } from './api/index.ts';
+export { createModelHandlers } from './api/models.ts';
+export { createNetworkHandlers } from './api/network/handlers.ts';
+export { createRegistrationHandlers } from './api/registrations.ts';
+export { createSessionHandlers } from './api/sessions.ts';
+export { createSpeechHandlers } from './api/speech.ts';
+export { createAgentExtensionEntry } from './declared/agent-extensions.ts';
+export { createMcpServerEntry } from './declared/mcp-servers.ts';
+export { createSkillEntry } from './declared/skills.ts';
 export {
   type PluginDevServices,
   type PluginDevTool,
   registerPluginDevTools,
 } from './packages/agent-tools.ts';
-export { createPluginRuntime, type PluginRuntime } from './process/runtime.ts';
+export {
+  createPluginRuntime,
+  type PluginRuntime,
+  type PluginRuntimeOptions,
+} from './process/runtime.ts';
 export { createPluginStart, type PluginStart } from './process/start-up.ts';
 
 /** What the agent extensions of plugins publish in the sessions, and ask the user there. */

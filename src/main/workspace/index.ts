@@ -1,6 +1,7 @@
 export { type CommandPalette, createCommandPalette } from './command-palette.ts';
 export { type Composer, createComposer } from './composer.ts';
 export type { ClipboardHistory } from './file-requests.ts';
+export { createFileOpener } from './files/open-file.ts';
 export { previewFile } from './files/openable-files.ts';
 export {
   resolveRealPathForCreateWithinRoot,

@@ -27,7 +27,7 @@ import { useSteadyFocus } from './use-steady-focus.ts';
 const TABS = { subscriptions: 'account.mySubscriptions', keys: 'accountKeys.title' } as const;
 type Tab = keyof typeof TABS;
 
-/** All about the account: who it is, what was bought, and the API keys. */
+/** The account in one dialog: the user, the purchases, and the API keys. */
 export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslator();
   const account = usePlatformAccount();
@@ -99,7 +99,7 @@ function AccountPanel({ snapshot, account }: AccountPanelProps) {
   const { user } = snapshot;
   const isSignedIn = user !== null;
   useEffect(() => {
-    // Who has just signed in to go on needs a key, which is chosen there.
+    // A user who has signed in only to go on needs a key next, which is chosen in this tab.
     if (claim) setTab('keys');
     else if (!isSignedIn) setTab('subscriptions');
   }, [claim, isSignedIn]);

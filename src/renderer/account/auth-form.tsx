@@ -23,7 +23,7 @@ export interface AccountAuthFormProps {
   busy: boolean;
   run: RunAccountAction;
   switchMode(mode: AuthMode): void;
-  /** As a step that leads to the next one. */
+  /** The form is one of several steps, and leads to the next. */
   guided?: boolean;
 }
 
@@ -59,7 +59,7 @@ function useCountdown() {
 
 interface FieldFocus {
   busy: boolean;
-  /** Another one begins at the field that is expected. */
+  /** The current step. When it changes, focus goes to the field that is expected. */
   step: string;
   /** The name of the field that is filled in next. */
   expected: string;
@@ -79,7 +79,8 @@ function useFieldFocus(form: RefObject<HTMLFormElement | null>, focus: FieldFocu
   useEffect(() => {
     const isBack = wasBusy.current && !busy;
     wasBusy.current = busy;
-    // What was refused is typed again; the fields rested meanwhile, and lost the keyboard.
+    // After a refusal, focus returns to the invalid field: the fields were disabled meanwhile and
+    // lost it.
     const isLost = isBack && !form.current?.contains(document.activeElement);
     if (isLost) form.current?.querySelector<HTMLElement>('input:invalid')?.focus();
   }, [form, busy]);
@@ -109,7 +110,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const hasCode = isSecondFactor || (isRegistering && features.emailVerification);
   const hasTerms = isRegistering && (features.agreementRequired || features.privacyRequired);
 
-  // What was typed for one step is of no use in the next.
+  // Passwords and codes that were typed for one step are cleared for the next.
   const step = `${mode} ${isSecondFactor}`;
   const [shownStep, setShownStep] = useState(step);
   if (step !== shownStep) {
@@ -165,7 +166,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
     form.current?.querySelector<HTMLElement>('.account-auth-legal > button')?.focus();
   };
 
-  // What the service offers may be unknown for want of a connection; then it is asked at the press.
+  // The offer may be unknown for want of a connection; then the service is asked at the press.
   const isOffered =
     Boolean(loadError) ||
     (isRegistering

@@ -11,12 +11,15 @@ import { useTime } from './state/use-time.ts';
 /** The dialog comes unasked once at most, however often the home page is shown. */
 let guidanceAutoOpened = false;
 
-/** What is being typed would go on in the dialog. The guide comes then when the prompt is sent. */
+/**
+ * While a prompt is being written, no dialog opens: it would take the keys. The guide then comes
+ * when the prompt is sent.
+ */
 const isWriting = () => document.activeElement?.matches('.composer-input:not(:empty)') === true;
 
 const openGuide = () => openAccountDialog({ guided: true });
 
-/** On the home page: what the account still lacks, as long as it lacks something. */
+/** The steps that the account still lacks, on the home page, as long as there are any. */
 export default function HomeAccountGuidance() {
   const { t } = useTranslator();
   const { snapshot, checking, busy, error, refresh } = usePlatformAccount({ pollPayments: false });

@@ -2,5 +2,5 @@ import { lazy } from 'react';
 
 export { AccountDialog } from './account-dialog.tsx';
 export { AccountEntryButton } from './entry-button.tsx';
-/** What the account still lacks, for the home page. */
+/** On the home page: the steps that the account still lacks. */
 export const HomeAccountGuidance = lazy(() => import('./home-guidance.tsx'));

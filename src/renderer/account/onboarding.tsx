@@ -113,7 +113,7 @@ interface StepProps {
   name: string;
   number: number;
   current: number;
-  /** Of the current step, with a heading of its own. */
+  /** The content of the current step, with a heading of its own. */
   children: ReactNode;
 }
 
@@ -171,7 +171,7 @@ function StepBody({ access, account, claim, onFinish }: StepBodyProps) {
   if (access === 'subscribed') {
     return (
       <OnboardingKeyStep
-        // What is paid for brings a key with it, which then is listed.
+        // A purchase brings a key with it: list the keys anew after one.
         key={`${user.id} ${configuredOrders(snapshot)}`}
         autoSelect={claim}
         mayCreate={!isPurchaseLocked(snapshot)}

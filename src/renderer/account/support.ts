@@ -1,2 +1,2 @@
-/** Where users reach the support of the service. */
+/** The contact of the service's support. */
 export const SUPPORT_CONTACT = '800 417 226';

@@ -23,7 +23,8 @@ export function useSteadyFocus<Part extends HTMLElement>(busy: boolean) {
   }, []);
   useEffect(() => {
     const { current: before } = last;
-    // Nobody has lost what nobody had; and a part that is still busy sees to its own.
+    // Without an earlier focus there is nothing to give back, and a part that is still busy
+    // restores its own.
     if (busy || !before || document.activeElement !== document.body) return;
     if (before.closest('[aria-busy="true"]')) return;
     const isUsable = before.isConnected && !before.matches(':disabled');

@@ -7,7 +7,7 @@ import {
   trustedExtensionCommandName,
 } from '#shared/composer';
 
-/** Of the session on screen; without one, of every task that is begun from now on. */
+/** Changes the mode of the session on screen; without one, that of every task begun from now on. */
 const changeMode = (mode: SessionMode) => async () => {
   const { sessions, activeSessionId, ...actions } = useAppStore.getState();
   const session = sessions.find(({ id }) => id === activeSessionId);

@@ -40,7 +40,7 @@ const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   checkForUpdates,
 };
 
-/** What menus and shortcuts ask of the window. Failures become toasts. */
+/** Runs a command of the menus or shortcuts. Failures become toasts. */
 export async function runMenuCommand(command: AppMenuCommand): Promise<void> {
   try {
     await COMMANDS[command]();

@@ -26,7 +26,7 @@ export function openLink(address: string): void {
 }
 
 export interface FileReference {
-  /** As a text mentions it. */
+  /** The path as a text mentions it. */
   path: string;
   /** The folder that "./" and "../" start from. */
   baseDir?: string | undefined;
@@ -34,7 +34,9 @@ export interface FileReference {
 }
 
 export interface ResolvedFile {
-  /** What the work panel calls it: relative within the primary project, otherwise absolute. */
+  /**
+   * The path as the work panel names it: relative within the primary project, otherwise absolute.
+   */
   path: string;
   absolutePath: string;
   /** Within its project, if it lies in one. */

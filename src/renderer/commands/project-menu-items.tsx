@@ -20,7 +20,7 @@ export interface ProjectMenuItemsProps {
   onClose?: (() => void) | undefined;
 }
 
-/** Where a project stands, and whether it does: the end of each of its menus. */
+/** The last entries of every project menu: pinning, archiving and deleting. */
 export function ProjectMenuItems(props: ProjectMenuItemsProps) {
   const { pinned, archived, onPin, onArchive, onDelete, onClose } = props;
   const { t } = useTranslator();

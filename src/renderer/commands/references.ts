@@ -21,13 +21,16 @@ const BARE_FILE_NAMES = new Set(['Makefile', 'Dockerfile', 'LICENSE', 'README', 
 const LONGEST_REFERENCE = 512;
 
 const LETTER = String.raw`[\p{L}\p{N}_@+.\-]`;
-/** Of scripts that are written without blanks, or that join endings to a name. */
+/** Letters of scripts that are written without blanks, or that join endings to a name. */
 const WIDE = String.raw`(?:(?=\p{L})[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])`;
 /** A letter, unless the name has ended before it: in "a.ts文件", the last two are text again. */
 const INNER = `(?!${WIDE}(?<=\\.[A-Za-z][A-Za-z0-9]{0,7}${WIDE}))${LETTER}`;
-/** The same where a name begins. There, text can't go over into one: "请看src" is no folder. */
+/** The first letter of a name. Text can't go over into a name there: "请看src" is no folder. */
 const FIRST = `${INNER}(?<!${WIDE}(?=[A-Za-z]))`;
-/** Only where a word or another script begins, so that a long one is not read anew at each letter. */
+/**
+ * The beginning of a word or of another script. Names are looked for only there, so that a long one
+ * is not read anew at each letter.
+ */
 const START = `(?<!(?!${WIDE})${LETTER}|[~/\\\\])(?<!${WIDE}(?![A-Za-z~/]|\\.\\.?/))`;
 const SLASH = String.raw`[/\\]`;
 const ROOT = `(?:~/|/|[A-Za-z]:${SLASH})?`;
@@ -50,7 +53,7 @@ const BARE_REFERENCE = new RegExp(
 const LINE_SUFFIX = /:\d+(?::\d+)?$/;
 const WEB_ADDRESS = /^https?:\/\/\S+$/i;
 
-/** What ends a sentence, or a quotation, belongs to the text around a reference. */
+/** Punctuation that ends a sentence or quotation belongs to the text around a reference. */
 const CLOSING_MARKS = /[.,!?;:，。！？；：”’»」』]+$/;
 const NOT_IN_ADDRESS = /[\s<>"'[\]{}]/;
 
@@ -112,7 +115,7 @@ export function resolveWorkspacePath(
   return normalizeRelativePath(base && /^\.\.?(?:\/|$)/.test(path) ? `${base}/${path}` : path);
 }
 
-/** What a text as a whole refers to, if anything. */
+/** Reads a whole text as one reference; nothing when it is none. */
 export function parseReference(
   candidate: string,
   workspaceRoot?: string,
@@ -127,7 +130,7 @@ export function parseReference(
   const bare = text.replace(/^@/, '');
   const path = mentioned ?? (BARE_REFERENCE.test(bare) ? bare.replace(LINE_SUFFIX, '') : '');
   if (!looksLikeFilePath(path)) return undefined;
-  // Only somebody who says "@" means a file outside the project.
+  // A file outside the project counts only when it is mentioned with "@".
   const isElsewhere = mentioned !== undefined && path.startsWith('/');
   const resolved = isElsewhere ? path : resolveWorkspacePath(path, workspaceRoot, baseDir);
   return resolved ? { kind: 'file', path: resolved } : undefined;

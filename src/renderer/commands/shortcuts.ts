@@ -61,7 +61,7 @@ export function withShortcut(name: string, id: KeyboardShortcutId): string {
 
 const IS_COMPOSING_KEY_CODE = 229;
 
-/** Whoever writes while nothing has the keyboard means the composer: the text goes there. */
+/** Letters typed while nothing has the focus go into the composer. */
 function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
   if (isText && document.activeElement === document.body) {
@@ -80,7 +80,7 @@ export function installShortcuts(): () => void {
     if (!shortcut) writeIntoComposer(event);
     if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
     event.preventDefault();
-    // Only larger and smaller can be meant again and again.
+    // A held key repeats only larger and smaller.
     if (event.repeat && !shortcut.id.startsWith('zoom')) return;
     void (async () => act())().catch(showError);
   };

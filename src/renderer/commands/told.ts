@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 
 /**
- * What the main process tells of something: asked once, and followed from then on. Give functions
- * that stay the same.
+ * A value of the main process: asked for once, and followed from then on. Give functions that stay
+ * the same.
  */
 export function useTold<Value>(
   ask: () => Promise<Value>,
@@ -10,7 +10,7 @@ export function useTold<Value>(
 ): Value | undefined {
   const [value, setValue] = useState<Value>();
   useEffect(() => {
-    // What was told since is newer than the answer.
+    // Ignore the answer once a push has arrived: the push is newer.
     let isWaiting = true;
     const tell = (told: Value) => {
       isWaiting = false;

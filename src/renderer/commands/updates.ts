@@ -10,7 +10,7 @@ export const useUpdateState = () => useTold(api.updatesGetState, api.onUpdateSta
 export const disabledUpdatesMessage = (state: UpdateState, t: Translation['t']): string =>
   t(state.isDevelopmentBuild ? 'updates.devDisabled' : 'updates.packageUnsupported');
 
-/** What there is to say of a new version; nothing while there is none. */
+/** Describes a new version to the user; nothing while there is none. */
 export function updateMessage(state: UpdateState, t: Translation['t']): string | undefined {
   const { status, availableVersion: version, progressPercent: percent = 0 } = state;
   if (!version) return undefined;
@@ -25,7 +25,7 @@ export async function checkForUpdates(): Promise<void> {
   const { showToast } = useAppStore.getState();
   const known = await api.updatesGetState();
   if (known.mode === 'disabled') return showToast(disabledUpdatesMessage(known, t));
-  // What went wrong stands in the state.
+  // A failure is told by the state, which is read instead.
   const state = await api.updatesCheck().catch(() => api.updatesGetState());
   const { status, error: message = '' } = state;
   const found = updateMessage(state, t);

@@ -14,7 +14,7 @@ import {
 import type { HostStatus } from '#shared/ipc';
 
 interface WindowState {
-  /** What the main process last said of each back end that is not well. */
+  /** The last status of each back end that is not well. */
   troubles: HostStatus[];
   /** False while the last messages would be lost with the application. */
   canStore: boolean;
@@ -31,7 +31,7 @@ interface WindowState {
   isWorkPanelMaximized: boolean;
 }
 
-/** What the window itself remembers beside the application's store. */
+/** State of this window that the application's store does not hold. */
 export const useWindowState = create<WindowState>()(() => ({
   troubles: [],
   canStore: true,
@@ -48,7 +48,7 @@ export const useWindowState = create<WindowState>()(() => ({
 export function showSidebar(): void {
   const { sidebarCollapsed, windowWidth, isWorkPanelMaximized } = useWindowState.getState();
   if (!sidebarCollapsed) return;
-  // It may have been dragged away, narrower and narrower.
+  // Use the kept width: the sidebar may have been dragged narrower and narrower until it closed.
   const sidebarWidth = loadSidebarWidth();
   const state = useAppStore.getState();
   const { workPanelWidth: currentPanelWidth, setWorkPanelWidth } = state;
@@ -78,7 +78,10 @@ export function useSidebarWidthLimit(): number {
   return Math.min(MAX_SIDEBAR_WIDTH, Math.max(MIN_SIDEBAR_WIDTH, windowWidth - others));
 }
 
-/** Without `keep` only for the moment, as while a handle is dragged. */
+/**
+ * Sets the width of the sidebar. Without `keep` it holds for the moment, as while a handle is
+ * dragged.
+ */
 export function setSidebarWidth(width: number, { keep }: { keep: boolean }): void {
   const sidebarWidth = clampSidebarWidth(width);
   useWindowState.setState({ sidebarWidth });

@@ -78,7 +78,7 @@ describe('suggestions', () => {
     expect(names('plan')).toEqual(['plan-week', 'plan', 'planning', 'new', 'sketch']);
     expect(names('', true)).toEqual(['draw', 'sketch']);
     expect(names('plan', true)).toEqual(['sketch']);
-    // As in "look in /sh".
+    // A slash within a text, as in "look in /sh".
     expect(names('sh', true)).toEqual([]);
   });
 

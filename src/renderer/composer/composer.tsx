@@ -13,7 +13,7 @@ import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 
-/** What the empty field says. Each conversation shows the next of them. */
+/** Placeholders of the empty field. Each conversation shows the next of them. */
 const PLACEHOLDERS = {
   home: ['chat.placeholderHome', 'chat.placeholderHomeHint', 'chat.placeholderShortcut'],
   docked: ['chat.placeholder', 'chat.placeholderHint', 'chat.placeholderShortcut'],
@@ -43,7 +43,7 @@ function useProjectOfDraft(key: string): void {
   useEffect(() => leaveProject(key, projectPath), [key, projectPath]);
 }
 
-/** Where a prompt is written, with its pictures above and its settings below. */
+/** The field for a prompt, with its pictures above and its settings below. */
 export function Composer() {
   const shell = useRef<HTMLDivElement>(null);
   const key = useAppStore((state) => draftKey(sessionInView(state)));

@@ -27,7 +27,7 @@ const PLAN_APPROVAL_KEY = 'wexa.desktop.planApprovalMode';
 /** How an approved plan is carried out unless the user says otherwise. */
 export const PLAN_APPROVAL_DEFAULT_MODE: PermissionMode = 'ask';
 
-/** What the user chose for the last plan. */
+/** The permission mode that the user chose for the last plan. */
 export function loadPlanApprovalMode(): PermissionMode {
   const stored = readStoredText(PLAN_APPROVAL_KEY);
   return PERMISSION_MODES.find((mode) => mode === stored) ?? PLAN_APPROVAL_DEFAULT_MODE;

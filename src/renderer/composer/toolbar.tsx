@@ -63,7 +63,7 @@ const steerKeys = () => {
   return keybindingDisplayParts('Alt+Enter', platform).join('+');
 };
 
-/** What the next prompt is sent with, and what sends it. */
+/** The settings of the next prompt, and the button that sends it. */
 export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubmit(): void }) {
   const { draftKey, busy, onSubmit } = props;
   const { t } = useTranslator();

@@ -7,7 +7,7 @@ import { useAppStore } from '#renderer/store';
 interface ConfirmDialogProps {
   title: string;
   action: string;
-  /** What the button says while it is under way. */
+  /** The button's text while the action runs. */
   busyAction: string;
   isDanger?: boolean;
   /** The dialog stays open when it fails. */
@@ -51,7 +51,7 @@ export interface ProjectDeleteDialogProps {
   onClose(): void;
 }
 
-/** For a project in which something still runs. */
+/** Asks before a project is deleted in which something still runs. */
 export function ProjectDeleteDialog(props: ProjectDeleteDialogProps) {
   const { project, runningSessionIds, onDelete, onClose } = props;
   const { name, sessionCount } = project;
@@ -94,7 +94,10 @@ export interface ArchiveDialogProps {
   onClose(): void;
 }
 
-/** Nothing goes on out of sight: what still runs is stopped before it is archived. */
+/**
+ * Asks before running sessions are archived: they are stopped first, so that nothing goes on out of
+ * sight.
+ */
 export function ArchiveDialog({
   title,
   runningSessionIds,

@@ -66,7 +66,7 @@ export function CreateProjectDialog() {
   const allowInsecureHttp = isRelaxedNetworkPolicy(settings);
   const target = parseCloneUrl(url, { allowInsecureHttp });
   const [primary] = folders;
-  // It follows what is chosen below until the user writes another one.
+  // The suggested name follows the chosen folder until the user writes another one.
   const usualName = fittingProjectName(
     (isGit ? target?.name : primary && pathBaseName(primary)) ?? '',
   );

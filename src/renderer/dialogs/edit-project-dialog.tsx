@@ -23,7 +23,10 @@ export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDial
   const { t } = useTranslator();
   const [name, setName] = useState(project.name);
   const [folders, setFolders] = useState([path]);
-  /** Nothing while it is being read; a folder that was only opened is no group yet. */
+  /**
+   * The project's group; nothing while it is being read, and 'new' for a folder that was only
+   * opened.
+   */
   const [group, setGroup] = useState<ProjectGroup | 'new'>();
   const { isBusy: isSaving, run } = useTask();
   useEffect(() => {

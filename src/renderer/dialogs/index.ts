@@ -1,6 +1,6 @@
 import './dialogs.css';
 
-/** What is asked about sessions and projects, wherever in the window. */
+/** Dialogs about sessions and projects, for the whole window. */
 export { ArchiveDialog, ProjectDeleteDialog } from './confirm-dialogs.tsx';
 export { CreateProjectDialog } from './create-project-dialog.tsx';
 export { ProjectEditDialog } from './edit-project-dialog.tsx';

@@ -28,7 +28,7 @@ export const fittingProjectName = (name: string): string =>
 
 const FOLDER_OWNED = 'folder already belongs to a project group: ';
 
-/** What went wrong, in the user's words where they are known. */
+/** Describes a failure in the user's language where it is a known one. */
 export function mapProjectGroupError(error: unknown): unknown {
   return messageOf(error).startsWith(FOLDER_OWNED)
     ? new Error(translator.t('project.folderAlreadyOwned'), { cause: error })

@@ -42,7 +42,7 @@ export function SessionRenameDialog({ session, onClose }: SessionRenameDialogPro
             disabled={isSaving}
             onFocus={(event) => event.target.select()}
             onChange={({ target }) =>
-              // By characters: a picture counts as one.
+              // Count characters, not code units: an emoji counts as one.
               setTitle([...target.value].slice(0, MAX_TITLE_LENGTH).join(''))
             }
           />

@@ -9,7 +9,7 @@ interface SettingsState {
   settings: { language?: string } | null;
 }
 
-/** Where the language setting is read: the application's store. */
+/** The application's store, from which the language setting is read. */
 export interface LanguageSettings {
   getState(): SettingsState;
   subscribe(listener: (state: SettingsState, previous: SettingsState) => void): unknown;

@@ -9,7 +9,7 @@ const createFormats = (locale: string | undefined) => ({
   dayOfYear: new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' }),
 });
 
-/** By language: to make one takes longer than to draw the row that it is for. */
+/** Formats by language: making one takes longer than drawing the row that it is for. */
 const formats = new Map<string, ReturnType<typeof createFormats>>();
 
 function formatsOf(language: string) {

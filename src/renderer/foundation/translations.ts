@@ -13,7 +13,7 @@ const FILES: Record<TranslatedLocale, () => Promise<{ default: Translation }>> =
   'pt-BR': () => import('../../../resources/texts/pt-BR.json'),
 };
 
-/** What a language has beyond English, the best texts first. */
+/** The texts of a language besides the built-in English, the best first. */
 export async function loadTranslations(locale: LocaleId): Promise<Translation[]> {
   const files = await Promise.all(translationsFor(locale).map((id) => FILES[id]()));
   return files.map((file) => file.default);

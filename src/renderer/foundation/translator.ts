@@ -12,7 +12,10 @@ export interface Translation {
   readonly language: LocaleId;
   /** The text of a key, with its values filled in as they are; the key itself when it has none. */
   t(key: TextKey, values?: TextValues): string;
-  /** For a key put together from a value, such as an error code: nothing when it has no text. */
+  /**
+   * The text of a key that is put together from a value, such as an error code; nothing when there
+   * is none.
+   */
   find(key: string, values?: TextValues): string | undefined;
   /** A text whose values or marked parts are drawn as elements of their own. */
   pieces(key: TextKey, values?: TextValues): TextPiece[];
@@ -34,7 +37,7 @@ export interface Translator extends Translation {
 }
 
 export interface TranslatorOptions {
-  /** What a language has beyond English, the best texts first. */
+  /** The texts of a language besides the built-in English, the best first. */
   loadTranslations(locale: LocaleId): Promise<Texts[]>;
   /** Values that any text may use. */
   always: TextValues;

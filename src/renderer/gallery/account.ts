@@ -8,7 +8,7 @@ import type {
 } from '#shared/account';
 import type { RequestKey } from '#shared/ipc';
 
-/** The account of whoever works on the timetable of ferries. */
+/** The account of the sample user. */
 
 const at = (text: string) => Date.parse(text) / 1000;
 
@@ -127,7 +127,7 @@ const GROUPS: KeyGroupOptions = {
   routing: { group: 'auto', autoGroups: ['studio', 'night', 'light'], crossGroupRetry: true },
 };
 
-/** What the dialog shows in each view. "account-" views open all of it, the others the guide. */
+/** The account of each view. "account-" views open the whole dialog, the others the guide. */
 const SNAPSHOTS: Record<string, AccountSnapshot> = {
   'account-panel': SUBSCRIBED,
   'account-form': SIGNED_OUT,

@@ -55,7 +55,7 @@ const THEMES = ['System', 'Light', 'Dark'].map((value) => ({ value, label: value
 const LEVELS = ['omit', 'off', 'low', 'medium', 'high', 'max'];
 const nothing = () => {};
 
-/** What everything else is made of, on one sheet. */
+/** The basic controls on one sheet. */
 export function Basics() {
   return (
     <main className="basics">

@@ -78,7 +78,7 @@ const CHANGES = [
   change('pictures/quay.png', { binary: true, hunks: [], additions: 0, deletions: 0 }),
 ];
 
-/** For trying what is too large to read: ?view=code&lines=100000, or &characters=5000000. */
+/** For trying texts that are too large to read: ?view=code&lines=100000, or &characters=5000000. */
 function useHugeCode() {
   const address = new URLSearchParams(location.search);
   const lines = Number(address.get('lines') ?? 0);

@@ -88,7 +88,7 @@ function FormDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-/** Its content is all that there is of it. */
+/** A dialog that consists of its content alone. */
 function BareDialog({ onClose }: { onClose(): void }) {
   const [query, setQuery] = useState('');
   const items = CHATS.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));

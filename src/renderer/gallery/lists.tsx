@@ -108,7 +108,7 @@ function SessionRows() {
   );
 }
 
-/** More about a row, for who rests on it. */
+/** More about a row, shown while the pointer rests on it. */
 function RowsWithCards() {
   const hover = useHoverCard<HoverRequest & { title: string }>();
   return (

@@ -97,7 +97,7 @@ function ContextUsage() {
   );
 }
 
-/** What floats: tooltips, menus, dialogs, toasts. */
+/** Everything that floats: tooltips, menus, dialogs, toasts. */
 export function Overlays() {
   const [isNaming, setNaming] = useState(false);
   const [toasts, setToasts] = useState(TOASTS);

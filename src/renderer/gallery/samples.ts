@@ -14,7 +14,7 @@ import type { ProviderRow } from '#shared/models';
 
 /** A day at work on a timetable of ferries, as the store would hold it. */
 
-/** What runs in the samples has done so for a while. */
+/** Running samples began some minutes ago. */
 const BEGAN = Date.now() - 10 * 60_000;
 const at = (minute: number) => new Date(BEGAN + minute * 60_000).toISOString();
 
@@ -537,7 +537,7 @@ SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });
 
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);
 
-/** What the store holds while it shows one of the sample views. */
+/** The store's state for one of the sample views. */
 export function sampleState(view: string): Partial<AppState> {
   const sample = SAMPLES[view]?.();
   const { activeSessionId } = sample ?? {};

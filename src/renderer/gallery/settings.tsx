@@ -76,7 +76,7 @@ function ServerSheet() {
   );
 }
 
-/** The same item, chosen in a row and in a list. */
+/** One item, whose scope is chosen in a row and in a list. */
 function Scopes() {
   const [enabled, setEnabled] = useState(true);
   const [scope, setScope] = useState<ActivationScope>({ mode: 'projects', projects: ['/quay'] });

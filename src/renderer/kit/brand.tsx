@@ -14,7 +14,7 @@ const MASCOTS = ['dark', 'light', 'dark still', 'light still'].map((look) => ({
   source: pictureOf(mascot, look),
 }));
 
-/** As long as the picture takes to come to rest. */
+/** The time after which the picture comes to rest. */
 const MASCOT_MOVES_MS = 10_000;
 
 /**
@@ -40,7 +40,7 @@ export function HomeMascot() {
         <img
           key={look}
           className={look}
-          // Another address, so that the picture begins anew.
+          // A different address makes the picture begin anew.
           src={look.endsWith('still') ? source : `${source}#${times}`}
           alt=""
           width={100}

@@ -50,7 +50,7 @@ export interface ButtonProps extends ActionButtonProps {
   /** "danger" is for what cannot be taken back. */
   variant?: 'primary' | 'secondary' | 'ghost' | 'danger';
   size?: 'md' | 'sm';
-  /** Its action is under way: it shows that, and takes no second press. */
+  /** The button's action is under way: the button shows that, and takes no second press. */
   busy?: boolean;
 }
 

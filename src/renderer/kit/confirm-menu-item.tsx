@@ -5,7 +5,7 @@ import { MenuItem, type MenuItemProps } from './menu.tsx';
 const ARMED_MS = 3200;
 
 /**
- * For what asks for a second press: the value that was pressed first. It is forgotten after
+ * For buttons that ask for a second press: the value that was pressed first. It is forgotten after
  * `duration` ms, and when another one takes its place.
  */
 export function useArmedConfirm<Value extends string>(duration = ARMED_MS) {
@@ -19,7 +19,7 @@ export function useArmedConfirm<Value extends string>(duration = ARMED_MS) {
 }
 
 export interface ConfirmMenuItemProps extends Omit<MenuItemProps, 'onClick' | 'danger'> {
-  /** What it says once it has been pressed: "Delete?". */
+  /** The text after the first press: "Delete?". */
   question: string;
   onConfirm(): void;
 }

@@ -1,6 +1,6 @@
 /*
- * Formulas are drawn from dozens of elements, and their letters alone say little. Whoever copies
- * one gets its source, between dollar signs. These are the marks of KaTeX.
+ * Formulas are drawn from dozens of elements, and their letters alone say little. A copied one
+ * therefore becomes its source, between dollar signs. These are the marks of KaTeX.
  */
 const FORMULA = '.katex';
 const LARGE_FORMULA = '.katex-display';
@@ -15,13 +15,13 @@ export function wrapTexSource(tex: string, isLarge: boolean): string {
   if (isLarge) return `${marks}\n${tex}\n${marks}`;
   const isPadded = /^[ \r\n].*[^ \r\n].*[ \r\n]$|^\$|\$$/s.test(tex);
   const inline = isPadded ? `${marks} ${tex} ${marks}` : marks + tex + marks;
-  // On several lines, two dollar signs would begin a large one.
+  // In a formula of several lines, two dollar signs would begin a displayed one.
   return marks.length > 1 && /[\r\n]/.test(tex) ? `<span>${inline}</span>` : inline;
 }
 
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
 
-/** The same range, with formulas that it cuts through as a whole. */
+/** The range, widened to the whole of every formula that it cuts through. */
 function withWholeFormulas(range: Range): Range {
   const formulaAt = (node: Node) =>
     elementOf(node)?.closest(LARGE_FORMULA) ?? elementOf(node)?.closest(FORMULA);
@@ -50,7 +50,9 @@ function replaceFormulas(container: HTMLElement): HTMLElement[] {
   });
 }
 
-/** What would end or begin a formula in the words around it gets a backslash. */
+/**
+ * Escapes dollar signs and backslashes that would begin or end a formula in the words around it.
+ */
 function escapeWords(text: string, isLast: boolean): string {
   const escaped = text.replace(/\\*\$/g, (sign) => sign.replace(/[\\$]/g, '\\$&'));
   return isLast ? escaped : escaped.replace(/\\+$/, '$&$&');
@@ -64,7 +66,7 @@ function serialize(container: HTMLElement, host: Element, formulas: HTMLElement[
   const mark = `copy-tex:${crypto.randomUUID()}:`;
   const sources = formulas.map((formula) => formula.textContent ?? '');
   for (const [index, formula] of formulas.entries()) formula.textContent = mark + index + mark;
-  // Laid out with the styles of its place, where nobody sees it.
+  // The text is laid out unseen, with the styles of its place.
   Object.assign(container.style, { position: 'fixed', left: '-99999px', top: '0' });
   host.append(container);
   try {

@@ -24,9 +24,9 @@ export interface DialogProps {
   size?: 'small' | 'large' | 'form';
   /** Buttons at the end of the header. Those of a form take the place of the close button. */
   headerActions?: ReactNode;
-  /** What closing means, where a cross does not say it. */
+  /** The text of a closing button, where a cross would not say enough. */
   closeText?: string;
-  /** Without a header and without room around its content; its title is for screen readers. */
+  /** Leaves out the header and the room around the content; the title is for screen readers. */
   bare?: boolean;
   /** Something is being saved or deleted: the dialog can't be left until that has ended. */
   busy?: boolean;
@@ -37,9 +37,9 @@ export interface DialogProps {
   id?: string;
   className?: string;
   style?: CSSProperties;
-  /** Where the keyboard starts: in the first field, or on the dialog where a press can destroy. */
+  /** The first focus: in the first field, or on the dialog where a press can destroy. */
   initialFocus?: 'field' | 'dialog';
-  /** Where it goes in the page. */
+  /** Puts the dialog into the page: into the body, unless it is given. */
   portal?: typeof portalToBody;
 }
 
@@ -75,7 +75,8 @@ function OpenDialog(props: DialogProps) {
     };
   }, [initialFocus]);
 
-  // What rests while something is saved loses the keyboard, which must not get behind the dialog.
+  // A control that is disabled while something is saved loses the focus, which must stay in the
+  // dialog.
   useEffect(() => {
     const { activeElement: rested } = document;
     if (!busy || !(rested === document.body || rested?.matches(':disabled'))) return;
@@ -96,7 +97,7 @@ function OpenDialog(props: DialogProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves a dialog with Escape
     <div className="dialog-backdrop no-drag" onMouseDown={pressBeside}>
-      {/* Not modal by the browser's means: toasts have to stay in reach, and above it. */}
+      {/* The dialog is not modal by the browser's means: toasts have to stay in reach, and above it. */}
       <dialog
         open
         ref={dialog}

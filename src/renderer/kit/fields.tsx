@@ -13,10 +13,10 @@ import { ActionButton, HelpIcon } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { AlertIcon, HideIcon, ShowIcon } from './named-icons.ts';
 
-/** What is typed here are names, paths and commands: nothing may correct them. */
+/** Fields hold names, paths and commands: nothing may correct them. */
 const AS_TYPED = { spellCheck: false, autoCorrect: 'off', autoCapitalize: 'off' } as const;
 
-/** What a field gives the controls in it: its name, and the id that the name is the label of. */
+/** The name that a field hands to its controls. The field's label points to the first of them. */
 interface FieldNaming {
   name: { 'aria-labelledby'?: string; 'aria-describedby'?: string | undefined };
   /** A control is there, until the returned function is called. */
@@ -140,7 +140,7 @@ export function Field({ label, hint, aside, note, children }: FieldProps) {
   );
 }
 
-/** What is wrong with an entry. Its field names it by `aria-describedby` and is `aria-invalid`. */
+/** The error of an entry. Its field names it by `aria-describedby` and is `aria-invalid`. */
 export function FieldError({ id, children }: { id: string; children: ReactNode }) {
   return (
     <p className="field-error" id={id} role="alert">

@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from 'react';
 
-/** So many items are looked at together, as nearly all of them stay as they are. */
+/** The number of items that are looked at together, as nearly all of them stay as they are. */
 const RUN_LENGTH = 32;
 
 export interface GrowingListProps<Item> {

@@ -15,7 +15,7 @@ import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN, type Size } from './popup-posi
 const SHOW_DELAY_MS = 500;
 const HIDE_DELAY_MS = 160;
 
-/** What a card is about; `target` is the element at which it opens. */
+/** The subject of a card; `target` is the element at which it opens. */
 export interface HoverRequest {
   target: Element;
   /** Holds rows that can be pressed: the card stands beside all of it, level with its target. */
@@ -43,7 +43,7 @@ export function useHoverCard<Request extends HoverRequest>() {
     hide();
     wanted.current = request;
     showing.current = setTimeout(() => {
-      // Nothing may open over the rows between which something is dragged.
+      // No card opens during a drag: it would cover the rows between which something is dropped.
       const isDragging = 'reordering' in document.documentElement.dataset;
       if (request.target.isConnected && !document.hidden && !isDragging) setCard(request);
     }, SHOW_DELAY_MS);
@@ -92,7 +92,7 @@ export function useHoverCard<Request extends HoverRequest>() {
   };
 }
 
-/** From the top of a card to that of its first line. */
+/** The distance from the top of a card to that of its first line. */
 const FIRST_LINE = 11;
 
 /**
@@ -134,7 +134,9 @@ export interface HoverCardProps extends HoverRequest {
   className?: string;
 }
 
-/** What `useHoverCard` shows. Give it the key of its thing, so that another gets a fresh card. */
+/**
+ * The card of `useHoverCard`. Give it its subject's key, so that another subject gets a fresh card.
+ */
 export function HoverCard(props: HoverCardProps) {
   return portalToBody(<OpenHoverCard {...props} />);
 }

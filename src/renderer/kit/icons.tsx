@@ -27,7 +27,7 @@ export function scaledIcon(Picture: LucideIcon): Icon {
 
 const FilledSquare = scaledIcon(Square);
 
-/** Of the stop button and of what was stopped. */
+/** The sign of the stop button, and of steps that were stopped. */
 export function StopIcon({ size, style }: Pick<IconProps, 'size' | 'style'>) {
   return <FilledSquare size={size} style={style} strokeWidth={0} fill="currentColor" />;
 }

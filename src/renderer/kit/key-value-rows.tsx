@@ -38,7 +38,7 @@ export function KeyValueRows(props: KeyValueRowsProps) {
   const { t } = useTranslator();
   const rows = useRef<HTMLDivElement>(null);
 
-  // Who adds a row goes on by writing its name; who removes one goes on with its neighbour.
+  // After a row is added, its name gets the focus; after one is removed, the neighbour.
   const focusNext = useRef<number>(undefined);
   useEffect(() => {
     const index = focusNext.current;

@@ -38,7 +38,7 @@ function nextIndex(event: KeyboardEvent, items: HTMLElement[], current: number) 
   const count = items.length;
   const step = STEPS[key];
   if (step) return current < 0 && step < 0 ? count - 1 : (current + step + count) % count;
-  // In a field, all other keys are about its text.
+  // Other keys belong to the text of a field.
   if (event.target instanceof HTMLInputElement) return undefined;
   if (key === 'Home') return 0;
   if (key === 'End') return count - 1;

@@ -12,7 +12,7 @@ export interface MenuItemProps extends ComponentProps<'button'> {
   hint?: ReactNode;
   /** At the right edge: a figure, a shortcut, another name. */
   trailing?: ReactNode;
-  /** For a choice among its like; anything else leaves it out. */
+  /** Marks the entry as one of several to choose from; other entries leave it out. */
   checked?: boolean;
   danger?: boolean;
 }

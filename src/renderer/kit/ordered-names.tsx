@@ -2,16 +2,16 @@ import { TooltipButton } from './button.tsx';
 import { CloseIcon, DownIcon, UpIcon } from './named-icons.ts';
 
 export interface OrderedNamesProps {
-  /** Each once. */
+  /** The names, each once. */
   names: readonly string[];
   onChange(names: string[]): void;
-  /** What the buttons of a name say. */
+  /** The labels of a name's buttons. */
   textOf: Record<'up' | 'down' | 'remove', (name: string) => string>;
   disabled?: boolean;
   className?: string;
 }
 
-/** What is tried one after the other: to be moved, and taken out. */
+/** A list of names that are tried one after the other: to be moved, and taken out. */
 export function OrderedNames(props: OrderedNamesProps) {
   const { names, onChange, textOf, disabled = false, className } = props;
   const swap = (at: number, other: number) => {

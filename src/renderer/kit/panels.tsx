@@ -13,7 +13,7 @@ export interface ListRowProps extends Omit<ComponentProps<'button'>, 'title'> {
   title: ReactNode;
   /** A second line, or the rest of the first one. */
   detail?: ReactNode;
-  /** What stands at the end: a time, a badge, a count. */
+  /** A time, a badge or a count at the end of the row. */
   trailing?: ReactNode;
   selected?: boolean;
 }
@@ -69,7 +69,7 @@ export function Disclosure({ summary, open, onToggle, children }: DisclosureProp
   );
 }
 
-/** What a view shows in place of a list that has nothing yet: why, and the way on. */
+/** Takes the place of an empty list: says why it is empty, and offers the way on. */
 export function EmptyState(props: { title: string; children?: ReactNode; action?: ReactNode }) {
   const { title, children, action } = props;
   return (

@@ -118,7 +118,7 @@ export interface PickListProps<Item extends PickItem> {
   onPoint(item: Item): void;
   /** The accessible name. */
   label: string;
-  /** What a row shows. */
+  /** The content of a row. */
   children(item: Item, isActive: boolean): ReactNode;
   className?: string;
 }
@@ -154,7 +154,7 @@ export function PickList<Item extends PickItem>(props: PickListProps<Item>) {
     <div
       id={id}
       role="listbox"
-      // Otherwise the Tab key stops at the list, because it scrolls.
+      // A list that scrolls would otherwise be a stop of the Tab key.
       tabIndex={-1}
       aria-label={label}
       className={joinClassNames('pick-list', className)}

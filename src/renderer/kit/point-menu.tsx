@@ -14,7 +14,7 @@ import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
 import { clampPopupPosition, type Point } from './popup-position.ts';
 
 export interface PointMenuProps {
-  /** Where its corner stands, unless the window ends before. */
+  /** The place of the menu's corner, unless the window ends before. */
   point: Point;
   /** The accessible name. */
   label?: string | undefined;
@@ -65,7 +65,7 @@ function OpenPointMenu({ point, label, onClose, children, className }: PointMenu
       if (!menu.current?.contains(target as Node)) close();
     };
     const closeAlways = () => close();
-    // Not with what scrolls by itself, such as a reply that is being written.
+    // Scrolling alone closes no menu: a reply that is being written scrolls by itself.
     const outside = ['pointerdown', 'contextmenu', 'wheel'];
     const always = ['resize', 'blur'];
     const options = { capture: true, passive: true };

@@ -34,7 +34,7 @@ export interface AnchoredPopup {
   viewport: Size;
   /** Which edges of popup and anchor stand in line. */
   align: 'start' | 'end';
-  /** Where the popup goes unless only the other side has room. */
+  /** The preferred side. The popup takes the other one if only that has room. */
   side: 'top' | 'bottom';
   matchAnchorWidth: boolean;
   /** The popup keeps between these, too. */
@@ -47,7 +47,7 @@ export interface PopupPosition {
   width?: number;
 }
 
-/** Where a popup stands beside its anchor; nothing when the anchor has left the window. */
+/** The place of a popup beside its anchor; nothing when the anchor has left the window. */
 export function anchoredPosition(request: AnchoredPopup): PopupPosition | undefined {
   const { anchor, popup, viewport, align, side, matchAnchorWidth, sides } = request;
   if (anchor.bottom <= 0 || anchor.top >= viewport.height) return undefined;

@@ -60,8 +60,9 @@ export function ListboxPopup(props: ListboxPopupProps) {
     wasOpen.current = open;
   }, [open, restoreFocus, anchor]);
 
-  // React passes on what happens in a popup to whoever opened it, wherever they are in the page:
-  // so this hears of every press in the trigger, the popup, and all that the popup has opened.
+  // React passes events in a popup on to the component that opened it, wherever both are in the
+  // page: so this hears of every press in the trigger, the popup, and all that the popup has
+  // opened.
   const pressInside = useRef<Event>(undefined);
 
   return (
@@ -183,7 +184,7 @@ function usePopupPosition(popup: RefObject<HTMLElement | null>, props: OpenPopup
     const isSame =
       position?.left === next.left && position.top === next.top && position.width === next.width;
     if (isSame) return;
-    // It grows out of what opened it.
+    // The popup grows out of the element that opened it.
     const middle = stand.left + stand.width / 2 - next.left;
     const edge = next.top < stand.top ? '100%' : '0';
     setPosition({ ...next, transformOrigin: `${middle}px ${edge}` });

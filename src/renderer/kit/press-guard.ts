@@ -3,9 +3,9 @@ import { type SyntheticEvent, useLayoutEffect, useState } from 'react';
 const GUARD_MS = 500;
 
 /**
- * Whoever presses a button in the first moment after it has come into view meant what stood there
- * before: the second press of a double click must not answer the next request. Spread the answer over
- * the element with the buttons; another `shown` begins the moment anew.
+ * Ignores presses in the first moment after buttons have come into view: the second press of a
+ * double click must not answer the next request. Spread the answer over the element with the
+ * buttons; another `shown` begins the moment anew.
  */
 export function usePressGuard(shown: unknown) {
   const [guard] = useState(() => ({ openAt: 0, isEarly: false }));

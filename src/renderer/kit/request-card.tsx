@@ -4,11 +4,13 @@ import { joinClassNames } from './elements.ts';
 import { usePressGuard } from './press-guard.ts';
 
 export interface RequestCardProps extends ComponentProps<'section'> {
-  /** What it is, for screen readers. */
+  /** The name of the card, for screen readers. */
   label: string;
   /** The answer is on its way. */
   isBusy: boolean;
-  /** What is asked: another value begins the moment anew in which nothing can be pressed. */
+  /**
+   * The request on the card: another value begins the moment anew in which nothing can be pressed.
+   */
   shown: unknown;
 }
 

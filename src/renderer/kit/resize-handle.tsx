@@ -70,7 +70,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
   const [isDragging, setDragging] = useState(false);
   const positionOf = (event: PointerEvent) => (isColumn ? event.clientX : event.clientY);
 
-  /** Hands the drag over to who ends it; nothing when it has ended already. */
+  /** Hands the drag over to the code that ends it; nothing when it has ended already. */
   const end = () => {
     const ended = drag.current;
     if (ended) cancelAnimationFrame(ended.frame);

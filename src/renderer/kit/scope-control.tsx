@@ -50,7 +50,7 @@ interface KnownProject {
 
 export interface ScopeControlProps {
   target: ScopedItem;
-  /** What the item is called. */
+  /** The name of the item. */
   label: string;
   /** The project that is open now. */
   currentProjectPath?: string | undefined;
@@ -82,7 +82,8 @@ function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): v
   const { target, label, currentProjectPath = '', onSetScope } = props;
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
-  // In the order that it was opened with: nothing moves away under the pointer.
+  // The candidates keep the order that the list was opened with: nothing moves away under the
+  // pointer.
   const [candidates] = useState(() => candidatesOf(props));
   const scope = resolveScope(target.scope);
   const wanted = query.trim().toLocaleLowerCase();
@@ -133,7 +134,7 @@ function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): v
   );
 }
 
-/** Where a plugin, skill, MCP server or subagent is active. Whoever shows it saves the change. */
+/** Chooses where a plugin, skill, MCP server or subagent is active. The caller saves the change. */
 export function ScopeControl(props: ScopeControlProps) {
   const { target, label, currentProjectPath, disabled, compact = false } = props;
   const { t } = useTranslator();

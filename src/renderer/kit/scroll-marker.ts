@@ -1,4 +1,7 @@
-/** On an element while it scrolls and shortly after; the style sheet shows its scrollbar then. */
+/**
+ * The attribute of an element while it scrolls and shortly after; the style sheet shows its
+ * scrollbar then.
+ */
 export const SCROLL_MARKER_ATTRIBUTE = 'data-scrolling';
 export const SCROLL_MARKER_HOLD_MS = 300;
 

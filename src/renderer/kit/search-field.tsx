@@ -10,7 +10,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChang
   onChange(value: string): void;
   /** The accessible name; the placeholder unless it is given. */
   label?: string;
-  /** Without a box, at the top of a menu or dialog: a line parts it from the list. */
+  /** Leaves out the box, at the top of a menu or dialog: a line parts the field from the list. */
   isBare?: boolean;
 }
 

@@ -11,7 +11,7 @@ export interface SearchMenuItem extends PickItem {
   label: string;
   /** Stands behind the label: another name, or where it comes from. */
   note?: string | undefined;
-  /** What a search finds it by, besides these two and its group. */
+  /** Further words that a search finds it by, besides the label, the note and the group. */
   words?: string;
   /** How its label is written. */
   style?: CSSProperties;
@@ -24,7 +24,7 @@ export interface SearchMenuProps
   /** The accessible name. */
   label: string;
   searchLabel: string;
-  /** What it says when a search finds nothing. */
+  /** The text for a search that finds nothing. */
   emptyText?: string;
   items: readonly SearchMenuItem[];
   /** The key of what is chosen now. */
@@ -38,7 +38,7 @@ export interface SearchMenuProps
   notes?: ReactNode;
 }
 
-/** So many choices that one searches them. */
+/** A menu with a search field, for many choices. */
 export function SearchMenu(props: SearchMenuProps) {
   const { label, open, onToggle, trigger, align = 'end', matchAnchorWidth } = props;
   return (

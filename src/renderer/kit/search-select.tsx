@@ -6,7 +6,7 @@ import { SelectButton } from './select-button.tsx';
 export interface SearchSelectProps {
   /** The key of the chosen item. */
   value: string;
-  /** What the button shows when the item isn't among the others. */
+  /** The button's text when the chosen item isn't among the others. */
   fallback?: string;
   items: readonly SearchMenuItem[];
   onChange(key: string): void;

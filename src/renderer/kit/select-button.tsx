@@ -3,9 +3,9 @@ import { useTranslator } from '#renderer/foundation';
 import { ChevronDownIcon } from './named-icons.ts';
 
 export interface SelectButtonProps extends Omit<ComponentProps<'button'>, 'value'> {
-  /** What there is to choose. */
+  /** The name of the choice. */
   label: string;
-  /** What is chosen. */
+  /** The chosen value. */
   value: string;
   valueStyle?: CSSProperties | undefined;
   isOpen: boolean;

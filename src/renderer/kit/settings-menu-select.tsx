@@ -25,7 +25,7 @@ export interface SettingsMenuSelectProps<Value extends string>
   disabled?: boolean;
   /** The last change is still being saved. */
   busy?: boolean;
-  /** As wide as the place it stands in, and its list with it. */
+  /** Makes the button as wide as its place, and the list as wide as the button. */
   fullWidth?: boolean;
   /** Stands before the words of the trigger. */
   leading?: ReactNode;

@@ -6,15 +6,15 @@ import { HelpIcon } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { StatusMark } from './status-mark.tsx';
 
-/** What a row or card is called. */
+/** The name of a row or card. */
 type Named =
   /** The search leads to it by this text. */
   | { titleKey: TextKey; title?: undefined }
-  /** For what is no setting of the application's own. */
+  /** A name that is no text key, for rows that are no setting of the application's own. */
   | { title: string; titleKey?: undefined };
 
 interface CardProps {
-  /** For screen readers only, where the first row says the same. */
+  /** Hides the title from view but not from screen readers, where the first row says the same. */
   isTitleHidden?: boolean;
   /** Help behind a question mark. */
   description?: string;

@@ -4,7 +4,9 @@ import { Dialog, type DialogProps } from './dialog.tsx';
 import { joinClassNames } from './elements.ts';
 
 export interface SideSheetProps extends DialogProps {
-  /** With `false` it goes out as it came in; a sheet that is no longer rendered is gone at once. */
+  /**
+   * `false` closes the sheet with a movement; a sheet that is no longer rendered is gone at once.
+   */
   open?: boolean;
   /** Draws the rule, for what one reads; a form has none. */
   hasRule?: boolean;
@@ -12,13 +14,13 @@ export interface SideSheetProps extends DialogProps {
   footer?: ReactNode;
 }
 
-/** As long as a sheet takes to go. */
+/** The duration of the closing movement. */
 const CLOSING_MS = 120;
 
 /** Details or a form at the right side of the window. All but its header and footer scrolls. */
 export function SideSheet(props: SideSheetProps) {
   const { open = true } = props;
-  // What it showed last is still there while it goes, whatever the caller has left of it.
+  // While the sheet closes, it still shows its last content, whatever the caller has left of it.
   const last = useRef<SideSheetProps>(undefined);
   if (open) last.current = props;
   const [, leave] = useReducer((times: number) => times + 1, 0);

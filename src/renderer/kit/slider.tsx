@@ -43,13 +43,13 @@ export interface StepSliderProps {
   commit(level: string): Promise<unknown>;
 }
 
-/** These act on the slider; the menu around it is not to hear them. */
+/** Keys that act on the slider; the menu around it must not hear them. */
 const OWN_KEYS = /^(?:Arrow(?:Left|Right|Up|Down)|Home|End|Page(?:Up|Down)|Enter)$/;
 
 /** A slider whose steps have names, each of which can be pressed too. */
 export function StepSlider({ levels, level, label, commit }: StepSliderProps) {
   const [hovered, setHovered] = useState<number>();
-  // Whoever keeps the level tells of a failure.
+  // The owner of `commit` reports a failure, not the slider.
   const { value, change } = useKeptValue(level, commit);
   const shown = Math.max(0, levels.indexOf(value));
   const choose = (index: number) => {

@@ -5,7 +5,7 @@ import { joinClassNames } from './elements.ts';
 export type Status =
   'running' | 'permission' | 'completed' | 'failed' | 'stopped' | 'unread' | 'selected';
 
-/** Told apart by shape alone, for who sees no colours. */
+/** The marks differ in shape, not only in colour. */
 const SHAPES: Record<Status, ReactNode> = {
   running: (
     <>
@@ -33,7 +33,7 @@ const SHAPES: Record<Status, ReactNode> = {
 
 export interface StatusMarkProps {
   status: Status;
-  /** What it means, in words. */
+  /** The meaning of the mark, in words. */
   label: string;
   /** Whether the words stand beside the mark; else only screen readers get them. */
   showsLabel?: boolean;

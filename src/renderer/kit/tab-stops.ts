@@ -1,10 +1,10 @@
 import type { KeyboardEvent } from 'react';
 
-/** What can be filled in. */
+/** Selects the controls that can be filled in. */
 export const FIELDS = 'input:not(:disabled), textarea:not(:disabled), select:not(:disabled)';
 const STOPS = `${FIELDS}, button:not(:disabled), a[href], summary, [tabindex="0"]`;
 
-/** What the Tab key stops at: no control that is hidden, or folded away. */
+/** The elements that the Tab key stops at; none that is hidden or folded away. */
 const stopsIn = (element: HTMLElement) =>
   [...element.querySelectorAll<HTMLElement>(STOPS)].filter(
     (stop) => stop.tabIndex >= 0 && stop.checkVisibility({ visibilityProperty: true }),

@@ -10,7 +10,7 @@ export interface TitleBarNavProps {
   sidebarToggleShortcut?: string;
 }
 
-/** What the title bar offers while the sidebar is collapsed. */
+/** The buttons of the title bar while the sidebar is collapsed. */
 export function TitleBarNav(props: TitleBarNavProps) {
   const { t } = useTranslator();
   const expand = t('nav.expandSidebar');

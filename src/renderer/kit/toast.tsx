@@ -13,7 +13,7 @@ export interface Toast {
   variant: NoticeTone;
   /** How long it stays, in ms, not counting the time under the pointer; 0 until it is closed. */
   duration: number;
-  /** What can be done about it. It closes the toast. */
+  /** An action that answers the message. It closes the toast. */
   action?: { label: string; run(): void };
 }
 
@@ -87,7 +87,7 @@ export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: numb
 export interface ToastListProps {
   toasts: readonly Toast[];
   onDismiss(id: number): void;
-  /** What stands below them, and stays. */
+  /** Content that stands below the toasts, and stays. */
   children?: ReactNode;
 }
 

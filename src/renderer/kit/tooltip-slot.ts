@@ -44,7 +44,7 @@ export function watchPage(): void {
   isWatching = true;
   window.addEventListener('blur', hideVisible);
   document.addEventListener('visibilitychange', () => document.hidden && hideVisible());
-  // Whoever types has long looked away from where the pointer rests.
+  // Typing hides a tooltip that the pointer has opened: the user no longer looks there.
   const hideForKey = ({ key }: KeyboardEvent) => {
     if (key === 'Escape' || visible?.byPointer) hideVisible();
   };

@@ -18,7 +18,7 @@ const WATCH_ANCHOR_MS = 200;
 /** Between the bubble and its anchor, and between the bubble and the edges of the window. */
 const DISTANCE = 8;
 
-/** Where a bubble may stand: centred above `top`, or below `bottom`. */
+/** The place of a bubble: centred above `top`, or below `bottom`. */
 interface TooltipPosition {
   left: number;
   top: number;
@@ -130,7 +130,7 @@ export function useTooltip(
       hover(true);
     },
     onPointerLeave: () => hover(false),
-    // What was pressed has the focus too, but nobody asks for its name.
+    // Focus from a press opens no tooltip; focus from the keyboard does.
     onFocus: () => setFocused(anchor.current?.matches(':focus-visible') ?? false),
     onBlur: () => setFocused(false),
     dismiss: () => {

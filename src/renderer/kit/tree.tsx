@@ -17,7 +17,7 @@ export interface TreeItem {
   id: string;
   label: string;
   icon?: Icon;
-  /** What a folder holds; what has none is no folder. Only that of open folders is looked at. */
+  /** The content of a folder; an item without it is no folder. Only open folders are read. */
   children?: readonly TreeItem[];
   /** Says something in its place ("Loading…"): it can't be chosen. */
   isNote?: boolean;
@@ -129,7 +129,7 @@ export function Tree(props: TreeProps) {
   );
 }
 
-/** Where a key leads from a row; nowhere is -1. */
+/** The row that a key leads to from another; -1 for nowhere. */
 function nextRow(key: string, rows: readonly TreeRow[], from: number): number {
   const canStand = (index: number) => !rows[index]?.item.isNote;
   const look = (start: number, step: number) => {

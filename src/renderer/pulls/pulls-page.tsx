@@ -87,7 +87,7 @@ const FILTERS = [
 const isListed = ({ isDraft }: PullRequestSummary, filter: Filter) =>
   filter === 'all' || isDraft === (filter === 'draft');
 
-/** What waits to be merged into the open project. */
+/** The open pull requests of the project. */
 export function PullRequestsPage() {
   const { t } = useTranslator();
   const project = useAppStore((state) => state.workspace?.path);

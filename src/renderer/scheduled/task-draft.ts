@@ -25,7 +25,7 @@ export interface TaskDraft {
 
 const twoDigits = (number: number) => String(number).padStart(2, '0');
 
-/** What a form begins with. A new task has the defaults of its surroundings. */
+/** The draft that a form begins with. A new task has the defaults of its surroundings. */
 export function draftOf(
   task: ScheduledTask | undefined,
   defaults: { workspacePath: string; model: TaskModel },
@@ -61,8 +61,8 @@ function scheduleOf({ cadence, time, weekdays }: TaskDraft): ScheduledTask['sche
 }
 
 /**
- * What is sent to keep a draft. A task of an older version has neither project nor mode nor model of
- * its own: it gets one only when the user has chosen it (`changed`).
+ * The request that stores a draft. A task of an older version has neither project nor mode nor
+ * model of its own: it gets one only when the user has chosen it (`changed`).
  */
 export function taskInput(
   draft: TaskDraft,

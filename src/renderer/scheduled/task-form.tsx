@@ -91,7 +91,7 @@ function Hints({ draft }: { draft: TaskDraft }) {
 }
 
 export interface TaskFormProps {
-  /** None for a new one. */
+  /** The task that is edited; none for a new one. */
   task: ScheduledTask | undefined;
   projects: readonly Workspace[];
   isBusy: boolean;

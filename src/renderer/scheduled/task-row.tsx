@@ -30,7 +30,7 @@ export interface TaskRowProps {
   onDelete(): void;
 }
 
-/** What the run of a task does; pressed, it shows the conversation. */
+/** The state of a task's run; a press shows the conversation. */
 function RunMark({ run }: { run: ScheduledRun }) {
   const { t } = useTranslator();
   const { status, textKey } = useRunState(run);

@@ -15,7 +15,7 @@ import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
 export interface SettingsPane {
   icon: Icon;
   content: ComponentType & Partial<Pick<LazyPart<object>, 'preload'>>;
-  /** It waits until they could be read. */
+  /** The pane waits until the settings were read. */
   needsSettings?: boolean;
 }
 

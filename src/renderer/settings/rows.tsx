@@ -23,7 +23,7 @@ export const optionsOf = <Value extends string>(
 ): { value: Value; label: string }[] =>
   (Object.keys(texts) as Value[]).map((value) => ({ value, label: t(texts[value]) }));
 
-/** For a field that keeps what was typed when it is left. */
+/** Leaves the field on Enter, for fields that save when they are left. */
 export const leaveOnEnter = ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
   if (key === 'Enter') currentTarget.blur();
 };
@@ -40,7 +40,7 @@ export function ToggleRow(props: RowProps<NameOf<boolean>> & { isOnByDefault?: b
   );
 }
 
-/** One of a few, all of them in sight. The first one holds until another is stored. */
+/** A row with a few choices, all of them in sight. The first one holds until another is stored. */
 export function ChoiceRow<Name extends NameOf<string>>(
   props: RowProps<Name> & { choices: Record<NonNullable<AppSettings[Name]>, TextKey> },
 ) {

@@ -1,7 +1,7 @@
 import { WORKING_SHORTCUTS } from '#renderer/commands';
 import type { TextKey } from '#shared/texts';
 
-/** In the order of the navigation, with their headings. */
+/** The groups of the navigation in their order, with their headings. */
 export const SETTINGS_GROUP_LABEL_KEYS = {
   preferences: 'settings.groupPreferences',
   agent: 'settings.groupAgent',
@@ -10,9 +10,9 @@ export const SETTINGS_GROUP_LABEL_KEYS = {
 } as const satisfies Record<string, TextKey>;
 
 export interface SettingsSection {
-  /** What the store calls the tab. */
+  /** The name of the tab in the store. */
   id: string;
-  /** Its name in the navigation and among search results. */
+  /** The section's name in the navigation and among search results. */
   labelKey: TextKey;
   /** The heading of its page. */
   titleKey: TextKey;
@@ -296,7 +296,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   },
 ];
 
-/** All that a section is found by, each with the row or card that holds it. */
+/** The texts that a section is found by, each with the row or card that holds it. */
 export const settingTextsOf = ({ rows }: SettingsSection): { text: TextKey; row: TextKey }[] =>
   (Object.keys(rows) as TextKey[]).flatMap((row) =>
     [row, ...(rows[row] ?? [])].map((text) => ({ text, row })),

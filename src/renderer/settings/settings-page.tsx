@@ -67,7 +67,7 @@ export function SettingsPage() {
       <SettingsNavigation sections={sections} current={shown?.id} onLeave={leave} />
       <main className="settings-main">
         <div className="settings-drag" />
-        {/* Each section begins at its top. */}
+        {/* The key scrolls each section back to its top. */}
         <div key={shown?.id} ref={content} className="settings-content" data-scroll-owner="">
           {shown && <Pane section={shown} />}
         </div>

@@ -17,7 +17,7 @@ export function followBackEnds(store: Store): () => void {
   function readMissing({ component }: HostStatus): void {
     const { ready, bootstrap } = store.getState();
     const isMissing = ready && !hasStarted(store.getState());
-    // Only the end of a start speaks for no single component.
+    // A status without a component is the end of a start.
     const isLateStart = wasLost && !component;
     if (isLateStart) wasLost = false;
     if (isMissing || isLateStart) void bootstrap();

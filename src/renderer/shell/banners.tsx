@@ -5,11 +5,11 @@ import { api, useTranslator } from '#renderer/foundation';
 import { Button, joinClassNames, Spinner } from '#renderer/kit';
 import type { HostStatus } from '#shared/ipc';
 
-/** With this build, or on this system, no further attempt helps. */
+/** True when no further attempt helps with this build, or on this system. */
 export const isFinal = ({ message = '' }: Partial<HostStatus> = {}) =>
   ['DB_SCHEMA_TOO_NEW', 'GLIBC_UNSUPPORTED'].includes(message);
 
-/** What a back end that is not well means to the user. */
+/** Explains to the user why a back end is not well. */
 export function useTroubleText({ fatal, message, schema }: Partial<HostStatus> = {}): string {
   const { t } = useTranslator();
   if (!fatal) return t('status.restarting');
@@ -21,7 +21,7 @@ export function useTroubleText({ fatal, message, schema }: Partial<HostStatus> =
   return t('status.fatal');
 }
 
-/** Of several troubles the one behind the others: without host-core nothing works. */
+/** The trouble that causes the others: without host-core nothing works. */
 export const useTrouble = () =>
   useWindowState(
     ({ troubles }) => troubles.find(({ component }) => component === 'host') ?? troubles[0],
@@ -73,8 +73,8 @@ function useArchNames() {
 }
 
 /**
- * What is wrong with the application as a whole, each for as long as it lasts: its back ends are not
- * there, they can't store anything, or the whole of it was made for another machine.
+ * Shows trouble of the whole application for as long as it lasts: back ends that are away or can't
+ * store anything, or an installation that was made for another machine.
  */
 export function Banners() {
   const { t } = useTranslator();

@@ -6,7 +6,7 @@ import { isMissingOAuthModel } from '#shared/models';
 
 const MISSING_MODEL = 'MODEL_NOT_CONFIGURED';
 
-/** What the settings can mend. */
+/** Errors that the settings can mend. */
 const SETUP_CODES = [MISSING_MODEL, 'PROVIDER_SECRET_MISSING', 'PROVIDER_UNAUTHORIZED'];
 
 /** The model of the session, where its account does not offer it any more. */
@@ -20,7 +20,7 @@ function useMissingModel(): { key: string; modelId: string } | undefined {
   return isMissing ? { key: `${providerId}:${modelId}`, modelId } : undefined;
 }
 
-/** What went wrong with the conversation as a whole. */
+/** An error of the conversation as a whole. */
 export function ChatError() {
   const { t, find } = useTranslator();
   const error = useAppStore((state) => state.error);

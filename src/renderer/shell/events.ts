@@ -23,7 +23,7 @@ function announceTask(notification: NotificationRecord): void {
 
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {
   const { reason = '', projectPath, selectSessionId } = change;
-  // It follows every turn.
+  // This change follows every turn, so several of them share one reading.
   if (reason === 'session.collaboration') {
     return store().refreshSessionsSoon(change.sessionId);
   }

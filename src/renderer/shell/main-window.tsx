@@ -170,7 +170,7 @@ const CreateProjectDialog = lazyPart(
 );
 const GlobalSearch = lazyPart(async () => (await import('./search/global-search.tsx')).default);
 
-/** What opens from everywhere in the window, loaded when it does. */
+/** Dialogs that open from everywhere in the window, each loaded when it does. */
 function WindowDialogs() {
   const isCreatingProject = useAppStore((state) => state.createProjectDialogOpen);
   const isSearching = useWindowState((state) => state.isSearchOpen);
@@ -186,8 +186,8 @@ function WindowDialogs() {
 }
 
 /**
- * What shortcuts open is there before the first one is pressed: until it is drawn, the keys that
- * follow would write into the composer. One after the other, while nobody waits for anything.
+ * Loads the targets of shortcuts before the first press: until a dialog is drawn, the keys that
+ * follow would go into the composer. One after the other, while the page is idle.
  */
 async function preloadParts(): Promise<void> {
   for (const part of [GlobalSearch, SessionPane, SettingsPage, CreateProjectDialog]) {

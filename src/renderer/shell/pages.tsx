@@ -2,7 +2,7 @@ import { type ComponentType, lazy, Suspense } from 'react';
 import { CrashBoundary, lazyPart, RoutePending } from '#renderer/kit';
 import { type Page, useAppStore } from '#renderer/store';
 
-/** What can lie over the chat, each fetched the first time that it is shown. */
+/** The pages that can lie over the chat, each fetched when it is first shown. */
 const PAGES: Partial<Record<Page, ComponentType>> = {
   pulls: lazy(async () => ({ default: (await import('#renderer/pulls')).PullRequestsPage })),
   scheduled: lazy(async () => ({

@@ -1,8 +1,8 @@
 import type { useAppStore } from '#renderer/store';
 
 /**
- * What has ended in the session on screen while the user was in another window is seen once they
- * are back: neither its row nor the taskbar goes on calling for them.
+ * A result in the session on screen that came while the user was in another window counts as seen
+ * once they are back: then neither its row nor the taskbar calls for them.
  */
 export function acknowledgeOnReturn({
   getState,

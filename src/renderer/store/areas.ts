@@ -6,7 +6,7 @@ export function isStillToCome(error: unknown): boolean {
   return record(error)?.code === ErrorCodes.UNSUPPORTED;
 }
 
-/** What a part that is still to be built has: nothing. Other failures stay failures. */
+/** Answers `nothing` for areas that are still to be built. Other failures stay failures. */
 export async function orNothing<Answer>(
   request: Promise<Answer>,
   nothing: Answer,

@@ -1,6 +1,6 @@
 /**
- * Keeps a job from running beside itself. Whoever asks while it runs gets the result of one more
- * run, which begins when this one has settled.
+ * Keeps a job from running beside itself. A call while it runs gets the result of one more run,
+ * which begins when this one has settled.
  */
 export function coalesceRuns<Result>(job: () => Promise<Result>): () => Promise<Result> {
   let running: Promise<Result> | undefined;

@@ -4,7 +4,7 @@ import type { SidebarPreferences } from './sidebar/preferences.ts';
 import { projectFromPath } from './sidebar/projects.ts';
 import type { AppState } from './state.ts';
 
-/** What the page knows before it has asked anything. */
+/** The state before the page has asked for anything. */
 export function createInitialAppState(
   preferences: SidebarPreferences,
   workPanelWidth: number,

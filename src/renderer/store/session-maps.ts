@@ -1,4 +1,4 @@
-/** All that the page keeps of single sessions beside the store's state. */
+/** Everything that the page keeps of single sessions beside the store's state. */
 export class SessionMaps {
   readonly #maps: Map<string, unknown>[] = [];
 
@@ -6,7 +6,7 @@ export class SessionMaps {
     this.#maps.push(map);
   }
 
-  /** Nothing stays of a session that was deleted. */
+  /** Removes a deleted session from every map. */
   forget(sessionId: string): void {
     for (const map of this.#maps) map.delete(sessionId);
   }

@@ -23,13 +23,13 @@ export interface SubmittedPrompt {
 }
 
 /**
- * What the slices share beside the store's state. Nothing in here draws anything anew; it lives as
- * long as the page.
+ * State that the slices share beside the store's. Changing it draws nothing anew; it lives as long
+ * as the page.
  */
 export interface SessionRuntime extends NavigationTokens {
   readonly transcripts: Transcripts;
   readonly mainProject: MainProject;
-  /** What is kept in maps of these is forgotten with its session. */
+  /** Maps made with this forget a session's entry when the session goes. */
   readonly sessionMaps: SessionMaps;
   /**
    * Requests for a new session, by `newSessionScopeKey`. Each answers the session, or null when the

@@ -1,7 +1,7 @@
 import { withoutRecordKey } from './keyed.ts';
 import type { BySession, SessionState } from './state.ts';
 
-/** Nothing is kept for any session yet. */
+/** The state before anything is kept for a session. */
 export const EMPTY_SESSION_STATE: SessionState = {
   sessionMeta: {},
   sessionHistory: {},
@@ -23,7 +23,7 @@ export const EMPTY_SESSION_STATE: SessionState = {
   workPanelContexts: {},
 };
 
-/** The same state as if there had never been that session. */
+/** The state as if the session had never been. */
 export function withoutSession(state: SessionState, sessionId: string): SessionState {
   const keys = Object.keys(EMPTY_SESSION_STATE) as (keyof SessionState)[];
   return Object.fromEntries(

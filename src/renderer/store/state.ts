@@ -27,7 +27,7 @@ export interface SessionRow extends SessionRecord {
   archived: boolean;
 }
 
-/** What is chosen in the composer before the first prompt makes a session of it. */
+/** The choices in the composer before the first prompt makes a session of them. */
 export interface DraftConfiguration {
   mode: SessionMode;
   thinkingLevel?: SessionThinkingLevel;
@@ -41,7 +41,7 @@ export interface SessionHistoryWindow {
   /** Position of the first loaded message in the whole transcript. */
   messageStart: number;
   hasMoreBefore: boolean;
-  /** Long texts may be cut; whoever needs one whole reads it again. */
+  /** Long texts may be cut; read the message again for the whole one. */
   contentLimited?: boolean;
 }
 
@@ -74,7 +74,7 @@ export interface ProjectMark {
   order?: number;
 }
 
-/** By normalised path. */
+/** The user's marks of projects, by `folderKey`. */
 export type ProjectMeta = Record<string, ProjectMark | undefined>;
 
 export type Page = 'chat' | 'settings' | 'plugins' | 'scheduled' | 'pulls';
@@ -82,13 +82,13 @@ export type Page = 'chat' | 'settings' | 'plugins' | 'scheduled' | 'pulls';
 /** One step of the way back and forward. */
 export interface NavEntry {
   page: Page;
-  /** Only for the chat; absent for a draft. */
+  /** The session of the chat; absent for a draft. */
   sessionId?: string;
 }
 
 export type ToastVariant = 'info' | 'success' | 'warning' | 'error';
 
-/** What can be done about it, as to take it back. It closes the toast. */
+/** An action that answers the toast, such as taking something back. It closes the toast. */
 export interface ToastAction {
   label: string;
   run(): void;
@@ -98,7 +98,7 @@ export interface Toast {
   id: number;
   message: string;
   variant: ToastVariant;
-  /** In milliseconds; 0 stays until it is closed. */
+  /** The time in milliseconds; 0 keeps the toast until it is closed. */
   duration: number;
   action?: ToastAction;
 }
@@ -130,7 +130,7 @@ export interface QueuedPromptItem {
   id: string;
   sessionId: string;
   content: string;
-  /** What the composer shows when the prompt is edited again. */
+  /** The draft for editing the prompt again. */
   draft: DraftText;
   /** Milliseconds since the epoch. */
   createdAt: number;
@@ -144,7 +144,7 @@ export interface WorkPanelTab {
   kind: WorkPanelTabKind;
   /** A file's path, "<plugin>/<view>", or a subagent's id. */
   resource?: string;
-  /** Where a plugin's view opens. */
+  /** The address at which a plugin's view opens. */
   location?: string;
   label?: string;
   mimeType?: string;
@@ -168,7 +168,7 @@ export interface WorkPanelFileRequest {
 /** The value of each session that has one. */
 export type BySession<Value> = Record<string, Value>;
 
-/** What is kept for single sessions. All of it is forgotten with its session. */
+/** Values of single sessions. All of them are forgotten with their session. */
 interface SessionValues {
   /** The user's marks. */
   sessionMeta: SessionMeta[string];
@@ -176,7 +176,7 @@ interface SessionValues {
   sessionHistory: SessionHistoryWindow;
   /** Transcripts that stay drawn, as they were when they were last on screen. */
   retainedTranscripts: TranscriptMessage[];
-  /** Where the user has left the latest messages. */
+  /** The place where the user has left the latest messages. */
   transcriptViews: TranscriptView;
   sessionCompactions: CompactionMark[];
   /** The message that is about to be deleted, with all that has come of it. */
@@ -204,7 +204,7 @@ interface SessionValues {
 export type SessionState = { [Key in keyof SessionValues]: BySession<SessionValues[Key]> };
 
 /**
- * All that the page shows. Values are never changed in place: what is unchanged stays the same
+ * Everything that the page shows. Values are never changed in place: unchanged ones stay the same
  * object, and views rely on that to skip work.
  */
 export interface AppState extends SessionState {
@@ -227,11 +227,11 @@ export interface AppState extends SessionState {
   workspace: Workspace | null;
   activeProjectPath?: string;
   openProjects: Workspace[];
-  /** In the order of opening, the latest last. */
+  /** The open projects in the order of opening, the latest last. */
   openProjectPaths: string[];
   createProjectDialogOpen: boolean;
   projectMeta: ProjectMeta;
-  /** By normalised path. */
+  /** Folded projects, by `folderKey`. */
   projectCollapsed: Record<string, boolean>;
   projectSort: SessionSort;
 
@@ -242,7 +242,7 @@ export interface AppState extends SessionState {
   dismissedAssistantErrorMessages: Record<string, true>;
 
   providers: ProviderRow[];
-  /** By provider. */
+  /** The models of each provider, by its id. */
   providerModels: Record<string, ModelInfo[]>;
   plugins: PluginRecord[];
   pluginThemes: PluginTheme[];
@@ -264,12 +264,12 @@ export interface AppState extends SessionState {
   workPanelTabs: WorkPanelTab[];
   activeWorkPanelTabId: string | null;
   workPanelFileRequest: WorkPanelFileRequest | null;
-  /** In pixels, the same for all sessions. */
+  /** The panel's width in pixels, the same for all sessions. */
   workPanelWidth: number;
 
-  /** What the composer is to load. */
+  /** The draft that the composer is to load. */
   composerPrefill: (DraftText & { sessionId: string }) | null;
-  /** What went wrong, as the chat shows it. */
+  /** The error that the chat shows. */
   error: string | null;
   errorCode: string | null;
   errorRetriable: boolean | null;

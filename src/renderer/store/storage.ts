@@ -11,7 +11,7 @@ export function readStoredText(key: string): string | undefined {
   }
 }
 
-/** Without a text, the key is removed. */
+/** Stores a text; without one, the key is removed. */
 export function writeStoredText(key: string, text: string | undefined): void {
   try {
     if (text === undefined) globalThis.localStorage?.removeItem(key);

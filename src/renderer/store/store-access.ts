@@ -27,13 +27,16 @@ export interface AppStore
   clearComposerPrefill(): void;
 }
 
-/** What `Transcripts` alone writes: the session on screen, and the transcripts. */
+/**
+ * The part of the state that `Transcripts` alone writes: the session on screen, and the
+ * transcripts.
+ */
 type TranscriptState = Pick<
   AppState,
   'activeSessionId' | 'messages' | 'sessionHistory' | 'retainedSessionIds' | 'retainedTranscripts'
 >;
 
-/** What everybody may change of the store. */
+/** The part of the store that every slice may change. */
 export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
   [Key in keyof TranscriptState]?: never;
 };
@@ -41,6 +44,6 @@ export type StateChange = Partial<Omit<AppStore, keyof TranscriptState>> & {
 /** How slices and runtimes reach the store. It may be handed out before the store is made. */
 export interface StoreAccess {
   get(): AppStore;
-  /** An updater that answers the state it was given changes nothing and tells nobody. */
+  /** An updater that answers the state it was given changes nothing, and no listener runs. */
   set(update: StateChange | ((state: AppStore) => StateChange | AppStore)): void;
 }

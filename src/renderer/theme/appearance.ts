@@ -26,7 +26,7 @@ export interface AppearanceSettings {
   fontSize?: number;
 }
 
-/** What the settings come to. */
+/** The theme that follows from the settings. */
 export interface ThemeChoice {
   /** The colour scheme; the system's when there is none. */
   scheme?: ThemeColorScheme | undefined;
@@ -49,7 +49,7 @@ export function chosenTheme(
   };
 }
 
-/** What the window shows behind its page; nothing for its built-in colour. */
+/** The window's colour behind its page; nothing for the built-in one. */
 export function windowBackground(
   { palette, pluginTheme }: ThemeChoice,
   scheme: ThemeColorScheme,
@@ -61,8 +61,8 @@ export function windowBackground(
 const REMEMBERED_KEY = 'wexa-desktop.appearance';
 
 /**
- * What the page looked like when it was last open. Settings come late, from another process: until
- * then the page shows itself as it was.
+ * The appearance that the page had when it was last open. Settings come late, from another process:
+ * until then the page shows itself as it was.
  */
 export function rememberedAppearance(): AppearanceSettings {
   try {

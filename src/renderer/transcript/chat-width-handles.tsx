@@ -14,7 +14,7 @@ const WIDTH_VARIABLES = [
   '--chat-prose-max-width',
 ];
 
-/** For the whole pane: the title above the conversation follows its width, too. */
+/** Sets the width for the whole pane: the title above the conversation follows it, too. */
 function applyChatWidth(host: HTMLElement | null | undefined, width: number): void {
   const pane = host?.closest<HTMLElement>('.main-pane') ?? host;
   for (const name of WIDTH_VARIABLES) pane?.style.setProperty(name, `${width}px`);
@@ -49,7 +49,7 @@ export function ChatWidthHandles() {
   const room = normalizeChatWidth(paneWidth - 2 * COLUMN_MARGIN) ?? CHAT_WIDTH_DEFAULT;
   const keep = (next: number) => {
     setChosen(next);
-    // Where it cannot be saved, the window keeps it until it is closed.
+    // A width that cannot be saved holds until the window is closed.
     saveChatWidth(next).then(
       () => setChosen(undefined),
       () => {},

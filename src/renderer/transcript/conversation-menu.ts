@@ -3,7 +3,7 @@ import type { ContextMenuItem } from '#renderer/kit';
 import { hasText, type TranscriptMessage } from '#shared/chat';
 import type { CopyActions } from './context-menu.tsx';
 
-/** Who says what, for who reads a conversation as plain text. */
+/** A conversation as plain text, each message under its speaker. */
 export function formatConversationText(
   messages: readonly TranscriptMessage[],
   speakers: { user: string; assistant: string },
@@ -24,7 +24,7 @@ export interface ConversationMenuOptions {
   onReturnToLatest(): void;
 }
 
-/** What can be done with a conversation as a whole. */
+/** The menu of a conversation as a whole. */
 export function conversationMenuItems(
   { t }: Pick<Translation, 't'>,
   options: ConversationMenuOptions,

@@ -1,4 +1,4 @@
 import { lazyPart } from '#renderer/kit';
 
-/** What draws conversations. Fetched early, so that the first one is there at once. */
+/** The pane that draws conversations. Fetched early, so that the first one is there at once. */
 export const SessionPane = lazyPart(async () => (await import('./session-pane.tsx')).SessionPane);

@@ -9,7 +9,7 @@ import { secondsSince, useNow } from './use-now.ts';
 
 interface StatusLineProps {
   children: ReactNode;
-  /** Only for who counts: it is not read aloud. */
+  /** The seconds since the beginning. They are not read aloud. */
   seconds?: number;
   'data-testid': string;
   'data-phase'?: string;
@@ -34,7 +34,7 @@ function StatusLine({ children, seconds = 0, ...data }: StatusLineProps) {
   );
 }
 
-/** Why the last attempt has failed, for who wants to know while the next one is awaited. */
+/** The reason why the last attempt has failed, while the next one is awaited. */
 function RetryReason(props: { phase: string; error: NonNullable<RunActivity['error']> }) {
   const { phase, error } = props;
   const { t, find } = useTranslator();
@@ -81,7 +81,7 @@ function RetryReason(props: { phase: string; error: NonNullable<RunActivity['err
   );
 }
 
-/** What the agent says it is busy with. */
+/** The agent's current phase. */
 export function RunActivityIndicator({ activity }: { activity: RunActivity }) {
   const texts = useTranslator();
   const now = useNow();

@@ -9,7 +9,7 @@ import { SearchTargetContext } from './search/search-target.ts';
 import { DisclosureStateProvider, SubagentSteps } from './tools/index.ts';
 import { useTranscriptData } from './use-transcript-data.ts';
 
-/** What a subagent was asked for and has done, to be read. The main agent alone talks to it. */
+/** The task and the work of a subagent, to be read. Only the main agent talks to it. */
 export function SubagentTranscript({ delegationId }: { delegationId: string }) {
   const { t } = useTranslator();
   const sessionId = useAppStore((state) => state.activeSessionId ?? '');

@@ -44,7 +44,7 @@ interface TranscriptEntryRowProps {
   isRunning: boolean;
   /** The agent writes in this row. */
   isActive: boolean;
-  /** Nothing follows it: the end of the conversation says how its turn has failed. */
+  /** True for the last turn. The end of the conversation then says how it has failed. */
   isLatest?: boolean;
   runtimeActivity?: RunActivity | undefined;
 }
@@ -84,8 +84,8 @@ const Row = (props: TranscriptEntryRowProps) => (
 );
 
 /**
- * All rows in one list, so that the last one is not made anew when others follow it. Those before it
- * stay the same elements while the agent writes there.
+ * Draws all rows in one list, so that the last one is not made anew when others follow it. Those
+ * before it stay the same elements while the agent writes there.
  */
 function Rows(props: { history: TranscriptEntry[]; tail: TranscriptEntryRowProps | undefined }) {
   const { history, tail } = props;
@@ -128,7 +128,7 @@ function storedResult(messages: readonly TranscriptMessage[]): LatestTurnResult 
   return turnEnd?.status === 'error' ? { status: 'failed', turnId, finishedAt: 0 } : undefined;
 }
 
-/** What the agent is busy with, while nobody is asked anything. */
+/** The agent's activity, while no request waits for the user. */
 function RunStatus(props: { sessionId: string; planningState: PlanningState | undefined }) {
   const { sessionId, planningState } = props;
   const activity = useAppStore((state) => state.agentStatuses[sessionId]?.activity);

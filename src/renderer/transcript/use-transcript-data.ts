@@ -9,7 +9,7 @@ import type { TranscriptMessage } from '#shared/chat';
 
 const NO_MESSAGES: TranscriptMessage[] = [];
 
-/** Where a search has led to. What a subagent has said lies in the row of the call that runs it. */
+/** The target of a search. A subagent's words lie in the row of the call that runs it. */
 function searchTargetOf(view: TranscriptView | undefined) {
   const { focus = null, parentMessage } = view ?? {};
   if (!focus || !parentMessage) return focus;
@@ -17,7 +17,7 @@ function searchTargetOf(view: TranscriptView | undefined) {
   return { sessionId, requestId, messageId: parentMessage.id };
 }
 
-/** What there is of a session's transcript, on screen or kept for when it is again. */
+/** The transcript of a session, on screen or kept for later. */
 export function useTranscriptData(sessionId: string) {
   const live = useAppStore(
     (state) =>

@@ -77,6 +77,14 @@ const isFound = (plugin: CataloguePlugin, query: string, category: string) =>
     .toLowerCase()
     .includes(query.toLowerCase());
 
+/** Leaves the work to itself once the signal says so. */
+function unlessCancelled<Answer>(signal: AbortSignal, work: Promise<Answer>): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(cancelled()));
+    work.then(resolve, reject);
+  });
+}
+
 const byDownloads = (left: CataloguePlugin, right: CataloguePlugin) =>
   (right.downloads ?? 0) - (left.downloads ?? 0) || left.name.localeCompare(right.name);
 
@@ -106,7 +114,7 @@ export function createMarket({
     running.set(pluginId, job);
     try {
       notify('plugin.installProgress', { pluginId, phase: 'resolve' });
-      const catalogue = await catalogues.current();
+      const catalogue = await unlessCancelled(job.signal, catalogues.current());
       const wanted = versionOf(pluginOf(catalogue, pluginId), version);
       const bytes = await downloadPackage({
         fetches,

@@ -1,13 +1,8 @@
+import type { PluginAuditEntry } from '../api/gate.ts';
 import type { PluginRun } from '../process/run.ts';
 
 /** Writes to the log what became of an entry: names, counts and codes. */
-export type Audit = (entry: {
-  pluginId: string;
-  api: string;
-  ok: boolean;
-  errorCode?: string;
-  [fact: string]: unknown;
-}) => void;
+export type Audit = (entry: PluginAuditEntry) => void;
 
 /** Tells of entries that a plugin goes without. */
 export const createSkipped =

@@ -1,14 +1,19 @@
 import { realpath } from 'node:fs/promises';
 import process from 'node:process';
 import type { Contributions } from '#main/contributions';
-import { inTime, minimalChildEnv } from '#main/core';
+import { createInOrder, inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
-import { type PluginFsPolicy, type PluginManifest, resolveFsAccess } from '#shared/plugins';
+import {
+  type PluginFsPolicy,
+  type PluginManifest,
+  resolveFsAccess,
+  widenedFsScope,
+} from '#shared/plugins';
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createToolInvocations } from '../api/invocations.ts';
-import { readDeclaredAccess, widenedFsScope } from './approval.ts';
+import { readDeclaredAccess } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
 import { describeExit } from './exit-code.ts';
 import { createFolderWatch } from './folder-watch.ts';
@@ -16,7 +21,6 @@ import { assertMainModule, preparePluginDataDir, readManifest, shareFolder } fro
 import { PluginProcess } from './plugin-process.ts';
 import type { PluginCrash, PluginRun } from './run.ts';
 import { createServices, type PluginServiceState } from './services.ts';
-import { createTurns } from './turns.ts';
 
 /** What the user has allowed a plugin under development, and what its manifest asked for then. */
 export interface DevelopmentApproval {
@@ -92,7 +96,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
   const invocations = createToolInvocations();
   const gate = createGate({ api: options.api, invocations, audit });
   const services = createServices({ audit, onChange: options.onServiceChange });
-  const inTurn = createTurns();
+  const inTurn = createInOrder<string>();
   const runs = new Map<string, PluginProcess>();
   const approvals = new Map<string, DevelopmentApproval & { path: string; asked: string[] }>();
   let isClosing = false;

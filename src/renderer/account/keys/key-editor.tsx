@@ -16,7 +16,7 @@ import { useKeyGroups } from '../state/use-key-groups.ts';
 import { KeyGroupSelect } from './key-group-select.tsx';
 import { useKeyName } from './use-key-name.ts';
 
-/** What is being done to which key. */
+/** The change that is being made, and to which key. */
 export type KeyEdit =
   { kind: 'create'; item?: undefined } | { kind: 'rename' | 'group' | 'delete'; item: AccountKey };
 

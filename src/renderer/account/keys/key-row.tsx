@@ -34,7 +34,7 @@ export interface KeyRowProps {
   /** The key itself, while it is shown. */
   revealed: string | undefined;
   disabled: boolean;
-  /** What its editor does, which then are the children. */
+  /** The change that the row's editor makes. The editor is then the children. */
   editing: KeyEdit['kind'] | undefined;
   keys: KeyActions;
   onEdit(edit: KeyEdit): void;

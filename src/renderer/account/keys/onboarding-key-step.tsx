@@ -9,14 +9,14 @@ import { useSteadyFocus } from '../use-steady-focus.ts';
 import { KeyPager } from './key-pager.tsx';
 import { useKeyName } from './use-key-name.ts';
 
-/** Of a key that is made here. */
+/** The name of a key that is made here. */
 const KEY_NAME = 'Tessary';
 
 export interface OnboardingKeyStepProps {
   autoSelect: SubscribedClaim | undefined;
   /** No key is on its way by itself. */
   mayCreate: boolean;
-  /** There is a key, and the user wants to begin. */
+  /** Called when there is a key and the user wants to begin. */
   onFinish(): void;
   /** The session has ended. */
   onLogin(): void;

@@ -3,7 +3,7 @@ import { HelpIcon } from '#renderer/kit';
 import type { AccountFeatures, AccountSnapshot } from '#shared/account';
 
 export interface AccountBalanceAmountProps {
-  /** In units of quota. */
+  /** The amount in units of quota. */
   amount: number;
   features: Pick<AccountFeatures, 'quotaPerUnit' | 'usdExchangeRate'>;
 }

@@ -21,7 +21,7 @@ const MARKS: Record<ShownSubscriptionStatus, Status> = {
   unknown: 'failed',
 };
 
-/** What the user has bought, and how much of it is used. */
+/** The user's subscriptions, and how much of each is used. */
 export function SubscriptionUsageList(props: SubscriptionUsageListProps) {
   const { subscriptions, plans, features } = props;
   const { t } = useTranslator();

@@ -17,7 +17,7 @@ export interface SubscriptionsTabProps {
   account: PlatformAccountState;
 }
 
-/** What was bought, what was ordered, and what there is to buy. */
+/** Subscriptions, orders, and the plans on offer. */
 export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
   const { checking, busy, error, run } = account;
   const { subscriptions, plans, features, payments, loadError } = snapshot;

@@ -18,7 +18,7 @@ export interface CheckoutConfirmDialogProps {
   /** The type of the chosen one. */
   method: string;
   busy: boolean;
-  /** Another order has to be settled first. */
+  /** True while another order has to be settled first. */
   locked: boolean;
   onMethodChange(type: string): void;
   onConfirm(): void;

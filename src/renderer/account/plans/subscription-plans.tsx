@@ -12,11 +12,11 @@ export interface SubscriptionPlansProps {
   snapshot: AccountSnapshot;
   busy: boolean;
   run: RunAccountAction;
-  /** As a step that leads to the next one. */
+  /** The list is one of several steps, and leads to the next. */
   guided?: boolean;
 }
 
-/** What can be bought. */
+/** The plans on offer. */
 export function SubscriptionPlans({ snapshot, busy, run, guided = false }: SubscriptionPlansProps) {
   const { t } = useTranslator();
   const { plans, payment, paymentMethods, loadError, isPaying } = snapshot;
@@ -26,7 +26,10 @@ export function SubscriptionPlans({ snapshot, busy, run, guided = false }: Subsc
   const isLocked = isPurchaseLocked(snapshot);
   const pending = payment?.state === 'pending' ? payment.id : undefined;
 
-  /** In the place of the order that was pending when the plan was chosen, which may be paid now. */
+  /**
+   * Replaces the order that was pending when the plan was chosen. That one may have been paid
+   * since.
+   */
   const checkOut = ({ plan, pending: replaceOrderId }: NonNullable<typeof chosen>) =>
     run(async (api) => {
       const order = { planId: plan.id, method, ...(replaceOrderId && { replaceOrderId }) };

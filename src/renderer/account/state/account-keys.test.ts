@@ -42,7 +42,7 @@ const accountWith = (subscriptions: AccountSnapshot['subscriptions']) =>
   ({ user: { id: 7 }, payments: [], subscriptions }) as unknown as AccountSnapshot;
 const subscribed = accountWith([{ id: 1, planId: 1, group: '', status: 'active' }]);
 
-/** What a view gives to its keys after it has seen these snapshots. */
+/** The claim that a view hands on after it has seen these snapshots. */
 const claimAfter = (...snapshots: AccountSnapshot[]) =>
   snapshots.reduce((watch, snapshot) => watchSignIn(watch, snapshot, 100), {
     seen: null,

@@ -15,7 +15,7 @@ export interface KeysView {
   revealed: { id: number; key: string } | null;
 }
 
-/** What can be done with a key. */
+/** The changes that a view can make to keys. */
 export interface KeyActions {
   create(name: string, routing: KeyRouting | undefined): Promise<true | undefined>;
   /** Makes a key with the usual settings, and has the agent work with it. */
@@ -50,7 +50,7 @@ export function createAccountKeys(autoSelect?: SubscribedClaim) {
     revealed: null,
   }));
   const change = view.setState;
-  /** Another one from each start and end on. */
+  /** Changes at each start and end, so that late answers are told apart. */
   let life = {};
   let isActive = false;
   let isBusy = false;

@@ -1,7 +1,10 @@
 import { useState } from 'react';
 import { type AccountSnapshot, accountAccess } from '#shared/account';
 
-/** The right to choose an API key for the user, once: who has just signed in expects to go on. */
+/**
+ * The right to choose an API key for the user, once. Only a user who has just signed in expects
+ * that.
+ */
 export interface SubscribedClaim {
   userId: number;
   /** True the first time only. */
@@ -10,7 +13,7 @@ export interface SubscribedClaim {
 
 interface Watch {
   seen: AccountSnapshot | null;
-  /** Nobody was signed in, and since then nobody who has yet to buy something. */
+  /** True from being signed out until an account turns out to have no subscription yet. */
   wasSignedOut: boolean;
   claim?: SubscribedClaim;
 }

@@ -73,7 +73,7 @@ export async function keyReadiness(
       if (page.items.length === 0) return 'unknown';
     }
   } catch {
-    // Nobody can tell then, either.
+    // A failed request leaves the state unknown.
   }
   return 'unknown';
 }

@@ -13,7 +13,7 @@ import type { AccountResult } from '#shared/ipc';
 import { configuredOrders } from './billing.ts';
 
 export interface AccountView {
-  /** Nothing until the first answer. */
+  /** The account as last read; nothing until the first answer. */
   snapshot: AccountSnapshot | null;
   /** The account is being read for the first time. */
   checking: boolean;
@@ -53,7 +53,7 @@ const signedOut = (snapshot: AccountSnapshot): AccountSnapshot => {
   };
 };
 
-/** What is stored here tells nothing of what is on sale: that stays as it was read last. */
+/** A local snapshot knows nothing of the offers: they stay as they were last read. */
 function withLocal(shown: AccountSnapshot | null, local: AccountSnapshot): AccountSnapshot {
   if (!shown || shown.user?.id !== local.user?.id) return local;
   const { plans, groups, paymentMethods } = shown;
@@ -91,7 +91,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     error: '',
   }));
   const change = view.setState;
-  /** By this, the view knows its own announcements. */
+  /** Marks the view's own announcements, so that it does not answer them. */
   const marker = {};
   let isStarted = false;
   /** Rises with all that makes answers under way old. */
@@ -122,7 +122,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     const { value: snapshot } = first;
     change({ snapshot, ...(showsLoadError && { error: snapshot.loadError ?? '' }) });
     const orders = configuredOrders(snapshot);
-    // With another user, the providers of the one before have gone.
+    // Another user brings other providers: read them anew.
     const isAnotherUser = before && snapshot.user && before.user?.id !== snapshot.user.id;
     if (isAnotherUser || (orders && orders !== knownOrders)) {
       await useAppStore.getState().refreshProviders();

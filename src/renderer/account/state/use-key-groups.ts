@@ -4,7 +4,7 @@ import type { KeyGroupOptions, KeyRouting } from '#shared/account';
 
 interface Choice {
   options?: KeyGroupOptions;
-  /** What is chosen. */
+  /** The chosen routing. */
   routing?: KeyRouting;
   hasFailed?: boolean;
 }

@@ -61,7 +61,7 @@ const isPicture = ({ mimeType }: Arrival) =>
 class Place {
   readonly #keys: string[];
   #file: DraftFileReference;
-  /** For a file that stands in the line. */
+  /** The character that stands for the file, if the file stands in the line. */
   readonly token: string | undefined;
 
   constructor(key: string, arrival: Arrival) {

@@ -44,14 +44,14 @@ export function isTextWithImagesPaste(
 
 export interface DroppedItem {
   file: File;
-  /** Where it lies; nothing for what comes from a page. */
+  /** The path on this machine; nothing for content that comes from a page. */
   path: string | null;
   isDirectory: boolean;
 }
 
 type Dropped = Pick<DataTransfer, 'files' | 'items'>;
 
-/** What was dropped, each thing once, in its order. Folders count only where they have a place. */
+/** The dropped files, each once, in their order. Folders count only where they have a place. */
 export function filesFromDataTransfer(
   { files, items }: Dropped,
   pathOf: (file: File) => string | null,

@@ -66,7 +66,7 @@ function PathText({ item }: { item: Extract<Suggestion, { kind: 'path' }> }) {
   );
 }
 
-/** Only the first of each kind of command says what they are. */
+/** The heading above the first command of each kind. */
 function headingOf(items: readonly Suggestion[], index: number) {
   const [item, before] = [items[index], items[index - 1]];
   if (item?.kind !== 'command') return undefined;
@@ -88,7 +88,7 @@ function iconOf(item: Suggestion) {
 export interface AutocompleteListProps {
   anchorRef: RefObject<HTMLElement | null>;
   autocomplete: Autocomplete;
-  /** Each option is called by it and its number. */
+  /** The id of the list. Each option's id is this one and its number. */
   id: string;
 }
 
@@ -96,7 +96,9 @@ const FIRST_ROWS = 12;
 
 export const optionId = (listId: string, index: number) => `${listId}-${index}`;
 
-/** What can be put at the caret. The keyboard stays in the field, which moves the highlight. */
+/**
+ * The list of suggestions for the caret. The focus stays in the field, which moves the highlight.
+ */
 export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteListProps) {
   const { t } = useTranslator();
   const { mode, drawnItems, highlight, truncated, noWorkspace } = autocomplete;
@@ -113,7 +115,7 @@ export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteLi
   return (
     <ListboxPopup
       open
-      // Whoever looks something up in another window goes on with the same word.
+      // A switch to another window keeps the list open: the word is still being written.
       onClose={() => document.hasFocus() && autocomplete.close()}
       anchorRef={anchorRef}
       className="composer-autocomplete-anchor"

@@ -20,7 +20,10 @@ export const COMMAND_GROUP_LABELS: Record<ComposerCommand['kind'], TextKey> = {
 };
 export const COMMAND_KIND_ORDER = Object.keys(COMMAND_GROUP_LABELS) as ComposerCommand['kind'][];
 
-/** What the application's own skills are for. Their documents say it to the agent, in English. */
+/**
+ * Descriptions of the application's own skills. Their documents describe them to the agent, in
+ * English.
+ */
 const SKILL_TEXTS: Record<string, TextKey> = {
   'wexa-desktop/tessary': 'chat.skillApplication',
   'wexa-desktop/imagegen': 'chat.skillPictures',
@@ -47,7 +50,7 @@ export interface PathSuggestion {
 
 export type Suggestion = CommandSuggestion | PathSuggestion;
 
-/** What is found beside the name counts less, and is not marked. */
+/** A match in title or description counts less than one in the name, and is not marked. */
 const ASIDE = 20;
 
 /** Among other words a slash may as well begin a path, so a skill must be called what was typed. */
@@ -112,8 +115,8 @@ export function pathSuggestions(
 const FRESH_MS = 10_000;
 
 /**
- * What suggestions are made of: read once for a project, and again after ten seconds. Nothing is
- * kept of a failure.
+ * Keeps a list for suggestions by project, and reads it again after ten seconds. A failure is not
+ * kept.
  */
 export function createSuggestionSource<Value>(read: () => Promise<Value>, now = Date.now) {
   let latest: { key: string; at: number; value: Value } | undefined;
@@ -147,7 +150,7 @@ export interface SuggestionLists {
 }
 
 /**
- * What can stand in the place of the word at the caret; nothing before its list is known, or when
+ * Suggestions that can replace the word at the caret; nothing before their list is known, or when
  * the word was not meant for one.
  */
 export function suggestionsFor(

@@ -57,16 +57,16 @@ function take(key: string, { tokenStart, tokenEnd }: ComposerToken, item: Sugges
   });
 }
 
-/** What can stand in the place of the word at the caret. */
+/** The suggestions for the word at the caret. */
 export interface Autocomplete {
   mode: ComposerToken['mode'];
-  /** For drawing: perhaps still those for the letter before. */
+  /** The suggestions to draw: perhaps still those for the letter before. */
   drawnItems: readonly Suggestion[];
-  /** Those for the word as it is, for whoever takes one by a key. */
+  /** Suggestions for the word as it is now, for a key that accepts one. */
   currentItems(): readonly Suggestion[];
   highlight: number;
   setHighlight(index: number): void;
-  /** There are more files than the list knows. */
+  /** True when there are more files than the list knows. */
   truncated: boolean;
   noWorkspace: boolean;
   /** Until another word is begun. */
@@ -102,9 +102,12 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
 }
 
 export interface Completion {
-  /** Nothing while there is no word to complete, or its list is not known yet. */
+  /**
+   * The current suggestions; nothing while there is no word to complete, or its list is not known
+   * yet.
+   */
   autocomplete?: Autocomplete;
-  /** There is such a word, and its list is still to come. */
+  /** True while there is a word to complete whose list is still to come. */
   isLoading: boolean;
 }
 

@@ -6,8 +6,8 @@ import type { Completion } from './use-autocomplete.ts';
 const LONGEST_WAIT_MS = 500;
 
 /**
- * Holds a key that was pressed before the list had come: whoever types "@main" and Enter in one go
- * wants the file, and not to send these letters. `otherwise` is what the key does without a list.
+ * Holds a key that was pressed before the list had come: "@main" and Enter in one go mean the file,
+ * not to send these letters. `otherwise` is what the key does without a list.
  */
 export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Completion) {
   const [held, setHeld] = useState<{ text: string; otherwise(): void }>();
@@ -17,7 +17,7 @@ export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Compl
     if (!held) return;
     const settle = () => {
       setHeld(undefined);
-      // Whoever has gone on writing no longer means it.
+      // Once the text has changed, the held key no longer counts.
       if (getDraft(draftKey).text !== held.text) return;
       const [item] = autocomplete?.currentItems() ?? [];
       if (autocomplete && item) autocomplete.accept(item);

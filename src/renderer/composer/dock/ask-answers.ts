@@ -3,7 +3,7 @@ import type { AskAnswers, AskQuestion } from '#shared/chat';
 /** Stands for an answer in the user's own words among the options of a question. */
 export const ASK_TOOL_CUSTOM_ANSWER = '__asktool_custom__';
 
-/** What the user has chosen so far for one question. */
+/** The user's choices so far for one question. */
 export interface AskAnswer {
   values: string[];
   customSelected: boolean;

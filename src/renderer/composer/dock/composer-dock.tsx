@@ -18,7 +18,7 @@ import { Queue } from './queue.tsx';
 export interface ComposerDockProps {
   /** Home: there is no conversation above it yet. */
   variant?: 'home' | 'docked';
-  /** What the chat has to say above it. */
+  /** Messages of the chat, above the composer. */
   children?: ReactNode;
 }
 
@@ -41,7 +41,7 @@ function useDockHeight() {
   return dock;
 }
 
-/** Where prompts are written, with all that waits for the user's word above it. */
+/** The composer, with everything that waits for the user's answer above it. */
 export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps) {
   const { variant = 'docked', children } = props;
   const composer = useComposerState(variant);
@@ -57,7 +57,7 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
     firstPendingPermission(state.pendingPermissions, sessionId),
   );
   const awaited = permission?.requestId ?? ask?.requestId ?? proposal?.id;
-  // Whoever has answered goes on where prompts are written.
+  // After an answer, focus returns to the composer.
   useEffect(() => {
     if (!awaited && document.activeElement === document.body) focusComposer();
   }, [awaited]);

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect } from 'react';
 import { travelDown } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 
-/** Where the field of the home page stood when that went, until the next frame. */
+/** The last place of the home page's field, kept until the next frame. */
 let leftTop: number | undefined;
 
 const topOf = (dock: Element) =>
@@ -21,7 +21,7 @@ export function useComposerTravel(dock: RefObject<HTMLElement | null>, isHome: b
         });
       };
     }
-    // Another conversation is there at once.
+    // Another conversation appears at once, without the travel.
     const hasBegun = useAppStore.getState().messages.every(({ role }) => role === 'user');
     if (leftTop !== undefined && hasBegun) travelDown(element, topOf(element) - leftTop);
   }, [dock, isHome]);

@@ -45,7 +45,7 @@ function DroppedFolders({ draftKey: key }: { draftKey: string }) {
   );
 }
 
-/** What there is to say of the draft, and of what was done with it. */
+/** Notes about the draft and about what was done with it. */
 export function ComposerNotes() {
   const { t } = useTranslator();
   const { session, block } = useComposer();

@@ -16,7 +16,7 @@ import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#share
 import { legibleName } from '#shared/legible';
 import { loadPlanApprovalMode, savePlanApprovalMode } from '../labels.ts';
 
-/** By mode: what the button says, and the item of its menu. */
+/** The texts of each mode: the button's, and that of its menu entry. */
 const APPROVAL_TEXTS = {
   ask: ['approveAsk', 'ask'],
   'accept-edits': ['approveAcceptEdits', 'acceptEdits'],

@@ -94,7 +94,7 @@ interface Answers {
   current: number;
 }
 
-/** What has been answered of a request is there again when its session is. */
+/** Unsent answers, by request: they are there again when the session is. */
 const begun = new WeakMap<AskToolRequest, Answers>();
 
 function useAnswers(request: AskToolRequest): [Answers, (next: Answers) => void] {
@@ -114,7 +114,7 @@ export interface QuestionCardProps {
   queued?: number;
 }
 
-/** What the agent wants to know, one question after the other. */
+/** The agent's questions, one after the other. */
 export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
   const { t } = useTranslator();
   const { questions, requestId, sessionId } = request;

@@ -23,7 +23,7 @@ import {
 } from '#renderer/store';
 import { useComposer } from '../state/composer-context.ts';
 
-/** What is being written is never lost for a prompt that waits. */
+/** Editing a queued prompt never replaces a draft that is being written. */
 function edit({ id, sessionId }: QueuedPromptItem, busyText: string): void {
   const { showToast, editQueuedPrompt } = useAppStore.getState();
   const written = getDraft(draftKey(sessionId));
@@ -31,7 +31,7 @@ function edit({ id, sessionId }: QueuedPromptItem, busyText: string): void {
   else editQueuedPrompt(id);
 }
 
-/** Whoever removes prompts with the keyboard goes on with the next one. */
+/** After a removal by keyboard, focus goes to the neighbouring prompt. */
 async function remove({ id }: QueuedPromptItem, { currentTarget }: MouseEvent): Promise<void> {
   const row = currentTarget.closest('li');
   const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
@@ -108,7 +108,7 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
 /** The prompts that wait for the running turn. */
 export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
-  // Where one has gone, the next one moves under the pointer.
+  // After a removal, the next prompt moves under the pointer: ignore a second press.
   const guard = usePressGuard(items.length);
   const onClickCapture = (event: MouseEvent) => {
     // Likewise where one was moved or sent ahead: a double click is meant for the first alone.

@@ -7,7 +7,7 @@ import { isTextReference } from '../references.ts';
 const CODE_FILE_PATTERN =
   /\.(?:[cm]?js|css|go|java|json|[jt]sx|kt|php|py|rb|rs|sh|sql|svelte|swift|toml|ts|vue|ya?ml)$/i;
 
-/** What the icon of a file tells of it. */
+/** The kinds of files that have an icon of their own. */
 export type FileReferenceKind = 'image' | 'code' | 'archive' | 'sheet' | 'audio' | 'video' | 'file';
 
 /** The first that fits, by the file's name or its type. */
@@ -63,14 +63,14 @@ export function refreshChip(field: Element, token: string): void {
   }
 }
 
-/** What a press on a chip means for its file. */
+/** The actions of a file's chip. */
 export interface ChipActions {
   remove(token: string): void;
   /** Puts the file's text in the place of its chip. */
   expand(token: string): void;
 }
 
-/** Where its icon stands, a chip can be removed. */
+/** The width of a chip's icon, where a press removes the chip. */
 const ICON_WIDTH = 20;
 
 const isOnIcon = ({ clientX }: MouseEvent, chip: Element) =>

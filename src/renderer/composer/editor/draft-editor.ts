@@ -48,7 +48,7 @@ export function replaceInDraft(key: string, span: TextSpan, text: string): void 
   withText(key, before.slice(0, span.start) + text + before.slice(span.end), caret);
 }
 
-/** What is selected of a draft; where one was writing when it is not on screen. */
+/** The selection within a draft; the last caret when the draft is not on screen. */
 export function selectionOfDraft(key: string): TextSpan {
   const { text, caret = text.length } = getDraft(key);
   return editors.get(key)?.selection ?? { start: caret, end: caret };
@@ -58,7 +58,7 @@ export function insertIntoDraft(key: string, text: string): void {
   replaceInDraft(key, selectionOfDraft(key), text);
 }
 
-/** The whole text anew. Whoever does not like it can undo it. */
+/** The whole text anew. The change can be undone. */
 export function rewriteDraft(key: string, text: string): void {
   replaceInDraft(key, { start: 0, end: getDraft(key).text.length }, text);
 }
@@ -69,7 +69,7 @@ export function refreshFile(key: string, token: string): void {
   editors.get(key)?.refresh(token);
 }
 
-/** What was last cut or copied here. Its mentions become chips again when it comes back. */
+/** The text last cut or copied here. Its mentions become chips again when it is pasted. */
 let copied = { mentions: '', text: '' };
 
 const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, '\n');
@@ -84,7 +84,7 @@ export function foreignText(text: string): string {
   return withoutFileTokens(withPlainBreaks(text));
 }
 
-/** The same for a text of the clipboard, which may come from here. */
+/** The text to paste. A text that was copied here keeps its files. */
 export function pastedText(plain: string): string {
   return isOwnText(plain) ? copied.text : foreignText(plain);
 }
@@ -109,11 +109,11 @@ export class DraftEditor {
   readonly #key: string;
   readonly #end = new AbortController();
   #selection: TextSpan;
-  /** Nothing had been written before what is being typed. */
+  /** True when the field was empty before the current input. */
   #wasEmpty: boolean;
   /** An input method is at work: for all others the caret stands where it began. */
   #isComposing = false;
-  /** What the pointer carries away. */
+  /** The part of the text that is being dragged. */
   #dragged: TextSpan | undefined;
 
   constructor(element: HTMLElement, key: string, chips: ChipActions) {
@@ -181,7 +181,7 @@ export class DraftEditor {
     // If this brings the keyboard here, the field selects what it knows to be selected.
     this.#selection = span;
     selectInEditor(element, span);
-    // As plain text, a field takes no chips.
+    // A field in plain text mode takes no chips, so it leaves that mode for the insertion.
     element.contentEditable = 'true';
     if (text || filler) document.execCommand('insertHTML', false, markupOf(text + filler));
     else if (end > start) document.execCommand('delete');

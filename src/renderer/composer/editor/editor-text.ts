@@ -22,7 +22,10 @@ export function nodeTextLength(node: Node): number {
   return length;
 }
 
-/** All that stands in a part of the field. Blocks, as some ways to insert lines make them, begin one. */
+/**
+ * The whole text of a part of the field. Blocks, as some ways to insert lines make them, begin a
+ * line.
+ */
 export function readAll(part: Node): string {
   let text = '';
   const read = (node: Node) => {
@@ -54,7 +57,7 @@ export function hasRoomAtEnd(editor: Element): boolean {
   return !(lastChild && isLineBreak(lastChild)) && readAll(editor).endsWith('\n');
 }
 
-/** Where a place in the document lies in the text; 0 for one outside of the field. */
+/** The offset of a place of the document within the text; 0 for one outside of the field. */
 export function editorOffsetAt(editor: Element, node: Node, offset: number): number {
   if (!editor.contains(node)) return 0;
   let length = 0;

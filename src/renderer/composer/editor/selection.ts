@@ -6,7 +6,7 @@ export interface TextSpan {
   end: number;
 }
 
-/** What is selected of the text; nothing when the selection is elsewhere. */
+/** The selection within the text; nothing when it is elsewhere. */
 export function readEditorSelection(editor: Element): TextSpan | undefined {
   const selection = document.getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
@@ -29,7 +29,7 @@ export function selectInEditor(editor: Element, { start, end }: TextSpan): void 
   selection?.addRange(range);
 }
 
-/** What is selected once a text stands in the place of `span`. Whoever writes elsewhere goes on there. */
+/** The selection after `text` has replaced `span`. A caret elsewhere moves along with its words. */
 export function selectionAfter(selected: TextSpan, span: TextSpan, text: string): TextSpan {
   const { start, end } = span;
   const placeOf = (at: number) => {

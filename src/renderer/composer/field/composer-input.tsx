@@ -27,12 +27,12 @@ export interface ComposerInputProps {
   /** The accessible name. */
   label: string;
   placeholder: string;
-  /** Nothing can be written now. */
+  /** True while nothing can be written. */
   blocked: boolean;
-  /** What is sent can be said to the turn that runs. */
+  /** The running turn can take the prompt as steering. */
   runActive: boolean;
   onSubmit(options?: { steer: boolean }): void;
-  /** What lists are placed by. */
+  /** Lists are placed by this element. */
   shellRef: RefObject<HTMLElement | null>;
   /** A button at the end of the line. */
   action?: ReactNode;

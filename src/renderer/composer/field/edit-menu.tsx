@@ -18,7 +18,7 @@ interface EditMenu {
   field: RefObject<HTMLElement | null>;
 }
 
-/** What the menu of the field does, as the system's own commands do it. */
+/** The context menu of the field. Its entries do the same as the system's own commands. */
 export function editMenuItems({ t, blocked, hasSelection, field }: EditMenu): ContextMenuItem[] {
   const item = (
     id: string,

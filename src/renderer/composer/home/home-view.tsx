@@ -7,7 +7,7 @@ import { ComposerDock } from '../dock/composer-dock.tsx';
 import { OnboardingChecklist } from './onboarding-checklist.tsx';
 import { HomeProjectSwitcher } from './project-switcher.tsx';
 
-/** Where the next prompt works, and what the heading asks for that reason. */
+/** The project or space that the next prompt works in, as the heading names it. */
 function useHome() {
   const workspace = useAppStore((state) => state.workspace);
   const session = useAppStore(({ sessions, activeSessionId }) =>
@@ -21,13 +21,13 @@ function useHome() {
 }
 
 export interface HomeViewProps {
-  /** What has to be done before the first task, below the heading. */
+  /** Steps that come before the first task, shown below the heading. */
   guidance?: ReactNode;
-  /** For the dock of the composer. */
+  /** Passed on to the dock of the composer. */
   children?: ReactNode;
 }
 
-/** Where a task begins. */
+/** The page on which a task begins. */
 export function HomeView({ guidance, children }: HomeViewProps) {
   const { t, pieces } = useTranslator();
   const home = useHome();

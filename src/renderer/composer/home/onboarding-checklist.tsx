@@ -18,7 +18,7 @@ const LABELS: Record<string, TextKey> = {
   plugin: 'onboarding.loadPlugin',
 };
 
-/** By the step's action, or its id where it has none. */
+/** The actions of the steps, by the step's action, or its id where it has none. */
 const ACTIONS: Record<string, () => unknown> = {
   'settings.providers': openProviders,
   addProvider: openProviders,
@@ -37,12 +37,12 @@ function dismiss(): void {
   }));
 }
 
-/** What is left to do before the first task. */
+/** The steps that are left before the first task. */
 export function OnboardingChecklist() {
   const { t } = useTranslator();
   const onboarding = useAppStore((state) => state.onboarding);
   const isShown = onboarding?.showChecklist === true;
-  // What was done since shows when the user comes back here.
+  // Reads the steps anew whenever the user comes back to this page.
   useEffect(() => {
     if (isShown) {
       api.getOnboarding().then(

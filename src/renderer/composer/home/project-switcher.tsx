@@ -91,7 +91,7 @@ function ProjectList({ currentKey, isBusy, onChoose, onClone, onOpen }: ProjectL
   );
 }
 
-/** Goes on with a new task in another project, and takes along what was written for it. */
+/** Starts a new task in another project, and takes along what was written for it. */
 async function startIn(projectPath: string): Promise<void> {
   const from = draftKey(useAppStore.getState().activeSessionId);
   await useAppStore.getState().newSession({ projectPath });
@@ -122,14 +122,14 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
     run(async () => {
       const { workspace, cloneProject } = useAppStore.getState();
       const cloned = await cloneProject(url);
-      // Without a folder for it, or when the user went elsewhere, the address stays to try again.
+      // A clone that was cancelled, or that the user has left, keeps its address for another try.
       if (!cloned) return;
       close();
       if (!sameFolder(cloned.path, workspace?.path)) await startIn(cloned.path);
     });
   return (
     <ListboxPopup
-      // What is filled in stays while the folder for it is chosen in another window.
+      // The clone form stays open while its folder is chosen in another window.
       role={view === 'clone' ? 'dialog' : 'menu'}
       initialFocus="input"
       label={t('project.switchProject')}

@@ -40,7 +40,7 @@ function tokensPerSecond(tokens: number | undefined, duration: number | undefine
   return count && time > 0 && Number.isFinite(time) ? Math.round(count / (time / 1000)) : undefined;
 }
 
-/** What the context is filled with. */
+/** The parts that fill the context. */
 export default function ContextDetails({ usage: context }: { usage: ContextUsage }) {
   const { t } = useTranslator();
   const { session, runActive, controlsBlocked } = useComposer();

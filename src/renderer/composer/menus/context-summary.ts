@@ -10,11 +10,11 @@ import type { CompactionMark, TokenUsage, TranscriptMessage } from '#shared/chat
 import type { ProviderRow } from '#shared/models';
 import { type ProviderModels, resolveContextWindow } from './context-usage.ts';
 
-/** What the meter of a conversation shows. */
+/** The figures of a conversation's context meter. */
 export interface ContextUsageSummary {
-  /** Of the last reply: what the model had in view. */
+  /** The usage of the last reply: all that the model had in view. */
   usage: TokenUsage;
-  /** Of the whole last turn. */
+  /** The usage of the whole last turn. */
   turnUsage: TokenUsage;
   contextWindow: number;
   /** The last turn's tool rows. */
@@ -45,7 +45,7 @@ function lastTurn(messages: Messages, marks: readonly CompactionMark[]) {
   return turns.findLast(turnUsage) ?? turns.at(-1);
 }
 
-/** Nothing before the first reply that tells its usage. */
+/** The figures for the meter; nothing before the first reply that tells its usage. */
 export function contextUsageSummary(
   messages: Messages,
   providerModels: ProviderModels,

@@ -27,7 +27,7 @@ export type ProviderModels = Readonly<Record<string, readonly ModelInfo[] | unde
 
 const count = (value: unknown) => positiveTokenCount(value) ?? 0;
 
-/** All that the model had in view when it answered. */
+/** Adds up everything that the model had in view when it answered. */
 export function usageTokenTotal(usage: Partial<TokenUsage>): number {
   const { inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens } = usage;
   const parts = [inputTokens, outputTokens, reasoningTokens, cacheReadTokens, cacheWriteTokens];
@@ -35,7 +35,7 @@ export function usageTokenTotal(usage: Partial<TokenUsage>): number {
 }
 
 /**
- * What the context holds since it was compacted, until a reply tells it exactly; or else the usage of
+ * Usage of the context since it was compacted, until a reply tells it exactly; otherwise that of
  * the last reply.
  */
 export function usageSince(
@@ -67,7 +67,7 @@ export function resolveContextWindow(
     configured?.contextWindow,
     configured?.contextWindowSource,
   );
-  // What is said of a provider as a whole holds only where no single model was set up.
+  // A provider's general window holds only where no single model was set up.
   const isGeneral = !modelId || !provider?.models.length;
   return (
     known ??

@@ -8,7 +8,7 @@ export interface LitRowOptions {
   count: number;
   /** Lit until another one is; -1 for none. */
   first: number;
-  /** Another list begins anew with its `first`. */
+  /** Names the list. Another one begins anew with its `first`. */
   list: string;
 }
 
@@ -24,9 +24,9 @@ export function useLitRow({ id, count, first, list }: LitRowOptions) {
   }, [id, lit, isFollowed]);
   return {
     lit,
-    /** For the field. */
+    /** For the field: the id of the highlighted row. */
     activeDescendant: lit < 0 ? undefined : `${id}-option-${lit}`,
-    /** For each row. */
+    /** The attributes of each row. */
     rowProps: (index: number) => ({
       id: `${id}-option-${index}`,
       className: index === lit ? 'kb-active' : undefined,

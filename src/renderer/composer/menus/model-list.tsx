@@ -27,7 +27,7 @@ const BADGES = {
   vision: [ShowIcon, 'chat.modelBadgeVision'],
 } as const satisfies Record<string, [Icon, TextKey]>;
 
-/** What a model can do, and how much it can have in view. */
+/** The abilities of a model and the size of its context. */
 function ModelFacts({ provider, model }: OfferedModel) {
   const { t } = useTranslator();
   return (

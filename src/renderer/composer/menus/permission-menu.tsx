@@ -14,7 +14,9 @@ export interface PermissionModeMenuProps {
   onSelect(permissionMode: PermissionMode): void;
 }
 
-/** What the agent may do unasked. A goal is always worked on without questions. */
+/**
+ * The choice of what the agent may do without asking. A goal is always worked on without questions.
+ */
 export function PermissionModeMenu(props: PermissionModeMenuProps) {
   const { mode, permissionMode, controlsBlocked, blockedReason, onSelect } = props;
   const { t } = useTranslator();

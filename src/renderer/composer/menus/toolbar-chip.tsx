@@ -11,7 +11,7 @@ export interface ToolbarChipProps extends Omit<TooltipButtonProps, 'children'> {
   icon?: ReactNode;
   /** Given up first where there is little room. */
   detail?: ReactNode;
-  /** Its words stay out where there is little room. */
+  /** True for a button that may lose its words where there is little room. */
   isFoldable?: boolean;
   opensMenu?: boolean;
   children: ReactNode;
@@ -24,7 +24,7 @@ export function ToolbarChip(props: ToolbarChipProps) {
   return (
     <TooltipButton
       {...button}
-      // What is open speaks for itself.
+      // An open menu needs no tooltip.
       tooltip={button['aria-expanded'] ? '' : tooltip}
       ariaLabel={ariaLabel}
       className={joinClassNames('toolbar-chip', isFoldable && 'is-foldable', className)}

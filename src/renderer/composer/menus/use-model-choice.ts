@@ -28,7 +28,10 @@ export interface ModelChoice {
   thinkingLevel: SessionThinkingLevel;
 }
 
-/** What a model is chosen for: a session, the next task, or anything else that keeps a choice. */
+/**
+ * The thing that a model is chosen for: a session, the next task, or anything else that keeps a
+ * choice.
+ */
 export interface ModelTarget {
   mode: SessionMode;
   activeSessionId?: string | undefined;

@@ -7,7 +7,7 @@ import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { rewriteDraft } from '../editor/draft-editor.ts';
 
-/** What became of the latest rewording of a draft. It counts until somebody writes on. */
+/** The latest rewording of a draft and its outcome. It counts until the draft is edited. */
 interface Enhancement {
   isRunning: boolean;
   /** The text that was to be reworded. */
@@ -81,7 +81,7 @@ export function dismissEnhancementError(key: string): void {
   useEnhancements.setState({ [key]: { isRunning: false, source: '' } });
 }
 
-/** How the rewording of a draft stands, as long as nobody has written on. */
+/** The state of a draft's rewording, until the draft is edited. */
 export function useEnhancement(key: string) {
   const { isRunning = false, source, result, error } = useEnhancements((state) => state[key]) ?? {};
   const canUndo = useDrafts((drafts) => result !== undefined && drafts[key]?.text === result);

@@ -2,7 +2,10 @@ import { useEffect } from 'react';
 import { create } from 'zustand';
 import { ACCOUNT_CHAT_REQUIRED_EVENT, getDraft } from '#renderer/store';
 
-/** So long a prompt may go off by itself after its user has done what was missing. */
+/**
+ * The time within which a held prompt may still go off by itself once its user has done what was
+ * missing.
+ */
 const RELEASED_MS = 10_000;
 
 /** A prompt that could not be sent for want of an account. It stands in its draft as before. */

@@ -13,7 +13,7 @@ export function parseSlashCommand(text: string): ParsedSlashCommand | undefined 
   return name ? { name, body: body.trim() } : undefined;
 }
 
-/** What the list of commands knows of a name. */
+/** The result of looking a command up by its name. */
 export type CommandResolution =
   | { status: 'resolved'; command: ComposerCommand }
   | { status: 'unknown' }

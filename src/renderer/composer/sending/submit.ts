@@ -40,7 +40,7 @@ export const useIsWaitingDraft = (key: string) => useWaitingDrafts((state) => st
 const setWaiting = (key: string, isWaiting: boolean) =>
   useWaitingDrafts.setState({ [key]: isWaiting });
 
-/** The service has usually answered by then, and nobody need be told of the wait. */
+/** The longest wait without a message: the service has usually answered by then. */
 const SHORT_WAIT_MS = 400;
 
 const say = (text: TextKey, variant: 'info' | 'error') =>
@@ -62,7 +62,7 @@ function takeOut(key: string, { text, fileReferences: sent }: DraftText): void {
   });
 }
 
-/** What comes back stands before what was written meanwhile. */
+/** A returned prompt is put before the text that was written meanwhile. */
 export function giveBack(key: string, { text, fileReferences }: DraftText): void {
   const written = getDraft(key);
   const isRepeated = written.text.trim() === text.trim();
@@ -102,7 +102,7 @@ async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> 
 }
 
 interface Sending {
-  /** All of the draft, or what its command has left of it. */
+  /** The text to send: all of the draft, or what its command has left of it. */
   text: string;
   target: string | NewTask;
   steer: boolean;
@@ -127,7 +127,7 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   }
 }
 
-/** Without the command's own word. */
+/** The text behind the command's own word. */
 const bodyOf = (text: string) => text.trim().replace(/^\S+\s*/, '');
 
 /**

@@ -5,21 +5,24 @@ import { type ComposerState, composerStateOf } from './composer-state.ts';
 
 export interface Composer extends ComposerState {
   variant: 'home' | 'docked';
-  /** Nothing can be sent: for what `inputBlocked` says, or while the session gets another model. */
+  /**
+   * True when nothing can be sent: for the reason of `inputBlocked`, or while the session gets
+   * another model.
+   */
   sendBlocked: boolean;
 }
 
 const ComposerContext = createContext<Composer | undefined>(undefined);
 export const ComposerProvider = ComposerContext.Provider;
 
-/** What the composer on screen is set to. Only for what stands in a `ComposerDock`. */
+/** The settings of the composer on screen. Only for children of a `ComposerDock`. */
 export function useComposer(): Composer {
   const composer = useContext(ComposerContext);
   if (!composer) throw new Error('There is no composer around this');
   return composer;
 }
 
-/** For the dock, which hands it on: one answer for all that stands in it. */
+/** Puts together the state for a dock, which hands it on: one answer for all that stands in it. */
 export function useComposerState(variant: Composer['variant']): Composer {
   const source = useAppStore(
     useShallow((state) => ({

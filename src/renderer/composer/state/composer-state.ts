@@ -32,7 +32,7 @@ import {
 /** Why nothing can be written, or nothing chosen, at the moment. */
 export type ComposerBlock = 'approval' | 'native' | 'native-running' | 'read-only';
 
-/** What the next prompt is sent with, and what can't be done just now. */
+/** The settings of the next prompt, and the actions that are blocked just now. */
 export interface ComposerState {
   /** Absent for the first prompt of a new task. */
   session: SessionRow | undefined;
@@ -47,7 +47,7 @@ export interface ComposerState {
   thinkingLevel: SessionThinkingLevel;
   /** The provider, with what the model can do. */
   thinkingProvider: ProviderRow | undefined;
-  /** There is a model, and it can be talked to. */
+  /** True when there is a model that can be talked to. */
   modelReady: boolean;
   /** A turn runs, or a plan is being carried out. */
   runActive: boolean;
@@ -55,7 +55,7 @@ export interface ComposerState {
   isStopping: boolean;
   /** A plan waits for the user's decision. */
   approvalPending: boolean;
-  /** Nothing can be written, and nothing sent. */
+  /** True when nothing can be written or sent. */
   inputBlocked: boolean;
   /** Model, modes and files can't be chosen. */
   controlsBlocked: boolean;

@@ -25,8 +25,8 @@ const members = {
 };
 
 /**
- * All that pages ask of the main process and hear from it. Each member stands alone: nothing is
- * kept, repeated or timed here. Requests fail with an `IpcError`; what subscribes answers how to
- * end that.
+ * Everything that pages ask of the main process and hear from it. Each member stands alone: nothing
+ * is kept, repeated or timed here. Requests fail with an `IpcError`; subscriptions answer a
+ * function that ends them.
  */
 export const api: Described<typeof members> = members;

@@ -25,7 +25,7 @@ export class IpcError extends Error {
 /** A request that its area has described. */
 export type TypedKey = keyof RequestContract & RequestKey;
 
-/** What a request answers that nobody has described yet. No page can send one: see `Described`. */
+/** The type of requests that are not described yet. No page can send one: see `Described`. */
 interface Undescribed {
   readonly isDescribed: false;
 }

@@ -23,7 +23,7 @@ const push =
   (callback: (payload: Payload<Key>) => void) =>
     listen(key, callback);
 
-/** The same where a payload may be missing. */
+/** A push whose payload may be missing. */
 const optionalPush =
   <Key extends PushKey>(key: Key) =>
   (callback: (payload: Partial<Payload<Key>>) => void) =>

@@ -25,7 +25,7 @@ async function answeredSession<Result extends { session: SessionRecord }>(
   return { ...result, session: sessionRecord(result.session) };
 }
 
-/** The same where there may be none, and where a missing source tells something. */
+/** A session that may be missing. Its source stays as it is, as a missing one tells something. */
 async function answeredWindow<Session extends SessionRecord>(
   answer: Promise<{ session?: Session | null }>,
 ): Promise<{ session: Session | null }> {
@@ -71,7 +71,7 @@ export const sessionRequests = {
   prioritizeQueuedPrompt: (turnId: string) => invoke('agentQueuePrioritize', { turnId }),
   reorderQueuedPrompt: (turnId: string, direction: 'up' | 'down') =>
     invoke('agentQueueReorder', { turnId, direction }),
-  /** Of one session, or of all. */
+  /** The pending plans of one session, or of all. */
   pendingPlans: (sessionId?: string) => invoke('plansPending', sessionId ? { sessionId } : {}),
 
   listNotifications: (query?: { limit?: number }) => invoke('notificationList', query ?? {}),

@@ -22,7 +22,7 @@ export const workspaceRequests = {
   saveProjectMemory: (projectPath: string, entries: ProjectMemoryEntry[]) =>
     invoke('projectMemorySave', { projectPath, entries }),
   cloneProject: (url: string) => invoke('projectClone', { url }),
-  /** By its id, it can be followed and cancelled. */
+  /** Clones into a folder. By its id, the clone can be followed and cancelled. */
   cloneProjectInto: (url: string, parentPath: string, id?: string) =>
     invoke('projectCloneCheckout', { url, parentPath, ...(id && { id }) }),
   cancelClone: (id: string) => invoke('projectCloneCancel', { id }),

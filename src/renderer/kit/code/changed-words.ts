@@ -12,15 +12,17 @@ interface LinePair {
   marks: { deleted: WordRange[]; added: WordRange[] };
 }
 
-/** Where more of two lines differs than this, they are two lines, not one that was changed. */
+/**
+ * Two lines of which more than this part differs count as two lines, not as one that was changed.
+ */
 const MOST_CHANGED = 0.6;
-/** Lines and numbers of lines beyond which nobody compares word by word. */
+/** The longest line that is compared word by word, and the most comparisons of a hunk. */
 const LONGEST_LINE = 1000;
 const MOST_COMPARISONS = 400;
 
 const wordsOf = (line: string) => line.match(/[\p{L}\p{N}_$]+|\s+|./gu) ?? [];
 
-/** What differs between two lines, word by word; nothing when they have too little in common. */
+/** The changed words of two lines; nothing when the lines have too little in common. */
 export function changedWords(deleted: string, added: string) {
   if (Math.max(deleted.length, added.length) > LONGEST_LINE) return undefined;
   const marks: LinePair['marks'] = { deleted: [], added: [] };

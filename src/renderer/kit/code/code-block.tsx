@@ -14,7 +14,7 @@ export interface CodeBlockProps extends Omit<ComponentProps<'div'>, 'children' |
   lang: string;
 }
 
-/** Of more lines than this, only those near the window are laid out. */
+/** Code with more lines than this has only those near the window laid out. */
 const MOST_LINES = 500;
 
 function LongCode({ lines, lang }: { lines: readonly string[]; lang: string }) {

@@ -4,9 +4,9 @@ import { pairChangedLines, type WordRange } from './changed-words.ts';
 export interface DiffRow {
   type: DiffHunk['lines'][number]['type'] | 'hunk' | 'fold';
   text: string;
-  /** In the file as it is now; of a deleted line, in the file as it was. */
+  /** The line's number in the file as it is now; for a deleted line, in the file as it was. */
   number?: number;
-  /** Its place in the text of its side, which is highlighted as a whole. */
+  /** The line's place in the text of its side, which is highlighted as a whole. */
   sideLine?: number;
   marks?: readonly WordRange[];
   /** The rows that a fold stands for. */
@@ -17,9 +17,9 @@ export interface DiffRow {
 const CONTEXT = 3;
 const LEAST_FOLDED = 5;
 
-/** What a hunk shows, line by line, and the texts of both its sides. */
+/** The rows of a hunk, and the texts of both its sides. */
 export function diffRows({ header, lines }: DiffHunk) {
-  // Without a place in the file ("@@ -41,4 +41,5 @@"), its lines have no numbers.
+  // A hunk without a place in the file ("@@ -41,4 +41,5 @@") has no line numbers.
   const place = /^@@ -(\d+)\S* \+(\d+)/.exec(header);
   const sides = { old: [] as string[], now: [] as string[] };
   const starts = { old: Number(place?.[1]), now: Number(place?.[2]) };

@@ -13,12 +13,12 @@ export interface DiffSheetProps {
   hunks: readonly DiffHunk[];
   /** The name of a language, as a fence or a file ending has it; unknown ones stay plain. */
   language?: string;
-  /** Where the first lines stand is told by their numbers alone. */
+  /** Leaves out the heading of the first hunk: the line numbers tell its place. */
   hidesFirstHeader?: boolean;
   className?: string;
 }
 
-/** What has changed in a file. Changed words are marked, long unchanged stretches folded. */
+/** The changes to a file. Changed words are marked, long unchanged stretches folded. */
 export function DiffSheet(props: DiffSheetProps) {
   const { hunks, language = '', hidesFirstHeader = false, className } = props;
   const parts = useMemo(
@@ -143,7 +143,7 @@ export function markedParts(
     while (rest) {
       while (edges[0] === at) {
         edges.shift();
-        // As many edges are left before a marked word as after it.
+        // The part is marked if an odd number of edges is left.
         parts.push({ start: at, isMarked: edges.length % 2 === 1, own: [] });
       }
       const length = Math.min(rest.length, (edges[0] ?? Number.POSITIVE_INFINITY) - at);

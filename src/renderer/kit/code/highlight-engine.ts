@@ -39,7 +39,7 @@ function withOwnColors(tokens: readonly CodeToken[]): CodeToken[] {
   return own;
 }
 
-/** Where a line takes longer, the rest of it stays plain. The first line of all may need a while. */
+/** The time after which the rest of a line stays plain. The first line of all may need a while. */
 const LONGEST_MS = 1500;
 
 /** How long preparing a grammar may hold up the page at a time; in all, it can take a second. */

@@ -8,7 +8,7 @@ export interface CodeToken {
   fontStyle?: number;
 }
 
-/** What is to be highlighted: with which grammar, and in the colours of which theme. */
+/** A text to highlight, with its grammar and theme. */
 export interface CodeText {
   code: string;
   lang: string;
@@ -21,14 +21,14 @@ export interface HighlightResult {
   theme: string;
   lines: string[];
   tokens: CodeToken[][];
-  /** What the grammar was in at the end of each line. */
+  /** The state of the grammar at the end of each line. */
   states: LineState[];
   isComplete: boolean;
-  /** From this line on, colours are a guess, as a line was too long to be looked at. */
+  /** The first line whose colours are a guess, as a line before it was too long to be looked at. */
   guessedFrom?: number;
 }
 
-/** What comes after so many lines stays plain: their tokens would fill the memory. */
+/** Lines after this one stay plain: their tokens would fill the memory. */
 const MOST_LINES = 20_000;
 /**
  * Some grammars take a time that grows with the cube of a line's length. Up to this many characters,
@@ -75,7 +75,10 @@ export function subscribeHighlighterLanguages(listener: () => void): () => void 
 export const highlighterLanguageVersion = (): number => version;
 
 interface HighlightLimits {
-  /** By `performance.now()`. Past it, the lines that are done come back: hand them in to go on. */
+  /**
+   * A time of `performance.now()`. Past it, the lines that are done come back: hand them in to go
+   * on.
+   */
   deadline?: number;
   /** Longer lines stay plain. */
   longestLine?: number;

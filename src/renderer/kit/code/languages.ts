@@ -5,7 +5,10 @@ interface Language {
   load: GrammarLoader;
 }
 
-/** What can be highlighted. A grammar is loaded when code in its language is first shown. */
+/**
+ * The languages that can be highlighted. A grammar is loaded when code in its language is first
+ * shown.
+ */
 export const HIGHLIGHT_LANGUAGES: Readonly<Record<string, Language>> = {
   astro: { load: () => import('@shikijs/langs/astro') },
   bat: { aliases: ['batch'], load: () => import('@shikijs/langs/bat') },

@@ -5,9 +5,9 @@ export interface PreviewImage {
   /** Unique among those that are shown together. */
   id: string;
   name: string;
-  /** Its data as an address; nothing, or a failure, for one that can't be shown. */
+  /** The picture's data as an address; nothing, or a failure, for one that can't be shown. */
   read(): Promise<string | undefined>;
-  /** What it is saved as. Without it, it can't be saved from here. */
+  /** The name for saving. Without it, the picture can't be saved from here. */
   fileName?: string;
 }
 
@@ -23,7 +23,7 @@ export interface ImagePreviewOptions {
   onClose?(): void;
 }
 
-/** What is open. A new object for every opening. */
+/** The open picture. Every opening makes a new object. */
 const usePreview = create<{ preview: ImagePreviewOptions | null }>()(() => ({ preview: null }));
 
 /**
@@ -42,7 +42,7 @@ function close(preview: ImagePreviewOptions): void {
   preview.onClose?.();
 }
 
-/** Nothing of it is loaded before the first picture is opened. */
+/** The viewer is loaded when the first picture is opened. */
 const ImagePreview = lazy(() => import('./image-preview.tsx'));
 
 /** The one place of a window where pictures are shown large. */

@@ -40,7 +40,7 @@ const CENTRE: Offset = { x: 0, y: 0 };
 
 interface Source {
   image: PreviewImage;
-  /** Nothing for a picture that can't be shown. */
+  /** The picture's address; nothing for one that can't be shown. */
   address?: string | undefined;
 }
 
@@ -214,7 +214,7 @@ function Stage({ name, address, onFail, onClose, children }: StageProps) {
   const viewport = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size>({ width: 0, height: 0 });
   const [natural, setNatural] = useState<Size>();
-  /** Nothing while the whole picture is shown. */
+  /** The chosen scale; nothing while the whole picture is shown. */
   const [chosen, setChosen] = useState<number>();
   const [offset, setOffset] = useState(CENTRE);
 

@@ -10,7 +10,7 @@ export interface Offset {
 
 const SMALLEST = 0.1;
 const LARGEST = 8;
-/** So much of a picture stays in view, however far it is dragged. */
+/** The least part of a picture, in pixels, that stays in view however far it is dragged. */
 const REMAINDER = 32;
 
 const clamp = (value: number, least: number, most: number) =>

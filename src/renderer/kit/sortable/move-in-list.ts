@@ -23,7 +23,7 @@ export function moveInList<Item extends { id: string }>(
   return next.every((item, index) => item === list[index]) ? list : next;
 }
 
-/** Where one step up or down leads; nothing at the ends. */
+/** The target of one step up or down; nothing at the ends. */
 export function neighbourTarget(
   list: readonly { id: string }[],
   moved: string | readonly string[],

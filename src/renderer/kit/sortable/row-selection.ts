@@ -37,7 +37,7 @@ export function useRowSelection(order: readonly string[]) {
     return true;
   };
 
-  // Who has left the list is no longer selected.
+  // Items that have left the list are no longer selected.
   const present = [...selected].filter((id) => order.includes(id));
   return {
     selected: present.length === selected.size ? selected : new Set(present),

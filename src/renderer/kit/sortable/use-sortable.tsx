@@ -14,14 +14,14 @@ import { portalToBody, useEscape } from '../overlays.tsx';
 import { type ListMove, neighbourTarget } from './move-in-list.ts';
 
 export interface SortableOptions {
-  /** What can be moved, in its order. */
+  /** The items that can be moved, in their order. */
   items: readonly { id: string }[];
-  /** Who drags one of these takes all of them along. */
+  /** Dragging one of these takes all of them along. */
   selected?: ReadonlySet<string>;
   /** Whether they may go beside an item; anywhere unless it is given. */
   canDrop?(moved: readonly string[], target: string): boolean;
   onMove(moved: readonly string[], to: ListMove): void;
-  /** What hangs at the pointer while they are dragged. */
+  /** The chip that hangs at the pointer during a drag. */
   chip(moved: readonly string[]): ReactNode;
   disabled?: boolean;
   /** The items stand side by side. */
@@ -31,12 +31,14 @@ export interface SortableOptions {
 interface Drag {
   pointerId: number;
   id: string;
-  /** What is dragged, once the pointer has gone far enough, and where it would go. */
+  /** The dragged items, once the pointer has gone far enough, and the place where they would go. */
   moved?: readonly string[];
   drop?: ListMove | undefined;
   start: { x: number; y: number };
   at: { x: number; y: number };
-  /** Of the item that the pointer was over last: items may stand in several lists. */
+  /**
+   * The scroll area of the item that the pointer was over last: items may stand in several lists.
+   */
   scroller?: Element | undefined;
   frame: number;
   release(): void;
@@ -194,7 +196,7 @@ export function useSortable(options: SortableOptions) {
   const moveByKey = (event: KeyboardEvent, id: string) => {
     const isArrow = event.key === 'ArrowUp' || event.key === 'ArrowDown';
     if (disabled || drag.current || !isArrow || event.target !== event.currentTarget) return;
-    // Who has pressed it with the pointer means to go on from there, not to move it.
+    // A handle that was pressed with the pointer keeps the arrow keys for moving the focus.
     if (event.currentTarget === pressed.current) return;
     const taken = takenWith(id);
     const to = neighbourTarget(items, taken, event.key === 'ArrowUp' ? 'up' : 'down');

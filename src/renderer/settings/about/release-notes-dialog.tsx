@@ -10,7 +10,7 @@ export interface ReleaseNotesDialogProps {
   onClose(): void;
 }
 
-/** What each version has brought. Comes with the notes of all languages, so load it when asked. */
+/** The release notes of each version, in all languages: load it when it is asked for. */
 export function ReleaseNotesDialog(props: ReleaseNotesDialogProps) {
   const { t, language } = useTranslator();
   const current = normalizeChangelogVersion(props.currentVersion);

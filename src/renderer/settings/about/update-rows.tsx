@@ -18,7 +18,7 @@ const ReleaseNotesDialog = lazy(async () => ({
 
 const PREFERENCES = { automatic: 'updates.automatic', manual: 'updates.manual' } as const;
 
-/** What there is to say of updates; nothing before anybody has looked for one. */
+/** Describes the state of updates; nothing before the first search for one. */
 function statusOf(state: UpdateState | undefined, t: Translation['t']): string | undefined {
   if (!state) return undefined;
   const { mode, status, error: message = '' } = state;

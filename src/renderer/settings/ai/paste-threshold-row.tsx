@@ -16,7 +16,7 @@ export function PasteThresholdRow() {
     t('settings.largePasteThresholdSaveError'),
   );
   const current = normalizeLargePasteThreshold(value);
-  /** What was typed and is not kept yet. */
+  /** The typed value that is not saved yet. */
   const [draft, setDraft] = useState<string>();
   const commit = async () => {
     if (draft === undefined) return;
@@ -40,7 +40,7 @@ export function PasteThresholdRow() {
         min={MIN_LARGE_PASTE_THRESHOLD}
         max={MAX_LARGE_PASTE_THRESHOLD}
         step={1}
-        // As a text: with the number 1000, the field would go on showing "1e3".
+        // A text, as with the number 1000 the field would go on showing "1e3".
         value={draft ?? String(current)}
         onChange={(event) => setDraft(event.target.value)}
         onBlur={commit}

@@ -15,7 +15,7 @@ import { ModelMenu, modelMenuItem } from '../models/model-menu.tsx';
 import { ModelName } from '../models/model-name.tsx';
 import { languageModelChoices, type ModelPair, modelPairKey } from '../models/rules/choices.ts';
 
-/** What one model can do; undefined while the model of the chat is followed. */
+/** The thinking levels of a model; undefined while the model of the chat is followed. */
 type Thinking =
   { supportsReasoning: boolean; supportedThinkingLevels: ThinkingLevel[] } | undefined;
 

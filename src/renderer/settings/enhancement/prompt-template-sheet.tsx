@@ -9,7 +9,7 @@ import {
 } from '#shared/prompts';
 import type { AppSettings } from '#shared/settings';
 
-/** In characters as one reads them. */
+/** The longest template, in characters as one reads them. */
 const PROMPT_ENHANCEMENT_TEMPLATE_MAX_CHARS = 8000;
 
 /** The words in which a model is asked to improve a draft. */
@@ -33,7 +33,7 @@ export function PromptTemplateSheet(props: { settings: AppSettings; onClose(): v
   const canSave = template !== initial && !isSaving && !isMissing && !isTooLong;
 
   const save = async () => {
-    // Who has the built-in words gets those of later versions, too.
+    // The built-in template is stored as an empty one, so that later versions can improve it.
     const own = template === BUILT_IN ? '' : template;
     setSaving(true);
     setFailed(false);
@@ -48,7 +48,7 @@ export function PromptTemplateSheet(props: { settings: AppSettings; onClose(): v
       setSaving(false);
     }
   };
-  /** As if it had been typed, so that it can be undone. */
+  /** Insert the way typing does, so that it can be undone. */
   const insertDraft = () => {
     field.current?.focus();
     document.execCommand('insertText', false, PROMPT_ENHANCEMENT_DRAFT_VARIABLE);

@@ -10,7 +10,10 @@ const BEHAVIORS = {
   quit: 'settings.closeBehaviorQuit',
 } as const;
 
-/** What closing the main window means. Nothing is chosen before the user has been asked. */
+/**
+ * The choice of what closing the main window does. Nothing is chosen before the user has been
+ * asked.
+ */
 export function CloseBehaviorCard() {
   const { t } = useTranslator();
   const [stored, setStored] = useState<CloseBehavior>('ask');

@@ -3,7 +3,7 @@ import type { SearchMenuItem } from '#renderer/kit';
 /** Stand in for letters that the chosen family lacks. */
 const FALLBACK = '"PingFang SC", "Hiragino Sans GB", "Microsoft YaHei", sans-serif';
 
-/** What is stored for an installed family: a list as style sheets take it. */
+/** The stored value of an installed family: a list as style sheets take it. */
 export const fontStackFor = (family: string): string =>
   `'${family.replaceAll('\\', '\\\\').replaceAll("'", "\\'")}', ${FALLBACK}`;
 

@@ -24,7 +24,7 @@ const MODES = {
   custom: 'settings.proxyCustom',
 } as const;
 
-/** Proposed to whoever chooses a proxy of their own and has typed none. */
+/** The address proposed for a proxy of the user's own, until one is typed. */
 const LOCAL_PROXY = 'socks5://127.0.0.1:1080';
 
 const DEFAULT: NetworkProxySettings = { mode: 'system' };
@@ -66,7 +66,7 @@ function CustomProxyRows(props: {
 }) {
   const { proxy, problem, save } = props;
   const { t } = useTranslator();
-  /** What was typed and is not kept yet. */
+  /** The typed values that are not saved yet. */
   const [draft, setDraft] = useState<{ url?: string; bypass?: string }>({});
   const { url = proxy.url ?? '', bypass = proxy.bypass ?? DEFAULT_NETWORK_PROXY_BYPASS } = draft;
   const typed = { mode: 'custom' as const, url, bypass: bypass.trim() };

@@ -9,14 +9,14 @@ import { ChangedElsewhere, isConflict } from '../projects/changed-elsewhere.tsx'
 
 interface Written {
   text: string;
-  /** What the file held when the text was begun. */
+  /** The file's content when the text was begun. */
   base: string;
 }
 
-/** What was typed and not saved: it waits for whoever looks at something else meanwhile. */
+/** The unsaved text, kept while the user looks at another pane. */
 let draft: Written | undefined;
 
-/** What the agent is told before every session, whatever the project. */
+/** The instructions that the agent gets before every session, whatever the project. */
 export function InstructionsPane() {
   const { t } = useTranslator();
   const [file, setFile] = useState<InstructionFile>();
@@ -48,7 +48,7 @@ export function InstructionsPane() {
       const request = { scope: 'global', content: text, known: file?.content ?? '' } as const;
       try {
         setFile((await api.saveAgentInstructions(request)).file);
-        // What was typed meanwhile goes on from the text that is saved now.
+        // Text typed while the file was being saved continues from the saved version.
         draft = draft && draft.text !== text ? { text: draft.text, base: text } : undefined;
         setWritten(draft ?? { text, base: text });
       } catch (error) {

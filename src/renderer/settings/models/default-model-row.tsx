@@ -17,7 +17,7 @@ export interface DefaultModelRowProps {
   settings: AppSettings;
   providers: readonly ProviderRow[];
   imageModels: readonly ImageGenerationBinding[];
-  /** Whose model is being made the default. */
+  /** The model that is being made the default. */
   busyId: string | undefined;
   onChoose(choice: ModelPair): Promise<void>;
 }

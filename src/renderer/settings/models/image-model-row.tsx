@@ -10,7 +10,7 @@ import type { AppSettings } from '#shared/settings';
 import { canServeModel } from './rules/image-settings.ts';
 
 export interface ImageModelRowProps {
-  /** With the image models that come with the service. */
+  /** The settings, with the image models that come with the service. */
   settings: Pick<AppSettings, 'imageGeneration' | 'imageGenerationModels'>;
   providers: readonly ProviderRow[];
   busy: boolean;

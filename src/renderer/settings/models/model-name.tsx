@@ -2,7 +2,7 @@ import './model-name.css';
 import { providerAccountLabel } from '#renderer/store';
 import type { ProviderRow } from '#shared/models';
 
-/** Who offers a model, and its id. */
+/** A model's provider and id. */
 export function ModelName(props: { provider: ProviderRow | string; modelId: string }) {
   const { provider, modelId } = props;
   return (

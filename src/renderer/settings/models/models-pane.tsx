@@ -23,7 +23,7 @@ import { TokenProviderPicker } from './token-allowance.tsx';
 import { useDefaultModel } from './use-default-model.ts';
 import { useProviderRequests } from './use-provider-requests.ts';
 
-/** What the sheet is about: a provider that is edited, one to copy, or neither for a new one. */
+/** The subject of the sheet: a provider that is edited, one to copy, or neither for a new one. */
 interface SheetTarget {
   provider?: ProviderRow;
   draft?: CopyDraft;
@@ -38,7 +38,7 @@ export function ModelConfigPane() {
   const [sheet, setSheet] = useState<SheetTarget>();
   const requests = useProviderRequests();
   const defaultModel = useDefaultModel();
-  /** Whoever signs out finds nothing open that was about the account before. */
+  /** Signing out closes whatever was open about the account. */
   const [signOuts, setSignOuts] = useState(0);
   useEffect(() => {
     const close = () => {

@@ -22,7 +22,7 @@ import type { ProviderRow } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { ServiceMonogram } from './service-monogram.tsx';
 
-/** What can be done with a provider. */
+/** The actions on a provider. */
 export interface ServiceActions {
   edit(provider: ProviderRow): void;
   copy(provider: ProviderRow): void;
@@ -120,7 +120,9 @@ interface ServiceRowProps {
 /** Parts of a row that do something of their own. */
 const INTERACTIVE = 'button, input, select, textarea, a, label';
 
-/** Not on one of those, nor in the menu that belongs to the row. */
+/**
+ * True for presses on the row itself: not on a control in it, nor in the menu that belongs to it.
+ */
 const isOnRow = ({ target, currentTarget }: MouseEvent) =>
   target instanceof Element && currentTarget.contains(target) && !target.closest(INTERACTIVE);
 

@@ -24,10 +24,10 @@ export interface SubagentModelPickerProps {
   /** The pin that is chosen; empty for the session's model. */
   value: string;
   groups: readonly SubagentModelGroup[];
-  /** A stored pin to a model that nobody offers now: it can stay as it is. */
+  /** A stored pin to a model that is not on offer now: it can stay as it is. */
   orphanPin?: string | undefined;
   disabled?: boolean;
-  /** What the button says while nothing is chosen. */
+  /** The button's text while nothing is chosen. */
   emptyLabel?: string;
   label?: string;
   allowInherit?: boolean;
@@ -88,7 +88,7 @@ export interface SubagentFallbackModelsProps {
   onChange(values: string[]): void;
 }
 
-/** Who takes over when the model fails. */
+/** Models that take over when the first one fails. */
 export function SubagentFallbackModels(props: SubagentFallbackModelsProps) {
   const { primary, values, choices, onChange } = props;
   const { t } = useTranslator();
@@ -122,7 +122,7 @@ export function SubagentFallbackModels(props: SubagentFallbackModelsProps) {
   );
 }
 
-/** What of a subagent says which models do its work. */
+/** The part of a subagent that says which models do its work. */
 export interface SubagentModelDraft {
   /** A pin; empty for the session's model. */
   model: string;

@@ -4,7 +4,9 @@ import { Button, RefreshIcon, SettingsMenuSelect, SettingsRow } from '#renderer/
 import type { PlatformTokenUsage } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
 
-/** What the stored key of a provider may still spend. With several, the user says whose. */
+/**
+ * The remaining allowance of a provider's stored key. With several providers, the user chooses one.
+ */
 export function TokenProviderPicker({ providers }: { providers: readonly ProviderRow[] }) {
   const { t } = useTranslator();
   const [picked, setPicked] = useState('');

@@ -23,13 +23,13 @@ export interface ModelDiscovery {
 
 const IDLE_DISCOVERY: ModelDiscovery = { status: 'idle', models: [] };
 
-/** Who types a key is not asked for at every letter. */
+/** The pause in typing a key after which its models are asked for. */
 const DISCOVERY_DEBOUNCE_MS = 600;
 
 export interface DiscoveryOptions {
-  /** There is a key to ask with. */
+  /** True when there is a key to ask with. */
   isActive: boolean;
-  /** As far as it was typed. Without one, the provider's stored key counts. */
+  /** The key as far as it was typed. Without one, the provider's stored key counts. */
   apiKey: string;
   apiStyle: ApiStyle;
   headers: Record<string, string>;
@@ -37,7 +37,7 @@ export interface DiscoveryOptions {
   provider: ProviderRow | undefined;
 }
 
-/** The models that the service offers to whoever has this key, kept up while that is edited. */
+/** The models that the service offers for this key, kept up while the key is edited. */
 export function useModelDiscovery(options: DiscoveryOptions) {
   const { isActive, apiKey, apiStyle, headers, provider } = options;
   const [discovery, setDiscovery] = useState(IDLE_DISCOVERY);
@@ -123,7 +123,7 @@ export function isDiscoveryUsable({ status, source, error }: ModelDiscovery): bo
  */
 export function useAutoPickedModels(options: {
   isEnabled: boolean;
-  /** With another one, what was proposed no longer counts. */
+  /** Identifies the service. With another one, earlier proposals no longer count. */
   serviceKey: string;
   discovery: ModelDiscovery;
   setModels(models: ModelBinding[]): void;

@@ -9,7 +9,7 @@ import { classifyModelFetchError } from './rules/fetch-failures.ts';
 const say = (text: string, variant: 'success' | 'error') =>
   useAppStore.getState().showToast(text, { variant });
 
-/** What is asked of stored providers, one thing at a time. */
+/** Requests to stored providers, one at a time. */
 export function useProviderRequests() {
   const [busyId, setBusyId] = useState<string>();
   const [testingId, setTestingId] = useState<string>();
@@ -23,7 +23,7 @@ export function useProviderRequests() {
     isUnderWay.current = false;
     mark(undefined);
   };
-  /** What was changed is changed, also when the list can't be read again. */
+  /** A change counts as done even when the list can't be read again. */
   const change = (id: string, done: TextKey, work: () => Promise<unknown>) =>
     run(setBusyId, id, async () => {
       await work();

@@ -27,7 +27,7 @@ const storageOf = ({ path, groupId }: WrittenProject) =>
         },
       };
 
-/** What the agent is told about one project before each of its sessions. */
+/** Edits the instructions that the agent gets before each session of a project. */
 export function InstructionsDialog(props: { project: WrittenProject; onClose(): void }) {
   const { t } = useTranslator();
   const { place, ...storage } = storageOf(props.project);

@@ -12,7 +12,7 @@ const TEXTS = {
 
 type Entries = readonly ProjectMemoryEntry[];
 
-/** What was saved as one text before there were entries opens as a single one. */
+/** A memory from before there were entries opens as a single one. */
 function entriesOf({ memory: { entries, content } }: { memory: ProjectMemory }): Entries {
   if (entries) return entries;
   const text = content.trim();
@@ -35,7 +35,7 @@ const storageOf = ({ path, groupId }: WrittenProject) => ({
     ),
 });
 
-/** What the agent is to remember about one project. */
+/** Edits the agent's memory of a project. */
 export function MemoryDialog(props: { project: WrittenProject; onClose(): void }) {
   return (
     <ProjectTextDialog<Entries> {...props} {...storageOf(props.project)} texts={TEXTS} empty={[]}>

@@ -60,6 +60,6 @@ export async function closeProject({ path }: ProjectEntry): Promise<void> {
 export async function removeProject(entry: ProjectEntry): Promise<void> {
   const wasActive = isActiveProject(entry);
   await deleteProject(entry);
-  // Another one was shown in its place.
+  // Deleting the active project has shown another page: come back to this one.
   if (wasActive) store().setSettingsTab('projects');
 }

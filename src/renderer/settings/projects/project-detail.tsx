@@ -130,7 +130,7 @@ function Sessions({ entry, onDialog }: ProjectDetailProps) {
           const { id, updatedAt, source } = session;
           const title = session.title.trim() ? displayTitle(session.title) : id;
           const rename = t('session.renameAction', { title });
-          // What the agent keeps itself is read only.
+          // Sessions that the agent keeps in its own files are read only.
           const canRename = source !== 'wexa-native';
           return (
             <li

@@ -12,7 +12,7 @@ export interface ProjectDialogsProps {
   onGroupSaved(group: ProjectGroup): void;
 }
 
-/** What is asked and written about a project. Loaded with the first of them. */
+/** The dialogs about a project. Loaded with the first of them. */
 export function ProjectDialogs({ dialog, onClose, onGroupSaved }: ProjectDialogsProps) {
   if (dialog.kind === 'rename') {
     return <SessionRenameDialog session={dialog.session} onClose={onClose} />;

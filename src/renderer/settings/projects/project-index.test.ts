@@ -64,7 +64,7 @@ it('finds projects by their sessions, and shows those alone', () => {
   expect(search(' field ')).toEqual([['Field notes', undefined]]);
   expect(search('main')).toEqual([['active', undefined]]);
   expect(search('')).toHaveLength(4);
-  // Whoever deletes a project that was found so deletes all of its sessions.
+  // A project found by one of its sessions still has all of them: deleting it deletes all.
   expect(filterProjectIndex(index, 'task a')[0]?.sessions).toHaveLength(2);
 });
 

@@ -17,12 +17,12 @@ export interface ProjectEntry {
   openedAt: number;
   pinned: boolean;
   archived: boolean;
-  /** What host-core keeps of it. Without that, a project is only its folder. */
+  /** Host-core's record of the project. Without one, a project is only its folder. */
   groupId?: string;
   roots: readonly string[];
   /** Archived ones too, the latest first. */
   sessions: readonly SessionRow[];
-  /** Those that a search has found, when it was they and not the project. */
+  /** The sessions that a search has found, when it did not find the project itself. */
   found?: readonly SessionRow[];
 }
 
@@ -67,7 +67,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
     };
     entries.set(key, {
       ...entry,
-      // That of another of its folders says nothing of this one.
+      // The branch of another folder of the project says nothing about this one.
       branch: entry.branch ?? (keyOf(seen.path) === key ? seen.branch : undefined),
       openedAt: Math.max(entry.openedAt, at),
     });
@@ -125,7 +125,7 @@ export function filterProjectIndex(entries: readonly ProjectEntry[], query: stri
 
 export type ProjectSort = 'recent' | 'name';
 
-/** Each project in one of them; those without any are left out. */
+/** Puts each project into one group, and leaves out empty groups. */
 export function groupProjects(entries: readonly ProjectEntry[], sort: ProjectSort, locale: string) {
   const byPath = (a: ProjectEntry, b: ProjectEntry) => a.path.localeCompare(b.path);
   const ordered = entries.toSorted((a, b) =>

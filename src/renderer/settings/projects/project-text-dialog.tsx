@@ -7,13 +7,13 @@ import type { TextKey } from '#shared/texts';
 import { ChangedElsewhere, isConflict } from './changed-elsewhere.tsx';
 import type { ProjectEntry } from './project-index.ts';
 
-/** What such a dialog is about. */
+/** The project that such a dialog is about. */
 export type WrittenProject = Pick<ProjectEntry, 'name' | 'path' | 'groupId'>;
 
 export interface ProjectTextDialogProps<Text> {
   project: WrittenProject;
   texts: Record<'title' | 'save' | 'saving' | 'saved', TextKey>;
-  /** What is there before it has been read. */
+  /** The value until the text was read. */
   empty: Text;
   read(): Promise<Text>;
   /** Answers what is stored now. May fail with CONFLICT where that is not `known` any more. */
@@ -27,9 +27,9 @@ export interface ProjectTextDialogProps<Text> {
 export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
   const { project, texts, read, save, onClose } = props;
   const { t } = useTranslator();
-  /** Nothing while it isn't read, or can't be. */
+  /** The stored text; nothing while it isn't read, or can't be. */
   const [stored, setStored] = useState<Text>();
-  /** What the text was begun with. */
+  /** The stored text that the user's changes are based on. */
   const [base, setBase] = useState<Text>();
   const [text, setText] = useState(props.empty);
   const { isBusy, run } = useTask();

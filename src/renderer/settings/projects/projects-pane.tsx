@@ -49,7 +49,7 @@ const SECTIONS = {
   archived: 'project.groupArchived',
 } as const;
 
-/** What host-core keeps of projects; the last answer holds while a new one can't be had. */
+/** Host-core's records of projects; the last answer holds while a new one can't be had. */
 function useProjectGroups() {
   const sessions = useAppStore((state) => state.sessions);
   const [groups, setGroups] = useState<readonly ProjectGroup[]>([]);
@@ -155,7 +155,7 @@ const ProjectRow = memo(({ entry, isSelected, onSelect, onDialog }: ProjectRowPr
 
 const add = () => void runMenuCommand('openProject');
 
-/** All projects that are known, also those that are closed or archived, and what can be done there. */
+/** Lists all known projects, also closed and archived ones, with their actions. */
 export function ProjectsPane() {
   const { t, language } = useTranslator();
   const [query, setQuery] = useState('');

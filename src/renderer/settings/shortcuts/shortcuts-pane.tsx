@@ -33,10 +33,13 @@ const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
 
-/** They work in other applications, too, and macOS lets nobody hear keys there unasked. */
+/**
+ * Global shortcuts work in other applications, too. On macOS, hearing keys there needs the user's
+ * permission.
+ */
 const GLOBAL = ['openPluginLauncher', 'toggleWindow'];
 
-/** In the place of a shortcut's id, when the defaults of all are restored. */
+/** Stands for the id of a shortcut when the defaults of all are restored. */
 const ALL = 'all';
 
 /** A button that has done its work rests, and would lose the keyboard: the keys beside it take it. */
@@ -59,7 +62,7 @@ export function ShortcutsPane() {
       await useAppStore.getState().saveSettings({ keybindings });
       setRecording(undefined);
     } catch (error) {
-      // All of them have no row of their own.
+      // A failure of all has no row to show it.
       if (id === ALL) showError(error);
       setProblem({ id, text: messageOf(error) || t('settings.shortcutSaveFailed') });
     } finally {

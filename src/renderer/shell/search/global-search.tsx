@@ -51,7 +51,7 @@ function useColumnLeft(): number {
   return left;
 }
 
-/** All that the words are found in. */
+/** The results for the words. */
 function useSearchItems(query: string) {
   const { t } = useTranslator();
   const found = useSessionSearch(query);
@@ -65,7 +65,7 @@ function useSearchItems(query: string) {
     const names = new Map(projects.map(({ key, name }) => [key, name]));
     return searchItems({
       query,
-      // Only looked at while there is no query.
+      // Sessions are only listed while there is no query.
       sessions: query ? [] : sessions,
       sessionMeta,
       found: { hits, loading, error, nextOffset },
@@ -113,7 +113,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
   const query = typed.trim();
   const { items, loading, loadMore, retry } = useSearchItems(query);
   const left = useColumnLeft();
-  /** Whoever types on, or closes the search, no longer wants what is on its way. */
+  /** Typing on or closing the search cancels an opening that is under way. */
   const activation = useRef(0);
   useEffect(() => {
     // The list as it is known will do.
@@ -211,7 +211,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** With one format for all rows: making one takes longer than drawing a row. */
+/** One format serves all rows: making one takes longer than drawing a row. */
 function timeText(time: string, language: string): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '';

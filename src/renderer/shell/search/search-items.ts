@@ -33,7 +33,7 @@ export type SearchItem = PickItem &
 
 export interface SearchSources {
   query: string;
-  /** All of them, for when nothing is searched for. */
+  /** All sessions, for an empty query. */
   sessions: readonly SessionRow[];
   sessionMeta: SessionMeta;
   found: {
@@ -83,7 +83,7 @@ function sessionItems(sources: SearchSources): SearchItem[] {
   });
 }
 
-/** Of a section that is found by its name, all; of others, the words that were found. */
+/** Settings that match: the whole section if its name does, otherwise its matching rows. */
 function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
   if (!query) return [];
   const holds = (key: TextKey) => t(key).toLowerCase().includes(query.toLowerCase());
@@ -173,7 +173,7 @@ export function readableSnippet(snippet: string, query: string): string {
     .replace(/\s+/g, ' ')
     .trim();
   const wanted = query.toLowerCase();
-  // Who searches for the signs themselves is to see them.
+  // A search for the formatting signs themselves must show them.
   const text = plain.toLowerCase().includes(wanted) ? plain : snippet.replace(/\s+/g, ' ').trim();
   const at = text.toLowerCase().indexOf(wanted);
   if (at <= FITTING) return text;

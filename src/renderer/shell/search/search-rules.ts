@@ -13,7 +13,10 @@ export const SEARCH_PAGES: readonly { page: Page; labelKey: TextKey; icon: Icon 
 
 const DAY_MS = 86_400_000;
 
-/** Each with the number of days before today on which it begins, the newest first. */
+/**
+ * The groups by age, the newest first, each with the number of days before today on which it
+ * begins.
+ */
 const BUCKET_DAYS = {
   today: 0,
   yesterday: 1,
@@ -37,7 +40,7 @@ interface GlobalSearchQuery {
   setQuery(query: string): void;
 }
 
-/** What was searched for last: it still stands there when the search is opened again. */
+/** The latest query: it is still there when the search is opened again. */
 export const useGlobalSearchQuery = create<GlobalSearchQuery>()((set) => ({
   query: '',
   setQuery: (query) => set({ query }),

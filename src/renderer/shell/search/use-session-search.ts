@@ -7,7 +7,10 @@ import type { PaletteCommand } from '#shared/ipc';
 const SESSIONS_PAUSE_MS = 150;
 const COMMANDS_PAUSE_MS = 80;
 
-/** What sessions hold the words. Asked once the user pauses; only the latest answer counts. */
+/**
+ * The sessions that contain the words. The request waits for a pause in typing, and only the latest
+ * answer counts.
+ */
 export function useSessionSearch(query: string) {
   const [search] = useState(() => new SessionSearchStore<SessionSearchHit>(api.searchSessions));
   const state = useSyncExternalStore(search.subscribe, search.getSnapshot);

@@ -4,9 +4,11 @@ import type { TextKey } from '#shared/texts';
 
 /** When the card of a session reads anew what it does for others, in milliseconds. */
 export const COLLABORATION_POLL_MS = 4000;
-/** The same while nobody can see the card. */
+/** The interval while the card is out of sight. */
 export const COLLABORATION_IDLE_POLL_MS = 10_000;
-/** From then on the card says that there is no answer; one that comes later still counts. */
+/**
+ * The time after which the card says that there is no answer; one that comes later still counts.
+ */
 export const COLLABORATION_SLOW_MS = 5000;
 export const COLLABORATION_GIVE_UP_MS = 15_000;
 

@@ -11,7 +11,7 @@ const rowOf = (button: HTMLElement) => {
   return row?.dataset.sidebarSessionRow ?? row?.dataset.sidebarProjectGroup;
 };
 
-/** Does what was chosen in the menu of a row. Whoever uses the keyboard stays with the row. */
+/** Runs an entry of a row's menu. After a choice by keyboard, focus stays with the row. */
 export async function keepingFocus(row: string, change: () => unknown): Promise<void> {
   const isByKeyboard = document.activeElement?.matches(':focus-visible');
   if (isByKeyboard) await keepingRow(menuButtons, (button) => rowOf(button) === row, change);

@@ -11,7 +11,7 @@ import { STATE_TEXTS } from './session-row.tsx';
 const MOST_COUNTED = 99;
 const FILTERS = ['all', 'unread'] as const;
 
-/** What went well needs nobody: its session's row says so. */
+/** Successes are not listed: the session's row shows them. */
 const listedNotifications = (notifications: readonly NotificationRecord[]) =>
   notifications.filter((notification) => notificationKind(notification).outcome !== 'completed');
 

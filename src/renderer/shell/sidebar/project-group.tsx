@@ -26,7 +26,7 @@ import { useSidebarControls } from './sidebar-context.ts';
 /** How many sessions a project shows until it is asked for more. */
 export const FIRST_SESSIONS = 10;
 
-/** For ids: paths hold what these can't. */
+/** Makes an id of a path, which may hold characters that ids can't. */
 function hashOf(text: string): string {
   let hash = 2166136261;
   for (let index = 0; index < text.length; index += 1) {
@@ -58,7 +58,7 @@ type Sortable = ReturnType<typeof useSortable>;
 
 export interface ProjectGroupProps {
   group: ProjectGroup;
-  /** Its rows are in the window when the sidebar opens. */
+  /** True for the first group, whose rows are in the window when the sidebar opens. */
   isFirst: boolean;
   isWhole: boolean;
   onShowAll(key: string): void;

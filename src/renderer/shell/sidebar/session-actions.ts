@@ -20,7 +20,7 @@ export async function openSession(sessionId: string): Promise<void> {
   if (store().activeSessionId === sessionId) focusComposer();
 }
 
-/** The same for one that is known by name only: it may have been deleted. */
+/** Opens a session that may have been deleted since its id was noted. */
 export async function openSessionById(sessionId: string): Promise<void> {
   const isListed = store().sessions.some(({ id }) => id === sessionId);
   if (!isListed && !(await api.getSession(sessionId)).session) {

@@ -65,7 +65,7 @@ function usePlace({ session, space, branch }: SessionCardRequest) {
       (project) => {
         if (isWanted && project) setPlace({ space: project.name, branch: project.branch });
       },
-      // What the row knows of it will do.
+      // On failure, the card keeps what the row knows of the project.
       () => {},
     );
     return () => {
@@ -75,7 +75,7 @@ function usePlace({ session, space, branch }: SessionCardRequest) {
   return place;
 }
 
-/** Another session that can be opened, unless it was deleted. */
+/** A link to another session, unless that was deleted. */
 function SessionLink({ peer, onOpen }: { peer: CollaborationPeer; onOpen(): void }) {
   const { sessionId, title, available } = peer;
   const { t } = useTranslator();
@@ -125,7 +125,7 @@ function Part({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-/** What came from another session is shown as it is written, on few lines. */
+/** A message from another session is shown as it is written, on few lines. */
 function Message({ from, text }: { from?: string; text: string }) {
   return (
     <>
@@ -145,7 +145,7 @@ interface SessionHoverCardProps {
 /** More about the session whose row one rests on. */
 export function SessionHoverCard(props: SessionHoverCardProps) {
   const { request, hide } = props;
-  // It may be renamed while its card is open.
+  // The session may be renamed while its card is open.
   const listed = useAppStore(({ sessions }) =>
     sessions.find(({ id }) => id === request.session.id),
   );

@@ -45,7 +45,7 @@ function usePrefetch() {
     start(sessionId: string) {
       cancel();
       timer.current = setTimeout(() => {
-        // Who opens it is told what is wrong with it.
+        // A failed prefetch is silent: opening the session tells of the failure.
         useAppStore
           .getState()
           .prefetchSession(sessionId)
@@ -154,7 +154,7 @@ interface PinnedSessionsProps {
   groups: readonly ProjectGroup[];
 }
 
-/** From all projects, so each row names its own. */
+/** Pinned sessions of all projects, so each row names its own. */
 function PinnedSessions({ sessions, groups }: PinnedSessionsProps) {
   const { t } = useTranslator();
   const projectMeta = useAppStore((state) => state.projectMeta);
@@ -237,7 +237,7 @@ function TemporarySessions({ sessions, pinnedCount }: TemporarySessionsProps) {
   );
 }
 
-/** So many rows are in the window when the sidebar opens, and drawn at once. */
+/** The number of rows that are in the window when the sidebar opens, and drawn at once. */
 const FIRST_ROWS = 40;
 
 interface ProjectsProps extends ReturnType<typeof useSidebarDrags> {

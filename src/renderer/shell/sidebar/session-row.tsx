@@ -44,7 +44,7 @@ export function sessionStateOf(state: AppState, sessionId: string) {
   });
 }
 
-/** Nothing for a session that simply rests. */
+/** The mark of a session's state; nothing for a session that simply rests. */
 export function SessionStateMark({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
   const status = useAppStore((state) => sessionStateOf(state, sessionId));
@@ -61,7 +61,10 @@ export function SessionStateMark({ sessionId }: { sessionId: string }) {
 
 export interface SessionItemProps {
   session: SessionRow;
-  /** Where the session belongs to, as its card tells; in a list of several projects also its row. */
+  /**
+   * The place that the session belongs to, for its card; in a list of several projects also for its
+   * row.
+   */
   space: string;
   branch?: string | undefined;
   showsSpace?: boolean | undefined;
@@ -77,13 +80,13 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { openMenu } = controls;
   const isMenuOpen = openMenu?.kind === 'session' && openMenu.session.id === id;
 
-  // In line with the title, so that the marks beside it stay in sight.
+  // The card stands in line with the title, so that the marks beside it stay in sight.
   const showCard = ({ currentTarget }: PointerEvent | FocusEvent) => {
     const target = currentTarget.querySelector('.thread-item-title') ?? currentTarget;
     const area = currentTarget.closest('.sidebar');
     controls.showCard({ target, area, session, space, branch });
   };
-  /** With Ctrl, the browser makes no press of a key. */
+  /** The browser turns Ctrl with Enter or the space bar into no press, so this does. */
   const selectByKey = (event: KeyboardEvent) => {
     const isPress = event.key === 'Enter' || event.key === ' ';
     if (isPress && !event.repeat && (event.ctrlKey || event.metaKey)) {

@@ -25,7 +25,7 @@ const BLOCK_ROWS = 40;
 
 export interface SessionRowsProps {
   rows: readonly ListedRow[];
-  /** Its first rows are in the window when it opens. */
+  /** True for a list whose first rows are in the window when it opens. */
   isFirst?: boolean | undefined;
   children(session: SessionRow): ReactNode;
 }

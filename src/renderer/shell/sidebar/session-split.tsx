@@ -64,7 +64,7 @@ interface SplitHandleProps {
 export function SplitHandle({ list, split }: SplitHandleProps) {
   const { shownHeight, limit, show, keep, measure } = split;
   const { t } = useTranslator();
-  // Without a height of its own, the list is as tall as it is drawn.
+  // The list is as tall as it is drawn unless the user has given it a height.
   const [drawnHeight, setDrawnHeight] = useState(DEFAULT_SIDEBAR_SESSIONS_HEIGHT);
   const value = shownHeight ?? clampSidebarSessionsHeight(drawnHeight, limit);
   const look = () => {

@@ -13,7 +13,7 @@ import { type SessionSort, type SessionTimes, sessionTimes, sortSessions } from 
 
 /** A project in the sidebar, with all sessions of it that may show. */
 export interface ProjectGroup {
-  /** As `folderKey` makes it of the path. */
+  /** The path's `folderKey`. */
   key: string;
   path: string;
   name: string;
@@ -25,10 +25,12 @@ export interface ProjectGroup {
   sessions: readonly SessionRow[];
 }
 
-/** What the sidebar lists. A pinned session is in the list of its project, too, but drawn once. */
+/**
+ * The lists of the sidebar. A pinned session is in the list of its project, too, but drawn once.
+ */
 export interface SessionTree {
   pinned: readonly SessionRow[];
-  /** Those without a project. */
+  /** Sessions without a project. */
   temporary: readonly SessionRow[];
   groups: readonly ProjectGroup[];
 }
@@ -91,7 +93,7 @@ function sortGroups(
     const times = (field: keyof SessionTimes) =>
       group.sessions.map((session) => sessionTimes(session)[field]).filter((time) => time > 0);
     const created = times('created');
-    // Of no times at all, both are infinite, which counts as none.
+    // A project without any times gets infinite ones, which count as none.
     const createdAt = sort === 'oldest' ? Math.min(...created) : Math.max(...created);
     const openedAt = Math.max(...times('updated'));
     return { path: group.path, name: group.name, createdAt, openedAt, group };
@@ -101,7 +103,7 @@ function sortGroups(
   return [...sorted.filter((group) => !isArchived(group)), ...sorted.filter(isArchived)];
 }
 
-/** All sessions that may show, in their order. */
+/** The sessions that may show, in their order. */
 export function visibleSessions({
   sessions,
   sessionMeta,
@@ -112,7 +114,7 @@ export function visibleSessions({
   return sortSessions(sessions, sessionMeta, sort, sessionView.archived);
 }
 
-/** `visible` is what `visibleSessions` answers, for who has it already. */
+/** `visible` is the answer of `visibleSessions`, if it is known already. */
 export function buildSessionTree(
   state: SessionTreeState,
   visible = visibleSessions(state),
@@ -199,7 +201,7 @@ export function selectionOrder(
   return rows.map(({ id }) => id);
 }
 
-/** Who may be moved beside whom: pinned, archived and other projects keep to themselves. */
+/** Whether two projects may change places: pinned, archived and other ones keep to themselves. */
 export function canReorderProjects(left: ProjectMark, right: ProjectMark): boolean {
   return (
     Boolean(left.archived) === Boolean(right.archived) &&

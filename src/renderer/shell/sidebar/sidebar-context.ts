@@ -9,7 +9,7 @@ import type { HoverRequest } from '#renderer/kit';
 import type { SessionRow } from '#renderer/store';
 import type { ProjectGroup } from './session-tree.ts';
 
-/** What a session's card tells beside what the session is asked for. */
+/** A request for a session's card, with the place that the session works in. */
 export interface SessionCardRequest extends HoverRequest {
   session: SessionRow;
   /** The project's name, or that there is none. */
@@ -22,10 +22,10 @@ export type MenuTarget =
   | { kind: 'project'; group: ProjectGroup }
   | { kind: 'sessions' | 'projects' };
 
-/** What the rows share. Which sessions are drawn, and in which state, is not part of it. */
+/** State that the rows share. Which sessions are drawn, and in which state, is not part of it. */
 export interface SidebarControls {
   selected: ReadonlySet<string>;
-  /** What is being dragged, and the project that it would go to. */
+  /** The dragged sessions, and the project that they would go to. */
   draggedSessions: readonly string[] | undefined;
   dropProject: string | undefined;
   openMenu: MenuTarget | undefined;

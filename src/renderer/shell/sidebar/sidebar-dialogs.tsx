@@ -13,7 +13,7 @@ import type { SidebarDialog } from './sidebar-menu.tsx';
 const runningOf = (sessions: readonly { id: string }[]) =>
   runningIdsOf(useAppStore.getState(), sessions);
 
-/** What the menus of the sidebar ask in dialogs. Loaded with the first of them. */
+/** The dialogs of the sidebar's menus. Loaded with the first of them. */
 export default function SidebarDialogs(props: { dialog: SidebarDialog; onClose(): void }) {
   const { dialog, onClose } = props;
   const { t } = useTranslator();

@@ -82,7 +82,7 @@ export function useSidebarMenu() {
   return { menu, toggle, close };
 }
 
-/** What the menus leave to dialogs. */
+/** The questions that menus leave to a dialog. */
 export type SidebarDialog =
   | { kind: 'rename'; session: SessionRow }
   | { kind: 'archive'; sessions: readonly SessionRow[] }

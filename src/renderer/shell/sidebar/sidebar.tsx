@@ -70,7 +70,7 @@ function useWindowFocus(): boolean {
   return hasFocus;
 }
 
-/** So long after its last move, the pointer is taken to rest. */
+/** The time after its last move at which the pointer is taken to rest. */
 const AIM_MS = 5000;
 
 /** True while the pointer is on its way to a row: what it aims at must not move. */

@@ -3,8 +3,8 @@ import { useAppStore } from '#renderer/store';
 import type { SessionTree } from './session-tree.ts';
 
 /**
- * Whoever switches sessions by keyboard or search sees in the sidebar where they are, also when
- * the row moves up because of what happens in it. A row that was scrolled away stays away.
+ * Scrolls to the current session after a switch by keyboard or search, and when its row moves up
+ * because something happens in it. A row that the user has scrolled away stays away.
  */
 export function useCurrentInView(tree: SessionTree): void {
   const current = useAppStore((state) => state.activeSessionId);

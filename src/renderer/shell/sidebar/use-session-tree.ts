@@ -10,7 +10,7 @@ import {
   visibleSessions,
 } from './session-tree.ts';
 
-/** What the user arranges: that takes effect at once. */
+/** The user's arrangement of the sidebar. Changes to it take effect at once. */
 const ARRANGEMENT = ['sessionMeta', 'sessionView', 'projectMeta', 'projectSort'] as const;
 
 /**
@@ -34,7 +34,7 @@ export function useSessionTree(isHeld: boolean): SessionTree {
   );
   const known = useRef<{ state: SessionTreeState; tree: SessionTree }>(undefined);
   const { sessions, sessionMeta, sessionView } = state;
-  // Another project does not change their order.
+  // Kept for another project, which does not change the order.
   const visible = useMemo(
     () => visibleSessions({ sessions, sessionMeta, sessionView }),
     [sessions, sessionMeta, sessionView],

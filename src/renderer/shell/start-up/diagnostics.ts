@@ -12,7 +12,7 @@ export interface StartupDiagnostics {
   down?: HostStatus | undefined;
 }
 
-/** What whoever helps with a start that fails has to know. English, as the logs are. */
+/** The facts that help with a start that fails. English, as the logs are. */
 export function formatStartupDiagnostics(facts: StartupDiagnostics): string {
   const { phase, elapsedMs, platform, locale, appVersion, error, down } = facts;
   const reason = down?.message ? ` (${down.message})` : '';
@@ -30,7 +30,7 @@ export function formatStartupDiagnostics(facts: StartupDiagnostics): string {
 
 const VERSION_WAIT_MS = 2000;
 
-/** The main process may be what does not answer: nobody waits for it long. */
+/** The main process may be the part that does not answer, so the wait for it is short. */
 async function appVersion(): Promise<string | undefined> {
   const known = useAppStore.getState().version?.version;
   if (known) return known;

@@ -4,7 +4,7 @@ import { useStartupPhase } from './startup-phase.ts';
 import { StartupRecovery } from './startup-recovery.tsx';
 import { StartupSplash } from './startup-splash.tsx';
 
-/** What lies over the window until it has something to show. */
+/** Covers the window until it has something to show. */
 export function StartUp() {
   const ready = useAppStore((state) => state.ready);
   const isStarted = useAppStore(hasStarted);

@@ -38,7 +38,7 @@ export function useStartupPhase(ready: boolean) {
       if (isRetrying) return;
       setRetrying(true);
       setTries(tries + 1);
-      // Whatever comes of it, the page then reads what there is.
+      // Whether the new start succeeds or not, the page then reads the state anew.
       void api
         .retryStart()
         .catch(() => {})

@@ -28,7 +28,7 @@ const isFilm = ({ path, mimeType }: ShownFile) =>
   isVideoReference(path) ||
   (/(?:^|[\\/])attachments[\\/][\da-f]{64}$/i.test(path) && /^video\/mp4$/i.test(mimeType ?? ''));
 
-/** What there is to see of a file; nothing while it is being read. */
+/** The preview of a file; nothing while it is being read. */
 function usePreview(file: ShownFile): FilePreview | 'failed' | undefined {
   const [answer, setAnswer] = useState<{ file: ShownFile; preview: FilePreview | 'failed' }>();
   useEffect(() => {

@@ -44,7 +44,7 @@ export function useProjectTree(hasProject: boolean) {
   );
   const toggle = (path: string) => {
     const next = new Set(expanded);
-    // What was listed before shows until it is known what there is now.
+    // An opened folder shows its earlier entries until they were read anew.
     if (!next.delete(path)) {
       next.add(path);
       void load(path);

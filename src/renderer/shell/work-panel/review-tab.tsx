@@ -26,7 +26,7 @@ function Group({ size, isFirst, children }: GroupProps) {
   const element = useRef<HTMLDivElement>(null);
   const [isDrawn, setDrawn] = useState(isFirst);
   const isNear = useNearWindow(element, isDrawn);
-  // What has been opened in it stays open.
+  // A group stays drawn once it was near, so that opened changes stay open.
   if (isNear && !isDrawn) setDrawn(true);
   const height = size * ROW_HEIGHT;
   return (
@@ -42,9 +42,9 @@ function Group({ size, isFirst, children }: GroupProps) {
 interface ChangeListProps<Item> {
   /** Says how many there are. */
   title: string;
-  /** From when on they count: a file may be in several lists. */
+  /** The start of the time that these changes belong to: a file may be in several lists. */
   since?: string;
-  /** Nothing while not all lines are counted. */
+  /** The changed lines; nothing while not all of them are counted. */
   counts: { additions: number; deletions: number } | undefined;
   items: readonly Item[];
   /** How many of them come from before, and may be joined by others still. */
@@ -92,7 +92,7 @@ function ChangeList<Item>(props: ChangeListProps<Item>) {
   );
 }
 
-/** Of many new files, some come by name alone. */
+/** A change whose lines are known. With many new files, some come by name alone. */
 const isCounted = ({ lacksLines, additions, deletions }: FileDiff) =>
   !lacksLines || additions + deletions > 0;
 
@@ -104,8 +104,8 @@ function sumOf(files: readonly FileDiff[]): ChangeListProps<FileDiff>['counts'] 
 }
 
 /**
- * All that the agent has changed in the session's files, in the order in which it did; then what
- * differs from the last commit, whoever changed it.
+ * Lists the agent's changes to the session's files, in their order; then everything that differs
+ * from the last commit, whoever changed it.
  */
 export function ReviewTab() {
   const { t } = useTranslator();

@@ -28,7 +28,7 @@ type Translate = (key: TextKey) => string;
 interface TabKind {
   icon: Icon;
   titleOf(tab: WorkPanelTab, t: Translate, views: readonly PluginView[]): string;
-  /** What the panel shows below the strip while the tab is selected. */
+  /** The content below the strip while the tab is selected. */
   content(tab: WorkPanelTab): ReactNode;
   /** The tabs of this kind that a new tab can become. */
   offered?(views: readonly PluginView[]): WorkPanelTab[];
@@ -62,7 +62,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
       const view = views.find(({ pluginId, viewId }) => `${pluginId}/${viewId}` === resource);
       return view?.title ?? resource ?? t('panel.tabs.plugin');
     },
-    // Nothing offers views of plugins yet.
+    // Views of plugins are still to be built.
     content: () => null,
     offered: (views) => views.map(({ pluginId, viewId }) => pluginTab(pluginId, viewId)),
   },
@@ -90,7 +90,7 @@ export function tabTitles(
   return titles.map((title, index) => (isAgent(title, index) ? (agents.shift() ?? title) : title));
 }
 
-/** What a new tab can become. */
+/** The list of tabs that a new tab can become. */
 export function Launcher({ replaced }: { replaced: WorkPanelTab | undefined }) {
   const { t } = useTranslator();
   const views = useAppStore((state) => state.pluginViews);

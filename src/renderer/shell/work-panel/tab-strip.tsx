@@ -8,7 +8,7 @@ import { TAB_KINDS, tabTitles } from './tab-kinds.tsx';
 export interface TabStripProps {
   tabs: readonly WorkPanelTab[];
   active: WorkPanelTab | undefined;
-  /** Of the elements: tabs are numbered behind it. */
+  /** The id of the strip. Those of its tabs are this one and a number. */
   id: string;
   paneId: string;
   /** The last tab was closed, and the keyboard stands nowhere. */

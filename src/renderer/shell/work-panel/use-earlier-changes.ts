@@ -32,7 +32,7 @@ export function useEarlierChanges() {
         end = session.hasMoreBefore ? Math.min(session.messageStart, end - 1) : 0;
       }
     };
-    // What could not be read is missing, as in the conversation.
+    // Changes that could not be read are missing, as in the conversation.
     read()
       .catch(() => {})
       .finally(() => isOver || setEarlier(found));

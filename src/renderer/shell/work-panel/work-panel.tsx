@@ -98,7 +98,7 @@ function useIsCrowded(
   return isCrowded;
 }
 
-/** What the header has beside its buttons, in one row. */
+/** The room in the header beside its buttons. */
 function roomForTabs(header: HTMLElement): number {
   const { paddingLeft, paddingRight } = getComputedStyle(header);
   const buttons = [...header.querySelectorAll<HTMLElement>('.icon-btn')];
@@ -108,7 +108,7 @@ function roomForTabs(header: HTMLElement): number {
   );
 }
 
-/** What stands beside the conversation: the session's tabs, and what the chosen one holds. */
+/** The panel beside the conversation: the session's tabs, and the content of the chosen one. */
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
   const id = useId();

@@ -219,7 +219,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
         streaming.enqueue(`tool:${sessionId}:${event.toolCallId}`, envelope);
         return;
       }
-      // Nothing overtakes what has streamed before it.
+      // Show everything that has streamed before the event, so that nothing overtakes it.
       streaming.flushNow();
       if (event.type === 'agent_end' || event.type === 'error') {
         runtime.submittedComposerDrafts.delete(sessionId);

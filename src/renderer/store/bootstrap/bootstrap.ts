@@ -125,7 +125,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
     }
   };
 
-  /** Whoever has gone elsewhere already, in a window that stands, stays there. */
+  /** A user who has already gone elsewhere, in a window that stands, stays there. */
   const showFirst = async (plans: readonly PlanProposal[], isElsewhere: boolean) => {
     const waiting = plans.filter(isPendingProposal);
     for (const plan of waiting) openPlanArtifact(plan, store.get());

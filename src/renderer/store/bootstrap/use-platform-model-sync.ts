@@ -52,7 +52,7 @@ export function usePlatformModelSync(): boolean {
   const session = useAppStore(activeSession);
   const provider = useAppStore(targetOf);
   const busy = useAppStore(isBusy);
-  /** What was tried last is not tried again until one of the two changes. */
+  /** The latest attempt. It is not repeated until one of the two changes. */
   const [tried, setTried] = useState<{ session: SessionRecord; provider: ProviderRow }>();
   const isTried = tried?.session === session && tried?.provider === provider;
 

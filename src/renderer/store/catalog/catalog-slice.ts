@@ -22,7 +22,10 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
   const modelLoads = new Map<string, Promise<void>>();
   let pluginLoad: Promise<void> | undefined;
 
-  /** A test whether an answer still counts: nobody signed out, and no newer reading has begun. */
+  /**
+   * Makes a test whether an answer still counts: it does not after signing out, or once a newer
+   * reading has begun.
+   */
   const startReading = () => {
     const [epoch, started] = [accountEpoch(), generation];
     return () => accountEpoch() === epoch && generation === started;
@@ -68,13 +71,13 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         // Sessions are shown as soon as they are read: the user may change one before the rest is there.
         store.get().refreshSessions(),
       ]);
-      // Their names and levels are on screen, next to the composer.
+      // The composer shows names and levels of models, so these are read first.
       const providerModels = await readKnownModels(providers);
       if (!counts()) return;
       store.set((state) => ({
         providers,
         providerModels,
-        // What was changed meanwhile is newer than the answer.
+        // Settings that were changed during the request are newer than its answer.
         settings: state.settings === settingsBefore ? settings : state.settings,
         onboarding,
       }));

@@ -1,9 +1,9 @@
 import type { NotificationRecord } from '#shared/host';
 
-/** What the user did with notifications here, however long the main process takes to know it. */
+/** The user's changes to notifications here, until the main process knows them. */
 export interface NotificationMarks {
   markRead(ids: readonly string[]): void;
-  /** All that were created until then, in milliseconds since the epoch. */
+  /** Marks all that were created until then, in milliseconds since the epoch. */
   markAllRead(until: number): void;
   clear(until: number): void;
   isCleared(notification: NotificationRecord): boolean;

@@ -133,7 +133,7 @@ export function createNotificationActions(
       marks.markAllRead(now);
       store.set((state) => {
         const inbox = withRead(state, new Set(ids), new Date(now).toISOString());
-        // Those beyond the list were read too.
+        // Unread notifications beyond the loaded list were marked as read, too.
         return { ...inbox, unreadNotificationCount: unreadOf(inbox.notifications).length };
       });
     },

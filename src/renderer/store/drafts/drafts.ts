@@ -4,11 +4,11 @@ import type { ComposerDraft, DraftText } from './records.ts';
 /** The draft of the home screen, which has no session yet. */
 export const HOME_DRAFT_KEY = '__home__';
 
-/** What a composer holds in which nothing was written. */
+/** The draft of an untouched composer. */
 export const EMPTY_DRAFT: ComposerDraft = { text: '', fileReferences: [] };
 
 /**
- * All that was written and not sent, by session. Drafts are replaced, never changed: what is the
+ * Drafts by session: all that was written and not sent. Drafts are replaced, never changed: the
  * same object has not been touched since.
  */
 export const useDrafts = create<Record<string, ComposerDraft>>()(() => ({}));
@@ -48,13 +48,16 @@ function moveHomeDraft(sessionId: string): void {
   if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
-/** What was begun on the home screen goes on in the session that was made of it. */
+/** A draft begun on the home screen goes on in the session that was made of it. */
 export function claimHomeDraft(sessionId: string): void {
   claimingSessionId = sessionId;
   moveHomeDraft(sessionId);
 }
 
-/** The same for what was typed on the home screen until the session came on screen. */
+/**
+ * Ends the claim, and moves the text that was typed on the home screen until the session came on
+ * screen.
+ */
 export function releaseHomeDraftClaim(sessionId: string): void {
   if (claimingSessionId !== sessionId) return;
   claimingSessionId = undefined;
@@ -92,7 +95,7 @@ export async function takeBackUnsent(hasArrived: HasArrived): Promise<void> {
     return { place, key: place.slice(prefix.length), sentAt: Number(time) };
   });
   const arrived = await Promise.all(
-    // When nobody can tell whether a prompt has arrived, it comes back: twice is better than lost.
+    // A prompt that may or may not have arrived comes back: twice is better than lost.
     sent.map(({ place, key, sentAt }) =>
       hasArrived(key, getDraft(place), sentAt).catch(() => false),
     ),

@@ -6,7 +6,7 @@ export function isImagePath(path: string): boolean {
   return IMAGE_PATH.test(path);
 }
 
-/** What the reference says, else what its path looks like. */
+/** The kind that the reference names; otherwise the path decides. */
 export function fileKind({
   kind,
   path,

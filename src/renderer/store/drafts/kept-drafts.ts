@@ -9,7 +9,7 @@ import type { ComposerDraft } from './records.ts';
  */
 const DATABASE = 'wexa.desktop.drafts';
 const DRAFTS = 'drafts';
-/** So long a letter may wait for others. */
+/** The time that a changed draft waits for further letters before it is stored. */
 const WRITE_DELAY_MS = 400;
 
 const outcomeOf = <Value>(request: IDBRequest<Value>) =>
@@ -37,7 +37,7 @@ const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join
 
 /**
  * Writes every change soon after it was made, and at once when the page is left or a prompt goes or
- * arrives: whoever finds one here that has arrived would send it again.
+ * arrives: a prompt that has arrived must not be found here and sent again.
  */
 function keepWriting(database: IDBDatabase): void {
   let written = useDrafts.getState();
@@ -73,7 +73,7 @@ async function restore(): Promise<void> {
   try {
     const database = await openDatabase();
     for (const [key, draft] of await readAll(database)) {
-      // What was written since is newer.
+      // A draft written since the start is newer than the stored one.
       if (isEmptyDraft(getDraft(key))) {
         useDrafts.setState({ [key]: { ...draft, ...adoptDraft(draft) } });
       }

@@ -6,7 +6,7 @@ export interface DraftFileReference {
   kind?: 'image' | 'file';
   mimeType?: string;
   token?: string;
-  /** Its copy is still being made: it can't be sent yet. */
+  /** True while the file's copy is still being made: it can't be sent yet. */
   isSaving?: boolean;
 }
 
@@ -15,9 +15,9 @@ export interface DraftText {
   fileReferences: DraftFileReference[];
 }
 
-/** What a composer holds before it is sent. */
+/** The content of a composer before it is sent. */
 export interface ComposerDraft extends DraftText {
-  /** Where one was writing; its end without it. */
+  /** The last place of the caret; without it, the end. */
   caret?: number;
   /** The project that it was written in: paths may lie within it. */
   workspacePath?: string;

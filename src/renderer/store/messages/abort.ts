@@ -17,7 +17,7 @@ import type { MessageSliceOptions } from './message-slice-options.ts';
 /** A turn on its way to its end. */
 interface StoppedTurn {
   sessionId: string;
-  /** What the composer has sent for it, if it did. */
+  /** The prompt as the composer sent it, if it did. */
   submitted: SubmittedPrompt | undefined;
   /**
    * The prompt may be taken back. Not when nothing ran: then it has had its answer, if only a
@@ -93,7 +93,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     store.set((state) => withTitle(state, sessionId, untitled));
   }
 
-  /** Gives the prompt back, if nothing has come of it and nobody has gone on meanwhile. */
+  /** Gives the prompt back, if nothing has come of it and the session has not gone on meanwhile. */
   async function restorePrompt(turn: StoppedTurn): Promise<boolean> {
     const { sessionId, submitted, isOpen, hasSuccessor } = turn;
     const isOver = () => !isShown(sessionId) || hasSuccessor();
@@ -156,7 +156,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     if (session) transcripts.change(sessionId, () => session.messages);
   }
 
-  /** By session: to press the button twice stops once. */
+  /** Stops under way, by session: pressing the button twice stops once. */
   const underWay = new Map<string, Promise<void>>();
 
   return async () => {

@@ -8,10 +8,12 @@ type Submitted = Pick<SubmittedPrompt, 'messageCountBeforeSend' | 'draft'>;
 export type AbortedTurn =
   /** The agent has done something: what there is of the turn stays. */
   | { kind: 'settle' }
-  /** Nothing has come of the prompt: the user gets it back, and the transcript ends before it. */
+  /**
+   * The turn has brought nothing: the user gets the prompt back, and the transcript ends before it.
+   */
   | { kind: 'restore'; kept: TranscriptMessage[]; draft: DraftText };
 
-/** Where the prompt of the latest turn stands; -1 when it is not there. */
+/** The position of the latest turn's prompt; -1 when it is not there. */
 export function promptPosition(
   messages: readonly TranscriptMessage[],
   submitted: Submitted | undefined,
@@ -23,7 +25,10 @@ export function promptPosition(
 const isAnswer = (message: TranscriptMessage) =>
   message.role === 'tool' || (message.role === 'assistant' && !saysNothing(message));
 
-/** What to do with a turn that was stopped. `submitted` is what the composer sent, if it did. */
+/**
+ * Decides what becomes of a turn that was stopped. `submitted` is the prompt as the composer sent
+ * it, if it did.
+ */
 export function classifyAbortedTurn(
   messages: TranscriptMessage[],
   submitted?: Submitted,

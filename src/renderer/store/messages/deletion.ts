@@ -19,7 +19,7 @@ function endOfExchange(messages: readonly TranscriptMessage[], position: number)
   return next < 0 ? messages.length : next;
 }
 
-/** The same transcript with nothing left of what has come of a deleted prompt. */
+/** The transcript without a deleted prompt and everything that has come of it. */
 export function withoutAnswers(
   messages: TranscriptMessage[],
   messageId: string | undefined,

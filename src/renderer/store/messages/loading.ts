@@ -13,7 +13,7 @@ export interface FoundMessage {
   state: AppStore;
   sessionId: string;
   message: TranscriptMessage;
-  /** Its place in the whole transcript. */
+  /** The message's place in the whole transcript. */
   position: number;
 }
 
@@ -23,7 +23,9 @@ function isPartial({ sessionHistory, activeSessionId }: AppStore): boolean {
   return window?.hasMoreBefore === true || window?.contentLimited === true;
 }
 
-/** Nothing while the session runs, or when the user goes on meanwhile. */
+/**
+ * Finds a message of the user; nothing while the session runs, or when the user goes on meanwhile.
+ */
 export async function findUserMessage(
   store: StoreAccess,
   messageId: string,
@@ -50,7 +52,7 @@ export async function findUserMessage(
   }
 }
 
-/** The same for what the user may rewrite: messages of other sessions are none of that. */
+/** Finds a message that the user may rewrite. Messages of other sessions are none. */
 export async function findEditableUserMessage(
   store: StoreAccess,
   messageId: string,

@@ -29,7 +29,7 @@ export interface MessageActions {
   clearError(): void;
   activateMessageRevision(messageId: string, revisionIndex: number): Promise<void>;
   deleteMessage(messageId: string): Promise<void>;
-  /** The same in a few seconds. Until then the message is out of sight and can be taken back. */
+  /** Deletes the message in a few seconds. Until then it is out of sight and can be taken back. */
   deleteMessageSoon(messageId: string): Promise<void>;
   takeBackDeletion(sessionId: string): void;
   /** Deletes at once what is out of sight: what comes next must not build on it. */

@@ -197,7 +197,7 @@ describe('the transcript', () => {
     const page = await openSession(exchange);
     const error = { code: 'NETWORK_ERROR', message: 'gone', retriable: true };
     page.tell('s', { type: 'error', error });
-    // As in a session that has been on screen since it was made.
+    // The session has been on screen since it was made.
     page.store.setState({ sessionHistory: { s: { messageStart: 0, hasMoreBefore: false } } });
     await page.state().deleteMessage('a1');
     expect(page.sent('sessionReplaceMessages')).toMatchObject([

@@ -18,7 +18,9 @@ import { type FoundMessage, findEditableUserMessage, findUserMessage } from './l
 import type { MessageActions } from './message-actions.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
 
-/** What stays on screen before a message, and which part of the transcript that is. */
+/**
+ * The messages that stay on screen before this one, and the part of the transcript that they are.
+ */
 function partBefore({ state, sessionId, message, position }: FoundMessage): {
   kept: TranscriptMessage[];
   window: SessionHistoryWindow;

@@ -3,7 +3,7 @@ import type { RequestAnswer, RequestArgs } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 import type { Page, ToastAction, ToastVariant } from '../state.ts';
 
-/** Where a navigation stands among the others; see `NavigationTokens`. */
+/** The place of a navigation among the others; see `NavigationTokens`. */
 export interface NavigationOptions {
   /** Part of an earlier navigation, and overtaken together with it. */
   navigationIntent?: number;
@@ -18,7 +18,7 @@ export interface NavigationActions {
   navBack(): void;
   navForward(): void;
   dismissAssistantErrorMessage(messageId: string): void;
-  /** Only the oldest request of a session can be answered, here and in the next. */
+  /** Answers the oldest request of a session, as the next one does: no other can be answered. */
   resolvePermission(
     sessionId: string,
     requestId: string,

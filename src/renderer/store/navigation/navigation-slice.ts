@@ -26,8 +26,8 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
   let toastCount = 0;
 
   /**
-   * Sends an answer. A request whose answer got lost can be answered again, unless nobody waits for
-   * it any more.
+   * Sends an answer. A request whose answer got lost can be answered again, as long as the agent
+   * waits for it.
    */
   async function answerFirst<Key extends 'pendingPermissions' | 'pendingAsks'>(
     key: Key,

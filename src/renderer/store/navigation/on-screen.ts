@@ -10,7 +10,7 @@ export const sessionInView = ({
 }: Pick<AppStore, 'selectingSessionId' | 'activeSessionId'>): string | undefined =>
   selectingSessionId ?? activeSessionId;
 
-/** What stands around a session's transcript when it is shown. */
+/** The changes around a session's transcript when it is shown: panel, way back, page. */
 export function aroundSession(
   state: AppStore,
   sessionId: string,

@@ -20,7 +20,7 @@ export function forgetSession(runtime: SessionRuntime, sessionId: string): void 
   if (runtime.isSessionSelectionPending(sessionId)) runtime.beginNavigationIntent();
   deleteDraft(sessionId);
   transcripts.forget(sessionId, (state) => {
-    // Its panel is put away first, so that it is forgotten with the rest.
+    // The panel is put away first, so that it is forgotten with the rest of the session.
     const panel = state.activeSessionId === sessionId ? swapWorkPanelContext(state) : {};
     return {
       ...panel,

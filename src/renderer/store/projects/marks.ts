@@ -41,7 +41,7 @@ export function checkedProjectName(given: string): string {
   return name;
 }
 
-/** What was begun in a folded project shows in the sidebar: it opens. */
+/** Unfolds the project in which something was begun, so that the sidebar shows it. */
 export function unfoldProject(store: StoreAccess, path: string | null | undefined): void {
   const key = folderKey(path);
   const { projectMeta, projectCollapsed, setProjectCollapsed } = store.get();
@@ -77,7 +77,7 @@ export function withSessionMark(
   };
 }
 
-/** What the user makes of the sidebar. Every change is stored at once. */
+/** The user's changes to the sidebar. Each is stored at once. */
 export function createMarkActions(store: StoreAccess): MarkActions {
   const change = (update: (state: AppState) => StateChange) => {
     store.set(update);

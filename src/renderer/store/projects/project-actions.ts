@@ -20,7 +20,7 @@ export interface ProjectActions {
     folders: string[];
     primaryPath?: string;
   }): Promise<void>;
-  /** By its id, the clone can be followed and cancelled. */
+  /** Clones a repository into a new project. By its id, the clone can be followed and cancelled. */
   createProjectFromGit(request: {
     name: string;
     url: string;

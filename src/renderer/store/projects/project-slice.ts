@@ -30,7 +30,7 @@ export interface ProjectSliceOptions {
   manualSessionTitles: SessionMap<true>;
 }
 
-/** Each folder once, the primary one first. */
+/** The folders of a project, each once, the primary one first. */
 function projectFolders(folders: readonly string[], primaryPath: string | undefined): string[] {
   const byKey = new Map<string, string>();
   for (const folder of folders) {
@@ -48,7 +48,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
   const isCurrent = runtime.navigationIntentIsCurrent;
   const saveSidebar = () => saveSidebarPreferences(store.get());
 
-  /** What is left to set up may have changed; when that cannot be told, it stays as it was. */
+  /** Reads anew which first steps are left; when that fails, they stay as they were. */
   async function refreshOnboarding(intent: number): Promise<void> {
     const onboarding = await api.getOnboarding().catch(() => undefined);
     if (onboarding && isCurrent(intent)) store.set({ onboarding });
@@ -117,7 +117,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     if (!folderKey(path)) return;
     const { activeProjectPath, openProjectPaths, projectMeta } = store.get();
     if (sameFolder(activeProjectPath, path)) {
-      // One that was put away does not come back by itself.
+      // An archived project does not open by itself.
       const others = removeProjectPath(openProjectPaths, path);
       const next = others.findLast((other) => !isProjectArchived(other, projectMeta)) ?? '';
       // The folder of the next one may be gone: that is no reason to keep this one open.

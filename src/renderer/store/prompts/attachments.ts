@@ -2,7 +2,7 @@ import type { MessageAttachment, PromptAttachment, TranscriptMessage } from '#sh
 import { fileKind } from '../drafts/file-kinds.ts';
 import type { DraftFileReference } from '../drafts/records.ts';
 
-/** What goes along with a prompt: the text itself names the other files that have a token. */
+/** The attachments of a prompt. Other files that have a token are named in its text. */
 export function promptAttachmentsFromDraft(
   fileReferences: readonly DraftFileReference[],
 ): PromptAttachment[] {
@@ -12,7 +12,7 @@ export function promptAttachmentsFromDraft(
     .map(({ path, name, kind, mimeType }) => ({ path, name, kind, ...(mimeType && { mimeType }) }));
 }
 
-/** The same for a message that is sent again. */
+/** The attachments of a message that is sent again. */
 export function promptAttachmentsFromMessage(
   attachments: readonly MessageAttachment[] = [],
 ): PromptAttachment[] {

@@ -7,10 +7,10 @@ import {
 } from '../account/account.ts';
 import { isStillToCome } from '../areas.ts';
 
-/** So long a prompt waits for host-core to come back, which keeps the account. */
+/** The time that a prompt waits for host-core, which keeps the account, to come back. */
 const RESTART_MS = 5000;
 const RETRY_MS = 100;
-/** What is said of the account meanwhile. */
+/** The errors of account requests while host-core restarts. */
 const RESTART_CODES = ['host_unavailable', 'account_state_unavailable'];
 
 /** The account, or nothing when it cannot be read now. */
@@ -27,7 +27,7 @@ async function readAccount(scope: 'local' | 'access'): Promise<AccountSnapshot |
 const isSubscribed = (account: AccountSnapshot) =>
   accountAccessStatus(account, false, null, Date.now() / 1000) === 'subscribed';
 
-/** Where the application knows no accounts yet, the main process alone decides. */
+/** True where the application knows no accounts yet: the main process alone decides. */
 const whenUnknown = isStillToCome;
 
 /** Whether the account has paid for what the service's models do. */
@@ -39,8 +39,9 @@ export function hasSubscription(): Promise<boolean> {
 }
 
 /**
- * Whether the user may chat, or nobody can tell: the main process checks it again. When not, the
- * account dialog is asked for. To go on in a session of this machine, being signed in is enough here.
+ * Whether the user may chat. True also when that can't be told: the main process checks it again.
+ * When not, the account dialog is asked for. To go on in a session of this machine, being signed in
+ * is enough here.
  */
 export async function ensureChatAccess({ existingLocalSession = false } = {}): Promise<boolean> {
   const epoch = accountEpoch();
@@ -54,7 +55,7 @@ export async function ensureChatAccess({ existingLocalSession = false } = {}): P
     return !account || isSubscribed(account);
   };
   const mayChat = await check().catch(whenUnknown);
-  // Who has signed out meanwhile knows why.
+  // After signing out or in meanwhile, no message: the user knows why.
   if (!isCurrent()) return false;
   if (!mayChat) announceChatRequired();
   return mayChat;

@@ -30,7 +30,7 @@ const removalFailure = (error: unknown) =>
 
 export function createPromptSlice(options: SendPromptOptions): PromptActions {
   const { store, runtime } = options;
-  /** What the composer held of the prompts that now wait, by their place in the queue. */
+  /** The drafts of queued prompts, by their id in the queue. */
   const drafts = new Map<string, DraftText>();
 
   const showError = (text: string) => store.get().showToast(text, { variant: 'error' });
@@ -43,7 +43,10 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
   const removeItem = (sessionId: string, id: string) =>
     changeQueue(sessionId, (items) => items.filter((item) => item.id !== id));
 
-  /** What the main process says of a queue counts; only what it has yet to take is kept. */
+  /**
+   * Takes over the main process's list of a queue, and keeps only the prompts that it has not taken
+   * yet.
+   */
   const replaceQueue = (sessionId: string, entries: readonly QueueSummary[]) => {
     const listed = new Set(entries.map(({ id }) => id));
     changeQueue(sessionId, (items) => {

@@ -48,7 +48,7 @@ export function withQueue(
   };
 }
 
-/** What the composer shows of a prompt that this page did not write. */
+/** The draft for editing a prompt that this page did not write. */
 function draftOf({ content, attachments = [] }: QueueSummary): DraftText {
   const fileReferences = attachments.map(({ size: _size, ...attachment }): DraftFileReference => {
     const insert = formatFileInsert(attachment.path).trim();
@@ -72,7 +72,7 @@ export function queuedItem(entry: QueueSummary, draft: DraftText | undefined): Q
 
 const FILE_MENTION = /@(?:"([^"\n]+)"|(\S*[\\/]\S*))/g;
 
-/** What a queue shows of a prompt: its words, with the names of its files instead of their places. */
+/** A prompt's words in a queue, with the names of its files instead of their paths. */
 export function queuedPromptWords({
   content,
   draft,

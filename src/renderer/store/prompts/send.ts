@@ -36,7 +36,7 @@ export function viewingSessionIdForPrompt(
 /** Prompts go one after the other, in the order in which they were sent. */
 interface SendingPrompt {
   content: string;
-  /** Where it goes, once that is known. */
+  /** The session that the prompt goes to, once that is known. */
   sessionId?: string;
   end?: Promise<unknown>;
 }
@@ -63,7 +63,7 @@ export function createSendPrompt({
   const awaitsDecision = (sessionId: string) =>
     isPendingProposal(store.get().pendingPlans[sessionId]);
 
-  /** A session that nobody has named is called by its first words until it gets a better name. */
+  /** A session without a name is called by its first words until it gets a better one. */
   const nameByPrompt = async (sessionId: string, content: string) => {
     if (!isDefaultSessionTitle(findSession(store.get(), sessionId)?.title)) return;
     const title = promptFallbackSessionTitle(content, untitledTaskTitle());
@@ -73,12 +73,13 @@ export function createSendPrompt({
 
   const fail = (sessionId: string, error: unknown) => {
     const failure = messageErrorFromUnknown(error);
-    // The account dialog tells what is missing, and whoever stopped the turn knows.
+    // No message after these: the account dialog tells what is missing, and a stopped turn was
+    // stopped by the user.
     if (isAccountGateError(error) || failure.code === ErrorCodes.TURN_ABORTED) {
       store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
       return;
     }
-    // Another turn runs, and the queue behind it is full.
+    // The session runs another turn, and its queue is full.
     if (failure.code === ErrorCodes.AGENT_BUSY) {
       store.get().showToast(failure.message, { variant: 'error' });
       return;
@@ -128,7 +129,7 @@ export function createSendPrompt({
       fail(sessionId, error);
       return false;
     }
-    // Whoever stopped the turn meanwhile may have put the prompt back into the composer.
+    // Stopping the turn meanwhile may have put the prompt back into the composer.
     return !(await submitted.abortResolution);
   };
 
@@ -175,7 +176,7 @@ export function createSendPrompt({
     const target = given ?? store.get().activeSessionId ?? newTaskOf(store.get());
     const key = typeof target === 'string' ? target : newSessionScopeKey(target.projectPath);
     const before = underWay.get(key);
-    // The same words again are a press too many.
+    // A prompt with the same words, while the first is on its way, is a press too many.
     if (before?.content === content) return false;
     const sending: SendingPrompt = { content };
     const sent = before

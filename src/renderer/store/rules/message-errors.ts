@@ -28,7 +28,7 @@ export function assistantErrorMessage(error: AppError): TranscriptMessage {
 
 const UNSENT = 'unsent:';
 
-/** The same for a prompt that never reached the agent, and went back into the composer. */
+/** The reply for a prompt that never reached the agent, and went back into the composer. */
 export function sendFailureMessage(error: AppError): TranscriptMessage {
   const message = assistantErrorMessage(error);
   return { ...message, id: UNSENT + message.id };

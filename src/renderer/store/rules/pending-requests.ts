@@ -4,8 +4,8 @@ import { withoutRecordKey } from '../keyed.ts';
 import type { BySession, PendingPermission } from '../state.ts';
 
 /*
- * What the agent waits to be told, in the order in which it asked. The user answers the first; a
- * session without a question has no list.
+ * Requests of the agent, in the order in which it asked. The user answers the first; a session
+ * without one has no list.
  */
 
 type Pending<Request> = BySession<Request[]>;
@@ -25,8 +25,8 @@ export function firstPendingAsk(
 }
 
 /**
- * When the time for an answer began, in milliseconds since the epoch. Who asks has told it by a
- * clock of its own: a request that would be over already, or is still to come, begins now.
+ * When the time for an answer began, in milliseconds since the epoch. The agent's side tells it by
+ * a clock of its own: a request that would be over already, or is still to come, begins now.
  */
 export function requestBeganAt(told: number, now = Date.now()): number {
   return told <= now && now < told + PERMISSION_TIMEOUT_MS ? told : now;
@@ -40,7 +40,7 @@ export function remainingPendingAskCount(
   return Math.max(0, ((sessionId && pending[sessionId]?.length) || 0) - 1);
 }
 
-/** The same object when none of the session's questions is done with. */
+/** The requests without those that are done; the same object when there are none. */
 export function withoutRequests<Request>(
   pending: Pending<Request>,
   sessionId: string,

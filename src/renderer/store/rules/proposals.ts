@@ -8,7 +8,7 @@ import {
 } from '#shared/chat';
 import type { PlanChange } from '#shared/host';
 
-/** What an event or host-core tells of a session's planning; a member that is absent stays. */
+/** A step of a session's planning, from an event or host-core. An absent member stays as it was. */
 export type PlanStep = Partial<Omit<PlanChange, 'state'>> &
   Partial<Pick<PlanProposal, 'title' | 'question' | 'artifact' | 'version'>> & {
     state: PlanningState;
@@ -96,7 +96,7 @@ export function sessionModeForPlanningState(
   return state === 'inactive' ? 'agent' : (kind ?? 'plan');
 }
 
-/** The other way round, for a session of which nothing else is known. */
+/** The planning state that a session's mode suggests, when nothing else is known of it. */
 export function planningStateForMode(mode: SessionMode): PlanningState {
   return proposalKindForMode(mode) ? 'planning' : 'inactive';
 }

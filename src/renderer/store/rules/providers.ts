@@ -11,7 +11,7 @@ import {
 /** A provider with what one of its models can do. */
 export type ThinkingProvider = Pick<ProviderRow, 'supportsReasoning' | 'supportedThinkingLevels'>;
 
-/** In rising order; none for a model that does not think. */
+/** The thinking levels in rising order; none for a model that does not think. */
 export function supportedThinkingLevels({
   supportsReasoning,
   supportedThinkingLevels: levels,
@@ -22,7 +22,7 @@ export function supportedThinkingLevels({
 
 /**
  * The provider with the thinking levels of one of its models: those that the user has set up, else
- * those that lists name. A model that nobody knows is offered all of them.
+ * those that lists name. An unknown model is offered all of them.
  */
 export function withModelThinkingSupport<
   Provider extends ThinkingProvider & Pick<ProviderRow, 'models'>,
@@ -51,7 +51,7 @@ export interface ThinkingChoice<Provider extends ThinkingProvider> {
   catalogThinkingProvider: Provider;
 }
 
-/** What the main process says of the session's own model counts more than what lists say. */
+/** The main process's facts about the session's own model count more than those of lists. */
 export function createThinkingProviderView<Provider extends ThinkingProvider & { id: string }>({
   provider,
   modelId,

@@ -18,7 +18,7 @@ export const hasTurnBegun = (
   now.runningSessions[sessionId] === true ||
   now.latestTurnResults[sessionId] !== before.latestTurnResults[sessionId];
 
-/** Those of the sessions that run. */
+/** The ids of the running sessions among these. */
 export const runningIdsOf = (
   state: Pick<AppState, 'runningSessions'>,
   sessions: readonly { id: string }[],

@@ -68,7 +68,7 @@ export function withConfiguration<Session extends SessionRecord>(
   const given = Object.entries(patch).filter(([, value]) => value !== undefined);
   const next: Session = { ...session, ...Object.fromEntries(given) };
   if (next.providerId === session.providerId && next.modelId === session.modelId) return next;
-  // What the earlier model could do says nothing of this one.
+  // The abilities of the earlier model say nothing about the new one.
   const { supportsReasoning, supportsVision, supportedThinkingLevels, ...rest } = next;
   return rest as Session;
 }

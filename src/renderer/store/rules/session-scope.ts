@@ -7,7 +7,7 @@ export function newSessionScopeKey(projectPath: string | null | undefined): stri
   return folderKey(projectPath) ?? '<temporary>';
 }
 
-/** Without a path, the sessions that have no project either. */
+/** Whether a session belongs to a project; without a path, whether it has none. */
 export function isSessionInProject(
   session: Pick<SessionRecord, 'projectPath'>,
   projectPath: string | null | undefined,

@@ -30,8 +30,8 @@ function parseReviewHunks(value: unknown): DiffHunk[] {
 }
 
 /**
- * What a tool call changed in a file of the project; null for every other message, and for a
- * record that this version cannot read.
+ * The change that a tool call made to a file of the project; null for every other message, and for
+ * a record that this version cannot read.
  */
 export function workspaceChangeOf(message: TranscriptMessage): WorkspaceChangeReview | null {
   const { role, toolStatus, toolResult } = message;
@@ -79,7 +79,7 @@ export function workspaceChangesOf(messages: readonly TranscriptMessage[]): Work
   });
 }
 
-/** What the changes come to. Those taken back still count with their lines. */
+/** Adds changes up. Those taken back still count with their lines. */
 export function summarizeWorkspaceChanges(
   items: readonly (WorkspaceChange | WorkspaceChangeReview)[],
 ) {

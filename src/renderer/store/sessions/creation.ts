@@ -20,7 +20,7 @@ import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import { completeModelChoice, defaultThinkingLevel } from './models.ts';
 import { untitledTaskTitle } from './titles.ts';
 
-/** What a task becomes that is begun on the home page. */
+/** The project and configuration of a task that is begun on the home page. */
 export interface NewTask {
   projectPath: string | null;
   draftConfiguration: DraftConfiguration | null;
@@ -160,7 +160,7 @@ export function createSessionCreation(
           const sessionId = await underWay;
           if (sessionId) return sessionId;
         } catch {
-          // Whoever asked for it has been told. This prompt still needs a session.
+          // The other request has reported its failure. This prompt still needs a session.
         }
       }
       const { activeSessionId, selectingSessionId, page, workspace } = store.get();

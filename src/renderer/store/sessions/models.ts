@@ -32,7 +32,7 @@ export function completeModelChoice(
   return { ...(providerId && { providerId }), ...(modelId && { modelId }) };
 }
 
-/** How much a session's model thinks when nobody has said. */
+/** The thinking level of a session's model unless one is chosen. */
 export function defaultThinkingLevel(
   { providerId, modelId }: ModelChoice,
   { providers, providerModels }: Pick<AppState, 'providers' | 'providerModels'>,

@@ -14,7 +14,7 @@ export function createInteractivePromptNotifier({
     const notice = questionNotice({ text: translator.t }, event, session?.title);
     if (!notice) return;
     const id = questionId(event) ?? crypto.randomUUID();
-    // Where the system shows none, the session's card is all there is.
+    // A system without notifications leaves it to the session's card.
     api.showNativeNotification({ id, sessionId, kind: 'interactive', ...notice }).catch(() => {});
   };
 }

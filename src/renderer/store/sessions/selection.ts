@@ -71,7 +71,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
         selectingSessionId: sessionId,
       }));
 
-    /** What is known of a session can be looked at while the rest is on its way. */
+    /** Shows the known part of a session while the rest is on its way. */
     const showAtOnce = (session: SessionRecord) => {
       const state = store.get();
       if (state.activeSessionId === sessionId) return;
@@ -87,7 +87,10 @@ export function createSessionSelection(options: SessionSelectionOptions) {
 
     const load = async () => (await transcripts.loadSessionDetail(sessionId, LATEST_PAGE)).session;
 
-    /** Nothing when the user went elsewhere, or when the history cannot be had. */
+    /**
+     * Reads the first pages; answers nothing when the user went elsewhere, or when the history
+     * cannot be had.
+     */
     const readHistory = async (
       first: Promise<SessionWindow | null | undefined>,
     ): Promise<{ page?: SessionWindow } | undefined> => {

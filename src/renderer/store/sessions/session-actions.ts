@@ -3,11 +3,14 @@ import type { PlanRestore } from '../plans/restore.ts';
 import type { DraftConfiguration } from '../state.ts';
 
 export interface SessionActions {
-  /** With the option, the projects of sessions that are new here show again in the sidebar. */
+  /**
+   * Reads the list of sessions. With the option, projects of sessions that are new here show again
+   * in the sidebar.
+   */
   refreshSessions(options?: { revealImportedProjects?: boolean }): Promise<void>;
   /**
-   * The same for news that come in groups: one reading serves all of a moment. Reads only the
-   * sessions that are named, if all are. Never fails.
+   * Reads the list soon, once for all news of a moment. Reads only the named sessions if all are
+   * named. Never fails.
    */
   refreshSessionsSoon(sessionId?: string): void;
   /** Reads a session's proposals anew. Never fails. */

@@ -60,7 +60,7 @@ export function createSessionSlice({
     const isKnown = (id: string | undefined) => findSession(store.get(), id) !== undefined;
     if (![...ids].every(isKnown)) return loadSessions();
     const { sessions } = await api.listSessions(named);
-    // One that is gone leaves the list, and perhaps more than that.
+    // A missing session was deleted, and perhaps not alone: read all of them.
     if (sessions.length < named.length) return loadSessions();
     store.set((state) => withChangedSessions(state, sessions));
   };

@@ -8,8 +8,8 @@ export function untitledTaskTitle(): string {
 }
 
 /**
- * What a session is called after its first prompt, until it gets a better title: the words that
- * have room.
+ * A session's name after its first prompt, until it gets a better one: as many of the prompt's
+ * words as fit.
  */
 export function promptFallbackSessionTitle(prompt: string, fallback: string): string {
   const line = [...prompt.trim().replace(/\s+/g, ' ')];
@@ -19,5 +19,5 @@ export function promptFallbackSessionTitle(prompt: string, fallback: string): st
   return start.includes(' ') ? `${words}…` : start;
 }
 
-/** A title as it is shown: what nobody has named yet is called so in the language of today. */
+/** A title as it is shown: an unnamed session is called so in the language of today. */
 export const displayTitle = (title?: string): string => shownTitle({ text: translator.t }, title);

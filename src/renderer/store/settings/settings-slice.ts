@@ -3,7 +3,7 @@ import type { AppSettings } from '#shared/settings';
 import type { StoreAccess } from '../store-access.ts';
 import type { SettingsActions } from './settings-actions.ts';
 
-/** What providers and first steps are shown follows these. */
+/** Settings that decide which providers and first steps are shown. */
 const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
   'defaultProviderId',
   'defaultModelId',
@@ -14,9 +14,12 @@ const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
 
 export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
-  /** Being written, in their order. They are in force already: nobody waits for a disk. */
+  /**
+   * Changes that are being written, in their order. They are in force already, without waiting for
+   * the disk.
+   */
   let pending: Partial<AppSettings>[] = [];
-  /** As they were without those, for when nobody can say what is stored. */
+  /** The settings without the pending changes, for a failure that leaves open what is stored. */
   let stored: AppSettings | null = null;
 
   const show = () => {
@@ -40,7 +43,7 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
       const save = async () => {
         const patch =
           typeof change === 'function' ? change((await api.getSettings()) ?? {}) : change;
-        // The members that are not named stay as they are stored, whoever wrote them.
+        // Members that are not named stay as they are stored.
         const written = await api.setSettings(patch);
         settle(written ?? { ...stored, ...patch });
         if (OFFER_MEMBERS.some((name) => name in patch)) {

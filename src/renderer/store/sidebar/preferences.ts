@@ -4,7 +4,7 @@ import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
 
-/** What the user has made of the sidebar. It outlives the application. */
+/** The user's arrangement of the sidebar. It is stored, and outlives the application. */
 export interface SidebarPreferences {
   sessionMeta: SessionMeta;
   projectMeta: ProjectMeta;
@@ -15,7 +15,7 @@ export interface SidebarPreferences {
 }
 
 const PREFERENCES_KEY = 'wexa.desktop.sidebarPreferences';
-/** Where older versions kept lists of what was pinned. They are read, never changed. */
+/** Keys of older versions, which kept lists of pinned things. They are read, never changed. */
 const PINNED_SESSIONS_KEY = 'wexa.desktop.pinnedSessions';
 const PINNED_PROJECTS_KEY = 'wexa.desktop.pinnedProjects';
 

@@ -79,12 +79,12 @@ export function sortProjects<Project extends SortedProject>(
 
 /** A project as the sidebar lists it. */
 export interface SidebarProject {
-  /** As `folderKey` makes it of the path. */
+  /** The path's `folderKey`. */
   key: string;
   path: string;
   name: string;
   pinned: boolean;
-  /** Its place in the order of opening, the latest highest. */
+  /** The project's place in the order of opening, the latest highest. */
   openedAt: number;
 }
 
@@ -116,7 +116,7 @@ export function sidebarProjects(state: {
   return sortProjects([...listed.values()], projectMeta, projectSort);
 }
 
-/** Those whose name or path holds the words. */
+/** The projects whose name or path contains the words. */
 export function filterProjects<Project extends Pick<SortedProject, 'path' | 'name'>>(
   projects: readonly Project[],
   query: string,

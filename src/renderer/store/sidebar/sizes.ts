@@ -1,6 +1,6 @@
 import { readStored, writeStored } from '../storage.ts';
 
-/** All in pixels. */
+/** Sizes in pixels. */
 export const MIN_SIDEBAR_WIDTH = 240;
 export const DEFAULT_SIDEBAR_WIDTH = 275;
 export const MAX_SIDEBAR_WIDTH = 520;
@@ -8,7 +8,7 @@ export const MAX_SIDEBAR_WIDTH = 520;
 export const MIN_SIDEBAR_SESSIONS_HEIGHT = 58;
 export const DEFAULT_SIDEBAR_SESSIONS_HEIGHT = 146;
 export const MAX_SIDEBAR_SESSIONS_HEIGHT = 720;
-/** What the list of projects keeps above the list of sessions. */
+/** The height that the list of projects keeps above the list of sessions. */
 const MIN_PROJECTS_HEIGHT = 120;
 
 const WIDTH_KEY = 'wexa.desktop.sidebarWidth';
@@ -52,7 +52,7 @@ export function maxSidebarSessionsHeight(room: {
   return Number.isFinite(free) ? clampSidebarSessionsHeight(free) : MAX_SIDEBAR_SESSIONS_HEIGHT;
 }
 
-/** Nothing while the list takes the height of its content. */
+/** The stored height; nothing while the list takes the height of its content. */
 export function loadSidebarSessionsHeight(): number | undefined {
   const height = readStored(SESSIONS_HEIGHT_KEY);
   return typeof height === 'number' ? clampSidebarSessionsHeight(height) : undefined;

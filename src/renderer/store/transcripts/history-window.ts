@@ -4,7 +4,7 @@ import type { SessionHistoryWindow } from '../state.ts';
 /** The window of a transcript that is loaded whole. */
 export const EMPTY_HISTORY_WINDOW: SessionHistoryWindow = { messageStart: 0, hasMoreBefore: false };
 
-/** What is read of a session that is about to be shown. */
+/** The size of the first page of a session that is about to be shown. */
 export const LATEST_PAGE = { messageLimit: 100, contentLimit: 64 * 1024 } as const;
 
 /** Whether a message was cut when its page was read. One of that very length may be whole. */
@@ -37,7 +37,7 @@ export function windowOf(
   };
 }
 
-/** The same once the page has joined a transcript of which earlier messages were known. */
+/** The window after a page has joined a transcript of which earlier messages were known. */
 export function joinedWindow(
   page: SessionWindow,
   transcript: readonly TranscriptMessage[],

@@ -23,10 +23,10 @@ it.each([
   { loaded: 'CDE', live: '', merged: 'CDE' },
   { loaded: '', live: 'CD', merged: 'CD' },
   { loaded: 'CD', live: 'EF', merged: 'CDEF' },
-  // What events told since the page was stored follows it, and keeps its place within it.
+  // Events since the page was stored follow it, and keep their places within it.
   { loaded: 'CDE', live: 'DEF', merged: 'CDEF' },
   { loaded: 'CDF', live: 'CDEFG', merged: 'CDEFG' },
-  // What lies before the page stays before it.
+  // Messages from before the page stay before it.
   { loaded: 'DE', live: 'CDE', merged: 'CDE' },
   { loaded: 'DE', live: 'EDCF', merged: 'CDEF' },
 ])('merges the page "$loaded" with "$live"', ({ loaded, live, merged }) => {

@@ -28,7 +28,9 @@ export function dedupeMessages(messages: Transcript): Transcript {
   return known(byId.size === messages.length ? messages : [...byId.values()]);
 }
 
-/** Where a message is. What changes is nearly always near the end. */
+/**
+ * The position of a message. Changes are nearly always near the end, so the search begins there.
+ */
 const positionOf = (messages: Transcript, id: string) =>
   messages.findLastIndex((message) => message.id === id);
 

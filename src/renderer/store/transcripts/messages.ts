@@ -1,6 +1,6 @@
 import { hasText, type TranscriptMessage } from '#shared/chat';
 
-/** What a model thought before it answered; empty when there is nothing to read. */
+/** The model's thoughts before its answer; empty when there is nothing to read. */
 export function messageThinking({ thinking = '' }: TranscriptMessage): string {
   return hasText(thinking) ? thinking : '';
 }

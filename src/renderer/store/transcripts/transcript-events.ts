@@ -32,7 +32,10 @@ type EventOf<Type extends AgentEventEnvelope['event']['type']> = Extract<
   { type: Type }
 >;
 
-/** What the shown row says of its call counts more: it may have come whole from host-core. */
+/**
+ * Name and arguments of the shown row count more than the event's: they may have come whole from
+ * host-core.
+ */
 function endedRow(
   { ts }: AgentEventEnvelope,
   event: EventOf<'tool_end'>,

@@ -18,7 +18,7 @@ export interface TranscriptNavigation {
   reconcile(next: AppState, previous: AppState): void;
 }
 
-/** What the user sees of a session, as a view of its own. */
+/** The user's current view of a session, as a view of its own. */
 function currentView(state: AppState, sessionId: string): TranscriptView {
   const view = state.transcriptViews[sessionId];
   if (view) return view;

@@ -30,7 +30,10 @@ export interface SessionDetail {
   session?: SessionWindow | null;
 }
 
-/** What else changes in the same moment, so that no screen shows one without the other. */
+/**
+ * Changes to the rest of the store in the same moment, so that no screen shows one without the
+ * other.
+ */
 type Alongside = (state: AppStore) => StateChange;
 type ChangeMessages = (messages: TranscriptMessage[]) => TranscriptMessage[];
 
@@ -49,8 +52,8 @@ export interface Transcripts {
     alongside?: Alongside,
   ): void;
   /**
-   * Changes one by what the agent or the user does. While it is read for the first time, the change
-   * waits for it; one that nobody reads is left for its next read.
+   * Changes a transcript by what the agent or the user does. While the transcript is read for the
+   * first time, the change waits for it; one that is not being read is left for its next read.
    */
   change(sessionId: string, change: ChangeMessages): void;
   /** Changes one message, also where the user has left the latest ones to read it. */
@@ -65,7 +68,10 @@ export interface Transcripts {
 
   /** Puts what is known of a session on screen. */
   show(sessionId: string, alongside?: Alongside): void;
-  /** The same with a page that was just read. Answers what is shown then. */
+  /**
+   * Puts a session on screen with a page that was just read. Answers the messages that it then
+   * shows.
+   */
   showPage(
     sessionId: string,
     page: SessionWindow | undefined,
@@ -103,7 +109,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
   /** Sessions of which the page may know messages that are not stored yet. */
   const live = new SessionMap<true>(sessionMaps);
   const loads = new SessionMap<Promise<SessionDetail>>(sessionMaps);
-  /** What happened in transcripts that are on their way, and may not be in what was read. */
+  /** Changes to transcripts that are being read. The answer may not have them yet. */
   const awaiting = new SessionMap<ChangeMessages[]>(sessionMaps);
 
   const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
@@ -181,7 +187,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     const read = page.messages ?? [];
     const loaded = keepKnown(contentLimited ? withKnownTexts(read, before) : read, before);
     const messages = before && isLive(sessionId) ? mergeTranscripts(loaded, before) : loaded;
-    // What is on screen changes when its reader shows the page.
+    // The transcript on screen is left alone here: the caller shows the page.
     if (!isShown(sessionId) && (messages.length > 0 || !isHistoryWithheld(page))) {
       keep(sessionId, { messages, window: joinedWindow(page, messages, contentLimited) });
       for (const changeMessages of awaiting.get(sessionId) ?? []) change(sessionId, changeMessages);
@@ -193,7 +199,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     known,
     replace(sessionId, messages, window = windowKnown(sessionId), alongside) {
       write(sessionId, { messages: dedupeMessages(messages), window }, alongside);
-      // It is what host-core has, too, until a turn goes on from it.
+      // Until a turn goes on from it, this transcript equals that of host-core.
       if (isSessionRunning(store.get(), sessionId)) live.set(sessionId, true);
       else live.delete(sessionId);
     },

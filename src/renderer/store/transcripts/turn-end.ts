@@ -8,7 +8,7 @@ const isFailedReply = (message: TranscriptMessage | undefined) =>
 const isBlankReply = (message: TranscriptMessage) =>
   message.role === 'assistant' && saysNothing(message) && !message.error;
 
-/** Its last message says that a turn was stopped, as it does when it is read from the store. */
+/** Marks the last message as stopped, as it is when it is read from the store. */
 function withStop(messages: TranscriptMessage[]): TranscriptMessage[] {
   const at = messages.findLastIndex(({ parentToolCallId }) => !parentToolCallId);
   const last = messages[at];

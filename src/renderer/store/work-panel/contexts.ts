@@ -21,13 +21,13 @@ function withTabs<Context extends Tabs>(context: Context, tabs: WorkPanelTab[]):
   return { ...context, tabs, activeTabId: next?.id ?? null };
 }
 
-/** Without the tabs of kinds that this version does not know. */
+/** The panel without the tabs of kinds that this version does not know. */
 export function keepKnownTabs<Context extends Tabs>(context: Context): Context {
   const known = context.tabs.filter(isWorkPanelTab);
   return known.length === context.tabs.length ? context : withTabs(context, known);
 }
 
-/** What a tab bar does to a panel. Where there is nothing to do, the answer is the same object. */
+/** A change to a panel's tabs. Where there is nothing to do, the answer is the same object. */
 type Edit<Args extends unknown[]> = (context: WorkPanelContext, ...args: Args) => WorkPanelContext;
 
 export const openTab: Edit<[tab: WorkPanelTab]> = (context, tab) => {

@@ -12,7 +12,7 @@ export const activePlan = ({ activeSessionId = '', planCheckpoints }: PanelState
 export const isPlanTab = (tab: WorkPanelTab, plan: PlanProposal | undefined): boolean =>
   Boolean(plan?.artifact?.relativePath) && tab.id === fileTab(plan?.artifact.relativePath ?? '').id;
 
-/** Each session has a panel of its own. */
+/** Whether there is a panel: each session has one of its own. */
 export const hasWorkPanel = ({ page, activeSessionId }: PanelState): boolean =>
   page !== 'scheduled' && activeSessionId !== undefined;
 

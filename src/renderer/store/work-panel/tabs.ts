@@ -1,7 +1,7 @@
 import type { PluginView } from '#shared/ipc';
 import type { WorkPanelTab } from '../state.ts';
 
-/** What names a view among those of all plugins. */
+/** Names one view among those of all plugins. */
 export type ViewName = Pick<PluginView, 'pluginId' | 'viewId'>;
 
 export const BROWSER_VIEW: ViewName = { pluginId: 'wexa.browser', viewId: 'browser' };

@@ -1,10 +1,13 @@
 import { record } from '#shared/values';
 import { readStored, writeStored } from '../storage.ts';
 
-/** All in pixels. */
+/** Widths in pixels. */
 export const MIN_WORK_PANEL_WIDTH = 244;
 export const DEFAULT_WORK_PANEL_WIDTH = 360;
-/** What the chat keeps beside the panel, and what it gets back when the sidebar returns. */
+/**
+ * The width that the chat keeps beside the panel, and the one that it gets back when the sidebar
+ * returns.
+ */
 export const MIN_CHAT_WIDTH = 450;
 const CHAT_REFIT_WIDTH = 460;
 const ABSOLUTE_MIN_WORK_PANEL_WIDTH = 1;

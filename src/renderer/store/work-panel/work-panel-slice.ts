@@ -73,13 +73,13 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
       return withContext(state, sessionId, isShown, change);
     });
 
-  /** What the user does with the panel on screen; without a session it belongs to nobody. */
+  /** Changes the panel on screen. Without a session there is none to change. */
   const changeVisible = (change: ChangeContext) =>
     store.set((state) =>
       state.activeSessionId ? withContext(state, state.activeSessionId, true, change) : state,
     );
 
-  /** The same where another tab may show then. */
+  /** Changes the tabs on screen. The tab that shows then may need its file. */
   const changeTabs = (change: ChangeContext) =>
     changeVisible((context) => {
       const changed = change(context);

@@ -36,7 +36,7 @@ function openPanel(pending = new Set<string>()) {
     ...panel,
     store,
     showToast,
-    /** As when a session comes on screen. */
+    /** Shows a session's panel, as when the session comes on screen. */
     show(sessionId: string) {
       state = { ...state, ...swapWorkPanelContext(state, sessionId), activeSessionId: sessionId };
     },

@@ -1,7 +1,7 @@
 import mermaid from 'mermaid';
 import type { MermaidAnswer, MermaidRequest } from './render-mermaid.ts';
 
-/** What a diagram may not change by instructions of its own. */
+/** Options that the instructions within a diagram can't change. */
 const SECURED = [
   'secure',
   'securityLevel',

@@ -14,19 +14,21 @@ import { MarkdownTable } from './table.tsx';
 import { LocalVideo } from './video.tsx';
 import { WebAudio } from './web-media.tsx';
 
-/** They may have thousands of rows or items. Some are drawn at once, the others when asked for. */
+/**
+ * Lists and tables may have thousands of rows. Some are drawn at once, the others when asked for.
+ */
 const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
 
-/** Their marks stand on the side that their text begins at. */
+/** Elements whose marks stand on the side that their text begins at. */
 const SIDED_ELEMENTS = new Set(['ul', 'ol', 'blockquote']);
 
-/** Without one of these signs within it, a text mentions no file and no address. */
+/** Signs of a reference: a text without one of them mentions no file and no address. */
 const MAY_REFER = /[./@]\S/;
 
 const textOf = (child: MarkdownChild): string =>
   typeof child === 'string' ? child : child.children.map(textOf).join('');
 
-/** Where an element comes from, for who looks for a place of the source. */
+/** The element's place in the source, for finding it from there. */
 const placeOf = ({ start, end }: MarkdownNode) =>
   start === undefined ? {} : { 'data-source-start': start, 'data-source-end': end };
 
@@ -120,7 +122,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
   return createElement(tag === 'html' ? 'div' : tag, properties, content);
 }
 
-/** What a player is to play: its own source, or the first of those that it offers. */
+/** The address that a player plays: its own source, or the first of those that it offers. */
 function sourceOf({ attributes, children }: MarkdownNode): string {
   const own = attributes.src;
   const offered = children.find((child) => typeof child === 'object' && child.tag === 'source');

@@ -1,7 +1,7 @@
 import { renderToString } from 'katex';
 import { installTexCopy } from '#renderer/kit';
 
-/** What a formula may ask for at most, in widths of a letter: none covers the page. */
+/** The largest size that a formula may ask for, in widths of a letter: none covers the page. */
 const LARGEST_SIZE = 8;
 const LONGEST_FORMULA = 5000;
 

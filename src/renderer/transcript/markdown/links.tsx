@@ -18,7 +18,7 @@ import { MarkdownScopeContext } from './scope.ts';
 import { LocalVideo } from './video.tsx';
 
 interface AnchorProps {
-  /** Where it leads, for who asks before a press; see `LinkTooltip`. */
+  /** The link's target, for users who look before they press; see `LinkTooltip`. */
   goal: string;
   href: string;
   className?: string | undefined;
@@ -76,7 +76,7 @@ function WebLink({ url, text, children }: { url: string; text: string; children:
       goal={spelledOut(url)}
       href={url}
       onOpen={(event) => {
-        // With a key held down, the link leaves the window as the user's browser wants it.
+        // A press with a modifier key opens the link as the user's browser does.
         if (hasModifier(event)) return;
         event.preventDefault();
         openLink(url);

@@ -14,7 +14,7 @@ interface Picture {
 
 /** Pictures of the disk that were shown, the latest last. */
 const pictures = new Map<string, Picture>();
-/** Those that are being read, with the steps that had ended when that began. */
+/** Pictures that are being read, with the number of steps that had ended when the reading began. */
 const reading = new Map<string, number>();
 const listeners = new Set<() => void>();
 

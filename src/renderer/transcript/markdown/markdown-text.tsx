@@ -10,7 +10,7 @@ import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
 import { revealBlocks } from './syntax/reveal.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
 
-/** Of a text with more blocks, only the parts near the window are laid out. */
+/** A text with more blocks than this has only the parts near the window laid out. */
 const MOST_BLOCKS = 1000;
 
 interface BlockProps {

@@ -3,7 +3,7 @@ import { api, translator } from '#renderer/foundation';
 import { type ContextMenuItem, CopyIcon, ExternalIcon, FolderIcon, PanelIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 
-/** What can be done with a file that a text mentions. */
+/** The menu of a file that a text mentions. */
 export function fileMenuItems(file: FileReference): ContextMenuItem[] {
   return [
     {

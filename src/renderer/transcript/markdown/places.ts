@@ -49,7 +49,7 @@ export function innerAddress(address: string): string {
   return /^\(\[[^\]\n]*\]\((https?:\/\/\S+)\)\)$/i.exec(address)?.[1] ?? address;
 }
 
-/** Whole addresses come first: what they contain is none of its own. */
+/** Addresses. Whole ones come first, so that nothing within them counts as one of its own. */
 const BARE_ADDRESS =
   /https?:\/\/\S+|(?<![\w@/.:-])(?:www\.(?:[\w-]+\.)*[\w-]+(?:[/?#][^\s<>"'()[\]{}]*)?|[\w.+-]+@(?:[\w-]+\.)+[a-z]{2,}(?![\w-]))/gi;
 

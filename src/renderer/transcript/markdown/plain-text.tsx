@@ -1,6 +1,9 @@
 import { memo } from 'react';
 
-/** So many characters are laid out at once. The browser takes seconds for a line of megabytes. */
+/**
+ * The number of characters that are laid out together. The browser takes seconds for a line of
+ * megabytes.
+ */
 const CHUNK_CHARACTERS = 4000;
 
 function chunksOf(text: string): string[] {

@@ -67,7 +67,7 @@ async function sanitize(svg: string): Promise<string> {
       FORBID_ATTR: FORBIDDEN_ATTRIBUTES.split(' '),
       ALLOW_DATA_ATTR: false,
     })
-    // Only what is defined in the picture itself may be referred to.
+    // References may only lead to definitions within the picture.
     .replace(/url\((?!\s*(?:["']|&quot;)?#)[^)]*\)/gi, 'none')
     .trim();
   if (!/^<svg[\s>]/i.test(clean)) throw new Error('Mermaid did not produce a safe SVG root');

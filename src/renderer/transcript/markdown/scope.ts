@@ -1,7 +1,7 @@
 import { createContext, type MouseEvent } from 'react';
 import type { ContextMenuItem } from '#renderer/kit';
 
-/** What the elements of a text share. It stays the same object while the text grows. */
+/** Facts that the elements of a text share. The object stays the same while the text grows. */
 export interface MarkdownScope {
   workspaceRoot: string | undefined;
   /** The folder that "./" and "../" start from, within the project. */

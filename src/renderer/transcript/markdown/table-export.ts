@@ -6,7 +6,7 @@ export interface TableExport {
   csv: string;
 }
 
-/** What a cell says, with formulas in their source and pictures by their names. */
+/** The text of a cell, with formulas in their source and pictures by their names. */
 function textOf(child: MarkdownChild): string {
   if (typeof child === 'string') return child;
   if (child.tag === 'br') return '\n';

@@ -12,7 +12,7 @@ import { TranscriptSession } from '../session.ts';
  * `data-picture-host`, and knows the session's pictures by the end of their addresses.
  */
 
-/** As in "example.com#session". */
+/** Hosts that the user has allowed, each for one session: "example.com#session". */
 const allowedHosts = new Set<string>();
 const listeners = new Set<() => void>();
 
@@ -49,7 +49,7 @@ export function WebMedia(props: {
       data-picture-host={host + mark}
       disabled={!host}
       onClick={(event) => {
-        // It may stand in a link.
+        // The button may stand in a link, which must not open.
         event.preventDefault();
         event.stopPropagation();
         allowHost(host + mark);

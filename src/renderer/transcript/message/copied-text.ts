@@ -4,7 +4,7 @@ import type { TranscriptMessage } from '#shared/chat';
 /** A text for the clipboard, or the way to it. */
 export type CopiedText = string | (() => Promise<string>);
 
-/** What a message says. Where its page has cut it, the rest is read first. */
+/** The whole text of a message. Where its page has cut it, the rest is read first. */
 export async function readMessageText(
   sessionId: string,
   message: TranscriptMessage,

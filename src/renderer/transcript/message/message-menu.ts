@@ -9,7 +9,7 @@ export interface ShownRevision {
 }
 
 export interface MessageMenuOptions extends Pick<Translation, 't'> {
-  /** Nothing where there is no text. */
+  /** The text to copy; nothing for a message without one. */
   text: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   editable: boolean;
@@ -21,7 +21,7 @@ export interface MessageMenuOptions extends Pick<Translation, 't'> {
   onActivateRevision(revision: number): void;
 }
 
-/** What can be done with one message of the user. */
+/** The menu of one message of the user. */
 export function messageMenuItems(options: MessageMenuOptions): ContextMenuItem[] {
   const { t, text, selectTarget, editable, running, revision, actions } = options;
   const { onEdit, onDelete, onActivateRevision } = options;

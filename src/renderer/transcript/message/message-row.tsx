@@ -61,7 +61,7 @@ function RevisionPager({ revision, isLocked, onActivate }: RevisionPagerProps) {
   );
 }
 
-/** In the place of a message that is about to be deleted: the way back. */
+/** Takes the place of a message that is about to be deleted, and offers the way back. */
 function DeletedMessage({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
   return (
@@ -87,7 +87,7 @@ export interface MessageRowProps {
   isRunning: boolean;
 }
 
-/** What the user has written, or what another session has sent in their place. */
+/** A message of the user, or one that another session has sent in their place. */
 export const MessageRow = memo(function MessageRow({ message, isRunning }: MessageRowProps) {
   const { t } = useTranslator();
   const isLocked = useAwaitsDecision() || isRunning;

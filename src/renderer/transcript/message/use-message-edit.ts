@@ -9,11 +9,11 @@ import type { TranscriptMessage } from '#shared/chat';
  */
 const unsentEdits = new Map<string, string>();
 
-/** What the user has typed: a command, where the message is what became of it. */
+/** The text as the user typed it: a command, where the message holds what it was expanded to. */
 const editSource = ({ command, content }: TranscriptMessage) => command ?? content;
 
 export interface MessageEdit {
-  /** What the editor holds; nothing while there is none. */
+  /** The text in the editor; nothing while none is open. */
   text: string | undefined;
   /** The whole message is on its way to the editor. */
   isPreparing: boolean;
@@ -38,7 +38,7 @@ export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): 
     const controller = new AbortController();
     preparation.current = controller;
     setPreparing(true);
-    // Whoever goes to another session meanwhile does not want to edit here.
+    // Going to another session meanwhile cancels the editing.
     const unsubscribe = useAppStore.subscribe((next, previous) => {
       const hasMoved =
         next.activeSessionId !== previous.activeSessionId ||

@@ -15,11 +15,11 @@ const openFile = (path: string, mimeType?: string) => void openFileReference({ p
 interface LinkedMessageTextProps {
   text: string;
   attachments?: MessageAttachment[] | undefined;
-  /** Where the text begins in its message. */
+  /** The offset of the text in its message. */
   start?: number;
 }
 
-/** What the user has typed, as it is, with its files and addresses to be opened. */
+/** The user's text as it is, with files and addresses that can be opened. */
 export function LinkedMessageText({ text, attachments, start = 0 }: LinkedMessageTextProps) {
   const { t } = useTranslator();
   const segments = useVerifiedReferences(text, attachments);

@@ -49,7 +49,7 @@ export const showMinimap = (shown: {
 
 export interface MarkerPlace {
   id: string;
-  /** From the beginning of what scrolls, in pixels. */
+  /** The distance from the top of the scrolled content, in pixels. */
   offset: number;
 }
 

@@ -45,7 +45,7 @@ export interface TranscriptMinimapProps {
   onJump(): void;
 }
 
-/** Where each message begins that has a marker. */
+/** The places of the messages that have a marker. */
 function placesIn(scroller: HTMLElement, ids: ReadonlySet<string>): MarkerPlace[] {
   const top = scroller.getBoundingClientRect().top - scroller.scrollTop;
   return [...scroller.querySelectorAll<HTMLElement>('[data-minimap-id]')].flatMap((row) => {

@@ -3,7 +3,7 @@ import { hasText, type TranscriptMessage } from '#shared/chat';
 import { record, trimmed } from '#shared/values';
 import { isSubagentToolName } from './tool-names.ts';
 
-/** What a subagent said and did, for the row of the call that runs it. */
+/** The work of a subagent, for the row of the call that runs it. */
 export interface DelegateGroup {
   agentName?: string;
   items: DelegateItem[];
@@ -70,7 +70,7 @@ function stepsOf(message: TranscriptMessage): DelegateItem[] {
   ];
 }
 
-/** Each subagent's conversation, by the newest call that ran it. */
+/** The subagents' conversations, each by the newest call that ran it. */
 export function delegateGroups(messages: readonly TranscriptMessage[]): Map<string, DelegateGroup> {
   const { childOf } = delegationIndex(messages);
   const groups = new Map<string, DelegateGroup>();
@@ -95,14 +95,14 @@ export function delegateGroups(messages: readonly TranscriptMessage[]): Map<stri
   return groups;
 }
 
-/** What the agent has asked a subagent for, and what came of it. */
+/** A task that the agent has given to a subagent, and its outcome. */
 export interface SubagentTask {
   callId: string;
   task: string;
   steps: DelegateItem[];
 }
 
-/** All tasks of one subagent: it may have been asked again. It is known by any of its ids. */
+/** The tasks of one subagent, which may have been asked again. It is known by any of its ids. */
 export function subagentTasks(
   messages: readonly TranscriptMessage[],
   delegationId: string,

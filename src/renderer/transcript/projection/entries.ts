@@ -21,13 +21,13 @@ export interface CompactionEntry {
   mark: CompactionMark;
 }
 
-/** All that the agent does and says between two messages of the user. */
+/** The agent's steps and texts between two messages of the user. */
 export interface AssistantTurn {
   kind: 'assistant-turn';
   /** The id of its first message; when it was first shown, earlier ones may not have been loaded. */
   id: string;
   parts: TurnPart[];
-  /** Its first message with text. */
+  /** The turn's first message with text. */
   anchorId?: string;
 }
 
@@ -48,7 +48,7 @@ export type ActivityItem = ToolItem | ThinkingItem | HostedSearchItem;
 export interface ToolItem {
   kind: 'tool';
   message: TranscriptMessage;
-  /** On a call that runs a subagent. */
+  /** The subagent's work, on a call that runs one. */
   delegate?: DelegateGroup;
 }
 
@@ -63,7 +63,7 @@ export interface HostedSearchItem {
   round: HostedSearchRound;
 }
 
-/** What tells a step from all others: a message may have several. */
+/** Tells a step from all others: a message may have several. */
 export const itemKey = (item: ActivityItem): string =>
   [item.kind, item.message.id, item.kind === 'hostedSearch' ? item.round.id : ''].join('-');
 

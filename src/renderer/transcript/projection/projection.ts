@@ -9,7 +9,10 @@ type Messages = readonly TranscriptMessage[];
 /** The rows of a transcript, and the messages that they are made of. */
 export interface TranscriptProjection {
   entries: TranscriptEntry[];
-  /** All but the last, in which the agent writes: the same list for as long as nothing else does. */
+  /**
+   * All entries but the last, in which the agent writes: the same list for as long as nothing else
+   * changes.
+   */
   history: TranscriptEntry[];
   visible: TranscriptMessage[];
 }
@@ -53,7 +56,7 @@ export function createTranscriptProjection() {
   let marks = NO_MARKS;
   let last: TranscriptProjection = { entries: [], history: [], visible: [] };
 
-  /** Nothing when the rows before the change depend on it too. */
+  /** Projects the changed end anew; nothing when the rows before the change depend on it, too. */
   function projectEnd(next: Messages): Rows | undefined {
     const changed = firstDifference(messages, next);
     const start = messages.findLastIndex(

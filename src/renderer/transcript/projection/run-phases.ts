@@ -40,7 +40,7 @@ export function retryDelaySeconds({ retryDelayMs = 0, since }: RunActivity, now:
   return Math.max(0, Math.ceil((retryDelayMs - Math.max(0, now - since)) / 1000));
 }
 
-/** What a run is busy with, in a line; nothing for a phase that is not known here. */
+/** The phase of a run in a line; nothing for a phase that is not known here. */
 export function runPhaseText(
   activity: RunActivity,
   texts: Texts,

@@ -3,7 +3,7 @@ import { factsOf, type ToolKind } from '#shared/tools';
 
 export type { ToolKind };
 
-/** What a tool does, in a word, while it runs. */
+/** The verb for a tool's work while it runs. */
 export const TOOL_RUNNING_LABEL_KEYS: Record<ToolKind, TextKey> = {
   delegate: 'chat.toolDelegating',
   fetch: 'chat.toolFetching',

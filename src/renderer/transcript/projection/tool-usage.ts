@@ -25,12 +25,12 @@ function estimateToolUsage(message: TranscriptMessage): ToolTokenUsage {
   };
 }
 
-/** What a call takes of the model's context, as far as it can be told. */
+/** The part of the model's context that a call takes, as far as it can be told. */
 export function toolUsageOf(message: TranscriptMessage): ToolTokenUsage {
   return message.toolUsage ?? estimateToolUsage(message);
 }
 
-/** All calls of one tool together. */
+/** The usage of all calls of one tool together. */
 export interface ToolUsageRow extends ToolTokenUsage {
   /** Absent for calls that name no tool. */
   toolName?: string;

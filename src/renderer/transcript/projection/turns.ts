@@ -7,7 +7,7 @@ export function turnMessages({ parts }: AssistantTurn): TranscriptMessage[] {
   return parts.flatMap((part) => (part.kind === 'message' ? [part.message] : []));
 }
 
-/** The same of a whole transcript, with those of the user. */
+/** The messages of a whole transcript, with those of the user. */
 export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMessage[] {
   return entries.flatMap((entry) => {
     if (entry.kind === 'assistant-turn') return turnMessages(entry);
@@ -15,7 +15,7 @@ export function entryMessages(entries: readonly TranscriptEntry[]): TranscriptMe
   });
 }
 
-/** What several messages say, as one text. */
+/** Joins the texts of several messages. */
 export const joinTexts = (texts: readonly string[]): string =>
   texts
     .map((text) => text.trim())

@@ -7,7 +7,10 @@ export const DisclosureAnchorContext = createContext<DisclosureAnchorNotifier | 
   undefined,
 );
 
-/** Nothing outside of a list that scrolls by itself. Call it before a row opens or closes. */
+/**
+ * Tells the list around a row that the row is about to open or close; nothing outside of a list
+ * that scrolls by itself.
+ */
 export function useDisclosureAnchorNotifier(): DisclosureAnchorNotifier | undefined {
   return useContext(DisclosureAnchorContext);
 }

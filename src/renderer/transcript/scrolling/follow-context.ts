@@ -3,7 +3,7 @@ import { createContext } from 'react';
 export interface Following {
   /** Whether the conversation follows its end, rather than stands where one reads. */
   isFollowing(): boolean;
-  /** Has it stay where it is: for who is about to lead the user elsewhere in it. */
+  /** Keeps the list where it is. Call it before leading the user elsewhere in it. */
   releaseFollow(): void;
 }
 

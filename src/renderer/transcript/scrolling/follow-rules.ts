@@ -20,7 +20,7 @@ export const isScrollKey = (key: string) => SCROLL_KEYS.includes(key);
 
 type Extent = Pick<HTMLElement, 'scrollTop' | 'scrollHeight' | 'clientHeight'>;
 
-/** Where a list stands whose end is in view. */
+/** The scroll position at which the end of a list is in view. */
 export const endOf = ({ scrollHeight, clientHeight }: Extent) =>
   Math.max(0, scrollHeight - clientHeight);
 
@@ -34,7 +34,9 @@ export interface Scrolled extends Extent {
   tolerancePx?: number;
 }
 
-/** What one scroll event says. Who has scrolled, the user or the layout, is for others to tell. */
+/**
+ * The effect of one scroll event. Whether the user or the layout has scrolled is decided elsewhere.
+ */
 export function scrollFollowStep(scrolled: Scrolled) {
   const { previousScrollTop, scrollTop, wasPinned, tolerancePx = 0 } = scrolled;
   const distanceFromBottom = Math.max(0, endOf(scrolled) - scrollTop);

@@ -18,7 +18,7 @@ export interface FollowedList {
   scroller: HTMLElement;
   /** Holds the rows: what grows. */
   content: HTMLElement;
-  /** Where the user's input is heard, when that is more than the list itself. */
+  /** The element on which the user's input is heard, when that is more than the list itself. */
   area?: HTMLElement;
 }
 
@@ -34,7 +34,7 @@ export class ScrollFollow {
   #isVisible = true;
   /** Off while older history is read: its last row is not the end. */
   #followsEnd = true;
-  /** Where the list was scrolled to last, by whomever. */
+  /** The list's last scroll position, whoever scrolled. */
   #scrollTop = 0;
   #lastIntentAt = Number.NEGATIVE_INFINITY;
   /** The scroll bar is held, or text is being selected: that may take long. */
@@ -97,7 +97,7 @@ export class ScrollFollow {
     };
   }
 
-  /** Goes to the end and stays there. */
+  /** Scrolls to the end and stays there. */
   pin(behavior: ScrollBehavior = 'auto'): void {
     this.#rest();
     this.#setPinned(true);
@@ -131,7 +131,7 @@ export class ScrollFollow {
     });
   }
 
-  /** For every scroll event of the list. */
+  /** Call it for every scroll event of the list. */
   handleScroll(): void {
     const scroller = this.#list?.scroller;
     const isUser = this.isUserScrolling;
@@ -149,7 +149,7 @@ export class ScrollFollow {
     });
     this.#scrollTop = scrollTop;
     if (releasedFollow) this.#cancelFrame();
-    // What the layout has moved is no wish of the user: a list that followed goes on.
+    // A move by the layout is no wish of the user: a list that followed goes on following.
     if (releasedFollow && !isUser) this.schedule();
     else this.#setPinned(pinned);
   }
@@ -190,7 +190,7 @@ export class ScrollFollow {
     this.#tellJump();
   }
 
-  /** Where the end is in view all the same, there is no way to it. */
+  /** There is no jump to the end while the end is in view. */
   #tellJump(): void {
     const scroller = this.#list?.scroller;
     const rest = scroller ? endOf(scroller) - scroller.scrollTop : 0;

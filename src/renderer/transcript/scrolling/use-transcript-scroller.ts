@@ -25,7 +25,7 @@ import {
 import { ScrollFollow } from './scroll-follow.ts';
 import { useSettleVeil } from './settle-veil.tsx';
 
-/** Where the line above the rows counts as reached, as a margin of the list. */
+/** The margin of the list within which the line above the rows counts as reached. */
 const NEAR_TOP_MARGIN = '120px 0px 0px 0px';
 
 export interface TranscriptScrollerOptions {
@@ -205,14 +205,16 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     showJump,
     historyEntries: drawn.mounted,
     tailEntry: entries.at(-1),
-    /** What the outline shows: all that is loaded, or all that is drawn of a long history. */
+    /**
+     * The messages of the outline: all that are loaded, or all that are drawn of a long history.
+     */
     minimapMessages:
       drawn.hiddenAbove > 0 ? entryMessages([...drawn.mounted, ...entries.slice(-1)]) : visible,
     hasEarlierHistory,
     isHydrating: drawn.isHydrating,
     veilPhase,
     disclosureAnchorNotifier,
-    /** From the outline: shows what comes before, or goes to where it would begin. */
+    /** Called by the outline: shows earlier messages, or goes to where they would begin. */
     revealEarlierHistory() {
       const scroller = scrollRef.current;
       if (!scroller) return;

@@ -1,7 +1,7 @@
 /** A part of a text: offsets in UTF-16 units, the end exclusive. */
 export type TextHit = [start: number, end: number];
 
-/** For each unit of the text in lower case, the bounds of the character that it comes from. */
+/** The bounds of the source character for each unit of the text in lower case. */
 function sourceBounds(text: string): TextHit[] {
   let offset = 0;
   return [...text].flatMap((character) => {
@@ -11,7 +11,7 @@ function sourceBounds(text: string): TextHit[] {
   });
 }
 
-/** Where a text holds what was searched for, whatever the case. Hits never overlap. */
+/** The places of a text that match the query, whatever the case. Hits never overlap. */
 export function findTextHits(text: string, query: string): TextHit[] {
   const needle = query.trim().toLowerCase();
   if (!needle) return [];

@@ -2,7 +2,7 @@ import { findTextHits } from './find-text-hits.ts';
 
 /** Buttons whose text is part of what was written. */
 const TEXT_BUTTONS = '.chat-text-link, .chat-file-chip, .chat-code-link';
-/** What stands around the text, or is not its reader's. */
+/** Elements whose text is not part of the message. */
 const NO_TEXT = `button:not(${TEXT_BUTTONS}), textarea, [aria-hidden='true']`;
 
 interface TextPart {
@@ -25,7 +25,7 @@ export function textNodesOf(element: Element): { nodes: TextPart[]; text: string
   return { nodes, text };
 }
 
-/** Where an element shows what was searched for. */
+/** The places within an element that match the query. */
 export function textHitRanges(element: Element, query: string): Range[] {
   const { nodes, text } = textNodesOf(element);
   return findTextHits(text, query).flatMap(([start, end]) => {

@@ -13,7 +13,7 @@ it.each([
   ],
   ['aaa', 'aa', [[0, 2]]],
   ['Straße', 'ss', []],
-  // In lower case, this letter is two units long.
+  // This letter is two units long in lower case.
   ['İx', 'i', [[0, 1]]],
   ['a 😀İ b', ' b', [[6, 7]]],
   ['anything', '  ', []],

@@ -6,7 +6,7 @@ interface SessionHit {
 
 export interface SessionSearchPage<Hit> {
   hits: Hit[];
-  /** Where the next page begins; null behind the last one. */
+  /** The beginning of the next page; null behind the last one. */
   nextOffset: number | null;
 }
 
@@ -31,7 +31,7 @@ export class SessionSearchStore<Hit extends SessionHit> {
     this.#fetchPage = fetchPage;
   }
 
-  /** The same object until something changes. */
+  /** The current state: the same object until something changes. */
   readonly getSnapshot = (): SessionSearchState<Hit> => this.#state;
 
   readonly subscribe = (listener: () => void): (() => void) => {

@@ -9,7 +9,7 @@ export interface SearchTargetScrollOptions {
   visible: boolean;
   scrollRef: RefObject<HTMLElement | null>;
   contentRef: RefObject<HTMLElement | null>;
-  /** Another object whenever other rows are drawn. */
+  /** Changes whenever other rows are drawn. */
   contentVersion: unknown;
   /** The list is led somewhere, and must not go on to its end. These two must not change. */
   onNavigate(isNewRequest: boolean): void;

@@ -36,7 +36,7 @@ export function hasActivityIssue(item: ActivityItem): boolean {
 
 export interface ActivitySummary {
   label: Extract<TextKey, `chat.activity${string}`>;
-  /** What the label counts. */
+  /** The number in the label. */
   count: number;
   tools: number;
   thinking: number;
@@ -73,7 +73,7 @@ export function activitySummary(
   };
 }
 
-/** What a step is about, for the line of a closed group. */
+/** The subject of a step, for the line of a closed group. */
 export function activityPreview(item: ActivityItem): string {
   if (item.kind === 'hostedSearch') return textOf(item.round.query) ?? '';
   const { message } = item;
@@ -95,7 +95,10 @@ const timeOf = (date: string | undefined): number | undefined => {
   return Number.isNaN(time) ? undefined : time;
 };
 
-/** From the first message of a turn to the end of its last, in milliseconds since the epoch. */
+/**
+ * The time from the first message of a turn to the end of its last, in milliseconds since the
+ * epoch.
+ */
 export function turnTimeSpan(
   parts: readonly (MessageEntry | Pick<ActivityPart, 'kind' | 'items'>)[],
 ): { startedAt?: number; endedAt?: number } {

@@ -12,7 +12,7 @@ import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
 import { useIsRunning } from '../session.ts';
 import { textOf } from './tool-result.ts';
 
-/** What only the settings can mend. */
+/** Errors that only the settings can mend. */
 const SETUP_CODES = ['MODEL_NOT_CONFIGURED', 'PROVIDER_SECRET_MISSING', 'PROVIDER_UNAUTHORIZED'];
 
 type MessageError = NonNullable<TranscriptMessage['error']>;

@@ -28,8 +28,8 @@ import { toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
 
 /**
- * What a row calls its step. A verb tells what happened, so a call that came to nothing is told by
- * its tool's name, like one for which there is no verb.
+ * The name of a step in its row. A verb tells what happened, so a call that came to nothing is told
+ * by its tool's name, like one for which there is no verb.
  */
 export function useCallName(message: TranscriptMessage): string {
   const { t } = useTranslator();
@@ -55,7 +55,7 @@ interface CallSummaryProps {
   agentName: string;
 }
 
-/** What the call was about. */
+/** The subject of the call. */
 function CallSummary({ message, agentName }: CallSummaryProps) {
   const { t } = useTranslator();
   const projectName = useAppStore((state) => state.workspace?.name) ?? './';
@@ -68,7 +68,7 @@ function CallSummary({ message, agentName }: CallSummaryProps) {
     return <ReferenceLink target={{ kind: 'url', url: value }} label={legibleName(value)} />;
   }
   const isPlain = kind === 'delegate' || kind === 'use' || kind === 'fork';
-  // Of a call without a verb, its name has said enough when no argument sums it up.
+  // The name of a call without a verb says enough when no argument sums the call up.
   const given = isPlain && !value ? '' : toolCallSummary(toolName, toolArgs);
   const isProject = kind === 'list' && ['', '.'].includes(given);
   const summary = isProject ? projectName : legibleName(given);
@@ -122,7 +122,7 @@ function ToolChips({ message }: { message: TranscriptMessage }) {
   ));
 }
 
-/** Where a call stands, in a word, where its name and chips leave that open. */
+/** The state of a call in a word, where name and chips leave it open. */
 function CallState({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
   const state = toolState(message);
@@ -140,7 +140,7 @@ function CallState({ message }: { message: TranscriptMessage }) {
   );
 }
 
-/** All that a closed row tells of its call behind the name. */
+/** The part of a closed row behind the name of its call. */
 export function CallLine(props: CallSummaryProps & { isAsked: boolean }) {
   const { message, agentName, isAsked } = props;
   const { t } = useTranslator();

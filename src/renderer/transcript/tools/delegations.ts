@@ -5,8 +5,8 @@ import { isSubagentToolName, taskControlToolKind } from '../projection/tool-name
 import { listOf, numberOf, textOf, toolResultRecord } from './tool-result.ts';
 
 /*
- * What is known of a subagent is spread over several calls: the one that runs it, and those that
- * wait for subagents, list or stop them. Here it comes together, so that every row says the same.
+ * Facts about a subagent are spread over several calls: the one that runs it, and those that wait
+ * for subagents, list or stop them. Here they come together, so that every row says the same.
  */
 
 export const DELEGATION_STATUSES = [
@@ -21,19 +21,19 @@ export const DELEGATION_STATUSES = [
 
 export type DelegationStatus = (typeof DELEGATION_STATUSES)[number];
 
-/** In milliseconds since the epoch. */
+/** Times in milliseconds since the epoch. */
 export interface DelegationTiming {
   startedAt?: number;
   completedAt?: number;
 }
 
-/** By delegation. */
+/** States and times of subagents, by delegation. */
 export type DelegationStatuses = ReadonlyMap<string, DelegationStatus>;
 export type DelegationTimings = ReadonlyMap<string, DelegationTiming>;
 
 const statusOf = (value: unknown) => DELEGATION_STATUSES.find((status) => status === value);
 
-/** Who was stopped does not run, even if the list still says so. */
+/** A stopped subagent does not run, even if the list still says so. */
 function stoppedStatus({ status }: JsonRecord): DelegationStatus {
   const known = statusOf(status);
   return known && known !== 'running' ? known : 'stopped';
@@ -62,7 +62,7 @@ export const isSubagentCallItem = (item: ActivityItem): item is ToolItem =>
 export const delegationIdOf = (message: TranscriptMessage): string | undefined =>
   textOf(toolResultRecord(message).delegationId);
 
-/** What the subagent of a call is called; empty when nobody says. */
+/** The name of the call's subagent; empty when it has none. */
 export const agentNameOf = ({ message, delegate }: Pick<ToolItem, 'message' | 'delegate'>) =>
   delegate?.agentName ?? textOf(record(message.toolArgs)?.agent) ?? '';
 
@@ -109,7 +109,9 @@ export function delegationTimings(items: readonly ActivityItem[]): DelegationTim
   return timings;
 }
 
-/** From the first start to the last end; without an end as long as one of them has none. */
+/**
+ * The time from the first start to the last end; without an end as long as one of them has none.
+ */
 export function delegationSpan(
   items: readonly ToolItem[],
   timings: DelegationTimings,

@@ -15,7 +15,7 @@ import {
 import { TooltipButton } from '#renderer/kit';
 import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
 
-/** What the user has made of a row. */
+/** The user's choice for a row. */
 export interface DisclosureChoice {
   open: boolean;
   /** The search that has opened the row last; each opens it once. */
@@ -83,7 +83,7 @@ export interface DisclosureState {
   bodyRef: RefObject<HTMLDivElement | null>;
   /** Whether the rows around are open. */
   parentVisible: boolean;
-  /** For the element of `bodyRef`. */
+  /** Handlers for the element of `bodyRef`. */
   bodyEvents: { onPointerDownCapture(): void; onFocusCapture(): void };
 }
 
@@ -158,7 +158,7 @@ export function useDisclosure(
 
 interface DisclosureVisibilityScopeProps {
   disclosure: DisclosureState;
-  /** Where the row is open for another reason than its disclosure. */
+  /** Opens the row for another reason than its disclosure. */
   open?: boolean;
   children: ReactNode;
 }

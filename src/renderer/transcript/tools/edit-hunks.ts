@@ -20,7 +20,7 @@ function hunkOf({ search, replace }: EditBlock, index: number): DiffHunk {
   };
 }
 
-/** What an edit is going to change; nothing where its description cannot be read. */
+/** The changes that an edit is about to make; nothing where its description cannot be read. */
 export function editHunks(ops: unknown): DiffHunk[] | undefined {
   if (typeof ops !== 'string') return undefined;
   try {

@@ -8,11 +8,11 @@ import { FilePath } from './file-path.tsx';
 
 interface ReferenceLinkProps {
   target: ReferenceTarget;
-  /** What it is called on screen. */
+  /** The name on screen. */
   label: string;
 }
 
-/** What a call was about, to be opened beside the conversation. */
+/** A link to the subject of a call, which opens beside the conversation. */
 export function ReferenceLink({ target, label }: ReferenceLinkProps) {
   const { t } = useTranslator();
   const openMenu = useTranscriptContextMenu();

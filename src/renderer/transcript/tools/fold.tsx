@@ -7,14 +7,14 @@ import { joinClassNames } from '#renderer/kit';
 const NEAR_END = 40;
 
 interface FoldProps {
-  /** Its text grows: the end stays in view, and the rest can be scrolled to. */
+  /** True while the text grows: the end stays in view, and the rest can be scrolled to. */
   isLive?: boolean;
   /** Lines that are drawn only when the user wants to see them all. */
   moreLines?: number;
   children(isWhole: boolean): ReactNode;
 }
 
-/** What is long shows its beginning, and says how much more there is. */
+/** Folds long content after its beginning, and says how much more there is. */
 export function Fold({ isLive = false, moreLines = 0, children }: FoldProps) {
   const { t } = useTranslator();
   const box = useRef<HTMLDivElement>(null);

@@ -5,7 +5,7 @@ import { listOf, textOf, toolResultRecord } from './tool-result.ts';
 
 export interface GeneratedImage {
   path: string;
-  /** Its place among all that were asked for, from 0. */
+  /** The picture's place among all that were asked for, from 0. */
   index: number;
   mimeType?: string;
 }
@@ -56,7 +56,7 @@ export function needsImageSetup(message: TranscriptMessage): boolean {
 
 const EXTENSIONS: Record<string, string> = { png: 'png', jpeg: 'jpg', webp: 'webp' };
 
-/** What a picture is saved as; nothing for a kind that is not made here. */
+/** The file name of a picture; nothing for a kind that is not made here. */
 export function generatedImageFileName(dataUrl: string, index: number): string | undefined {
   const extension = EXTENSIONS[/^data:image\/(\w+);base64,/.exec(dataUrl)?.[1] ?? ''];
   return extension && `generated-image-${index + 1}.${extension}`;

@@ -74,7 +74,7 @@ function GeneratedImageThumb({ image }: { image: GeneratedImage }) {
   return dataUrl ? <img src={dataUrl} alt="" /> : image.index + 1;
 }
 
-/** What can be done with the picture that is shown large. */
+/** The actions for a picture that is shown large. */
 function ViewerActions({ image, onOpenFile }: { image: GeneratedImage; onOpenFile(): void }) {
   const { t } = useTranslator();
   const reveal = async () => {

@@ -1,7 +1,7 @@
 /*
- * What the agent does, as rows of the conversation. They stand in a column whose text begins on the
- * text line, and draw into the margin before it. Whatever runs carries the attribute `data-lit`:
- * from the first to the last of these the rule is lit.
+ * The agent's steps, as rows of the conversation. They stand in a column whose text begins on the
+ * text line, and draw into the margin before it. Running rows carry the attribute `data-lit`: from
+ * the first to the last of these the rule is lit.
  */
 export {
   activitySummary,

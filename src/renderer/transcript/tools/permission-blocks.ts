@@ -9,8 +9,8 @@ import { textOf } from './tool-result.ts';
 const MOST_COLUMNS = 200;
 
 /**
- * All that a tool is given, so that one can judge a call before it runs: its target, and then what
- * it does there.
+ * The arguments of a call in an order in which one can judge it before it runs: its target, and
+ * then what it does there.
  */
 export function permissionBlocks(toolName: string, preview: unknown): ToolResultBlock[] {
   const args = record(preview);

@@ -28,7 +28,7 @@ export interface ToolPermissionCardProps {
   queued?: number;
 }
 
-/** What the agent may not do unasked. Silence is a refusal. */
+/** Asks the user for permission to run a tool. Silence is a refusal. */
 export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCardProps) {
   const { t, pieces } = useTranslator();
   const { sessionId, requestId, toolName, argsPreview, sentences } = permission;

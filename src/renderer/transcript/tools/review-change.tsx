@@ -111,13 +111,13 @@ function Rollback({
 
 interface ReviewChangeProps {
   message: TranscriptMessage;
-  /** In a list of changes, where the way back always shows. */
+  /** True in a list of changes, where the way back always shows. */
   compact?: boolean;
-  /** For a message that the store may not have. */
+  /** Called with the changed message, for one that the store may not have. */
   onRolledBack?(message: TranscriptMessage): void;
 }
 
-/** What one call has changed in a file, with the way back. */
+/** The change of one call to a file, with the way back. */
 export function ReviewChangeBody({ message, compact = false, onRolledBack }: ReviewChangeProps) {
   const change = workspaceChangeOf(message);
   return (
@@ -181,7 +181,7 @@ function ChangeCard({ path, status, state = 'active', children, ...counts }: Cha
   );
 }
 
-/** What one call has changed. */
+/** The change of one call, as a card. */
 export function ReviewChangeCard({ message, onRolledBack }: Omit<ReviewChangeProps, 'compact'>) {
   const change = workspaceChangeOf(message);
   if (!change) return null;
@@ -201,7 +201,7 @@ function useLines(file: FileDiff): FileDiff | undefined {
     let isCurrent = true;
     const { path, oldPath } = file;
     const paths = oldPath === undefined ? [path] : [path, oldPath];
-    // What has gone back to how it was has no lines any more.
+    // A file that was rolled back has no changed lines any more.
     const show = (files: FileDiff[] = []) => {
       if (isCurrent) setRead(files.find((one) => one.path === path) ?? { ...file, hunks: [] });
     };

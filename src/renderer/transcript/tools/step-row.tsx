@@ -11,7 +11,7 @@ interface StepBodyProps {
   children: ReactNode;
 }
 
-/** What an open step shows. */
+/** The content of an open step. */
 export function StepBody({ id, disclosure, collapseLabel, children }: StepBodyProps) {
   const { collapse, bodyRef, bodyEvents, parentVisible } = disclosure;
   return (
@@ -27,11 +27,11 @@ export function StepBody({ id, disclosure, collapseLabel, children }: StepBodyPr
 }
 
 interface StepRowProps extends Omit<ComponentProps<'div'>, 'id'> {
-  /** In the margin: what kind of step it is. */
+  /** The sign for the kind of step, in the margin. */
   icon: ReactNode;
-  /** What was done, in a word or two. */
+  /** The step in a word or two. */
   name: ReactNode;
-  /** What a screen reader reads instead, where the name alone does not tell the row from others. */
+  /** The name for screen readers, where the visible one does not tell the row from others. */
   headerLabel?: string | undefined;
   isRunning?: boolean | undefined;
   /** Behind the name. Buttons here work for themselves, anything else opens the row too. */

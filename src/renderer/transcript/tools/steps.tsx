@@ -31,7 +31,7 @@ function Step(props: { item: ActivityItem; isActive: boolean; autoOpen: boolean 
 }
 
 interface StepsProps {
-  /** Of their group. */
+  /** The id of the group. */
   id: string;
   items: readonly ActivityItem[];
   /** The agent is at work in these very steps. */
@@ -40,7 +40,7 @@ interface StepsProps {
   opensLast: boolean;
 }
 
-/** So many steps are drawn together. */
+/** The number of steps that are drawn together. */
 const PART_LENGTH = 25;
 
 /**

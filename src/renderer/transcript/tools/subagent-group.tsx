@@ -24,7 +24,7 @@ interface SubagentGroupProps {
   timings: DelegationTimings;
   active: boolean;
   endedAt: string | undefined;
-  /** What the latest step is about; shown while the group is closed. */
+  /** The subject of the latest step; shown while the group is closed. */
   preview: string;
   phase: string | undefined;
   disclosure: DisclosureState;
@@ -41,7 +41,7 @@ function labelOf({ issues, warnings }: ReturnType<typeof delegationCounts>): Tex
 function useElapsed(props: SubagentGroupProps): number {
   const { items, subagents, timings, active, endedAt } = props;
   const now = useNow(active);
-  /** When the group was last seen at work: the end, where nobody tells another. */
+  /** The time when the group was last at work: its end, unless another is told. */
   const lastActiveAt = useRef<number>(undefined);
   if (active) lastActiveAt.current = now;
   const span = delegationSpan(subagents, timings);

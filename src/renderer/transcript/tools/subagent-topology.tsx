@@ -61,7 +61,7 @@ function useDuration(
 /** Searches that were followed already: a tab that was closed since stays so. */
 let lastSearch = '';
 
-/** What a search has found in a subagent's work is in its tab. */
+/** A search hit in a subagent's work opens its tab. */
 function useSearchTarget(messageId: string, open: () => void): void {
   const search = useRevealRequest(messageId);
   useEffect(() => {

@@ -10,7 +10,7 @@ import { isThinkingPlaceholder, normalizeThinkingDisplayMode } from './activity.
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
 
-/** As much as fits into a line, however wide the window is. */
+/** The number of characters that fit into a line, however wide the window is. */
 const SUMMARY_CHARS = 400;
 
 export interface ThinkingRowProps {
@@ -60,7 +60,7 @@ export const ThinkingRow = memo(function ThinkingRow(props: ThinkingRowProps) {
   );
 });
 
-/** All that is shown of a model's reasoning where the user does not want to read it. */
+/** Stands for a model's reasoning where the user does not want to read it. */
 function ThinkingLine() {
   const { t } = useTranslator();
   return (

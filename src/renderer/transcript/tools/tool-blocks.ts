@@ -8,7 +8,7 @@ import { toolSummaryArgKey } from '../projection/tool-summaries.ts';
 import { editHunks } from './edit-hunks.ts';
 import { listOf, numberOf, textOf, textResult, toolResultValue } from './tool-result.ts';
 
-/** What a part of a call's body is, which is also its heading. */
+/** The role of a part of a call's body, which is also its heading. */
 export type ToolBlockRole =
   | 'content'
   | 'written'
@@ -69,13 +69,13 @@ export interface NoteToolBlock {
   label?: string;
 }
 
-/** What an edit is about to change. */
+/** The changes that an edit is about to make. */
 export interface DiffToolBlock {
   kind: 'diff';
   role: 'diff';
   hunks: DiffHunk[];
   lang: string;
-  /** The same as the agent has written it. */
+  /** The edit as the agent has written it. */
   text: string;
   label?: string;
 }
@@ -165,7 +165,7 @@ function countsBlock(counts: unknown): FieldsToolBlock[] {
   return fieldsBlock('matches', rows);
 }
 
-/** What a call that looks after subagents says of each of them. */
+/** The state of each subagent, from a call that looks after them. */
 function delegationSummaryBlock({ delegations, stopped }: JsonRecord): FieldsToolBlock[] {
   const rows = [...listOf(delegations), ...listOf(stopped)].flatMap((value) => {
     const entry = record(value);
@@ -208,7 +208,7 @@ type Call = Pick<TranscriptMessage, 'toolName' | 'toolArgs' | 'toolResult'> &
 export interface ToolBlocksOptions {
   /** The row says it already. */
   hideSummaryArg?: boolean;
-  /** What a subagent has reported is shown elsewhere. */
+  /** The subagent's report is shown elsewhere. */
   hideDelegateReport?: boolean;
 }
 
@@ -240,7 +240,7 @@ function delegateBlocks(
   ];
 }
 
-/** What is worth showing of a call of this kind; nothing where that is not known. */
+/** The parts worth showing for this kind of call; nothing where the kind is not known. */
 function kindBlocks(
   message: Call,
   args: JsonRecord,
@@ -288,7 +288,7 @@ function kindBlocks(
   }
 }
 
-/** For a result that nothing is known of. */
+/** Shows a result of an unknown form. */
 function anyResult(value: unknown): ToolResultBlock[] {
   if (value === undefined || value === null) return [];
   if (typeof value === 'string') return value.trim() ? [codeBlock('output', value)] : [];
@@ -334,7 +334,7 @@ export function toolResultBlocks(
   return [...blocks, ...fieldBlocks(others, 'input')];
 }
 
-/** What the copy button of a block copies. */
+/** The text that a block's copy button copies. */
 export function blockCopyText(block: ToolResultBlock): string {
   switch (block.kind) {
     case 'code':

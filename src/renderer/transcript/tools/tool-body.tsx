@@ -29,7 +29,7 @@ import { TOOL_BLOCK_LABEL_KEYS } from './tool-labels.ts';
 
 interface BlockCopyButtonProps {
   text: string;
-  /** Names what is copied, for who does not see it. */
+  /** Names the copied content, for screen readers. */
   label: string;
 }
 
@@ -169,7 +169,7 @@ function FoldedBlock(props: { block: SheetBlock; isLive: boolean; wraps: boolean
 
 interface ToolBlockProps {
   block: ToolResultBlock;
-  /** Else only screen readers hear what it is. */
+  /** Shows the name of the block; otherwise only screen readers get it. */
   showsName: boolean;
   plain: boolean;
   isLive: boolean;
@@ -196,7 +196,7 @@ function ToolBlock({ block, showsName, plain, isLive, wraps }: ToolBlockProps) {
 
 export interface ToolBlocksProps {
   blocks: readonly ToolResultBlock[];
-  /** Without headings and copy buttons. */
+  /** Leaves out headings and copy buttons. */
   plain?: boolean;
   /** The call still runs. */
   isLive?: boolean;
@@ -204,7 +204,7 @@ export interface ToolBlocksProps {
   wraps?: boolean;
 }
 
-/** What a call was given and gave back. */
+/** The arguments and the result of a call. */
 export const ToolBlocks = memo(function ToolBlocks(props: ToolBlocksProps) {
   const { blocks, plain = false, isLive = false, wraps = false } = props;
   const needsNames = !plain && !wraps && blocks.filter(({ kind }) => kind !== 'note').length > 1;

@@ -16,7 +16,7 @@ import type { ToolBlockRole } from './tool-blocks.ts';
 import type { ToolResultChip } from './tool-chips.ts';
 import type { ToolState } from './tool-state.ts';
 
-/** What the rows of calls are worded and drawn with. */
+/** Wording and icons for the rows of calls. */
 
 export const TOOL_DONE_LABEL_KEYS: Record<ToolKind, TextKey> = {
   read: 'chat.toolRead',

@@ -20,7 +20,7 @@ function toldTexts(result: JsonRecord): string | undefined {
 
 type Result = Pick<TranscriptMessage, 'toolResult'> & { content?: string };
 
-/** What a call gave back: for people when it has that, else for the model. */
+/** The result of a call: the one meant for people if there is one, else the one for the model. */
 export function toolResultValue({ toolResult, content }: Result): unknown {
   if (toolResult === undefined || toolResult === null || toolResult === '') {
     return content || undefined;
@@ -29,11 +29,11 @@ export function toolResultValue({ toolResult, content }: Result): unknown {
   return result ? (result.details ?? toldTexts(result) ?? result) : toolResult;
 }
 
-/** The same as far as it is a record with members to be read. */
+/** The result as a record; an empty one when it is none. */
 export const toolResultRecord = (message: Result): JsonRecord =>
   record(toolResultValue(message)) ?? {};
 
-/** What a call has told in words; nothing when these are blank. */
+/** The words in a call's result; nothing when they are blank. */
 export function textResult({ toolResult }: Pick<TranscriptMessage, 'toolResult'>) {
   const result = record(toolResult);
   const text = result ? toldTexts(result) : textOf(toolResult);

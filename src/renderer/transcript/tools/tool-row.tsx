@@ -25,11 +25,11 @@ import { toolState } from './tool-state.ts';
 
 export interface ToolRowProps {
   message: TranscriptMessage;
-  /** What the subagent of the call has done. */
+  /** The work of the call's subagent. */
   delegate?: DelegateGroup | undefined;
   /** Open until the user takes a hand. A call that has failed stays closed all the same. */
   autoOpen?: boolean | undefined;
-  /** Its pictures are shown elsewhere. */
+  /** True when the call's pictures are shown elsewhere. */
   imagesInTurn?: boolean | undefined;
 }
 
@@ -159,7 +159,7 @@ export function SubagentRunRows(props: { headingId: string; items: readonly Dele
   );
 }
 
-/** What a subagent has done, within the row of the call that ran it. */
+/** The work of a subagent, within the row of the call that ran it. */
 export function SubagentRun({ run, agentName }: { run: DelegateGroup; agentName: string }) {
   const { t } = useTranslator();
   const headingId = useId();

@@ -14,10 +14,10 @@ export function runOutcome(message: TranscriptMessage): RunOutcome {
   return toolStatus === 'success' ? 'ok' : 'unknown';
 }
 
-/** Where a call stands. "denied" and "stopped" are no faults of its own. */
+/** The state of a call. "denied" and "stopped" are no faults of its own. */
 export type ToolState = 'running' | 'done' | 'failed' | 'denied' | 'stopped';
 
-/** Nobody has allowed the call: it was refused, or not answered in time. */
+/** Codes of calls that were refused, or not answered in time. */
 const REFUSALS: unknown[] = ['TOOL_DENIED', 'PERMISSION_DENIED', 'PERMISSION_TIMEOUT'];
 
 export function toolState(message: TranscriptMessage): ToolState {

@@ -38,7 +38,7 @@ const call = (
 
 const item = (message: TranscriptMessage): ToolItem => ({ kind: 'tool', message });
 
-/** Each block in a word and a half. */
+/** The blocks in short: role and text of each. */
 const shown = (message: TranscriptMessage) =>
   toolResultBlocks(message, { hideSummaryArg: true }).map((block) => [
     block.role,

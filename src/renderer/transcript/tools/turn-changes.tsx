@@ -8,12 +8,12 @@ import { FileLink } from './file-link.tsx';
 import { FilePath } from './file-path.tsx';
 import { DiffCounts } from './review-change.tsx';
 
-/** So many files are named. The others are in the review. */
+/** The number of files that are named. The others are in the review. */
 const MOST_NAMED = 4;
 
 type ChangedFile = Pick<WorkspaceChangeReview, 'path' | 'status' | 'additions' | 'deletions'>;
 
-/** Each file that the steps have changed, with all that was done to it. */
+/** The files that the steps have changed, each with all of its changes. */
 function changedFiles(items: readonly ActivityItem[]): ChangedFile[] {
   const files = new Map<string, ChangedFile>();
   for (const { message } of items) {

@@ -60,7 +60,7 @@ function endOf(parts: readonly TurnPart[]): TurnEnd | undefined {
   return message?.status === 'aborted' ? { status: 'aborted' } : undefined;
 }
 
-/** What can be done with an answer, and how it was made. */
+/** The actions for an answer, and how it was made. */
 function TurnFooter(props: {
   turn: AssistantTurn;
   messages: TranscriptMessage[];
@@ -114,12 +114,12 @@ export interface AssistantTurnRowProps {
   entry: AssistantTurn;
   /** The agent is still at it. */
   isActive: boolean;
-  /** What comes below says how it has failed. */
+  /** The latest turn's failure is told below it, not in it. */
   isLatest?: boolean;
   runtimeActivity?: RunActivity | undefined;
 }
 
-/** All that the agent does and says between two messages of the user. */
+/** The agent's steps and texts between two messages of the user. */
 export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantTurnRowProps) {
   const { entry: turn, isActive, isLatest = false, runtimeActivity } = props;
   const { t } = useTranslator();

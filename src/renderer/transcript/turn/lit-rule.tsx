@@ -9,7 +9,9 @@ interface Span {
   height: number;
 }
 
-/** From the first to the last row that runs; nothing where none does, or none can be seen. */
+/**
+ * The span from the first to the last running row; nothing where none runs, or none can be seen.
+ */
 function litSpan(turn: HTMLElement): Span | undefined {
   // The answer has no such rows, and may be too long to be searched with each of its words.
   const lit = [...turn.children]

@@ -26,7 +26,7 @@ import {
   turnContainsMessage,
 } from './turn-parts.ts';
 
-/** How long a turn has taken so far, in whole seconds; nothing when nobody knows. */
+/** The time that a turn has taken so far, in whole seconds; nothing when it is unknown. */
 function useElapsedSeconds(parts: readonly TurnPart[], isActive: boolean): number | undefined {
   const now = useNow(isActive);
   const { startedAt, endedAt = startedAt } = turnTimeSpan(parts);
@@ -35,8 +35,8 @@ function useElapsedSeconds(parts: readonly TurnPart[], isActive: boolean): numbe
 }
 
 /**
- * Steps fold away when a turn is done, but not from under the eyes of who reads them: away from the
- * end of the conversation they stay as they are.
+ * Steps fold away when a turn is done, but not while they are being read: away from the end of the
+ * conversation they stay as they are.
  */
 function useStaysOpen(isActive: boolean): boolean {
   const { isFollowing } = useContext(FollowContext);
@@ -58,7 +58,7 @@ export interface TurnProcessSectionProps {
   children(): ReactNode;
 }
 
-/** What led to an answer: in a line once it is done, step by step on demand. */
+/** The steps that led to an answer: in a line once it is done, one by one on demand. */
 export function TurnProcessSection(props: TurnProcessSectionProps) {
   const { turn, processParts, delegationStatuses, isActive, children } = props;
   const { t } = useTranslator();

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 const FRAME_MS = 1000 / 60;
 /** Characters a second, where little is left to show. */
 const READING_RATE = 60;
-/** With more to show than this, all of it is there in half a second. */
+/** The number of waiting characters above which all of them show within half a second. */
 const LARGE_BACKLOG = 30;
 const DRAIN_PER_SECOND = 2;
 /** A window that was out of sight does not jump ahead. */
@@ -82,7 +82,7 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
   useLayoutEffect(() => {
     lastWork.current = [...lastWork.current.slice(1), performance.now() - began];
     const work = Math.min(...lastWork.current);
-    // What fits into a frame goes on in the next: more text at a time would take longer.
+    // Steps that fit into a frame follow one another by frames; a longer one is followed by a rest.
     pause.current = work > FRAME_MS ? REST_PER_WORK * work : FRAME_MS - 1;
   }, [reveal.length]);
   useEffect(() => {
@@ -93,7 +93,8 @@ export function useSmoothReveal(text: string, streaming: boolean, enabled: boole
     });
     return () => cancelAnimationFrame(frame);
   }, [hasBacklog, length]);
-  // To read a text that grows costs a copy of it. It is read again when all that was read is shown.
+  // Reading a text that grows costs a copy of it. So it is read again only when all that was read
+  // is shown.
   const read = useRef(text);
   const isReadOn =
     isRevealing && reveal.length < read.current.length && read.current.length <= length;

@@ -4,7 +4,7 @@ import type { CopyActions } from '../context-menu.tsx';
 import type { CopiedText } from '../message/copied-text.ts';
 
 export interface TurnMenuOptions extends Pick<Translation, 't'> {
-  /** Nothing where the agent has said nothing. */
+  /** The agent's text; nothing where there is none. */
   answer: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   complete: boolean;
@@ -13,7 +13,7 @@ export interface TurnMenuOptions extends Pick<Translation, 't'> {
   onBranch(): void;
 }
 
-/** What can be done with an answer. */
+/** The menu of an answer. */
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
   const { t, answer, selectTarget, complete, actions, onRegenerate, onBranch } = options;
   const items: ContextMenuItem[] = [];

@@ -3,7 +3,7 @@ import type { ActivityItem, AssistantTurn, TurnPart } from '../projection/entrie
 import { isThinkingPlaceholder, type ThinkingDisplayMode } from '../tools/index.ts';
 
 export interface SplitTurn {
-  /** What led to the answer. */
+  /** The steps that led to the answer. */
   process: TurnPart[];
   /** The answer, and whatever has failed: these stay in view. */
   responses: TurnPart[];
@@ -23,7 +23,7 @@ export function splitTurnParts(parts: TurnPart[]): SplitTurn {
 export const activityItems = (parts: readonly TurnPart[]): ActivityItem[] =>
   parts.flatMap((part) => (part.kind === 'activity' ? part.items : []));
 
-/** How much there is to show of a process; reasoning counts for who wants to see it. */
+/** The number of steps to show; reasoning counts if the user wants to see it. */
 export function countProcessItems(
   parts: readonly TurnPart[],
   mode: ThinkingDisplayMode,

@@ -6,6 +6,7 @@ import { resolveRealPathForCreateWithinRoot, resolveRealPathWithinRoot } from '#
 import { isDeniedFsPath, isFsPathInScope, type PluginFsMode } from '#shared/plugins';
 import type { FileQuestion, PluginConsent } from '../consent.ts';
 import type { HostCall } from '../handler.ts';
+import type { RunLimit } from '../limit.ts';
 import { denied, invalid, notFound } from '../refusal.ts';
 import { type FilePlace, placeIn, type Roots } from './roots.ts';
 import type { WrittenFiles } from './written-files.ts';
@@ -16,6 +17,8 @@ export interface FileAccessOptions {
   consent: PluginConsent;
   /** The folders of the project on screen. */
   projectFolders(): readonly string[];
+  /** For all that the disk is asked. A plugin must not keep it from everybody else. */
+  limit: RunLimit;
 }
 
 /** Decides which files a call of a plugin reaches. */
@@ -37,7 +40,7 @@ const SECRETS = 'credentials and repository internals are never readable by plug
 const belowRoot = (path: string) => path.replace(/^[\\/]+/, '');
 
 export function createFileAccess(options: FileAccessOptions): FileAccess {
-  const { roots, written, consent, projectFolders } = options;
+  const { roots, written, consent, projectFolders, limit } = options;
 
   async function ask(call: HostCall, question: FileQuestion, rel: string): Promise<void> {
     const { mode, reason } = question;
@@ -69,7 +72,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
     async open(call, mode, path) {
       const { run } = call;
       const rule = roots.ruleOf(run, mode);
-      const root = roots.rootOf(call, rule);
+      const root = await roots.rootOf(call, rule);
       if (!root) {
         throw notFound(
           rule.root === 'userSelected'
@@ -77,7 +80,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
             : 'No workspace is open',
         );
       }
-      const place = await locate(root, mode, path);
+      const place = await limit(run, () => locate(root, mode, path));
       const isProtected = await roots.protection();
       if (isProtected(place.full)) throw denied('path is reserved by the app');
       if (isDeniedFsPath(place.rel)) throw denied(`${SECRETS}: ${place.rel}`);

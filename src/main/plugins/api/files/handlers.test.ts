@@ -43,7 +43,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
   const opened: string[] = [];
   const state = { answer: 'deny' as FileAnswer, now: 0, whileAsked() {}, folder: '' };
   const { handlers, registerDropped } = createPluginFiles({
-    projectOfSession: (id) => (id === 'other' ? at('outside') : undefined),
+    projectOfSession: async (id) => (id === 'other' ? at('outside') : undefined),
     currentProject: () => at('project'),
     projectFolders: () => [at('project'), at('second')],
     protectedFolders: [at('data')],

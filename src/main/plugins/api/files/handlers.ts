@@ -9,6 +9,7 @@ import { record } from '#shared/values';
 import type { PluginRun } from '../../process/run.ts';
 import { MAX_DELETIONS, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
+import { createRunLimit } from '../limit.ts';
 import { invalid, notFound, refusal, textOf } from '../refusal.ts';
 import { createFileAccess } from './access.ts';
 import { createDroppedFiles, shownName } from './dropped-files.ts';
@@ -46,6 +47,8 @@ const LONGEST_RANGE = 8 * 1024 * 1024;
 /** Larger files go by in ranges: a text of this size already holds the process up for a moment. */
 const LONGEST_TEXT = 32 * 1024 * 1024;
 const DELETION_WINDOW_MS = 60_000;
+/** The system reads with few threads, which all plugins and the application share. */
+const MOST_AT_ONCE = 4;
 
 /** Opening a pipe would else wait for somebody to write to it. Windows has neither. */
 const READ_ONLY = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -114,7 +117,8 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
   const { consent, openFile, showInFolder, trash, now = Date.now } = options;
   const roots = createRoots(options);
   const written = createWrittenFiles(options.writtenFilesFolder);
-  const access = createFileAccess({ ...options, roots, written });
+  const limit = createRunLimit(MOST_AT_ONCE);
+  const access = createFileAccess({ ...options, roots, written, limit });
   const dropped = createDroppedFiles(roots);
   /** When a plugin has deleted something lately. */
   const deletions = new WeakMap<PluginRun, number[]>();
@@ -129,7 +133,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
   async function viewOf(call: HostCall): Promise<View> {
     const rule = roots.ruleOf(call.run, 'read');
-    const root = roots.rootOf(call, rule);
+    const root = await roots.rootOf(call, rule);
     if (!root) throw notFound('No workspace is open');
     return { root, rule, isProtected: await roots.protection(), signal: call.signal };
   }
@@ -178,7 +182,9 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
           const place = await access.open(call, 'read', textOf(path, 'path'));
           tell(place.rel);
           await requireFile(place, 'only files can be read');
-          const { bytes, isWhole: isAll } = await readRegularFile(place.full, LONGEST_TEXT);
+          const { bytes, isWhole: isAll } = await limit(call.run, () =>
+            readRegularFile(place.full, LONGEST_TEXT),
+          );
           if (isAll) return bytes.toString('utf8');
           throw invalid(`the file is larger than ${LONGEST_TEXT} bytes; use fs.readRange`);
         }),
@@ -202,7 +208,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
             );
           }
           await requireFile(place, 'only files can be read by range');
-          const answer = await readRange(place.full, offset, length);
+          const answer = await limit(call.run, () => readRange(place.full, offset, length));
           const { bytes, totalSize } = answer;
           tell(place.rel, { byteOffset: offset, length: bytes.length, totalSize });
           return answer;
@@ -213,7 +219,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
           const place = await access.open(call, 'read', textOf(path, 'path'));
           tell(place.rel);
           await requireFile(place, 'only files can be previewed');
-          const preview = await previewFile(place.full, place.full);
+          const preview = await limit(call.run, () => previewFile(place.full, place.full));
           tell(place.rel, { kind: preview.kind, size: preview.size });
           return preview;
         }),
@@ -254,7 +260,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
             tell(place.rel);
             const found = await stat(place.full).catch(() => undefined);
             if (found && !found.isFile()) throw invalid('only files can be written');
-            await replaceFile(place.full, text);
+            await limit(call.run, () => replaceFile(place.full, text));
             await written.add(call.run, place.full);
           }),
         ),

@@ -17,7 +17,7 @@ export interface FilePlace {
 
 export interface RootOptions {
   /** The project that a session works in. */
-  projectOfSession(sessionId: string): string | undefined;
+  projectOfSession(sessionId: string): Promise<string | undefined>;
   /** The project on screen. */
   currentProject(): string | null;
   /** What no plugin may touch, whatever it was granted: the application's own data. */
@@ -34,7 +34,7 @@ export const placeIn = (root: string, full: string): FilePlace => ({
 export interface Roots {
   ruleOf(run: PluginRun, mode: PluginFsMode): PluginFsRule;
   /** The folder below which a call names files; nothing while there is none. */
-  rootOf(call: HostCall, rule: PluginFsRule): string | undefined;
+  rootOf(call: HostCall, rule: PluginFsRule): Promise<string | undefined>;
   /** Lets the plugin work in a folder that the user has chosen, until its run ends. */
   choose(run: PluginRun, folder: string): void;
   /** Tells of places free of links whether they belong to the application. */
@@ -45,10 +45,10 @@ export function createRoots({ projectOfSession, currentProject, ...options }: Ro
   const chosen = new WeakMap<PluginRun, string>();
   return {
     ruleOf: (run, mode) => run.files.policy[mode] ?? { root: 'workspace', scope: [] },
-    rootOf({ run, tool }, { root }) {
+    async rootOf({ run, tool }, { root }) {
       if (root === 'userSelected') return chosen.get(run);
       // Two sessions can work in two projects at the same time.
-      const project = tool?.sessionId && projectOfSession(tool.sessionId);
+      const project = tool?.sessionId && (await projectOfSession(tool.sessionId));
       return project || currentProject() || undefined;
     },
     choose: (run, folder) => void chosen.set(run, folder),

@@ -22,7 +22,7 @@ const GripIcon = scaledIcon(GripVertical);
 export interface ChosenModelsProps {
   rows: readonly ModelRow[];
   chosen: readonly ModelBinding[];
-  /** Those that the search leaves. */
+  /** The models that the search leaves. */
   shown: readonly ModelBinding[];
   onChange(chosen: ModelBinding[]): void;
   query: string;
@@ -36,11 +36,11 @@ export interface ChosenModelsProps {
   busy: boolean;
 }
 
-/** What the provider offers, in the order in which menus show it. */
+/** The chosen models of a provider, in the order in which menus show them. */
 export function ChosenModels(props: ChosenModelsProps) {
   const { rows, chosen, shown, onChange, query, openId, onOpen, busy } = props;
   const { t } = useTranslator();
-  // Those that belong to the service stand at the end.
+  // Models of the service for other media stand at the end, and can't be moved.
   const movable = shown.filter(({ id }) => !platformMediaKind(id));
   const sortable = useSortable({
     items: movable,

@@ -9,7 +9,7 @@ const CLASSES = {
 
 export interface ModelFetchErrorNoteProps {
   error: string | undefined;
-  /** In place of the list, beside the key, or above a list that is older. */
+  /** The place of the note: instead of the list, beside the key, or above a list that is older. */
   form: keyof typeof CLASSES;
 }
 

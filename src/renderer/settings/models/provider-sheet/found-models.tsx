@@ -31,7 +31,7 @@ const LIST_NOTES: Partial<Record<string, TextKey>> = {
   fallback: 'settings.modelsFallbackNote',
 };
 
-/** All models of the service, to tick. */
+/** The models that the provider offers, to tick. */
 export function FoundModels(props: FoundModelsProps) {
   const { discovery, onReload, rows, chosen, onAdd, onRemove, busy } = props;
   const { t } = useTranslator();
@@ -118,7 +118,7 @@ function EmptyList(props: { discovery: ModelDiscovery; isSearch: boolean }) {
   return <p className="provider-models-placeholder">{t(words)}</p>;
 }
 
-/** Who has marked a part of the id wants to copy it: the press that ends there ticks nothing. */
+/** Marking a part of the id means to copy it: the press that ends there ticks nothing. */
 function keepSelection(event: MouseEvent<HTMLElement>) {
   const selection = document.getSelection();
   const isMarked =

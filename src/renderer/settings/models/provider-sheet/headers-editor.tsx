@@ -21,7 +21,7 @@ export interface HeadersEditorProps {
   onChange(pairs: KeyValuePair[]): void;
 }
 
-/** What is sent along with every request to a provider. */
+/** Headers that go along with every request to a provider. */
 export function HeadersEditor({ pairs, onChange }: HeadersEditorProps) {
   const { t } = useTranslator();
   const file = useRef<HTMLInputElement>(null);
@@ -77,7 +77,7 @@ export function HeadersEditor({ pairs, onChange }: HeadersEditorProps) {
           accept="application/json,.json"
           onChange={({ target }) => {
             const [chosen] = target.files ?? [];
-            // The same file can be chosen again.
+            // An emptied field lets the user choose the same file again.
             target.value = '';
             if (chosen) void importFile(chosen);
           }}

@@ -38,7 +38,7 @@ export interface ModelSettingsProps {
   /** The element id. */
   id: string;
   binding: ModelBinding;
-  /** What lists say of the model. */
+  /** Facts about the model from the lists of models. */
   info: ModelInfo | undefined;
   onChange(binding: ModelBinding): void;
   apiStyle: string;
@@ -152,7 +152,7 @@ interface LimitProps {
   label: string;
   presets: Record<string, number>;
   value: number | undefined;
-  /** Nothing for what is known of the model. */
+  /** Called with nothing for the value that lists know of the model. */
   onChange(count: number | undefined): void;
 }
 

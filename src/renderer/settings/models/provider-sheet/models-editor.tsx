@@ -50,7 +50,7 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
     return texts.some((text) => text.toLowerCase().includes(wanted));
   };
   const add = (next: ModelBinding[]) => {
-    // What was just added stands at the end, and is in sight.
+    // Added models stand at the end, and must be in sight.
     if (!next.slice(chosen.length).every(matches)) setQuery('');
     onChange(next);
   };
@@ -97,7 +97,7 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
   );
 }
 
-/** What the public catalogue knows of those chosen models that the service doesn't list. */
+/** Facts of the public catalogue about chosen models that the service doesn't list. */
 function usePublishedModels({ chosen, discovery, providerId }: ProviderModelsEditorProps) {
   const [published, setPublished] = useState<PublishedModels>(new Map());
   const asked = useRef(new Map<string, Promise<ModelInfo | undefined>>());
@@ -136,7 +136,7 @@ interface CustomModelProps {
   busy: boolean;
 }
 
-/** For a model that no list names. */
+/** Adds a model that no list names. */
 function CustomModel({ chosen, onAdd, busy }: CustomModelProps) {
   const { t } = useTranslator();
   const hint = useId();

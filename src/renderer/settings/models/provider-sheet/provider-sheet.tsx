@@ -37,9 +37,9 @@ import { ProviderModelsEditor } from './models-editor.tsx';
 export interface ProviderSetupSheetProps {
   /** The one to edit; without it, a new one is made. */
   provider?: ProviderRow | undefined;
-  /** What the new one begins with. */
+  /** The copy that a new provider begins with. */
   draft?: CopyDraft | undefined;
-  /** All that are there, and those models of the edited one that make images. */
+  /** All providers, and those models of the edited one that make images. */
   providers: readonly ProviderRow[];
   imageModelIds: readonly string[];
   onClose(): void;

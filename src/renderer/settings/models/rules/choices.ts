@@ -15,7 +15,7 @@ export interface ModelPair {
   modelId: string;
 }
 
-/** The same for an id in another case. */
+/** Identifies a model of a provider. Letter case does not count. */
 export const modelPairKey = ({ provider, modelId }: ModelPair) =>
   `${provider.id}/${modelId.trim().toLowerCase()}`;
 
@@ -30,7 +30,7 @@ export function editableProviders(providers: readonly ProviderRow[]): ProviderRo
     .map((row) => ({ ...row, models: platformMediaModelBindings(row.models) }));
 }
 
-/** What the user can choose to talk to, provider by provider. */
+/** The models that can be chosen to talk to, provider by provider. */
 export function languageModelChoices(
   providers: readonly ProviderRow[],
   imageModels: ImageModels = [],

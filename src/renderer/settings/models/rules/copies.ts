@@ -19,7 +19,7 @@ export function serviceApiStyle(style: ApiStyle | undefined): ServiceApiStyle {
   return TESSARY_API_STYLES.find((known) => known === style) ?? 'chat_completions';
 }
 
-/** Without the key and the headers: who copies a service means to use it with others. */
+/** A copy of a service leaves out key and headers: it is meant for others. */
 export function copyDraftFromProvider(provider: ProviderRow, name: string): CopyDraft {
   return {
     name,

@@ -3,7 +3,7 @@ import { APP_VERSION } from '#shared/app';
 import { inspectHeaderValue } from '#shared/network';
 import { record } from '#shared/values';
 
-/** What services like to be told of who asks. */
+/** Headers by which many services tell their clients apart. */
 export const COMMON_HEADERS: readonly KeyValuePair[] = [
   { key: 'User-Agent', value: `wexa-desktop/${APP_VERSION}` },
   { key: 'X-Client-Name', value: 'Wexa-Desktop' },
@@ -23,7 +23,7 @@ export function parseHeadersJson(value: unknown): KeyValuePair[] {
   });
 }
 
-/** What is there already stays, except where its value is blank. */
+/** Existing headers stay, except where their value is blank. */
 export function mergeImportedHeaders(
   pairs: readonly KeyValuePair[],
   imported: readonly KeyValuePair[],
@@ -37,7 +37,9 @@ export function mergeImportedHeaders(
   return merged;
 }
 
-/** What becomes of the values when they are sent. */
+/**
+ * Whether values are folded into one line when they are sent, and whether one can't be sent at all.
+ */
 export function headerNotes(pairs: readonly KeyValuePair[]) {
   const values = pairs.map(({ key, value }) => ({ key, ...inspectHeaderValue(value) }));
   return {

@@ -23,7 +23,7 @@ export function canServeModel(provider: ProviderRow | undefined, modelId: string
   );
 }
 
-/** As many as the settings keep, the active one always among them. */
+/** Cuts the list to the length that the settings keep. The active model always stays in it. */
 function capImageBindings(
   bindings: ImageGenerationBinding[],
   active: ImageGenerationBinding | undefined,
@@ -35,12 +35,12 @@ function capImageBindings(
   return late ? [...kept.slice(0, -1), late] : kept;
 }
 
-/** What the settings hold of image models once a provider was saved with these. */
+/** The settings of image models after a provider was saved with these. */
 export function imageSettingsAfterSave(options: {
   settings: ImageSettings;
   providerId: string;
   imageModelIds: readonly string[];
-  /** All of them, the saved one as it is now. */
+  /** All providers, the saved one as it is now. */
   providers: readonly ProviderRow[];
   /** The active model is no longer on offer. */
   clear?: boolean;
@@ -62,7 +62,7 @@ export function imageSettingsAfterSave(options: {
   const isUsable = (binding: ImageGenerationBinding) =>
     canServeModel(rowOf(binding), binding.modelId);
   const isGone = clear || (isOwn && own.length === 0);
-  // One that only rests, as its provider is switched off, gives way to none but a usable one.
+  // An active model whose provider is switched off gives way only to a usable one.
   const resting = kept && rowOf(kept) ? kept : undefined;
   const next = kept && isUsable(kept) ? kept : (bindings.find(isUsable) ?? resting);
   return { imageGenerationModels: bindings, imageGeneration: (!isGone && next) || null };

@@ -20,7 +20,10 @@ export interface SubagentModelGroup {
   choices: SubagentModelChoice[];
 }
 
-/** By what a pin names the provider: whoever resolves it looks among all, also those switched off. */
+/**
+ * The name by which a pin means this provider. It must be unique among all, also those switched
+ * off.
+ */
 function providerPinAlias(provider: ProviderRow, all: readonly ProviderRow[]): string {
   const namesOne = (of: (row: ProviderRow) => string) => {
     const wanted = normalizeProviderAlias(of(provider));
@@ -34,7 +37,7 @@ function providerPinAlias(provider: ProviderRow, all: readonly ProviderRow[]): s
   return namesOne((row) => row.name) ? name.trim() : id;
 }
 
-/** Each model of each provider that can be used, once. */
+/** The models that can be used, each once for every provider. */
 export function subagentModelChoices(providers: readonly ProviderRow[]): SubagentModelChoice[] {
   const usable = providers.filter((row) => row.enabled && isReadyProvider(row));
   const choices = new Map<string, SubagentModelChoice>();
@@ -68,7 +71,7 @@ export function pinMatchesChoice(pin: string, choice: SubagentModelChoice): bool
   const alias = splitModelPin(choice.value)?.providerId ?? '';
   if (wanted === '') return false;
   if (normalizeProviderAlias(alias) === wanted) return true;
-  // With the id as its alias, neither vendor nor name says which provider is meant.
+  // A pin that names the provider by its id says nothing of vendor or name.
   return alias !== choice.providerId && normalizeProviderAlias(choice.providerName) === wanted;
 }
 
@@ -80,7 +83,7 @@ export function resolvePinToChoice(pin: string, choices: readonly SubagentModelC
   return find(pin, choices)?.value ?? pin.trim();
 }
 
-/** A pin to a model that nobody offers now. It stays until the user chooses another. */
+/** A pin to a model that is not on offer now. It stays until the user chooses another. */
 export function orphanModelPin(
   pin: string,
   choices: readonly SubagentModelChoice[],

@@ -21,7 +21,7 @@ function isRecommendable({ modelId, status, modalities, toolCall }: ModelInfo): 
   );
 }
 
-/** "vendor/model" of somebody who is no known vendor. */
+/** A "vendor/model" id whose vendor is unknown. */
 function hasForeignNamespace(modelId: string): boolean {
   const path = modelId.toLowerCase().split('/').slice(0, -1);
   return path.length > 0 && !path.some((part) => MODEL_VENDOR_PREFIXES.has(part));
@@ -30,7 +30,7 @@ function hasForeignNamespace(modelId: string): boolean {
 const isPreviewModel = ({ experimental, status }: ModelInfo) =>
   experimental === true || status === 'beta' || status === 'alpha';
 
-/** What counts against a model, the worst first. */
+/** Points against a model, the worst first. */
 const drawbacks = (model: ModelInfo) => [
   hasForeignNamespace(model.modelId),
   model.toolCall !== true,

@@ -17,14 +17,14 @@ export interface SavedProvider {
   isNew: boolean;
 }
 
-/** What changes in the settings once a provider was saved. `providers` are those before it. */
+/** The changes to the settings after a provider was saved. `providers` are those before it. */
 export function settingsAfterSave(
   stored: AppSettings,
   { provider, models, imageModelIds, isNew }: SavedProvider,
   providers: readonly ProviderRow[],
 ): Partial<AppSettings> {
   const { defaultProviderId, defaultModelId } = stored;
-  // Who has never chosen an image model still uses one, and goes on with it.
+  // An image model is in use even if none was ever chosen: it must go on after the change.
   const used = withPlatformImageModels(stored, providers);
   const { imageGeneration: active, imageGenerationModels: imageModels } = used;
   const others = providers.filter(({ id }) => id !== provider.id);

@@ -15,7 +15,7 @@ export interface ModelRow {
   displayName: string;
   contextWindow?: number | undefined;
   maxTokens?: number | undefined;
-  /** What lists say of it. */
+  /** Facts about the model from the lists of models. */
   info?: ModelInfo;
   /** How it is set up, once it is chosen. */
   binding?: ModelBinding | undefined;
@@ -91,7 +91,7 @@ export function withoutRows(
   return chosen.filter(({ id }) => !gone.has(modelKey(id)));
 }
 
-/** As it is stored: levels in their order, and a default that is one of them. */
+/** The binding as it is stored: levels in their order, and a default that is one of them. */
 export function settledBinding(binding: ModelBinding): ModelBinding {
   const thinkingLevels = binding.thinkingLevels && sortThinkingLevels(binding.thinkingLevels);
   return {

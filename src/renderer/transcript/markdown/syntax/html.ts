@@ -26,7 +26,10 @@ const ELEMENTS = new Map<string, readonly string[]>([
 ]);
 const EMPTY = new Set(['br', 'hr', 'img', 'source', 'wbr']);
 
-/** They go without a trace. Any other name in angle brackets is a word, such as "<your-key>". */
+/**
+ * Elements that are removed without a trace. Any other name in angle brackets is a word, such as
+ * "<your-key>".
+ */
 const REMOVED = new Set(
   (
     'article aside base body button center col colgroup embed font footer form frame frameset head ' +

@@ -1,6 +1,6 @@
 import type { MarkdownIt, StateBlock } from 'markdown-it';
 
-/** So many rows of a table are read and drawn with it, and so many more whenever somebody asks. */
+/** The number of rows that are read and drawn with a table, and that each request adds. */
 export const ROWS_AT_ONCE = 250;
 
 /** The rows of a table that were not read with it. */
@@ -17,7 +17,7 @@ export interface LaterRows {
  * lies in `meta` of the token that opens it.
  */
 export function longTables(markdown: MarkdownIt): void {
-  // Of the rules that the parser comes with, the first is the one for tables.
+  // The parser's first block rule is the one for tables.
   const [readTable] = markdown.block.ruler.getRules('');
   if (!readTable) return;
   const isRow = (state: StateBlock, line: number) =>

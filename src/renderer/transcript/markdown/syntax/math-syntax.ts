@@ -52,7 +52,7 @@ function readBlock(state: StateBlock, first: number, last: number, silent: boole
     lines.push(lineAt(line));
   }
   const source = lines.join('\n');
-  // With words behind it, the formula stands in a sentence.
+  // A formula with words behind it stands in a sentence.
   if (source.indexOf(end) !== source.length - end.length) return false;
   if (silent) return true;
 

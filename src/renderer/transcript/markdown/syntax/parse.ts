@@ -8,9 +8,11 @@ import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 
 /** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
 const MOST_NESTING = 50;
-/** So does a paragraph, a piece of HTML, or code in one line, with more characters than this. */
+/**
+ * The longest paragraph, piece of HTML or code in one line. Longer ones show as they are written.
+ */
 const LONGEST_PARAGRAPH = 20_000;
-/** And so does all that comes after so many characters of a text. */
+/** The longest text. The rest of a longer one shows as it is written. */
 const LONGEST_TEXT = 500_000;
 /**
  * An address that is defined once can be meant by thousands of links. Once they carry more characters
@@ -36,7 +38,7 @@ markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
       md.inline.parse(token.content, md, env, token.children);
       return token.children;
     };
-    // What is longer than the paragraph itself can't stand in it.
+    // An address longer than its paragraph comes from a definition elsewhere.
     defined += Math.max(0, addressCharacters(read()) - token.content.length);
     if (defined <= MOST_DEFINED_CHARACTERS) continue;
     env.references = {};
@@ -98,7 +100,7 @@ export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
   const finished = known.blocks.slice(0, count);
   const start = count > 0 ? (known.blocks[count]?.start ?? 0) : 0;
   const tail = readBlocks(source.slice(start, end), start);
-  // They hold for what stands before them, too.
+  // Definitions hold for the text before them, too: then all of it is read anew.
   const isWhole = start === 0 || !tail.hasDefinitions;
   const { blocks, hasDefinitions } = isWhole ? tail : readBlocks(source.slice(0, end), 0);
   if (end < source.length) blocks.push(plainBlock(source.slice(end), end));

@@ -37,7 +37,7 @@ function hasHiddenWords(source: string, shown: readonly string[]): boolean {
   });
 }
 
-/** What can be unfolded is open from the beginning. */
+/** Sections that can be unfolded are open from the beginning. */
 function unfolded(part: MarkdownChild): MarkdownChild {
   if (typeof part === 'string') return part;
   const { tag, attributes, children } = part;

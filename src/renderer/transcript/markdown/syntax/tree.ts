@@ -4,7 +4,7 @@ export interface MarkdownNode {
   tag: string;
   attributes: Readonly<Record<string, string | number | boolean>>;
   children: readonly MarkdownChild[];
-  /** Where it stands in the source. What has no place of its own stands in that of its parent. */
+  /** The node's place in the source. A node without one stands in that of its parent. */
   start?: number;
   end?: number;
 }

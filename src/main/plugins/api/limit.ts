@@ -1,0 +1,22 @@
+import type { PluginRun } from '../process/run.ts';
+
+/** Does the work of one plugin, and has it wait while too much of the same plugin's is under way. */
+export type RunLimit = <Result>(run: PluginRun, work: () => Promise<Result>) => Promise<Result>;
+
+export function createRunLimit(most: number): RunLimit {
+  const states = new WeakMap<PluginRun, { busy: number; waiting: (() => void)[] }>();
+  return async (run, work) => {
+    const state = states.get(run) ?? { busy: 0, waiting: [] };
+    states.set(run, state);
+    // Whoever ends hands its place on, so `busy` does not change then.
+    if (state.busy < most) state.busy += 1;
+    else await new Promise<void>((resolve) => state.waiting.push(resolve));
+    try {
+      return await work();
+    } finally {
+      const next = state.waiting.shift();
+      if (next) next();
+      else state.busy -= 1;
+    }
+  };
+}

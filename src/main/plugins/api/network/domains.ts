@@ -1,0 +1,35 @@
+import { isNetSocketUrlAllowed, isNetUrlAllowed, parseNetDomains } from '#shared/plugins';
+import { record } from '#shared/values';
+import type { HostCall } from '../handler.ts';
+import { denied } from '../refusal.ts';
+
+/** An address as the log may keep it: user names and queries can hold keys. */
+export function loggedUrl(url: string): string | undefined {
+  const parsed = URL.parse(url);
+  return parsed ? `${parsed.protocol}//${parsed.host}${parsed.pathname}` : undefined;
+}
+
+/** Refuses what leads to a host that the plugin's manifest does not name. */
+export function assertDeclared(call: HostCall, url: string, kind: 'request' | 'socket'): void {
+  const parsed = parseNetDomains(call.run.manifest.net?.domains);
+  const domains = parsed.ok ? parsed.domains : [];
+  const isAllowed = kind === 'socket' ? isNetSocketUrlAllowed : isNetUrlAllowed;
+  if (isAllowed(url, domains)) return;
+  call.audit({ ok: false, errorCode: 'PERMISSION_DENIED', url: loggedUrl(url) });
+  const host = URL.parse(url)?.hostname || url;
+  throw denied(
+    domains.length > 0
+      ? `host not in manifest.net.domains: ${host}`
+      : `plugin declares no manifest.net.domains; ${host} is unreachable`,
+  );
+}
+
+/** What goes with a request. The address alone names the host: another name could mean another site. */
+export function headersOf(given: unknown): Headers {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(record(given) ?? {})) {
+    if (value !== undefined && value !== null) headers.append(name, String(value));
+  }
+  headers.delete('host');
+  return headers;
+}

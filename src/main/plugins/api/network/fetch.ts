@@ -1,0 +1,125 @@
+import type { Dispatcher } from 'undici';
+import { withTimeLimit } from '#main/core';
+import { reasonOf } from '#main/network';
+import { isCredentialHeader, networkRefusalBehind } from '#shared/network';
+import { record } from '#shared/values';
+import type { Handler, HostCall } from '../handler.ts';
+import { createRunLimit } from '../limit.ts';
+import { denied, invalid, refusal } from '../refusal.ts';
+import { assertDeclared, headersOf, loggedUrl } from './domains.ts';
+
+/** What a plugin's request is answered with, also when the server refuses. */
+export interface PluginFetchAnswer {
+  status: number;
+  /** By names in lower case. */
+  headers: Record<string, string>;
+  bodyText: string;
+}
+
+const MOST_REDIRECTS = 5;
+const USUAL_LIMIT_MS = 15_000;
+const LONGEST_LIMIT_MS = 10 * 60_000;
+const LONGEST_BODY = 32 * 1024 * 1024;
+const MOST_AT_ONCE = 16;
+
+type Body = string | Uint8Array<ArrayBuffer> | undefined;
+
+function bodyOf(given: unknown): Body {
+  if (given === undefined || given === null) return undefined;
+  if (typeof given === 'string') return given;
+  if (given instanceof Uint8Array) return new Uint8Array(given);
+  if (given instanceof ArrayBuffer) return new Uint8Array(given);
+  throw invalid('body must be a string or bytes');
+}
+
+const limitOf = (given: unknown) =>
+  typeof given === 'number' && given >= 0 ? Math.min(given, LONGEST_LIMIT_MS) : USUAL_LIMIT_MS;
+
+async function readBody({ body }: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let size = 0;
+  let text = '';
+  for await (const chunk of body ?? []) {
+    size += chunk.byteLength;
+    if (size > LONGEST_BODY) {
+      throw refusal('PAYLOAD_TOO_LARGE', `the answer is larger than ${LONGEST_BODY} bytes`);
+    }
+    text += decoder.decode(chunk, { stream: true });
+  }
+  return text + decoder.decode();
+}
+
+/** How long the server asks to be left alone. */
+const retryAfter = (headers: Headers) =>
+  headers.get('retry-after-ms') ?? headers.get('retry-after') ?? undefined;
+
+/** "net.fetch": one exchange, whose every address has to be declared. */
+export function createPluginFetch(dispatcher: Dispatcher): Handler {
+  const limit = createRunLimit(MOST_AT_ONCE);
+
+  async function exchange(call: HostCall, first: string, request: Record<string, unknown>) {
+    const signal = withTimeLimit(call.signal, limitOf(request.timeoutMs));
+    const headers = headersOf(request.headers);
+    let method = String(request.method ?? 'GET');
+    let body = bodyOf(request.body);
+    let url = first;
+
+    for (let redirects = 0; ; redirects++) {
+      const init: object = { method, headers, body, signal, dispatcher, redirect: 'manual' };
+      const response = await fetch(url, init);
+      const location = response.headers.get('location');
+      if (response.status < 300 || response.status > 399 || !location) {
+        return { url, response, bodyText: await readBody(response) };
+      }
+      await response.body?.cancel();
+      if (redirects === MOST_REDIRECTS) {
+        throw refusal('UNAVAILABLE', `too many redirects: ${first}`);
+      }
+
+      const next = new URL(location, url);
+      assertDeclared(call, next.href, 'request');
+      if (next.origin !== new URL(url).origin) {
+        for (const name of [...headers.keys()]) {
+          if (isCredentialHeader(name)) headers.delete(name);
+        }
+      }
+      // "See other": what was sent has arrived.
+      if (response.status === 303 && method.toUpperCase() !== 'HEAD') {
+        method = 'GET';
+        body = undefined;
+        for (const name of [...headers.keys()]) {
+          if (name.startsWith('content-')) headers.delete(name);
+        }
+      }
+      url = next.href;
+    }
+  }
+
+  return async (call, given) => {
+    const request = record(given) ?? {};
+    const url = String(request.url ?? '');
+    if (!/^https?:\/\//i.test(url)) throw invalid('only http(s) URLs allowed');
+    assertDeclared(call, url, 'request');
+
+    const answer = await limit(call.run, () => exchange(call, url, request)).catch((error) => {
+      const refused = networkRefusalBehind(error);
+      if (refused) throw denied(refused.message);
+      if (error?.name === 'TimeoutError') throw refusal('TIMEOUT', 'the server took too long');
+      if (error instanceof TypeError) throw refusal('NETWORK_ERROR', reasonOf(error));
+      throw error;
+    });
+    const { status, headers } = answer.response;
+    const isRefused = status >= 400;
+    call.audit({
+      ok: !isRefused,
+      url: loggedUrl(answer.url),
+      status,
+      ...(isRefused && retryAfter(headers) && { retryAfter: retryAfter(headers) }),
+    });
+    return {
+      status,
+      headers: Object.fromEntries(headers),
+      bodyText: answer.bodyText,
+    } satisfies PluginFetchAnswer;
+  };
+}

@@ -1,0 +1,189 @@
+import type { Dispatcher } from 'undici';
+import { LARGEST_PLUGIN_MESSAGE } from '#main/network';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
+import { record } from '#shared/values';
+import type { PluginRun } from '../../process/run.ts';
+import type { Handlers, HostCall } from '../handler.ts';
+import { invalid, notFound, refusal } from '../refusal.ts';
+import { assertDeclared, headersOf, loggedUrl } from './domains.ts';
+import { openSocket, type Socket } from './socket.ts';
+
+const MOST_SOCKETS = 4;
+const LARGEST_QUEUE = 4 * 1024 * 1024;
+const CONNECT_LIMIT_MS = 10_000;
+/** How long the other side may take to say goodbye, too. */
+const GOODBYE_MS = 5000;
+
+/** Of a sub-protocol: letters, digits and some signs, as in the name of a header. */
+const TOKEN = /^[\w!#$%&'*+.^`|~-]+$/;
+
+interface Entry {
+  run: PluginRun;
+  socket: Socket;
+}
+
+export interface PluginSocketOptions {
+  dispatcher: Dispatcher;
+  connectLimitMs?: number;
+}
+
+const sizeOf = (data: string | Uint8Array) =>
+  typeof data === 'string' ? Buffer.byteLength(data) : data.byteLength;
+
+function frameOf(given: unknown): string | Uint8Array<ArrayBuffer> {
+  if (given instanceof Uint8Array) return new Uint8Array(given);
+  if (given instanceof ArrayBuffer) return new Uint8Array(given);
+  return String(given ?? '');
+}
+
+/** Web sockets of plugins. What they bring reaches the plugin as events. */
+export function createPluginSockets({
+  dispatcher,
+  connectLimitMs = CONNECT_LIMIT_MS,
+}: PluginSocketOptions): Pick<
+  Handlers<'net'>,
+  'net.websocket.connect' | 'net.websocket.send' | 'net.websocket.close'
+> {
+  /** Those that are still connecting as well. */
+  const entries = new Map<string, Entry>();
+  const owners = new WeakSet<PluginRun>();
+  let lastId = 0;
+
+  const ownIds = (run: PluginRun) => [...entries].filter(([, entry]) => entry.run === run);
+
+  function release(id: string): void {
+    const entry = entries.get(id);
+    entries.delete(id);
+    entry?.socket.terminate();
+  }
+
+  function endWith(run: PluginRun): void {
+    if (owners.has(run)) return;
+    owners.add(run);
+    const releaseAll = () => {
+      for (const [id] of ownIds(run)) release(id);
+    };
+    run.ended.addEventListener('abort', releaseAll, { once: true });
+  }
+
+  function entryOf({ run }: HostCall, socketId: unknown): Socket {
+    const entry = entries.get(String(socketId ?? ''));
+    if (entry?.run === run) return entry.socket;
+    throw notFound(`no open socket for this plugin: ${socketId ?? ''}`);
+  }
+
+  /** Answers the id once the connection stands. */
+  function connect(run: PluginRun, url: string, request: Record<string, unknown>) {
+    if (ownIds(run).length >= MOST_SOCKETS) {
+      throw refusal('LIMIT_EXCEEDED', `a plugin may hold at most ${MOST_SOCKETS} sockets`);
+    }
+    const given: unknown[] = Array.isArray(request.protocols) ? request.protocols : [];
+    const protocols = given.filter((protocol) => typeof protocol === 'string');
+    if (!protocols.every((protocol) => TOKEN.test(protocol))) {
+      throw invalid('protocols must be token strings');
+    }
+    lastId += 1;
+    const socketId = `ws-${lastId}`;
+    const wanted = typeof request.timeoutMs === 'number' ? request.timeoutMs : connectLimitMs;
+    const limitMs = Math.min(Math.max(wanted, 0), connectLimitMs);
+
+    return new Promise<string>((resolve, reject) => {
+      const fail = (code: string, message: string) => {
+        clearTimeout(timer);
+        // Before the end of the connection brings failures of its own.
+        reject(refusal(code, message));
+        release(socketId);
+      };
+      const timer = setTimeout(
+        () => fail('TIMEOUT', `connection timed out after ${limitMs}ms`),
+        limitMs,
+      ).unref();
+      const tell = (type: 'open' | 'message' | 'close' | 'error', facts: object) =>
+        run.tell(`net:websocket:${type}`, { type, socketId, ...facts });
+
+      const socket = openSocket(
+        { url, headers: headersOf(request.headers), protocols },
+        dispatcher,
+        {
+          onOpen(protocol) {
+            // Too late: the call has failed already.
+            if (!entries.has(socketId)) return socket.terminate();
+            clearTimeout(timer);
+            resolve(socketId);
+            tell('open', { protocol });
+          },
+          onMessage: (data) => void (entries.has(socketId) && tell('message', { data })),
+          onError(message) {
+            tell('error', { code: 'SOCKET_ERROR', message });
+            fail('CONNECT_FAILED', message);
+          },
+          onClose(code, reason) {
+            tell('close', { code, reason, wasClean: code === 1000 });
+            fail('CONNECT_FAILED', `socket closed before it opened (${code}: ${reason})`);
+          },
+        },
+      );
+      entries.set(socketId, { run, socket });
+      endWith(run);
+    });
+  }
+
+  return {
+    async 'net.websocket.connect'(call, given) {
+      const request = record(given) ?? {};
+      const url = String(request.url ?? '');
+      assertDeclared(call, url, 'socket');
+      try {
+        const socketId = await connect(call.run, url, request);
+        call.audit({ ok: true, url: loggedUrl(url), socketId });
+        return { socketId };
+      } catch (error) {
+        const errorCode = stableCode(error) ?? 'CONNECT_FAILED';
+        call.audit({ ok: false, url: loggedUrl(url), errorCode });
+        throw error instanceof CodedError ? error : refusal(errorCode, messageOf(error));
+      }
+    },
+
+    'net.websocket.send'(call, given) {
+      const { socketId, data } = record(given) ?? {};
+      try {
+        const socket = entryOf(call, socketId);
+        const frame = frameOf(data);
+        const size = sizeOf(frame);
+        if (size > LARGEST_PLUGIN_MESSAGE) {
+          const limit = `the ${LARGEST_PLUGIN_MESSAGE} byte limit`;
+          throw refusal('LIMIT_EXCEEDED', `frame of ${size} bytes exceeds ${limit}`);
+        }
+        if (socket.waiting + size > LARGEST_QUEUE) {
+          throw refusal('LIMIT_EXCEEDED', 'send queue is full; wait for the socket to drain');
+        }
+        socket.send(frame);
+        return { ok: true };
+      } catch (error) {
+        call.audit({ ok: false, errorCode: stableCode(error) });
+        throw error;
+      }
+    },
+
+    'net.websocket.close'(call, given) {
+      const { socketId, code, reason } = record(given) ?? {};
+      try {
+        const socket = entryOf(call, socketId);
+        try {
+          socket.close(
+            typeof code === 'number' ? code : undefined,
+            typeof reason === 'string' ? reason : undefined,
+          );
+        } catch (error) {
+          throw notFound(messageOf(error));
+        }
+        setTimeout(() => socket.terminate(), GOODBYE_MS).unref();
+        call.audit({ ok: true, socketId });
+        return { ok: true };
+      } catch (error) {
+        call.audit({ ok: false, errorCode: stableCode(error) });
+        throw error;
+      }
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, it, vi } from 'vitest';
+import { createPluginBench } from '#test/plugin';
+
+/** What a plugin does to the others, from the moment that it has started. */
+const DEEDS = {
+  loops: 'for (;;);',
+  eats: 'const eaten = []; for (;;) eaten.push(new Array(1e5).fill(eaten.length));',
+  'floods with calls':
+    'setInterval(() => { for (let n = 0; n < 1e4; n++) wexa.app.getLocale().catch(() => {}); }, 1);',
+  'floods with lines': `setInterval(() => { for (let n = 0; n < 1e4; n++) console.log('line'); }, 1);`,
+  'floods with errors':
+    'setInterval(() => { for (let n = 0; n < 1e4; n++) Promise.reject(n); }, 1);',
+  'sends too much': `setInterval(() => wexa.app.getLocale(Buffer.alloc(4e8)).catch(() => {}), 1);`,
+  dies: 'process.abort();',
+  'ignores its end': `for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {});
+    process.removeAllListeners('disconnect'); setInterval(() => {}, 1000);`,
+};
+
+const alive = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+it.each(Object.entries(DEEDS))(
+  'keeps a plugin that %s from costing the others anything',
+  async (_name, deed) => {
+    const lines: unknown[] = [];
+    const bench = createPluginBench({
+      limits: { unloadMs: 300 },
+      audit: (entry) => entry.api === 'plugin.log' && lines.push(entry),
+    });
+    const permissions = ['agent.tool.register'];
+    const tool = `await wexa.agent.registerTool({ name: 'ping', execute: () => process.pid });`;
+    await bench.load('a.good', { permissions, onLoad: tool });
+    await bench.load('a.bad', {
+      permissions,
+      onLoad: `${tool} setTimeout(() => { ${deed} }, 50);`,
+    });
+    const pid = Number(await bench.tool('plugin_a_bad_ping'));
+
+    const times: number[] = [];
+    for (const end = performance.now() + 1500; performance.now() < end; await wait(5)) {
+      const from = performance.now();
+      await bench.tool('plugin_a_good_ping');
+      times.push(performance.now() - from);
+    }
+    times.sort((one, other) => one - other);
+    const slow = times[Math.floor(times.length * 0.95)];
+    expect(slow).toBeLessThan(16);
+    expect(lines.length).toBeLessThan(500);
+
+    await bench.runtime.unload('a.bad');
+    await vi.waitFor(() => expect(alive(pid)).toBe(false));
+    await bench.end();
+  },
+);
+
+it('keeps nothing for a plugin that does not read its messages', async () => {
+  const bench = createPluginBench();
+  await bench.load('a.deaf', { onLoad: 'setTimeout(() => { for (;;); }, 10);' });
+  await wait(100);
+  const run = bench.runtime.find('a.deaf');
+  const before = process.memoryUsage().rss;
+  for (let n = 0; n < 3000; n++) run?.tell('workspace:changed', 'x'.repeat(64_000));
+  expect(process.memoryUsage().rss - before).toBeLessThan(50e6);
+  await bench.end();
+});

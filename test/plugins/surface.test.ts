@@ -1,0 +1,71 @@
+import { afterEach, expect, it } from 'vitest';
+import { type HostApiName, hostApiFacts, hostApiNames, PLUGIN_PERMISSIONS } from '#shared/plugins';
+import { record } from '#shared/values';
+import { createPluginBench, type PluginBench } from '#test/plugin';
+import type { Handler, Handlers } from '../../src/main/plugins/api/handler.ts';
+
+/** Answered by the plugin's own process: no device can be reached, and only a subscription can end itself. */
+const LOCAL = new Set(['audio.onInputFrame', 'audio.offInputFrame', 'bus.unsubscribe']);
+const names = hostApiNames.filter((name) => !LOCAL.has(name));
+
+/** Calls every name, and tells what came of each: the answer, or code and message of the refusal. */
+const CALL_ALL = `
+  const work = { id: 'x', name: 'x', protocol: 'x', run() {}, execute() {}, handle() {} };
+  const outcomes = {};
+  for (const name of ${JSON.stringify(names)}) {
+    const member = name.split('.').reduce((place, part) => place[part], wexa);
+    const args = /\\.register(?:Tool|Adapter)?$/.test(name) ? [work] : ['x', () => {}];
+    if (name !== 'bus.subscribe' && args[0] === 'x') args.length = 0;
+    outcomes[name] = await member(...args).then(
+      () => 'answered',
+      ({ code, message }) => code + ': ' + message,
+    );
+  }
+  await wexa.commands.register({ id: JSON.stringify(outcomes), run() {} });`;
+
+let bench: PluginBench;
+afterEach(() => bench.end());
+
+/** The gate alone decides: behind it, everything is answered. */
+async function callAll(permissions: string[]): Promise<Record<string, string>> {
+  let outcomes = '{}';
+  const handlers = hostApiNames.map((name): [string, Handler] => [name, () => ({ ok: true })]);
+  const report: Handler = (_, command) => {
+    outcomes = String(record(command)?.id);
+    return { ok: true };
+  };
+  const api = Object.fromEntries([...handlers, ['commands.register', report]]) as Handlers;
+  bench = createPluginBench({ api });
+  await bench.load('a.caller', { permissions, onLoad: CALL_ALL });
+  return JSON.parse(outcomes);
+}
+
+it('refuses every call whose permission a plugin has not, whatever its arguments', async () => {
+  const refusal = (name: HostApiName) => {
+    const { permission } = hostApiFacts(name);
+    return permission ? `PERMISSION_DENIED: missing permission: ${permission}` : 'answered';
+  };
+  expect(await callAll([])).toEqual(Object.fromEntries(names.map((name) => [name, refusal(name)])));
+});
+
+it('lets every call pass with its permission', async () => {
+  const outcomes = await callAll(Object.keys(PLUGIN_PERMISSIONS));
+  expect(outcomes).toEqual(Object.fromEntries(names.map((name) => [name, 'answered'])));
+});
+
+it('refuses what no permission opens, and what is called for a tool that is done', async () => {
+  bench = createPluginBench();
+  await bench.load('a.caller', {
+    permissions: ['agent.tool.register', 'audio.capture.background'],
+    onLoad: `
+      const outcome = (work) => work.then(() => 'answered', ({ code }) => code);
+      let late;
+      await wexa.agent.registerTool({ name: 'try', async execute() {
+        late = new Promise((over) => setTimeout(over, 50)).then(() => outcome(wexa.commands.unregister('x')));
+        return outcome(wexa.audio.getInputDevices());
+      } });
+      await wexa.agent.registerTool({ name: 'late', execute: () => late });`,
+  });
+  expect(await bench.tool('plugin_a_caller_try')).toBe('UNSUPPORTED');
+  expect(await bench.tool('plugin_a_caller_late')).toBe('PLUGIN_TOOL_ABORTED');
+});
