@@ -8,6 +8,7 @@ import {
   isPublicHostname,
   isPublicHttpsUrl,
   isUserSuppliedHostname,
+  loggableUrl,
   type NetworkRoute,
   PublicNetworkPolicyError,
 } from '#shared/network';
@@ -70,11 +71,8 @@ export function createGuard({ allowsFakeIp, lookup = systemLookup }: GuardOption
           ? isPublicHttpsUrl(url.href)
           : isUserSuppliedHostname(url.hostname);
       if (isAllowed) return;
-      // Whatever else the address holds may be a secret.
-      const address = `${url.protocol}//${url.host}${url.pathname}`;
-      throw new PublicNetworkPolicyError(`url rejected by the public-network policy: ${address}`, {
-        reason: 'url-syntax',
-      });
+      const message = `url rejected by the public-network policy: ${loggableUrl(url)}`;
+      throw new PublicNetworkPolicyError(message, { reason: 'url-syntax' });
     },
 
     lookupFor: (origin) => (host, options, callback) => {

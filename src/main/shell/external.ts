@@ -2,9 +2,7 @@ import { notOpened } from '#main/core';
 import type { Logger } from '#main/log';
 import type { SystemShell } from '#platform';
 import { messageOf } from '#shared/errors';
-import { parseAllowedExternalUrl } from '#shared/network';
-
-const MAX_LOGGED_LENGTH = 256;
+import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
 
 /** Opens web pages in the user's browser and mail addresses in their mail program; nothing else. */
 export function createSafeOpenExternal(
@@ -14,7 +12,7 @@ export function createSafeOpenExternal(
   return async (address: unknown): Promise<void> => {
     const allowed = parseAllowedExternalUrl(address);
     if (!allowed) {
-      const url = String(address).slice(0, MAX_LOGGED_LENGTH);
+      const url = loggableUrl(address);
       const message = 'Blocked disallowed external protocol or URL';
       logger.app('permission', 'warn', message, { data: { url } });
       throw new Error('DISALLOWED_EXTERNAL_URL');

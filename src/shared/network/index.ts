@@ -22,6 +22,7 @@ export {
   isUserSuppliedHostname,
   type NetworkRoute,
 } from './hosts.ts';
+export { loggableUrl } from './loggable.ts';
 export {
   type Checked,
   DEFAULT_NETWORK_POLICY,

@@ -126,7 +126,9 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
             message: text(`pluginFsConsent.${isRate ? 'rate' : mode}`, {
               name: legibleName(manifest.name),
             }),
-            detail: text(`pluginFsConsent.${isRate ? 'rateDetail' : 'detail'}`, shown),
+            detail: isRate
+              ? text('pluginFsConsent.rateDetail', shown)
+              : `${text('pluginFsConsent.detail', shown)}\n\n${text('pluginFsConsent.wholeFolder')}`,
             buttons: isRate ? [deny, once] : [deny, once, text('pluginFsConsent.allowSession')],
           };
         });

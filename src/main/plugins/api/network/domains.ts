@@ -1,13 +1,8 @@
+import { loggableUrl } from '#shared/network';
 import { isNetSocketUrlAllowed, isNetUrlAllowed, parseNetDomains } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { HostCall } from '../handler.ts';
 import { denied } from '../refusal.ts';
-
-/** An address as the log may keep it: user names and queries can hold keys. */
-export function loggedUrl(url: string): string | undefined {
-  const parsed = URL.parse(url);
-  return parsed ? `${parsed.protocol}//${parsed.host}${parsed.pathname}` : undefined;
-}
 
 /** Refuses what leads to a host that the plugin's manifest does not name. */
 export function assertDeclared(call: HostCall, url: string, kind: 'request' | 'socket'): void {
@@ -15,7 +10,7 @@ export function assertDeclared(call: HostCall, url: string, kind: 'request' | 's
   const domains = parsed.ok ? parsed.domains : [];
   const isAllowed = kind === 'socket' ? isNetSocketUrlAllowed : isNetUrlAllowed;
   if (isAllowed(url, domains)) return;
-  call.audit({ ok: false, errorCode: 'PERMISSION_DENIED', url: loggedUrl(url) });
+  call.audit({ ok: false, errorCode: 'PERMISSION_DENIED', url: loggableUrl(url) });
   const host = URL.parse(url)?.hostname || url;
   throw denied(
     domains.length > 0

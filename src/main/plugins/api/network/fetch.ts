@@ -1,12 +1,12 @@
 import type { Dispatcher } from 'undici';
 import { withTimeLimit } from '#main/core';
 import { reasonOf } from '#main/network';
-import { isCredentialHeader, networkRefusalBehind } from '#shared/network';
+import { isCredentialHeader, loggableUrl, networkRefusalBehind } from '#shared/network';
 import { record } from '#shared/values';
 import type { Handler, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
 import { denied, invalid, refusal } from '../refusal.ts';
-import { assertDeclared, headersOf, loggedUrl } from './domains.ts';
+import { assertDeclared, headersOf } from './domains.ts';
 
 /** What a plugin's request is answered with, also when the server refuses. */
 export interface PluginFetchAnswer {
@@ -112,7 +112,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
     const isRefused = status >= 400;
     call.audit({
       ok: !isRefused,
-      url: loggedUrl(answer.url),
+      url: loggableUrl(answer.url),
       status,
       ...(isRefused && retryAfter(headers) && { retryAfter: retryAfter(headers) }),
     });

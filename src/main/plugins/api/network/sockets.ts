@@ -1,11 +1,12 @@
 import type { Dispatcher } from 'undici';
 import { LARGEST_PLUGIN_MESSAGE } from '#main/network';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
+import { loggableUrl } from '#shared/network';
 import { record } from '#shared/values';
 import type { PluginRun } from '../../process/run.ts';
 import type { Handlers, HostCall } from '../handler.ts';
 import { invalid, notFound, refusal } from '../refusal.ts';
-import { assertDeclared, headersOf, loggedUrl } from './domains.ts';
+import { assertDeclared, headersOf } from './domains.ts';
 import { openSocket, type Socket } from './socket.ts';
 
 const MOST_SOCKETS = 4;
@@ -135,11 +136,11 @@ export function createPluginSockets({
       assertDeclared(call, url, 'socket');
       try {
         const socketId = await connect(call.run, url, request);
-        call.audit({ ok: true, url: loggedUrl(url), socketId });
+        call.audit({ ok: true, url: loggableUrl(url), socketId });
         return { socketId };
       } catch (error) {
         const errorCode = stableCode(error) ?? 'CONNECT_FAILED';
-        call.audit({ ok: false, url: loggedUrl(url), errorCode });
+        call.audit({ ok: false, url: loggableUrl(url), errorCode });
         throw error instanceof CodedError ? error : refusal(errorCode, messageOf(error));
       }
     },
