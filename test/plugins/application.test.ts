@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
@@ -84,4 +84,25 @@ it('tells the user of a plugin that has died, and offers its commands no more', 
   await expectText('.toast', 'Plugin stopped unexpectedly: Harbour');
   const { commands } = await whole.application.invokeInternal('commandPaletteSearch', 'harbour');
   expect(commands).toEqual([]);
+});
+
+it('has the agent write a plugin, which works at once and follows its files', async () => {
+  const projectPath = join(whole.folder, 'project');
+  await mkdir(projectPath);
+  const { application } = whole;
+  const wanted = { projectPath, permissionMode: 'auto' } as const;
+  const { session } = await application.invokeInternal('sessionCreate', wanted);
+  const content = 'use PluginScaffold with {"template":"panel-basic","directory":"notes"}';
+  await application.invokeInternal('agentPrompt', { sessionId: session.id, content });
+  const expectCommand = (title: string) =>
+    vi.waitFor(async () => {
+      const { commands } = await application.invokeInternal('commandPaletteSearch', 'notes');
+      expect(commands).toMatchObject([{ id: 'notes.open', title }]);
+    }, 20_000);
+  await expectCommand('Notes: Open Panel');
+
+  const main = join(projectPath, 'notes/main.js');
+  const code = await readFile(main, 'utf8');
+  await writeFile(main, code.replace('Notes: Open Panel', 'Open my notes'));
+  await expectCommand('Open my notes');
 });

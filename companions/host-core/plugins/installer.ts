@@ -6,7 +6,7 @@ import type { PluginSource } from '#shared/host';
 import { type PluginManifest, resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { readManifest, requireInstallable } from './manifest.ts';
 import type { PackageFile } from './package/archive.ts';
-import { invalidPackage } from './package/names.ts';
+import { invalidPackage } from './package/invalid.ts';
 import { writeFiles } from './package/write.ts';
 import type { PluginEntry, PluginRegistry } from './registry.ts';
 

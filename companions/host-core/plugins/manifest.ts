@@ -10,7 +10,7 @@ import {
 } from '#shared/plugins';
 import { readRegularFile } from '../files/regular-file.ts';
 import type { PackageFile } from './package/archive.ts';
-import { invalidPackage } from './package/names.ts';
+import { invalidPackage } from './package/invalid.ts';
 
 const MANIFEST = 'manifest.json';
 const MAX_MANIFEST_BYTES = 1024 * 1024;

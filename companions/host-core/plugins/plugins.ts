@@ -12,7 +12,7 @@ import { grantedOf, type Installer, requireNotBundled } from './installer.ts';
 import { manifestAmong, readManifest } from './manifest.ts';
 import { filesOfArchive, type PackageFile } from './package/archive.ts';
 import { filesOfFolder } from './package/folder.ts';
-import { invalidPackage } from './package/names.ts';
+import { invalidPackage } from './package/invalid.ts';
 import { MAX_PLUGIN_BYTES } from './package/write.ts';
 import type { PluginEntry, PluginRegistry } from './registry.ts';
 

@@ -39,6 +39,7 @@ export {
   isNetUrlAllowed,
   parseNetDomains,
 } from './network-policy.ts';
+export { createPackageNameCheck } from './package-names.ts';
 export * from './permissions.ts';
 export { relativePathError } from './relative-path.ts';
 export * from './theme-assets.ts';

@@ -2,7 +2,7 @@ import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
 import { type Entry, fromBufferPromise, type ZipFile } from 'yauzl';
 import { CodedError, messageOf } from '#shared/errors';
-import { invalidPackage } from './names.ts';
+import { invalidPackage } from './invalid.ts';
 
 /** A file on its way into a plugin's folder. */
 export interface PackageFile {

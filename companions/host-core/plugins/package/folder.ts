@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readRegularFile } from '../../files/regular-file.ts';
 import type { PackageFile } from './archive.ts';
-import { invalidPackage } from './names.ts';
+import { invalidPackage } from './invalid.ts';
 
 /** They belong to the author's work and are never part of a plugin. */
 const LEFT_OUT = new Set(['.git', 'node_modules']);

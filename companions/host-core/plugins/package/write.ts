@@ -1,8 +1,9 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { CodedError } from '#shared/errors';
+import { createPackageNameCheck } from '#shared/plugins';
 import type { PackageFile } from './archive.ts';
-import { createNameCheck } from './names.ts';
+import { invalidPackage } from './invalid.ts';
 
 const MAX_FILES = 2000;
 /** Of all files together, as they lie on the disk. */
@@ -10,7 +11,7 @@ export const MAX_PLUGIN_BYTES = 50 * 1024 * 1024;
 
 /** Writes a plugin's files into a new folder. What is there after a failure is for the caller to remove. */
 export async function writeFiles(files: AsyncIterable<PackageFile>, folder: string): Promise<void> {
-  const checkName = createNameCheck();
+  const nameFault = createPackageNameCheck();
   let count = 0;
   let bytes = 0;
   await mkdir(folder, { recursive: true });
@@ -20,7 +21,8 @@ export async function writeFiles(files: AsyncIterable<PackageFile>, folder: stri
     if (count > MAX_FILES || bytes > MAX_PLUGIN_BYTES) {
       throw new CodedError('PLUGIN_INVALID', 'a plugin may have 2000 files and 50 MB at most');
     }
-    checkName(file.path);
+    const fault = nameFault(file.path);
+    if (fault !== undefined) throw invalidPackage(fault);
     const path = join(folder, file.path);
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, await file.read(), { flag: 'wx' });

@@ -69,6 +69,8 @@ it.each<[codes: string[], manifest: object, files?: Files]>([
   [['permission.tools-missing'], { contributes: { agentTools: [{ name: 'echo' }] } }],
   [['contributes.empty?'], { contributes: { skills: [] } }],
   [['package.secret-skipped?'], {}, { '.env.local': '', 'keys/id_rsa': '', 'server.PEM': '' }],
+  // The installer takes no longer paths.
+  [['package.file-name'], {}, { [`${'a/'.repeat(120)}b`]: '' }],
   // The folder holds earlier packages, so nothing below it is packed.
   [['package.file-missed'], { main: 'dist/main.js' }, { 'dist/main.js': '' }],
 ])('finds %j', async (codes, manifest, files) => {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
 import { messageOf } from '#shared/errors';
-import { type PluginManifest, validateManifest } from '#shared/plugins';
+import { createPackageNameCheck, type PluginManifest, validateManifest } from '#shared/plugins';
 import { contentFindings, skillPaths } from './check-content.ts';
 import { apiFindings, permissionFindings } from './check-permissions.ts';
 import {
@@ -91,6 +91,9 @@ function* packageFindings(
     const message = `credential files are left out of the package: ${skippedSecrets.join(', ')}`;
     yield warning('package.secret-skipped', message);
   }
+  // The installer would refuse it.
+  const misnamed = selection.files.map(pathOf).map(createPackageNameCheck()).find(Boolean);
+  if (misnamed) yield error('package.file-name', misnamed);
   const missed = missedFiles(plugin, folder, selection);
   if (missed.length > 0) {
     const message = `the manifest names files that are never packaged, as nothing below "dist/" is: ${missed.join(', ')}`;

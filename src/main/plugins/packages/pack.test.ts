@@ -47,7 +47,7 @@ it('packs the same files in the same order each time, but neither packages nor s
     'a.txt',
     'b/c.txt',
     'b.txt',
-    'B.txt',
+    'Z.txt',
     'src/dist/x.js',
     '.env',
     'dist/old.wexaplug',
@@ -56,7 +56,7 @@ it('packs the same files in the same order each time, but neither packages nor s
   const first = await pack(dir);
   expect(first).toMatchObject({ fileName: 'acme.notes-1.0.0.wexaplug', skipped: ['.env'] });
   expect(namesIn(await readFile(first.packagePath))).toEqual([
-    'B.txt',
+    'Z.txt',
     'a.txt',
     'b/c.txt',
     'b.txt',

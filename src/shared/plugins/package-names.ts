@@ -1,5 +1,3 @@
-import { CodedError } from '#shared/errors';
-
 /** Windows takes these for devices, whatever their extension. */
 const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
 /** Windows knows none of these in names; with ":" it writes beside the file's content. */
@@ -9,19 +7,17 @@ const MAX_LENGTH = 240;
 const isPlainName = (name: string) =>
   !FORBIDDEN.test(name) && !DEVICE.test(name) && !/^\.*$/.test(name) && !/[. ]$/.test(name);
 
-export const invalidPackage = (why: string) => new CodedError('PLUGIN_INVALID', why);
-
 /**
- * Judges the names of a package's files, one after the other. A name must mean the same file on each
- * system, below the plugin's folder, and no two may meet there: not as capital and small letters,
- * and not as a file and a folder.
+ * Judges the names of a package's files, one after the other, and answers what is wrong with each. A
+ * name must mean the same file on each system, below the plugin's folder, and no two may meet there:
+ * not as capital and small letters, and not as a file and a folder.
  */
-export function createNameCheck(): (path: string) => void {
+export function createPackageNameCheck(): (path: string) => string | undefined {
   const taken = new Map<string, { spelling: string; isFile: boolean }>();
   return (path) => {
     const names = path.split('/');
     if (path.length > MAX_LENGTH || !names.every(isPlainName)) {
-      throw invalidPackage(`the package names a file that can't lie in its folder: ${path}`);
+      return `a file of this name can't be installed on every system: ${path}`;
     }
     for (const depth of names.keys()) {
       const spelling = names.slice(0, depth + 1).join('/');
@@ -29,9 +25,10 @@ export function createNameCheck(): (path: string) => void {
       const key = spelling.normalize('NFC').toLowerCase();
       const other = taken.get(key);
       if (other && (isFile || other.isFile || other.spelling !== spelling)) {
-        throw invalidPackage(`two files of the package would be one: ${other.spelling}, ${path}`);
+        return `two files of the package would be one on some systems: ${other.spelling}, ${path}`;
       }
       taken.set(key, { spelling, isFile });
     }
+    return undefined;
   };
 }
