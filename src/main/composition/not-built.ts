@@ -55,6 +55,7 @@ export const NOT_BUILT = {
     'pluginCreateFromTemplate',
     'pluginInstallFromPath',
     'pluginInstallFromPackage',
+    'pluginInstallConfirm',
     'pluginEnable',
     'pluginDisable',
     'pluginSetScope',

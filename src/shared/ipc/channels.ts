@@ -207,6 +207,7 @@ export const IPC = {
     pluginCreateFromTemplate: 'wexa-desktop/plugin/createFromTemplate',
     pluginInstallFromPath: 'wexa-desktop/plugin/installFromPath',
     pluginInstallFromPackage: 'wexa-desktop/plugin/installFromPackage',
+    pluginInstallConfirm: 'wexa-desktop/plugin/installConfirm',
     pluginEnable: 'wexa-desktop/plugin/enable',
     pluginDisable: 'wexa-desktop/plugin/disable',
     pluginSetScope: 'wexa-desktop/plugin/setScope',

@@ -105,6 +105,12 @@ export type PluginSettingContribution = PluginSettingBase &
       }
   );
 
+/** A setting as the user edits it. */
+export type PluginSettingView = PluginSettingContribution & {
+  /** As it is set now, or the default; unknown while the plugin does not run. */
+  value?: unknown;
+};
+
 export interface PluginSkillContribution {
   path: string;
   id?: unknown;

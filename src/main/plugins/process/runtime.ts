@@ -4,6 +4,7 @@ import type { Contributions } from '#main/contributions';
 import { createInOrder, inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
+import type { PluginServiceState } from '#shared/ipc';
 import {
   type PluginFsPolicy,
   type PluginManifest,
@@ -20,7 +21,7 @@ import { createFolderWatch } from './folder-watch.ts';
 import { assertMainModule, preparePluginDataDir, readManifest, shareFolder } from './folders.ts';
 import { PluginProcess } from './plugin-process.ts';
 import type { PluginCrash, PluginRun } from './run.ts';
-import { createServices, type PluginServiceState } from './services.ts';
+import { createServices } from './services.ts';
 
 /** What the user has allowed a plugin under development, and what its manifest asked for then. */
 export interface DevelopmentApproval {

@@ -1,23 +1,10 @@
 import { messageOf, stableCode } from '#shared/errors';
+import type { PluginServiceState } from '#shared/ipc';
 import type { PluginManifest, PluginServiceContribution } from '#shared/plugins';
 import type { PluginAuditEntry } from '../api/gate.ts';
 import type { PluginRun } from './run.ts';
 
 const MOST_SERVICES = 4;
-
-/** How one of a plugin's resident services is. */
-export interface PluginServiceState {
-  pluginId: string;
-  serviceId: string;
-  label: string;
-  /** "stopped" is told once, and not kept. */
-  state: 'starting' | 'running' | 'failed' | 'stopped';
-  /** How often the plugin was started again after a crash. */
-  restarts: number;
-  message?: string;
-  /** In milliseconds. */
-  updatedAt: number;
-}
 
 export interface ServicesOptions {
   audit(entry: PluginAuditEntry): void;

@@ -1,3 +1,5 @@
+import type { PluginTemplateName } from '#shared/ipc';
+import type { ActivationScope } from '#shared/projects';
 import { invoke } from './invoke.ts';
 
 /** Laid over what a call sends of itself. */
@@ -5,12 +7,13 @@ type Options = Record<string, unknown>;
 
 /** Plugins, MCP servers, skills, subagents, and the market for them. */
 export const extensionRequests = {
-  createPluginFromTemplate: (template: string) => invoke('pluginCreateFromTemplate', { template }),
+  createPluginFromTemplate: (template: PluginTemplateName) =>
+    invoke('pluginCreateFromTemplate', { template }),
   setPluginAutoUpdate: (id: string, enabled: boolean) =>
     invoke('pluginSetAutoUpdate', { id, enabled }),
   setPluginSettings: (id: string, settings: Options) =>
     invoke('pluginSettingsSet', { id, settings }),
-  setPluginScope: (id: string, scope: unknown) => invoke('pluginSetScope', { id, scope }),
+  setPluginScope: (id: string, scope: ActivationScope) => invoke('pluginSetScope', { id, scope }),
   setPluginScenicThemeBlur: (pluginId: string, themeId: string, blur: number) =>
     invoke('pluginScenicThemesSetBlur', { pluginId, themeId, blur }),
   pluginViewOpen: (pluginId: string, viewId: string, options?: Options) =>

@@ -131,6 +131,7 @@ const PASSED_ON = {
   resolvePlan: 'plansResolve',
 
   confirmLoadDevPlugin: 'pluginLoadDevConfirm',
+  confirmPluginInstall: 'pluginInstallConfirm',
   reloadPlugin: 'pluginReload',
   confirmReloadPlugin: 'pluginReloadConfirm',
   enablePlugin: 'pluginEnable',

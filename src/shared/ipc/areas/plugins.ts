@@ -1,12 +1,87 @@
-import type { PluginInstallProgress, PluginRow } from '#shared/host';
+import type {
+  MarketMethods,
+  PluginInstallation,
+  PluginInstallProgress,
+  PluginReview,
+  PluginRow,
+} from '#shared/host';
+import type { PluginSettingView } from '#shared/plugins';
+import type { ActivationScope } from '#shared/projects';
+import type { ExtensionDiagnostic, ExtensionLoadReport } from '#shared/sidecar';
+import type { JsonRecord } from '#shared/values';
 
-/** What the desktop shows of its plugins. */
+/** What the desktop shows of its plugins, and what the user does with them. */
 export interface PluginRequests {
   pluginList(): { plugins: PluginRecord[] };
-  /** Of the plugins that are loaded, as are the views. */
+  /** Of a plugin that runs, as is the next. */
+  pluginSettingsGet(id: string): { settings: PluginSettingView[] };
+  /** Takes all of the changes or none. */
+  pluginSettingsSet(change: { id: string; settings: JsonRecord }): {
+    settings: PluginSettingView[];
+  };
+
+  /**
+   * Each of these asks the user for a folder or a package, and tells what the plugin in it wants.
+   * Nothing runs or is installed before the user has accepted that.
+   */
+  pluginLoadDev(): Picked<{ review: PluginAccessReview }>;
+  pluginInstallFromPath(): Picked<{ review: PluginAccessReview }>;
+  pluginInstallFromPackage(): Picked<{ review: PluginAccessReview }>;
+  /** Writes a new plugin into an empty folder first. */
+  pluginCreateFromTemplate(request: { template: PluginTemplateName }): Picked<{
+    id: string;
+    name: string;
+    dir: string;
+    /** Below `dir`. */
+    files: string[];
+    review: PluginAccessReview;
+  }>;
+  /** What follows on reviews of the kinds "load", "install" and "reload". */
+  pluginLoadDevConfirm(accepted: AcceptedAccess): { plugin: PluginRow };
+  pluginInstallConfirm(accepted: AcceptedAccess): { result: PluginInstallation };
+  pluginReloadConfirm(accepted: { id: string; grantedPermissions: string[] }): {
+    plugin: PluginRow;
+  };
+  /** With a review, nothing was loaded: the plugin wants more than the user has accepted. */
+  pluginReload(id: string): { plugin: PluginRow; review?: PluginAccessReview };
+
+  /**
+   * Fails when the plugin can't be started, as do the requests above. It stays in the list then, and
+   * its row tells why.
+   */
+  pluginEnable(id: string): { plugin: PluginRow };
+  pluginDisable(id: string): { plugin: PluginRow };
+  pluginUninstall(id: string): { removed: boolean };
+  pluginSetAutoUpdate(change: { id: string; enabled: boolean }): { plugin: PluginRow };
+  /** Counts at once: what the plugin adds comes and goes with the project. */
+  pluginSetScope(change: { id: string; scope: ActivationScope }): { plugin: PluginRow };
+  /** Makes a plugin of an agent extension that the user picks. */
+  pluginImportExtension(): Picked<{
+    id: string;
+    dependencies: { state: 'none' | 'installed' | 'failed'; error?: string };
+  }>;
+
+  /** Shows the window of a plugin. */
+  pluginOpenPanel(id: string): { ok: boolean };
+  /** Of the plugins that are loaded, as are the services and the views. */
   pluginThemes(): PluginTheme[];
+  pluginScenicThemesDestinations(): ScenicThemeDestination[];
+  /** In whole pixels, from 0 to 20. */
+  pluginScenicThemesSetBlur(change: { pluginId: string; themeId: string; blur: number }): {
+    ok: boolean;
+  };
+  pluginServices(): PluginServiceState[];
+
   /** Only those that are active in the current project. */
   pluginViews(): PluginView[];
+  /** Bounds and visibility follow, once the page knows them. */
+  pluginViewOpen(request: {
+    pluginId: string;
+    viewId: string;
+    sessionId?: string;
+    tabId?: string;
+    location?: string;
+  }): { ok: boolean };
   /** For the built-in browser, closes one tab's page, or without a tab all of the session. */
   pluginViewClose(request: {
     pluginId: string;
@@ -14,9 +89,35 @@ export interface PluginRequests {
     sessionId?: string;
     tabId?: string;
   }): { ok: boolean };
+  pluginViewSetBounds(bounds: { x: number; y: number; width: number; height: number }): {
+    ok: boolean;
+  };
+  pluginViewSetVisible(request: {
+    pluginId: string;
+    viewId: string;
+    visible: boolean;
+    sessionId?: string;
+  }): { ok: boolean };
   /** Runs a command of an agent extension in a session. */
   extensionsCommandRun(request: { sessionId: string; name: string; args: string }): unknown;
+
+  marketRefresh(request?: { force?: boolean }): AnswerOf<'market.refresh'>;
+  marketSearch(request?: { query?: string; category?: string }): AnswerOf<'market.search'>;
+  marketGetDetail(id: string): AnswerOf<'market.getDetail'>;
+  /** Told of by `pluginInstallProgress` meanwhile. */
+  marketInstall(request: Parameters<MarketMethods['market.install']>[0]): {
+    result: PluginInstallation;
+  };
+  marketCancelInstall(request: { id: string }): AnswerOf<'market.cancelInstall'>;
+  marketCheckUpdates(request?: { refreshRemote?: boolean }): AnswerOf<'market.checkUpdates'>;
+  /** Without `onlyAuto: false`, updates only the plugins that are to update themselves. */
+  marketApplyUpdates(request?: { onlyAuto?: boolean }): AnswerOf<'market.applyUpdates'>;
 }
+
+type AnswerOf<Method extends keyof MarketMethods> = ReturnType<MarketMethods[Method]>;
+
+/** What comes of a choice that the user may leave. */
+type Picked<Answer> = { canceled: true } | ({ canceled: false } & Answer);
 
 export interface PluginPushes {
   /** `reason` names what has happened: "hostRestart", "locale", "scaffold" … */
@@ -26,8 +127,46 @@ export interface PluginPushes {
 }
 
 export interface PluginRecord extends Omit<PluginRow, 'settings'> {
-  /** Its current values, when it is loaded and declares any. */
-  settings?: Record<string, unknown>;
+  /** With their values while the plugin runs. */
+  settings?: PluginSettingView[];
+  /** How its code inside the agent is doing, when it brings any. */
+  agentExtension?: ExtensionPluginStatus;
+}
+
+export interface ExtensionPluginStatus
+  extends Pick<ExtensionLoadReport, 'toolNames' | 'commandNames' | 'agentNames'> {
+  /** "enabled" until a session has loaded it. */
+  state: 'enabled' | ExtensionLoadReport['state'];
+  diagnostics: ExtensionDiagnostic[];
+}
+
+export type PluginTemplateName = 'panel-basic' | 'agent-tool-basic' | 'skill-pack' | 'full-demo';
+
+/** What the user judges before a plugin runs, or runs with more than before. */
+export interface PluginAccessReview extends PluginReview {
+  kind: 'load' | 'install' | 'reload';
+  /** The folder or the package. */
+  path: string;
+}
+
+export interface AcceptedAccess {
+  /** As the review has named it. */
+  path: string;
+  grantedPermissions: string[];
+}
+
+/** How one of a plugin's resident services is. */
+export interface PluginServiceState {
+  pluginId: string;
+  serviceId: string;
+  label: string;
+  /** "stopped" is told once, and not kept. */
+  state: 'starting' | 'running' | 'failed' | 'stopped';
+  /** How often the plugin was started again after a crash. */
+  restarts: number;
+  message?: string;
+  /** In milliseconds. */
+  updatedAt: number;
 }
 
 export interface PluginTheme {
@@ -37,6 +176,33 @@ export interface PluginTheme {
   label: string;
   base: 'light' | 'dark';
   css: string;
+  /** One rule with the values that the user or the plugin chose. */
+  variablesCss?: string;
+  /** "#rrggbb" or "#rrggbbaa", for the window behind the page. */
+  windowBackground?: { light?: string; dark?: string };
+}
+
+/** Themes of one plugin that the settings show as pictures. */
+export interface ScenicThemeDestination {
+  pluginId: string;
+  destinationId: string;
+  /** "<plugin>/<destination>". */
+  ref: string;
+  label: string;
+  description: string;
+  pluginName: string;
+  icon: 'palette';
+  keywords: string[];
+  themes: {
+    /** As `PluginTheme` has it. */
+    themeId: string;
+    label: string;
+    description: string;
+    previewUrl: string;
+    /** In whole pixels, from 0 to 20. */
+    blur: number;
+    blurDefault: number;
+  }[];
 }
 
 export interface PluginView {
