@@ -17,4 +17,4 @@ style.setProperty('--first-sidebar-width', `${loadSidebarWidth()}px`);
 const appearance = rememberedAppearance();
 showFonts(appearance);
 // The page itself follows the system from then on.
-showTheme(appearance, [], () => {})();
+showTheme(appearance, appearance.pluginTheme ? [appearance.pluginTheme] : [], () => {})();

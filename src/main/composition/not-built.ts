@@ -46,7 +46,6 @@ export const NOT_BUILT = {
   ],
 
   'The use of plugins': [
-    'pluginList',
     'pluginImportExtension',
     'pluginLoadDev',
     'pluginLoadDevConfirm',
@@ -61,10 +60,7 @@ export const NOT_BUILT = {
     'pluginSetScope',
     'pluginUninstall',
     'pluginSetAutoUpdate',
-    'pluginSettingsGet',
-    'pluginSettingsSet',
     'pluginOpenPanel',
-    'pluginThemes',
     'pluginScenicThemesDestinations',
     'pluginScenicThemesSetBlur',
     'pluginServices',

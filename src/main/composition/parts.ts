@@ -9,7 +9,7 @@ import {
 import { createSessionLaunchRuntime, type SessionLaunchRuntime } from '#main/agent';
 import { createBrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
-import { createContributions } from '#main/contributions';
+import { type Contributions, createContributions } from '#main/contributions';
 import {
   type Backends,
   createBackends,
@@ -54,7 +54,6 @@ import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import { createVoiceService } from '#main/voice';
 import {
-  type ClipboardHistory,
   type CommandPalette,
   type Composer,
   createCommandPalette,
@@ -65,6 +64,7 @@ import { captureOf } from './automation.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
 import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
 import type { Foundation } from './foundation.ts';
+import type { PluginDesktop } from './plugin-desktop.ts';
 import { composePlugins } from './plugins.ts';
 import { composeTurns, type Turns } from './turns.ts';
 
@@ -104,7 +104,9 @@ export interface Parts {
   reporting: Reporting;
   plugins: PluginRuntime;
   pluginStart: PluginStart;
-  clipboardHistory: ClipboardHistory;
+  /** What plugins have of the window and of the desktop. */
+  pluginDesktop: PluginDesktop;
+  contributions: Contributions;
   remoteHosts: RemoteHosts;
 
   registrar: IpcRegistrar;
@@ -284,7 +286,7 @@ export function buildParts(foundation: Foundation): Parts {
   });
 
   // Plugins can use nearly everything, and what they add is read in `contributions`.
-  const plugins = composePlugins({
+  const { plugins, pluginDesktop } = composePlugins({
     shell,
     network,
     workspace,
@@ -294,9 +296,11 @@ export function buildParts(foundation: Foundation): Parts {
     logger,
     backends,
     launch,
+    desktopShell,
     state,
     ends,
     sendToRenderer,
+    safeOpenExternal,
     contributions,
     events,
   });
@@ -304,8 +308,14 @@ export function buildParts(foundation: Foundation): Parts {
     backends,
     logger,
     plugins,
-    onListed: workspace.rememberPluginScopes,
-    onStarted: () => events.plugins.emit({ reason: 'start' }),
+    onListed(rows) {
+      workspace.rememberPluginScopes(rows);
+      pluginDesktop.themeInUse.expect(rows);
+    },
+    onStarted() {
+      pluginDesktop.themeInUse.settle();
+      events.plugins.emit({ reason: 'start' });
+    },
   });
 
   network.onSystemProxiesChanged(() => void turns.reconfigureSidecar().catch(() => {}));
@@ -359,7 +369,8 @@ export function buildParts(foundation: Foundation): Parts {
     plugins,
     pluginStart,
     // What is pasted is not kept: no plugin can read it yet.
-    clipboardHistory: { recordText() {}, recordFiles() {} },
+    pluginDesktop,
+    contributions,
     remoteHosts,
     registrar,
     invokeInternal,

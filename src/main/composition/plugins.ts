@@ -37,8 +37,13 @@ import { resolveLocale } from '#shared/locales';
 import type { PluginEvent } from '#shared/plugins';
 import { textsIn } from '#shared/translations';
 import type { CurrentWorkspace } from './current-workspace.ts';
+import {
+  composePluginDesktop,
+  type PluginDesktop,
+  type PluginDesktopOptions,
+} from './plugin-desktop.ts';
 
-export interface PluginsOptions {
+export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'consent'> {
   shell: Shell;
   /** The program that runs a plugin. */
   hostEntry: string;
@@ -62,7 +67,10 @@ export interface PluginsOptions {
 }
 
 /** Hands plugins what they may work with. The runtime is made last, so all of that is there. */
-export function composePlugins(options: PluginsOptions): PluginRuntime {
+export function composePlugins(options: PluginsOptions): {
+  plugins: PluginRuntime;
+  pluginDesktop: PluginDesktop;
+} {
   const { shell, logger, state, ends, events, contributions, sendToRenderer, backends } = options;
   const { dataDir, workspace } = options;
   const { dialogs, system } = shell;
@@ -72,19 +80,22 @@ export function composePlugins(options: PluginsOptions): PluginRuntime {
   const audit: PluginRuntimeOptions['audit'] = ({ pluginId, ...data }) =>
     logger.app('plugin', 'info', 'plugin.api', { pluginId, data });
 
+  const consent = createConsent({ dialogs, state });
   const files = createPluginFiles({
     projectOfSession: options.sessionProjects.of,
     currentProject: workspace.getCurrentWorkspacePath,
     projectFolders: () => workspace.groups.projectFolderPaths(workspace.getCurrentWorkspacePath()),
     protectedFolders: [dataDir],
     writtenFilesFolder: join(dataDir, 'plugins', 'written'),
-    consent: createConsent({ dialogs, state }),
+    consent,
     openFile: createFileOpener({ dialogs, system, state, dataDir }),
     showInFolder: (path) => system.showItemInFolder(stripWinLongPrefix(path)),
     trash: (path) => system.trashItem(path),
   });
 
+  const pluginDesktop = composePluginDesktop({ ...options, consent, audit });
   const api = createHostApi({
+    ...pluginDesktop.handlers,
     ...createRegistrationHandlers({ contributions }),
     ...createSpeechHandlers({ contributions }),
     ...files.handlers,
@@ -98,14 +109,15 @@ export function composePlugins(options: PluginsOptions): PluginRuntime {
     }),
   });
   const declared = [
+    // The window waits for its theme, and servers can take seconds.
+    ...pluginDesktop.declared,
     createSkillEntry({ contributions, audit }),
     createAgentExtensionEntry({ contributions, audit }),
     createMcpServerEntry({
       contributions,
       audit,
       createClient: createMcpClient,
-      // Nobody can set anything yet, so a server that needs a setting is not connected.
-      readSettings: async () => ({}),
+      readSettings: pluginDesktop.settings.read,
     }),
   ];
 
@@ -149,5 +161,5 @@ export function composePlugins(options: PluginsOptions): PluginRuntime {
   events.appearance.event(tellAll('appearance:changed'));
   events.turns.event(tellAll('session:turnEnded'));
   events.models.event(tellAll('session:modelChanged'));
-  return plugins;
+  return { plugins, pluginDesktop };
 }

@@ -3,6 +3,7 @@ import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
+import { registerPluginIpc } from '#main/plugins';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
@@ -97,7 +98,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     network,
     sendToRenderer,
     ends: parts.ends,
-    clipboardHistory: parts.clipboardHistory,
+    clipboardHistory: parts.pluginDesktop.clipboardHistory,
     seedWorkspacePath: seedWorkspacePath(foundation),
     groups: workspace.groups,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
@@ -128,6 +129,17 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     assertChatAccount,
     prompt: chat.prompt,
     isQuitting: () => state.quitting,
+  });
+
+  registerPluginIpc({
+    registrar,
+    backends,
+    events,
+    schemes: shell.schemes,
+    plugins: parts.plugins,
+    contributions: parts.contributions,
+    settings: parts.pluginDesktop.settings,
+    assets: parts.pluginDesktop.assets,
   });
 
   for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);

@@ -7,15 +7,24 @@ import type {
 } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 
+export { createApplicationHandlers } from './api/application.ts';
+export { createBrowserHandlers } from './api/browser.ts';
 export { createBusHandlers } from './api/bus.ts';
-export { createConsent } from './api/consent.ts';
+export { createClipboardHandlers } from './api/clipboard/handlers.ts';
+export { createClipboardHistory } from './api/clipboard/history.ts';
+export { createConsent, type PluginConsent } from './api/consent.ts';
+export { createDesktopControlHandlers } from './api/desktop-control.ts';
 export { createPluginFiles } from './api/files/handlers.ts';
 export { createHostApi } from './api/index.ts';
 export { createModelHandlers } from './api/models.ts';
 export { createNetworkHandlers } from './api/network/handlers.ts';
+export { createNotificationHandlers } from './api/notifications.ts';
 export { createRegistrationHandlers } from './api/registrations.ts';
 export { createSessionHandlers } from './api/sessions.ts';
+export { createPluginSettings } from './api/settings/settings.ts';
+export { createPluginShortcuts } from './api/shortcuts.ts';
 export { createSpeechHandlers } from './api/speech.ts';
+export { createPluginThemes } from './api/themes.ts';
 export { createAgentExtensionEntry } from './declared/agent-extensions.ts';
 export { createMcpServerEntry } from './declared/mcp-servers.ts';
 export { createSkillEntry } from './declared/skills.ts';
@@ -30,6 +39,9 @@ export {
   type PluginRuntimeOptions,
 } from './process/runtime.ts';
 export { createPluginStart, type PluginStart } from './process/start-up.ts';
+export { registerPluginIpc } from './requests.ts';
+export { createThemeAssets } from './surfaces/theme-assets.ts';
+export { keepThemeInUse } from './surfaces/theme-in-use.ts';
 
 /** What the agent extensions of plugins publish in the sessions, and ask the user there. */
 export interface AgentExtensionBridge {

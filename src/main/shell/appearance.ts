@@ -52,23 +52,22 @@ export function createAppearance(options: AppearanceOptions) {
     events.appearance.emit(appearance);
   }
 
-  // The theme in use may have come or gone with its plugin.
-  events.plugins.event(() => applyNativeThemeSource(state.appThemePreference));
+  function applyAppThemePreference(preference: unknown): void {
+    const isKnown = isThemeColorScheme(preference) || isPluginTheme(preference);
+    state.appThemePreference = isKnown ? preference : 'system';
+    applyNativeThemeSource(preference);
+    // Read only now, for the system's own choice shows once the source is "system".
+    const system = theme.isDark ? 'dark' : 'light';
+    state.pluginPanelTheme = isThemeColorScheme(preference)
+      ? preference
+      : (pluginThemeOf(preference)?.base ?? system);
+    broadcastAppearance();
+  }
 
-  return {
-    resolveAppearance,
-    broadcastAppearance,
+  // The theme in use may have come, gone or changed with its plugin.
+  events.plugins.event(() => {
+    if (isPluginTheme(state.appThemePreference)) applyAppThemePreference(state.appThemePreference);
+  });
 
-    applyAppThemePreference(preference: unknown): void {
-      const isKnown = isThemeColorScheme(preference) || isPluginTheme(preference);
-      state.appThemePreference = isKnown ? preference : 'system';
-      applyNativeThemeSource(preference);
-      // Read only now, for the system's own choice shows once the source is "system".
-      const system = theme.isDark ? 'dark' : 'light';
-      state.pluginPanelTheme = isThemeColorScheme(preference)
-        ? preference
-        : (pluginThemeOf(preference)?.base ?? system);
-      broadcastAppearance();
-    },
-  };
+  return { resolveAppearance, broadcastAppearance, applyAppThemePreference };
 }

@@ -8,6 +8,9 @@ const paintWindow: Parameters<typeof showTheme>[2] = ({ theme, color }) => {
 
 /** Keeps the page in the colours and the type of the settings, now and whenever they change. */
 export function followAppearance(): () => void {
+  const { pluginTheme } = rememberedAppearance();
+  // The themes are read after the settings: until then, the one in use is known from last time.
+  if (pluginTheme) useAppStore.setState({ pluginThemes: [pluginTheme] });
   let endTheme = () => {};
   const apply = () => {
     const { settings, pluginThemes } = useAppStore.getState();

@@ -60,6 +60,13 @@ function refreshPlugins(): void {
   for (const read of [refreshPluginThemes, refresh, refreshPluginViews]) read().catch(ignore);
 }
 
+/** A plugin has chosen a theme, which it may have made a moment before. */
+async function followTheme(theme: string | undefined): Promise<void> {
+  await store().refreshPluginThemes().catch(ignore);
+  const { settings } = store();
+  if (theme && settings) useAppStore.setState({ settings: { ...settings, theme } });
+}
+
 /** The main process keeps its menu's commands back until the page can run them. */
 function followStart(next: AppState, previous: AppState): void {
   if (next.ready && !previous.ready) {
@@ -95,10 +102,7 @@ export function followMainProcess(): () => void {
     }),
     api.onInsecureEndpointNotice(warnOfInsecureEndpoint),
     api.onPluginChanged(refreshPlugins),
-    api.onSettingsChanged(({ theme }) => {
-      const { settings } = store();
-      if (theme && settings) useAppStore.setState({ settings: { ...settings, theme } });
-    }),
+    api.onSettingsChanged(({ theme }) => void followTheme(theme).catch(ignore)),
     api.onBrowserState((state) => store().updateBrowserWorkPanelTab(state)),
     api.onBrowserPreview(({ sessionId, path, url }) =>
       store().openWorkPanelTabForSession(sessionId, browserTab(path ?? url)),

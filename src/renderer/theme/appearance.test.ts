@@ -1,14 +1,16 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import type { PluginTheme } from '#shared/ipc';
 import {
   chosenTheme,
-  type PageTheme,
   rememberAppearance,
   rememberedAppearance,
   windowBackground,
 } from './appearance.ts';
 
-const dusk: PageTheme = {
+const dusk: PluginTheme = {
   id: 'plugin:acme.notes:dusk',
+  pluginId: 'acme.notes',
+  label: 'Dusk',
   base: 'dark',
   css: '',
   windowBackground: { dark: '#101018' },
@@ -42,5 +44,5 @@ it('starts as it was left, also when the theme came with a plugin', () => {
   rememberAppearance({ theme: 'light', palette: 'ocean', fontSize: 21 }, []);
   expect(rememberedAppearance()).toEqual({ theme: 'light', palette: 'ocean', fontScale: 1.5 });
   rememberAppearance({ theme: dusk.id, palette: 'ocean' }, [dusk]);
-  expect(rememberedAppearance()).toEqual({ theme: 'dark', fontScale: 1 });
+  expect(rememberedAppearance()).toEqual({ theme: dusk.id, fontScale: 1, pluginTheme: dusk });
 });

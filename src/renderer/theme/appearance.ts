@@ -1,3 +1,4 @@
+import type { PluginTheme } from '#shared/ipc';
 import {
   DEFAULT_PALETTE_ID,
   isPaletteId,
@@ -8,15 +9,6 @@ import {
   type ThemeColorScheme,
 } from '#shared/settings';
 import { record } from '#shared/values';
-
-/** A theme of a plugin, as far as it changes the page. */
-export interface PageTheme {
-  id: string;
-  base: ThemeColorScheme;
-  css: string;
-  variablesCss?: string;
-  windowBackground?: Partial<Record<ThemeColorScheme, string>>;
-}
 
 export interface AppearanceSettings {
   theme?: string;
@@ -32,13 +24,13 @@ export interface ThemeChoice {
   scheme?: ThemeColorScheme | undefined;
   /** A palette other than the default. */
   palette?: PaletteId | undefined;
-  pluginTheme?: PageTheme | undefined;
+  pluginTheme?: PluginTheme | undefined;
 }
 
 /** A theme of a plugin that is gone falls back to the system's scheme. */
 export function chosenTheme(
   { theme, palette }: AppearanceSettings,
-  pluginThemes: readonly PageTheme[],
+  pluginThemes: readonly PluginTheme[],
 ): ThemeChoice {
   const pluginTheme = pluginThemes.find(({ id }) => id === theme);
   if (pluginTheme) return { scheme: pluginTheme.base, pluginTheme };
@@ -60,11 +52,16 @@ export function windowBackground(
 
 const REMEMBERED_KEY = 'wexa-desktop.appearance';
 
+interface RememberedAppearance extends AppearanceSettings {
+  /** As the plugin gave it last: the plugin starts after the window. */
+  pluginTheme?: PluginTheme;
+}
+
 /**
  * The appearance that the page had when it was last open. Settings come late, from another process:
  * until then the page shows itself as it was.
  */
-export function rememberedAppearance(): AppearanceSettings {
+export function rememberedAppearance(): RememberedAppearance {
   try {
     return record(JSON.parse(localStorage.getItem(REMEMBERED_KEY) ?? '')) ?? {};
   } catch {
@@ -72,14 +69,19 @@ export function rememberedAppearance(): AppearanceSettings {
   }
 }
 
-/** The theme of a plugin is remembered by its scheme: its colours come with the plugin. */
 export function rememberAppearance(
   settings: AppearanceSettings,
-  pluginThemes: readonly PageTheme[],
+  pluginThemes: readonly PluginTheme[],
 ): void {
-  const { scheme, palette } = chosenTheme(settings, pluginThemes);
+  const { scheme, palette, pluginTheme } = chosenTheme(settings, pluginThemes);
   const { fontFamily } = settings;
-  const seen = { theme: scheme, palette, fontFamily, fontScale: resolveFontScale(settings) };
+  const seen: { [Key in keyof RememberedAppearance]: RememberedAppearance[Key] | undefined } = {
+    theme: pluginTheme?.id ?? scheme,
+    palette,
+    fontFamily,
+    fontScale: resolveFontScale(settings),
+    pluginTheme,
+  };
   try {
     localStorage.setItem(REMEMBERED_KEY, JSON.stringify(seen));
   } catch {
@@ -90,7 +92,7 @@ export function rememberAppearance(
 const PLUGIN_THEME_STYLE_ID = 'wexa-plugin-theme';
 const PREFERS_LIGHT = '(prefers-color-scheme: light)';
 
-function showPluginTheme(theme: PageTheme | undefined): void {
+function showPluginTheme(theme: PluginTheme | undefined): void {
   const { dataset } = document.documentElement;
   const present = document.getElementById(PLUGIN_THEME_STYLE_ID);
   if (!theme) {
@@ -101,8 +103,8 @@ function showPluginTheme(theme: PageTheme | undefined): void {
   const style = present ?? document.createElement('style');
   style.id = PLUGIN_THEME_STYLE_ID;
   style.textContent = `${theme.css}\n${theme.variablesCss ?? ''}`;
-  // Last in the head: a theme has the last word.
-  document.head.append(style);
+  // Behind the head, also while that is still read: a theme has the last word.
+  document.head.after(style);
   dataset.pluginTheme = theme.id;
 }
 
@@ -112,7 +114,7 @@ function showPluginTheme(theme: PageTheme | undefined): void {
  */
 export function showTheme(
   settings: AppearanceSettings,
-  pluginThemes: readonly PageTheme[],
+  pluginThemes: readonly PluginTheme[],
   paintWindow: (background: { theme: ThemeColorScheme; color?: string }) => void,
 ): () => void {
   const { dataset } = document.documentElement;

@@ -6,6 +6,6 @@ export type Audit = (entry: PluginAuditEntry) => void;
 
 /** Tells of entries that a plugin goes without. */
 export const createSkipped =
-  (audit: Audit, kind: 'skills' | 'agentExtensions' | 'mcp') =>
+  (audit: Audit, kind: 'skills' | 'agentExtensions' | 'mcp' | 'themes') =>
   ({ id: pluginId }: PluginRun, errorCode: string, facts: object = {}): void =>
     audit({ pluginId, api: `plugin.${kind}.skipped`, ok: false, errorCode, ...facts });

@@ -3,6 +3,7 @@ import type { ModelListResult } from '#shared/ipc';
 import type { ModelInfo } from '#shared/models';
 import { accountEpoch } from '../account/account.ts';
 import { orNothing } from '../areas.ts';
+import { keepKnown } from '../same-data.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import type { CatalogActions } from './catalog-actions.ts';
@@ -107,7 +108,8 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       return pluginLoad;
     },
     async refreshPluginThemes() {
-      store.set({ pluginThemes: await api.listPluginThemes().catch(() => []) });
+      const next = await orNothing(api.listPluginThemes(), []);
+      store.set(({ pluginThemes }) => ({ pluginThemes: keepKnown(next, pluginThemes) }));
     },
     async refreshPluginViews() {
       store.set({ pluginViews: await api.listPluginViews().catch(() => []) });

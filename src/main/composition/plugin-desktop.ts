@@ -1,0 +1,109 @@
+import type { Contributions } from '#main/contributions';
+import type { Backends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import {
+  createApplicationHandlers,
+  createBrowserHandlers,
+  createClipboardHandlers,
+  createClipboardHistory,
+  createDesktopControlHandlers,
+  createNotificationHandlers,
+  createPluginSettings,
+  createPluginShortcuts,
+  createPluginThemes,
+  createThemeAssets,
+  keepThemeInUse,
+  type PluginConsent,
+  type PluginRuntimeOptions,
+} from '#main/plugins';
+import type { DesktopShell } from '#main/shell';
+import type { Shell } from '#platform';
+import type { CurrentWorkspace } from './current-workspace.ts';
+
+/** Themes that change more often are shown at this pace: each change draws the whole window anew. */
+const THEME_PACE_MS = 100;
+
+export interface PluginDesktopOptions {
+  shell: Shell;
+  dataDir: string;
+  backends: Backends;
+  desktopShell: DesktopShell;
+  workspace: Pick<CurrentWorkspace, 'groups' | 'getCurrentWorkspacePath'>;
+  state: MainProcessState;
+  events: Pick<MainEvents, 'plugins' | 'appearance'>;
+  sendToRenderer: SendToRenderer;
+  safeOpenExternal(url: string): Promise<void>;
+  contributions: Contributions;
+  consent: PluginConsent;
+  audit: PluginRuntimeOptions['audit'];
+}
+
+export type PluginDesktop = ReturnType<typeof composePluginDesktop>;
+
+/** What plugins have of the window and of the desktop around it. */
+export function composePluginDesktop(options: PluginDesktopOptions) {
+  const { shell, dataDir, state, events, contributions, audit, sendToRenderer } = options;
+  const { desktopShell, workspace, backends } = options;
+
+  const assets = createThemeAssets(() => state.mainWindow?.page.url);
+  const settings = createPluginSettings();
+  const themes = createPluginThemes({
+    contributions,
+    assets,
+    settings,
+    async setThemePreference(theme) {
+      await backends.host().call('settings.set', { theme });
+      desktopShell.applyAppThemePreference(theme);
+      sendToRenderer('settingsChanged', { theme });
+    },
+    audit,
+  });
+  const themeInUse = keepThemeInUse({ dataDir, contributions, assets, state, events });
+  let isToBeTold = false;
+  let toldAt = 0;
+  contributions.onChange((kinds) => {
+    if (isToBeTold || !kinds.includes('themes')) return;
+    isToBeTold = true;
+    const tell = () => {
+      isToBeTold = false;
+      toldAt = Date.now();
+      events.plugins.emit({ reason: 'themes' });
+    };
+    setTimeout(tell, Math.max(0, toldAt + THEME_PACE_MS - Date.now()));
+  });
+
+  const shortcuts = createPluginShortcuts({
+    contributions,
+    shortcuts: shell.shortcuts,
+    hostBindings: desktopShell.hostGlobalShortcutBindings,
+    audit,
+  });
+  const clipboardHistory = createClipboardHistory();
+
+  return {
+    settings,
+    assets,
+    themeInUse,
+    clipboardHistory,
+    handlers: {
+      ...createApplicationHandlers({
+        getLocale: () => state.updaterLocale,
+        getAppearance: desktopShell.resolveAppearance,
+        getWorkspace: () =>
+          workspace.groups.pluginWorkspaceInfo(workspace.getCurrentWorkspacePath()),
+        openExternal: options.safeOpenExternal,
+      }),
+      ...createNotificationHandlers({
+        notifications: shell.notifications,
+        state,
+        toast: (message) => sendToRenderer('toast', { message }),
+      }),
+      ...createClipboardHandlers({ clipboard: shell.clipboard, history: clipboardHistory }),
+      ...createDesktopControlHandlers({ consent: options.consent }),
+      ...createBrowserHandlers(undefined),
+      ...settings.handlers,
+      ...themes.handlers,
+      ...shortcuts.handlers,
+    },
+    declared: [themes.enterDeclared, shortcuts.enterDeclared],
+  };
+}

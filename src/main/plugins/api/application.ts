@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Appearance, isWithin, type OpenWorkspace } from '#main/core';
+import { APP_VERSION } from '#shared/app';
+import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
+import { resolvePluginLocalizedString } from '#shared/plugins';
+import { record, trimmed } from '#shared/values';
+import type { PluginRun } from '../process/run.ts';
+import type { Handler, Handlers } from './handler.ts';
+import { createRunRate } from './rate.ts';
+import { invalid, notFound, refusal } from './refusal.ts';
+
+/** The plugin's own window, as it is to be shown. */
+export interface PanelRequest {
+  title: string;
+  /** Its page's file, below the plugin's folder. */
+  htmlPath: string;
+}
+
+export interface ApplicationHandlerOptions {
+  getLocale(): string;
+  getAppearance(): Appearance;
+  getWorkspace(): OpenWorkspace | null;
+  /** Opens an address that is allowed, in the user's own programs. */
+  openExternal(url: string): Promise<void>;
+  /** The windows of plugins; absent until they can be shown. */
+  panels?: {
+    open(run: PluginRun, request: PanelRequest): Promise<void>;
+    close(run: PluginRun): void;
+  };
+}
+
+export type ApplicationHandlers = Handlers<'workspace' | 'shell' | 'audio'> &
+  Pick<
+    Handlers,
+    'app.getVersion' | 'app.getLocale' | 'app.getAppearance' | 'ui.openPanel' | 'ui.closePanel'
+  >;
+
+/** More at once can only be a loop. */
+const MOST_PAGES = 5;
+const PAGES_WINDOW_MS = 10_000;
+
+function panelOf({ manifest, path }: PluginRun, wanted: unknown, locale: string): PanelRequest {
+  const { panel, title } = manifest.ui ?? {};
+  if (!panel) throw notFound('plugin does not declare ui.panel');
+  const htmlPath = join(path, panel);
+  if (htmlPath === path || !isWithin(path, htmlPath)) {
+    throw refusal('INVALID_PARAMS', `panel html must stay inside the plugin: ${panel}`);
+  }
+  if (!existsSync(htmlPath)) throw notFound(`panel html missing: ${panel}`);
+  const ownTitle = resolvePluginLocalizedString(title, locale, manifest.name);
+  return { title: trimmed(record(wanted)?.title) ?? ownTitle, htmlPath };
+}
+
+/** Refuses all that needs a sound device: none can be reached yet. */
+const noDevice =
+  (name: keyof Handlers<'audio'>): Handler =>
+  ({ audit }) => {
+    audit({ ok: false, errorCode: 'UNSUPPORTED' });
+    throw refusal('UNSUPPORTED', `host api not available: ${name}`);
+  };
+
+/** What plugins learn of the application and its window, and what they open beside it. */
+export function createApplicationHandlers(options: ApplicationHandlerOptions): ApplicationHandlers {
+  const { getLocale, panels } = options;
+  const mayOpenPage = createRunRate(MOST_PAGES, PAGES_WINDOW_MS);
+
+  return {
+    'app.getVersion': () => APP_VERSION,
+    'app.getLocale': () => getLocale(),
+    'app.getAppearance': () => options.getAppearance(),
+    'workspace.get': () => options.getWorkspace(),
+
+    async 'ui.openPanel'({ run, audit }, given) {
+      const request = panelOf(run, given, getLocale());
+      if (!panels) throw refusal('UNSUPPORTED', 'host api not available: ui.openPanel');
+      await panels.open(run, request);
+      audit({ ok: true });
+    },
+    'ui.closePanel': ({ run }) => panels?.close(run),
+
+    async 'shell.openExternal'({ run, audit }, given) {
+      const url = parseAllowedExternalUrl(given);
+      if (!url) throw invalid('only http(s)/mailto URLs allowed');
+      if (!mayOpenPage(run)) throw refusal('LIMIT_EXCEEDED', 'too many pages at once');
+      await options.openExternal(url);
+      audit({ ok: true, url: loggableUrl(url) });
+    },
+
+    'audio.getInputDevices': noDevice('audio.getInputDevices'),
+    'audio.openInput': noDevice('audio.openInput'),
+    'audio.closeInput': noDevice('audio.closeInput'),
+    'audio.getCaptureState': noDevice('audio.getCaptureState'),
+    'audio.onInputFrame': noDevice('audio.onInputFrame'),
+    'audio.offInputFrame': noDevice('audio.offInputFrame'),
+    'audio.openOutput': noDevice('audio.openOutput'),
+    'audio.writeOutput': noDevice('audio.writeOutput'),
+    'audio.stopOutput': noDevice('audio.stopOutput'),
+    'audio.closeOutput': noDevice('audio.closeOutput'),
+  };
+}

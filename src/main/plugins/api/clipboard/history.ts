@@ -1,0 +1,119 @@
+import { createHash } from 'node:crypto';
+import { imageSize } from 'image-size';
+import type { ClipboardHistory } from '#main/workspace';
+
+/** As plugins read it; the newest first. */
+export type ClipboardHistoryEntry = {
+  /** As ISO 8601. */
+  capturedAt: string;
+} & (
+  | { type: 'text'; text: string }
+  | { type: 'image'; format: string; data: Uint8Array; width: number; height: number }
+);
+
+type Capture =
+  | { type: 'text'; text: string }
+  | { type: 'image'; format: string; data: Uint8Array; width: number; height: number };
+
+const KIB = 1024;
+const MIB = 1024 * KIB;
+const RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
+const MAX_TEXT_BYTES = 100 * KIB;
+const MAX_IMAGE_BYTES = 50 * MIB;
+const MAX_PIXELS = 64_000_000;
+const MOST_ENTRIES = 500;
+const MAX_BYTES = 256 * MIB;
+/** One answer to a plugin: a longer one would hold up the whole application. */
+const MAX_ANSWER_BYTES = 64 * MIB;
+
+const FORMATS = new Set(['png', 'jpg', 'gif', 'webp', 'avif', 'heic', 'bmp', 'tiff']);
+
+interface Entry {
+  capture: Capture;
+  signature: string;
+  size: number;
+  capturedAt: number;
+}
+
+/** The picture in a file, in the format that it has; nothing for anything else. */
+function readImage(data: Uint8Array): Capture | undefined {
+  try {
+    const { type = '', width, height } = imageSize(data);
+    const isUsable = FORMATS.has(type) && width > 0 && height > 0 && width * height <= MAX_PIXELS;
+    return isUsable
+      ? { type: 'image', format: type === 'jpg' ? 'jpeg' : type, data, width, height }
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function signatureOf(capture: Capture): string {
+  const hash = createHash('sha256').update(capture.type);
+  if (capture.type === 'text') hash.update(capture.text);
+  else hash.update(capture.format).update(capture.data);
+  return hash.digest('hex');
+}
+
+/** What was pasted into prompts and copied by plugins lately. It lasts as long as the application runs. */
+export interface PluginClipboardHistory extends ClipboardHistory {
+  entries(): ClipboardHistoryEntry[];
+}
+
+export function createClipboardHistory(now: () => number = Date.now): PluginClipboardHistory {
+  let entries: Entry[] = [];
+  /** Also of what was not kept: only what comes twice in a row is the same capture. */
+  let lastSignature: string | undefined;
+
+  function prune(): void {
+    const oldest = now() - RETENTION_MS;
+    let bytes = 0;
+    entries = entries.filter(({ capturedAt, size }, index) => {
+      bytes += size;
+      return capturedAt >= oldest && index < MOST_ENTRIES && bytes <= MAX_BYTES;
+    });
+  }
+
+  function add(capture: Capture, size: number, limit: number): void {
+    const signature = size <= limit ? signatureOf(capture) : undefined;
+    const isRepeated = signature !== undefined && signature === lastSignature;
+    lastSignature = signature;
+    const [newest] = entries;
+    if (isRepeated && newest?.signature === signature) newest.capturedAt = now();
+    else if (signature && size > 0)
+      entries.unshift({ capture, signature, size, capturedAt: now() });
+    prune();
+  }
+
+  const addText = (text: string) =>
+    add({ type: 'text', text }, Buffer.byteLength(text), MAX_TEXT_BYTES);
+
+  return {
+    recordText: addText,
+
+    recordFiles(files) {
+      for (const { name, mimeType = '', data: given, recordHistory } of files) {
+        const data = new Uint8Array(given);
+        if (recordHistory && mimeType.toLowerCase() === 'text/plain') {
+          addText(new TextDecoder().decode(data));
+          continue;
+        }
+        const image = isImageFile(name, mimeType) ? readImage(data) : undefined;
+        if (image) add(image, data.byteLength, MAX_IMAGE_BYTES);
+      }
+    },
+
+    entries() {
+      prune();
+      let bytes = 0;
+      return entries.flatMap(({ capture, size, capturedAt }) => {
+        bytes += size;
+        const entry = { ...capture, capturedAt: new Date(capturedAt).toISOString() };
+        return bytes <= MAX_ANSWER_BYTES ? entry : [];
+      });
+    },
+  };
+}
+
+const isImageFile = (name: string | undefined, mimeType: string) =>
+  /^image\//i.test(mimeType) || /\.(?:avif|bmp|gif|heic|jpe?g|png|tiff?|webp)$/i.test(name ?? '');

@@ -1,0 +1,112 @@
+import { stableCode } from '#shared/errors';
+import { record, trimmed } from '#shared/values';
+import type { PluginConsent } from './consent.ts';
+import type { Handlers, HostCall } from './handler.ts';
+import { denied, refusal } from './refusal.ts';
+
+/** Something that plugins can have the application do. */
+export interface ControlOperation {
+  id: string;
+  description: string;
+  risk: 'read' | 'write' | 'dangerous';
+}
+
+/** The list of what other programs may ask of the application, and the way to it. */
+export interface DesktopControl {
+  readonly operations: readonly ControlOperation[];
+  invoke(request: {
+    operation: string;
+    args: unknown[];
+    confirm: boolean;
+    source: 'plugin';
+    pluginContext: {
+      pluginId: string;
+      sessionId?: string;
+      turnId?: string;
+      invocationId?: string;
+    };
+    signal: AbortSignal;
+  }): Promise<unknown>;
+}
+
+export interface DesktopControlHandlerOptions {
+  /** Absent until it is built. */
+  control?: DesktopControl;
+  consent: Pick<PluginConsent, 'confirmDesktopControl'>;
+}
+
+/** A new session can be allowed what another one is only by that one's own tool. */
+function assertOwnPermissions({ tool }: HostCall, [options]: unknown[]): void {
+  const parent = record(options)?.inheritPermissionFromSessionId ?? undefined;
+  if (parent === undefined) return;
+  const current = trimmed(tool?.sessionId);
+  if (current !== undefined && trimmed(parent) === current) return;
+  throw denied('permission inheritance must name the current parent session');
+}
+
+export function createDesktopControlHandlers(
+  options: DesktopControlHandlerOptions,
+): Handlers<'desktop'> {
+  const { control, consent } = options;
+
+  function requireControl(name: keyof Handlers<'desktop'>): DesktopControl {
+    if (control) return control;
+    throw refusal('UNSUPPORTED', `host api not available: ${name}`);
+  }
+
+  return {
+    'desktop.listOperations'({ audit }) {
+      const { operations } = requireControl('desktop.listOperations');
+      audit({ ok: true, count: operations.length });
+      return operations.map(({ id, description, risk }) => ({ id, description, risk }));
+    },
+
+    async 'desktop.invoke'(call, given) {
+      const input = record(given);
+      if (!input) throw refusal('INVALID_PARAMS', 'desktop.invoke input must be an object');
+      const { args = [], confirm } = input;
+      const operation = typeof input.operation === 'string' ? input.operation : '';
+      if (!Array.isArray(args)) {
+        throw refusal('INVALID_PARAMS', 'desktop.invoke args must be an array');
+      }
+      const { operations, invoke } = requireControl('desktop.invoke');
+      if (operation === 'session/create') assertOwnPermissions(call, args);
+
+      const { run, tool, signal, audit } = call;
+      const known = operations.find(({ id }) => id === operation);
+      const facts = { operation, ...(known && { risk: known.risk }) };
+      if (known?.risk === 'dangerous') {
+        if (confirm !== true) {
+          throw refusal('CONFIRMATION_REQUIRED', `confirm=true is required for ${operation}`);
+        }
+        const { description } = known;
+        if (!(await consent.confirmDesktopControl(call, { operation, description, args }))) {
+          audit({ ...facts, ok: false, errorCode: 'PERMISSION_DENIED' });
+          throw denied(`user declined ${operation}`);
+        }
+        // The user may have taken longer than the tool that asked.
+        signal.throwIfAborted();
+      }
+      try {
+        const answer = await invoke({
+          operation,
+          args,
+          confirm: confirm === true,
+          source: 'plugin',
+          pluginContext: {
+            pluginId: run.id,
+            ...(tool && { invocationId: tool.id }),
+            ...(tool?.sessionId && { sessionId: tool.sessionId }),
+            ...(tool?.turnId && { turnId: tool.turnId }),
+          },
+          signal,
+        });
+        audit({ ...facts, ok: true });
+        return answer;
+      } catch (error) {
+        audit({ ...facts, ok: false, errorCode: stableCode(error) ?? 'INTERNAL' });
+        throw error;
+      }
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import { inTime, type MainWindowState } from '#main/core';
+import { bringForward, isOpen } from '#main/shell';
+import type { Notifications } from '#platform';
+import { APP_NAME } from '#shared/app';
+import { cutText, record, trimmed } from '#shared/values';
+import type { Handlers } from './handler.ts';
+import { createRunRate } from './rate.ts';
+import { refusal } from './refusal.ts';
+
+const MAX_TITLE_LENGTH = 100;
+const MAX_BODY_LENGTH = 240;
+const PATIENCE_MS = 2000;
+
+/** Nobody reads more. What comes beyond it is refused, so that no plugin can bury the desktop. */
+const MOST_A_MINUTE = 20;
+
+export interface NotificationHandlerOptions {
+  notifications: Notifications;
+  state: Pick<MainWindowState, 'mainWindow'>;
+  /** Shows a line in the window. */
+  toast(message: string): void;
+}
+
+type NotificationPermission = 'unsupported' | 'unknown' | 'granted' | 'denied';
+
+export type NotificationHandlers = Pick<
+  Handlers,
+  | 'ui.showToast'
+  | 'ui.notify'
+  | 'ui.getNotificationPermission'
+  | 'ui.requestNotificationPermission'
+  | 'ui.showNativeNotification'
+>;
+
+/** What plugins tell the user, in the window and on the desktop. */
+export function createNotificationHandlers(
+  options: NotificationHandlerOptions,
+): NotificationHandlers {
+  const { notifications, state } = options;
+  /** Systems have no question for it: it shows with the first one. */
+  let known: NotificationPermission = 'unknown';
+  const permission = () => (notifications.isSupported ? known : 'unsupported');
+  const mayTell = createRunRate(MOST_A_MINUTE, 60_000);
+
+  const assertMayTell = (run: Parameters<typeof mayTell>[0]) => {
+    if (!mayTell(run)) throw refusal('LIMIT_EXCEEDED', 'too many notifications in a minute');
+  };
+
+  async function showNative(title: string, body: string) {
+    if (!notifications.isSupported) return { shown: false, permission: permission() };
+    const outcome = new Promise<boolean>((resolve) => {
+      try {
+        const notification = notifications.show({ title, body });
+        notification.onShow(() => resolve(true));
+        notification.onFailed(() => resolve(false));
+        notification.onClick(() => {
+          if (isOpen(state.mainWindow)) bringForward(state.mainWindow);
+        });
+      } catch {
+        resolve(false);
+      }
+    });
+    const shown = await inTime(outcome, PATIENCE_MS);
+    if (shown !== undefined) known = shown ? 'granted' : 'denied';
+    return { shown: shown === true, permission: permission() };
+  }
+
+  return {
+    'ui.showToast'({ run }, message) {
+      assertMayTell(run);
+      const text = trimmed(message);
+      if (text) options.toast(cutText(text, MAX_BODY_LENGTH));
+    },
+    'ui.notify'({ run }, given) {
+      assertMayTell(run);
+      const { title, body } = record(given) ?? {};
+      const parts = [trimmed(title) ?? run.manifest.name, trimmed(body)];
+      options.toast(cutText(parts.filter(Boolean).join(': '), MAX_BODY_LENGTH));
+    },
+    'ui.getNotificationPermission': () => permission(),
+    async 'ui.requestNotificationPermission'({ run }) {
+      assertMayTell(run);
+      const body = 'Native notifications are enabled for this app.';
+      return (await showNative(`${APP_NAME} notifications`, body)).permission;
+    },
+    'ui.showNativeNotification'({ run }, given) {
+      assertMayTell(run);
+      const { title, body } = record(given) ?? {};
+      return showNative(
+        cutText(trimmed(title) ?? 'Plugin', MAX_TITLE_LENGTH),
+        cutText(trimmed(body) ?? '', MAX_BODY_LENGTH),
+      );
+    },
+  };
+}

@@ -1,0 +1,202 @@
+import type { Contributions, PluginShortcut } from '#main/contributions';
+import type { GlobalShortcuts } from '#platform';
+import { CodedError, stableCode } from '#shared/errors';
+import {
+  defaultKeybinding,
+  isAllowedKeybinding,
+  isReservedKeybinding,
+  KEYBOARD_SHORTCUTS,
+  keybindingToAccelerator,
+  normalizeKeybinding,
+} from '#shared/keys';
+import { CONTRIBUTION_KINDS } from '#shared/plugins';
+import { record } from '#shared/values';
+import type { Audit } from '../declared/audit.ts';
+import type { PluginRun } from '../process/run.ts';
+import type { Handlers } from './handler.ts';
+import { invalid, refusal } from './refusal.ts';
+
+export interface PluginShortcutsOptions {
+  contributions: Contributions;
+  shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
+  /** The application's own, as they are set now. */
+  hostBindings(): readonly string[];
+  audit: Audit;
+  platform?: string;
+}
+
+/** Key combinations with which plugins are called from anywhere in the system. */
+export interface PluginShortcuts {
+  handlers: Handlers<'keyboard'>;
+  /** Registers what the manifest declares, once the plugin's commands are there. */
+  enterDeclared(run: PluginRun): void;
+}
+
+type Wish = Pick<PluginShortcut, 'id' | 'accelerator' | 'command'>;
+
+/** What the system has registered for one shortcut of a run. */
+interface Held extends PluginShortcut {
+  /** As the system writes it. */
+  keys: string;
+}
+
+const { most: MOST, permission: PERMISSION } = CONTRIBUTION_KINDS.globalShortcuts;
+const API = 'keyboard.globalShortcut';
+
+export function createPluginShortcuts({
+  platform = process.platform,
+  ...options
+}: PluginShortcutsOptions): PluginShortcuts {
+  const { contributions, shortcuts, audit } = options;
+  const held = new Map<PluginRun, Map<string, Held>>();
+  const allHeld = () => [...held.values()].flatMap((own) => [...own.values()]);
+
+  /** Only a Mac has a command key beside the control key: elsewhere both names mean the same keys. */
+  function normalize(text: string): string | null {
+    const binding = normalizeKeybinding(text);
+    if (platform === 'darwin' || binding === null) return binding;
+    return normalizeKeybinding(binding.replace(/^(?:Mod\+)?Ctrl\+/, 'Mod+'));
+  }
+
+  /** Without a binding in force, the usual ones stay free for the user to take them up again. */
+  function isOfApplication(binding: string): boolean {
+    const inForce = options.hostBindings();
+    const usual = KEYBOARD_SHORTCUTS.filter(
+      ({ id }) => id === 'openPluginLauncher' || id === 'toggleWindow',
+    ).map((shortcut) => defaultKeybinding(shortcut, platform));
+    return (inForce.length > 0 ? inForce : usual).some((one) => normalize(one) === binding);
+  }
+
+  function ownShortcuts(run: PluginRun): Map<string, Held> {
+    const known = held.get(run);
+    if (known) return known;
+    const own = new Map<string, Held>();
+    held.set(run, own);
+    run.ended.addEventListener('abort', () => {
+      for (const { keys } of own.values()) shortcuts.unregister(keys);
+      held.delete(run);
+    });
+    return own;
+  }
+
+  /** Runs the command of the same plugin. Nobody waits for it. */
+  async function press({ pluginId, command: id }: PluginShortcut): Promise<void> {
+    const failed = (errorCode: string) =>
+      audit({ pluginId, api: `${API}.trigger`, ok: false, errorCode, command: id });
+    const command = contributions.find('commands', id);
+    if (command?.pluginId !== pluginId) return failed('NOT_FOUND');
+    await command.run().catch((error) => failed(stableCode(error) ?? 'PLUGIN_ERROR'));
+  }
+
+  /** Fails with the code that says why the plugin can't have the keys. */
+  function hold(run: PluginRun, { id, accelerator, command }: Wish): Held {
+    const conflict = (message: string) => refusal('SHORTCUT_CONFLICT', message);
+    const binding = normalize(accelerator);
+    const keys = keybindingToAccelerator(binding, platform);
+    if (binding === null || !keys || !isAllowedKeybinding(binding)) {
+      const message = `accelerator is not a valid shortcut: ${accelerator}`;
+      throw refusal('INVALID_ACCELERATOR', message);
+    }
+    if (isReservedKeybinding(binding, platform)) {
+      throw conflict(`${binding} is reserved by the system`);
+    }
+    if (isOfApplication(binding)) throw conflict(`${binding} is already used by the application`);
+    const own = ownShortcuts(run);
+    const before = own.get(id);
+    const owner = allHeld().find((one) => one.accelerator === binding);
+    if (owner && owner !== before) {
+      throw conflict(`${binding} is already registered by another plugin`);
+    }
+    if (!before && own.size >= MOST) {
+      throw refusal('LIMIT_EXCEEDED', `a plugin may register at most ${MOST} global shortcuts`);
+    }
+
+    const shortcut: Held = { pluginId: run.id, id, accelerator: binding, command, keys };
+    if (before?.keys !== keys) {
+      const pressed = () => {
+        const now = own.get(id);
+        if (now) void press(now);
+      };
+      if (!shortcuts.register(keys, pressed)) {
+        const message = `${binding} could not be registered with the operating system`;
+        throw refusal('SHORTCUT_UNAVAILABLE', message);
+      }
+      // The old keys go only now: a refusal would else leave the plugin with none.
+      if (before) shortcuts.unregister(before.keys);
+    }
+    own.delete(id);
+    own.set(id, shortcut);
+    return shortcut;
+  }
+
+  function register(run: PluginRun, wish: Wish) {
+    const { id, accelerator, command } = wish;
+    for (const name of ['id', 'accelerator', 'command'] as const) {
+      if (!wish[name]) throw invalid(`shortcut.${name} is required`);
+    }
+    if (contributions.find('commands', command)?.pluginId !== run.id) {
+      throw invalid(`shortcut command is not registered by this plugin: ${command}`);
+    }
+    const entry = { pluginId: run.id, api: `${API}.register`, command };
+    try {
+      const { keys: _, ...shortcut } = hold(run, wish);
+      contributions.add('shortcuts', run, shortcut);
+      audit({ ...entry, ok: true, accelerator: shortcut.accelerator });
+      return { id, accelerator: shortcut.accelerator, command, registered: true };
+    } catch (error) {
+      const errorCode = error instanceof CodedError ? error.errorCode : 'SHORTCUT_UNAVAILABLE';
+      audit({ ...entry, ok: false, errorCode, accelerator });
+      return { id, accelerator, command, registered: false, error: errorCode };
+    }
+  }
+
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+  return {
+    enterDeclared(run) {
+      const declared = run.manifest.contributes?.globalShortcuts ?? [];
+      if (declared.length === 0) return;
+      const refused = (errorCode: string, facts: object = {}) =>
+        audit({ pluginId: run.id, api: `${API}.register`, ok: false, errorCode, ...facts });
+      if (!run.granted.has(PERMISSION)) return refused('PERMISSION_DENIED');
+      for (const { id, command, default: accelerator } of declared) {
+        if (!accelerator) continue;
+        const owner = contributions.find('commands', command)?.pluginId;
+        if (owner === run.id) register(run, { id, accelerator, command });
+        else refused('NOT_FOUND', { command });
+      }
+    },
+
+    handlers: {
+      'keyboard.registerGlobalShortcut'({ run }, given) {
+        const { id, accelerator, command } = record(given) ?? {};
+        return register(run, {
+          id: textOf(id),
+          accelerator: textOf(accelerator),
+          command: textOf(command),
+        });
+      },
+      'keyboard.unregisterGlobalShortcut'({ run }, given) {
+        const id = textOf(given);
+        if (!id) throw invalid('shortcut.id is required');
+        const shortcut = held.get(run)?.get(id);
+        if (shortcut) {
+          shortcuts.unregister(shortcut.keys);
+          held.get(run)?.delete(id);
+          contributions.remove('shortcuts', `${run.id}/${id}`);
+        }
+        const ok = shortcut !== undefined;
+        const entry = { pluginId: run.id, api: `${API}.unregister`, ok };
+        audit(ok ? entry : { ...entry, errorCode: 'NOT_FOUND' });
+        return { ok };
+      },
+      'keyboard.listGlobalShortcuts': ({ run }) =>
+        [...(held.get(run)?.values() ?? [])].map(({ id, accelerator, command }) => ({
+          id,
+          accelerator,
+          command,
+          registered: true,
+        })),
+    },
+  };
+}

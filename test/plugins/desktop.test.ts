@@ -1,0 +1,87 @@
+import { cp, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { Page } from '#platform';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+const MAIN = `
+const commands = {
+  dusk: () => wexa.app.setTheme('plugin:demo.dusk:dusk'),
+  wide: () => wexa.themes.setVariables('dusk', { '--gap': 7 }),
+  night: async () => {
+    await wexa.themes.upsert({ id: 'night', css: ':root { --ds-paper: rgb(1, 2, 3); }' });
+    await wexa.app.setTheme('plugin:demo.dusk:night');
+  },
+};
+module.exports = {
+  onLoad: () => Promise.all(
+    Object.entries(commands).map(([id, run]) => wexa.commands.register({ id, run })),
+  ),
+};`;
+
+const MANIFEST = {
+  id: 'demo.dusk',
+  name: 'Dusk',
+  version: '1.0.0',
+  main: 'main.js',
+  schemaVersion: 1,
+  permissions: ['ui.theme'],
+  contributes: {
+    themes: [
+      {
+        id: 'dusk',
+        path: 'dusk.css',
+        base: 'light',
+        assets: ['sky 1.png'],
+        variables: [{ name: '--gap', type: 'length', unit: 'px', min: 0, max: 9, default: 3 }],
+      },
+    ],
+  },
+};
+
+const SHEET = `
+:root { --ds-paper: rgb(250, 240, 230); }
+.app-shell { background-image: url("sky 1.png"); }`;
+
+let whole: WholeApplication;
+let page: Page;
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+  page = whole.page;
+  const folder = join(whole.folder, 'dusk');
+  await mkdir(folder);
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
+  await writeFile(join(folder, 'main.js'), MAIN);
+  await writeFile(join(folder, 'dusk.css'), SHEET);
+  await cp('resources/icons/icon_1024.png', join(folder, 'sky 1.png'));
+  await whole.application.plugins.loadFromPath(folder);
+});
+afterAll(() => whole.end());
+
+const run = (command: string) => whole.application.invokeInternal('commandPaletteExecute', command);
+const expectStyle = (property: string, value: string) =>
+  vi.waitFor(async () => {
+    const style = 'getComputedStyle(document.documentElement)';
+    expect(await page.evaluate(`${style}.getPropertyValue('${property}')`)).toBe(value);
+  });
+
+it("paints the whole window in a plugin's theme, also in one that was only just made", async () => {
+  await run('dusk');
+  await expectStyle('background-color', 'rgb(250, 240, 230)');
+  await expectStyle('--gap', '3px');
+  await run('wide');
+  await expectStyle('--gap', '7px');
+
+  const picture = await page.evaluate(`new Promise((tell) => {
+    const image = new Image();
+    image.onload = () => tell(image.naturalWidth);
+    image.onerror = () => tell('missing');
+    const { backgroundImage } = getComputedStyle(document.querySelector('.app-shell'));
+    image.src = backgroundImage.slice(5, -2);
+  })`);
+  expect(picture).toBe(1024);
+
+  await run('night');
+  await expectStyle('background-color', 'rgb(1, 2, 3)');
+});
