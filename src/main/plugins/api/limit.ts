@@ -1,7 +1,13 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PluginRun } from '../process/run.ts';
 
-/** Does the work of one plugin, and has it wait while too much of the same plugin's is under way. */
+/**
+ * Does the work of one plugin. It waits while too much of the same plugin's is under way, and while the
+ * plugin does not read what it got before: its answers would fill the memory of this process.
+ */
 export type RunLimit = <Result>(run: PluginRun, work: () => Promise<Result>) => Promise<Result>;
+
+const LOOK_AGAIN_MS = 5;
 
 export function createRunLimit(most: number): RunLimit {
   const states = new WeakMap<PluginRun, { busy: number; waiting: (() => void)[] }>();
@@ -12,6 +18,8 @@ export function createRunLimit(most: number): RunLimit {
     if (state.busy < most) state.busy += 1;
     else await new Promise<void>((resolve) => state.waiting.push(resolve));
     try {
+      while (run.isBehind) await sleep(LOOK_AGAIN_MS, undefined, { signal: run.ended });
+      run.ended.throwIfAborted();
       return await work();
     } finally {
       const next = state.waiting.shift();

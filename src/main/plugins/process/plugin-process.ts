@@ -87,6 +87,10 @@ export class PluginProcess implements PluginRun {
     return this.#state;
   }
 
+  get isBehind(): boolean {
+    return this.#process.isBehind;
+  }
+
   /** Has the plugin run its load hook. */
   async load(limitMs?: number): Promise<void> {
     const { manifest, path } = this;

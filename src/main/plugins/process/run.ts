@@ -32,6 +32,8 @@ export interface PluginRun {
   /** What the manifest says about files. */
   readonly files: PluginFsAccess;
   readonly state: 'starting' | 'running' | 'ending' | 'gone';
+  /** The plugin does not read what it is sent, and all of that waits in memory. */
+  readonly isBehind: boolean;
   /** Aborted when the run ends, however it does: what was made for the run ends with this. */
   readonly ended: AbortSignal;
   /** Asks the plugin's process, and waits as long as the table of methods says. */

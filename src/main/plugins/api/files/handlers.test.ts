@@ -68,6 +68,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
       manifest: { name: 'Notes' },
       dataDir: at('data/plugins/data/notes'),
       files: { policy },
+      ended: new AbortController().signal,
     }) as PluginRun;
   const call = {
     run: startRun(),

@@ -237,7 +237,8 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.list': (call, path) =>
         logged(call, normalizeFsPath(path), async (tell) => {
-          const rows = await listFolder(await viewOf(call), normalizeFsPath(path));
+          const view = await viewOf(call);
+          const rows = await limit(call.run, () => listFolder(view, normalizeFsPath(path)));
           tell(normalizeFsPath(path), { entries: rows.length });
           return rows;
         }),
@@ -247,7 +248,9 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
           const pattern = textOf(given ?? '*', 'pattern');
           const view = await viewOf(call);
           // One walk at a time is enough for a plugin, and for the disk.
-          const matches = await walk(call.run, () => findFiles(view, pattern));
+          const matches = await walk(call.run, () =>
+            limit(call.run, () => findFiles(view, pattern)),
+          );
           tell(undefined, { pattern, matches: matches.length });
           return matches;
         }),
