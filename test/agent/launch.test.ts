@@ -47,7 +47,6 @@ async function assemble() {
   const { createOneShotRequests, createInstructions, createOneShot } = await import(
     '#main/prompts'
   );
-  const { createAgentExtensions } = await import('#main/plugins');
   const { createBrowserHost } = await import('#main/browser');
   const { createSidecarEquipment } = await import('../../src/main/composition/desktop-tools.ts');
   const { createBuiltinSkills } = await import('#main/skills');
@@ -86,7 +85,7 @@ async function assemble() {
     sendToRenderer: () => {},
     vendorOAuth: providers.createVendorOAuth(),
     extensions: launches,
-    agentExtensions: createAgentExtensions(),
+    agentExtensions: {} as never,
     browserHost: createBrowserHost({ events }),
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);

@@ -13,7 +13,6 @@ import {
   tellPage,
 } from '#main/core';
 import { createUserMcpRuntime } from '#main/mcp';
-import { createAgentExtensions } from '#main/plugins';
 import { registerScheduledIpc } from '#main/scheduled';
 import type { SessionCollaboration } from '#main/turn-queue';
 import { createComposer } from '#main/workspace';
@@ -150,7 +149,7 @@ export async function startDesktopAgent(
       listSkills: async () => [],
       contributions,
       pluginActiveInProject: () => true,
-      agentExtensions: createAgentExtensions(),
+      agentExtensions: { allCommands: () => [] },
     }),
     sessionProjects: createSessionProjects({ getHost: () => null }),
     launch: {
@@ -163,7 +162,7 @@ export async function startDesktopAgent(
     contributions,
     getPlugins: () => ({ cancelSessionTools() {} }),
     listPlugins: async () => {},
-    agentExtensions: createAgentExtensions(),
+    agentExtensions: { cancelPrompts() {} },
     userMcp: createUserMcpRuntime({ logger, readToken: async () => undefined }),
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },

@@ -6,7 +6,7 @@ import { type BrowserHost, createBrowserHost } from '#main/browser';
 import { HostProxy } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
 import { createMainEvents, createSessionProjects, tellPage } from '#main/core';
-import { createAgentExtensions } from '#main/plugins';
+import type { AgentExtensionBridge } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
@@ -76,7 +76,7 @@ function setUp(
           : undefined,
     },
     builtinSkills: createBuiltinSkills('/nowhere'),
-    agentExtensions: createAgentExtensions(),
+    agentExtensions: {} as AgentExtensionBridge,
     contributions,
     getPlugins: () => {
       throw new Error('no plugin is loaded here');
@@ -155,7 +155,6 @@ it('carries out what extensions want of their session', async () => {
   await sidecar.answer('session.queuePush', { sessionId: 's', content: 5 });
   expect(queue.push).toHaveBeenCalledWith({ sessionId: 's', content: '5' });
   expect(await sidecar.answer('session.queuePrioritize', { id: 'q' })).toEqual({ ok: true });
-  await expect(sidecar.answer('extensions.ui.request', {})).rejects.toThrow('not available yet');
 });
 
 it('opens a page of the project, and nothing else, in the browser', async () => {

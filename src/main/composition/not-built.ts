@@ -69,8 +69,6 @@ export const NOT_BUILT = {
     'pluginViewClose',
     'pluginViewSetBounds',
     'pluginViewSetVisible',
-    'extensionsCommandRun',
-    'extensionsUiRespond',
   ],
   'The market': [
     'marketRefresh',

@@ -32,6 +32,7 @@ import { createUserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneLink } from '#main/phone';
 import {
+  type AgentExtensionBridge,
   createAgentExtensions,
   createPluginStart,
   type PluginRuntime,
@@ -103,6 +104,7 @@ export interface Parts {
   account: Account;
   reporting: Reporting;
   plugins: PluginRuntime;
+  agentExtensions: AgentExtensionBridge;
   pluginStart: PluginStart;
   /** What plugins have of the window and of the desktop. */
   pluginDesktop: PluginDesktop;
@@ -156,7 +158,13 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('withdrawing from the desktop', () => updater.dispose());
 
   // Areas that bring their own tools and pages.
-  const agentExtensions = createAgentExtensions();
+  const agentExtensions = createAgentExtensions({
+    contributions,
+    events,
+    logger,
+    sendToRenderer,
+    hasWindow: () => state.mainWindow !== null && !state.mainWindow.isDestroyed,
+  });
   const userMcp = createUserMcpRuntime({ logger, readToken: async () => undefined });
   ends.add('ending the back ends', () => userMcp.disposeAll());
   const remoteHosts = createRemoteHosts();
@@ -197,7 +205,10 @@ export function buildParts(foundation: Foundation): Parts {
     events,
     ends,
     getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
-    onPageReady: () => void turns.pageCatchUp.tellNewPage(),
+    onPageReady() {
+      void turns.pageCatchUp.tellNewPage();
+      agentExtensions.showPrompts();
+    },
     sendToRenderer,
     safeOpenExternal,
     refreshReleaseNotes: () => updater.refreshReleaseNotes(),
@@ -367,6 +378,7 @@ export function buildParts(foundation: Foundation): Parts {
     account,
     reporting,
     plugins,
+    agentExtensions,
     pluginStart,
     // What is pasted is not kept: no plugin can read it yet.
     pluginDesktop,

@@ -3,7 +3,7 @@ import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerNotificationIpc } from '#main/notifications';
-import { registerPluginIpc } from '#main/plugins';
+import { registerAgentExtensionIpc, registerPluginIpc } from '#main/plugins';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
@@ -141,6 +141,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     settings: parts.pluginDesktop.settings,
     assets: parts.pluginDesktop.assets,
   });
+  registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
 
   for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);
   const forgotten = parts.missingRequests();

@@ -89,7 +89,7 @@ export interface TurnsOptions {
   /** Made last, since plugins work with all that is made here. */
   getPlugins(): Pick<PluginRuntime, 'cancelSessionTools'>;
   listPlugins(): Promise<void>;
-  agentExtensions: AgentExtensionBridge;
+  agentExtensions: Pick<AgentExtensionBridge, 'cancelPrompts'>;
   userMcp: UserMcpRuntime;
   /** What a plugin can choose from for a session that it makes. */
   listReadyPluginModels: SessionCollaborationOptions['listReadyPluginModels'];

@@ -1,12 +1,3 @@
-import { notAvailableYet } from '#main/core';
-import type {
-  ExtensionCommand,
-  ExtensionDiagnostic,
-  ExtensionLoadReport,
-  ExtensionUiResponse,
-} from '#shared/sidecar';
-import type { JsonRecord } from '#shared/values';
-
 export { createApplicationHandlers } from './api/application.ts';
 export { createBrowserHandlers } from './api/browser.ts';
 export { createBusHandlers } from './api/bus.ts';
@@ -28,6 +19,8 @@ export { createPluginThemes } from './api/themes.ts';
 export { createAgentExtensionEntry } from './declared/agent-extensions.ts';
 export { createMcpServerEntry } from './declared/mcp-servers.ts';
 export { createSkillEntry } from './declared/skills.ts';
+export { type AgentExtensionBridge, createAgentExtensions } from './extensions/bridge.ts';
+export { registerAgentExtensionIpc } from './extensions/requests.ts';
 export {
   type PluginDevServices,
   type PluginDevTool,
@@ -42,31 +35,3 @@ export { createPluginStart, type PluginStart } from './process/start-up.ts';
 export { registerPluginIpc } from './requests.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';
-
-/** What the agent extensions of plugins publish in the sessions, and ask the user there. */
-export interface AgentExtensionBridge {
-  /** Takes the place of the session's former commands. */
-  publishCommands(sessionId: string, commands: ExtensionCommand[]): void;
-  /** The same for diagnostics; reports stay until there are new ones. */
-  publishDiagnostics(
-    sessionId: string,
-    diagnostics: ExtensionDiagnostic[],
-    reports: ExtensionLoadReport[],
-  ): void;
-  requestUi(request: JsonRecord): Promise<ExtensionUiResponse>;
-  /** Answers what the session's extensions still ask as dismissed. */
-  cancelPrompts(sessionId: string): void;
-  /** Of all sessions, the first of each name. */
-  allCommands(): ExtensionCommand[];
-}
-
-/** Until plugins can be loaded, no extension has anything to say. */
-export function createAgentExtensions(): AgentExtensionBridge {
-  return {
-    publishCommands() {},
-    publishDiagnostics() {},
-    requestUi: () => Promise.reject(notAvailableYet('A question of an extension')),
-    cancelPrompts() {},
-    allCommands: () => [],
-  };
-}

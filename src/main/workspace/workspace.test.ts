@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createContributions } from '#main/contributions';
-import { createAgentExtensions } from '#main/plugins';
 import type { ShellWindow } from '#platform';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
@@ -229,7 +228,7 @@ it('reads the templates of a project again after a while, and tells what is wron
     listSkills: async () => [],
     contributions: createContributions(),
     pluginActiveInProject: () => true,
-    agentExtensions: createAgentExtensions(),
+    agentExtensions: { allCommands: () => [] },
     loadTemplates,
   });
   await composer.buildComposerCommands('/a');

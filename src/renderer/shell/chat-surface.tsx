@@ -7,6 +7,7 @@ import { type AppState, draftKey, useAppStore } from '#renderer/store';
 import { ChatWidthHandles, SessionPane } from '#renderer/transcript';
 import { hasVisibleContent } from '#shared/chat';
 import { ChatError } from './chat-error.tsx';
+import { ExtensionStatusLine } from './extension-prompts.tsx';
 
 /** Whether the active session has nothing to read or to answer. */
 function isEmptyChat({
@@ -66,6 +67,7 @@ export function ChatSurface({ visible = true }: { visible?: boolean }) {
             </Suspense>
           </div>
           <ComposerDock>
+            <ExtensionStatusLine />
             <ChatError />
           </ComposerDock>
         </>

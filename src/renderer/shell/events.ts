@@ -7,6 +7,7 @@ import { DEFAULT_NETWORK_POLICY } from '#shared/network';
 import { endNotice } from '#shared/notices';
 import type { AppSettings } from '#shared/settings';
 import { followBackEnds } from './back-ends.ts';
+import { receivePrompt, receiveStatus } from './extensions.ts';
 import { acknowledgeOnReturn } from './return.ts';
 import { syncTray } from './tray-sync.ts';
 
@@ -102,6 +103,8 @@ export function followMainProcess(): () => void {
     }),
     api.onInsecureEndpointNotice(warnOfInsecureEndpoint),
     api.onPluginChanged(refreshPlugins),
+    api.onExtensionPrompt(receivePrompt),
+    api.onExtensionStatus(receiveStatus),
     api.onSettingsChanged(({ theme }) => void followTheme(theme).catch(ignore)),
     api.onBrowserState((state) => store().updateBrowserWorkPanelTab(state)),
     api.onBrowserPreview(({ sessionId, path, url }) =>

@@ -25,6 +25,7 @@ import { hasStarted } from './back-ends.ts';
 import { Banners } from './banners.tsx';
 import { ChatSurface } from './chat-surface.tsx';
 import { followMainProcess } from './events.ts';
+import { ExtensionPrompts } from './extension-prompts.tsx';
 import { MainPage, SettingsPage, WholePage } from './pages.tsx';
 import { usePresence } from './presence.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
@@ -181,6 +182,7 @@ function WindowDialogs() {
         <GlobalSearch onClose={() => useWindowState.setState({ isSearchOpen: false })} />
       )}
       <AccountDialog />
+      <ExtensionPrompts />
     </Suspense>
   );
 }

@@ -7,7 +7,7 @@ import type {
 } from '#shared/host';
 import type { PluginSettingView } from '#shared/plugins';
 import type { ActivationScope } from '#shared/projects';
-import type { ExtensionDiagnostic, ExtensionLoadReport } from '#shared/sidecar';
+import type { ExtensionDiagnostic, ExtensionLoadReport, ExtensionUiRequest } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 
 /** What the desktop shows of its plugins, and what the user does with them. */
@@ -99,7 +99,9 @@ export interface PluginRequests {
     sessionId?: string;
   }): { ok: boolean };
   /** Runs a command of an agent extension in a session. */
-  extensionsCommandRun(request: { sessionId: string; name: string; args: string }): unknown;
+  extensionsCommandRun(request: { sessionId: string; name: string; args: string }): { ok: boolean };
+  /** Answers a question; without a value, it is dismissed. False when it is gone already. */
+  extensionsUiRespond(request: { promptId: string; value?: string | boolean }): { ok: boolean };
 
   marketRefresh(request?: { force?: boolean }): AnswerOf<'market.refresh'>;
   marketSearch(request?: { query?: string; category?: string }): AnswerOf<'market.search'>;
@@ -119,7 +121,28 @@ type AnswerOf<Method extends keyof MarketMethods> = ReturnType<MarketMethods[Met
 /** What comes of a choice that the user may leave. */
 type Picked<Answer> = { canceled: true } | ({ canceled: false } & Answer);
 
+/** A question that an agent extension asks the user. */
+export interface ExtensionPrompt {
+  promptId: string;
+  sessionId: string;
+  extensionId: string;
+  extensionLabel: string;
+  request: Extract<ExtensionUiRequest, { kind: 'confirm' | 'select' | 'input' }>;
+  /** Set when the question was answered or withdrawn: nobody waits for it any more. */
+  cancelled?: true;
+}
+
+/** A short text below a session; an empty one takes away what stood there. */
+export interface ExtensionStatus {
+  sessionId: string;
+  extensionId: string;
+  key: string;
+  text: string;
+}
+
 export interface PluginPushes {
+  extensionsUiPrompt: ExtensionPrompt;
+  extensionsStatus: ExtensionStatus;
   /** `reason` names what has happened: "hostRestart", "locale", "scaffold" … */
   pluginChanged: { reason: string; pluginId?: string };
   /** As host-core tells it, while it installs or updates one. */

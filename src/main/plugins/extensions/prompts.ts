@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import { createInOrder } from '#main/core';
+import { CodedError } from '#shared/errors';
+import type { ExtensionPrompt } from '#shared/ipc';
+import type { ExtensionUiResponse } from '#shared/sidecar';
+
+/** What the user did not answer. Confirmed is only what they have confirmed. */
+const dismissed = (kind: string): ExtensionUiResponse => ({
+  kind,
+  cancelled: true,
+  ...(kind === 'confirm' && { value: false }),
+});
+
+function answerOf(kind: string, value: unknown): ExtensionUiResponse {
+  if (kind === 'confirm') return { kind, value: value === true };
+  return { kind, ...(typeof value === 'string' && { value }) };
+}
+
+/** The extension that asks, and the session that it does so in. */
+export type Asker = Pick<ExtensionPrompt, 'sessionId' | 'extensionId' | 'extensionLabel'>;
+type Request = ExtensionPrompt['request'];
+
+export interface PromptOptions {
+  /** Shows a question, or takes it away again. */
+  show(prompt: ExtensionPrompt): void;
+  /** Counted from when the question is shown. */
+  limitMs: number;
+}
+
+/** Questions of extensions: of each session, the user sees one at a time. */
+export function createPrompts({ show, limitMs }: PromptOptions) {
+  const inOrder = createInOrder<string>();
+  const asked = new Map<string, { sessionId: string; end: AbortController }>();
+  const shown = new Map<string, { prompt: ExtensionPrompt; settle(value?: unknown): void }>();
+
+  const keyOf = ({ sessionId, extensionId }: Asker, requestId: string) =>
+    JSON.stringify([sessionId, extensionId, requestId]);
+
+  function present(
+    asker: Asker,
+    request: Request,
+    signal: AbortSignal,
+  ): Promise<ExtensionUiResponse> {
+    const { kind } = request;
+    if (signal.aborted) return Promise.resolve(dismissed(kind));
+    const prompt: ExtensionPrompt = { ...asker, request, promptId: randomUUID() };
+    return new Promise((resolve) => {
+      const finish = (answer: ExtensionUiResponse) => {
+        if (!shown.delete(prompt.promptId)) return;
+        clearTimeout(timer);
+        signal.removeEventListener('abort', dismiss);
+        show({ ...prompt, cancelled: true });
+        resolve(answer);
+      };
+      const dismiss = () => finish(dismissed(kind));
+      const timer = setTimeout(dismiss, limitMs).unref();
+      const settle = (value: unknown) => finish(answerOf(kind, value));
+      signal.addEventListener('abort', dismiss, { once: true });
+      shown.set(prompt.promptId, { prompt, settle });
+      show(prompt);
+    });
+  }
+
+  return {
+    /** `requestId` is the extension's own name for the question, by which it can withdraw it. */
+    async ask(
+      asker: Asker,
+      request: Request,
+      requestId: string = randomUUID(),
+    ): Promise<ExtensionUiResponse> {
+      const { sessionId } = asker;
+      const key = keyOf(asker, requestId);
+      if (asked.has(key)) {
+        throw new CodedError('INVALID_ARGUMENT', 'Duplicate extension UI request');
+      }
+      const end = new AbortController();
+      asked.set(key, { sessionId, end });
+      // Who withdraws a question does not wait for those before it.
+      const withdrawn = new Promise<ExtensionUiResponse>((resolve) =>
+        end.signal.addEventListener('abort', () => resolve(dismissed(request.kind))),
+      );
+      const answer = inOrder(sessionId, () => present(asker, request, end.signal));
+      try {
+        return await Promise.race([answer, withdrawn]);
+      } finally {
+        asked.delete(key);
+      }
+    },
+
+    withdraw(asker: Asker, requestId: string): void {
+      asked.get(keyOf(asker, requestId))?.end.abort();
+    },
+
+    cancelSession(sessionId: string): void {
+      for (const question of [...asked.values()]) {
+        if (question.sessionId === sessionId) question.end.abort();
+      }
+    },
+
+    /** False when nobody waits for the answer any more. */
+    answer(promptId: string, value: unknown): boolean {
+      const open = shown.get(promptId);
+      open?.settle(value);
+      return open !== undefined;
+    },
+
+    /** For a page that has just been loaded. */
+    showAgain(): void {
+      for (const { prompt } of shown.values()) show(prompt);
+    },
+  };
+}
