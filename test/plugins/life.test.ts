@@ -88,6 +88,37 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
   server.close();
 });
 
+it('runs resident services, also after a crash, until the plugin is ended', async () => {
+  const { load, run, runtime, news } = start();
+  const onLoad = `
+    wexa.services.register({ id: 'watch', start() {}, stop: () => wexa.commands.register({ id: 'stopped', run() {} }) });
+    wexa.services.register({ id: 'poll', start() { throw new Error('no network'); } });
+    await wexa.commands.register({ id: 'sink', run: () => process.exit(3) });`;
+  const services = [{ id: 'watch', label: 'Watcher' }, { id: 'poll' }, { id: 'lost' }];
+  await load('a.one', { onLoad, permissions: ['background.service'], contributes: { services } });
+  const states = () =>
+    runtime
+      .serviceStates()
+      .map(({ serviceId, state, message = '' }) => [serviceId, state, message]);
+  const running = [
+    ['lost', 'failed', 'service not registered: lost'],
+    ['poll', 'failed', 'no network'],
+    ['watch', 'running', ''],
+  ];
+  await vi.waitFor(() => expect(states()).toEqual(running));
+
+  await expect(run('sink')).rejects.toMatchObject({ errorCode: 'PLUGIN_CRASHED' });
+  expect(news).toContain('crash a.one');
+  expect(states()[2]).toEqual(['watch', 'failed', 'plugin host process exited (exit code 3)']);
+  await vi.waitFor(() => expect(states()).toEqual(running), 3000);
+  expect(runtime.serviceStates()[2]?.restarts).toBe(1);
+
+  await run('sink').catch(() => {});
+  await runtime.unload('a.one');
+  await new Promise((over) => setTimeout(over, 2500));
+  expect(runtime.runs()).toEqual([]);
+});
+
 describe('a plugin under development', () => {
   it('runs anew within a second after a save, with what was accepted and no more', async () => {
     const { runtime, write, tool, news } = start();

@@ -1,0 +1,57 @@
+import { expect, it, vi } from 'vitest';
+import type { PluginRow } from '#shared/host';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
+import { createPluginStart } from './start-up.ts';
+
+function setUp(loadFromPath: (path: string) => Promise<never>) {
+  const log: string[] = [];
+  const plugins: PluginRow[] = [
+    { id: 'a', enabled: true, path: '/a', permissions: ['x'] },
+    { id: 'off', enabled: false, path: '/off' },
+    { id: 'lost', enabled: true },
+    { id: 'b', enabled: true, path: '/b', source: 'dev' },
+  ];
+  const host = createFakeHost({ 'plugins.list': { plugins } });
+  const start = createPluginStart({
+    backends: fakeBackends(() => host),
+    logger: { app: (_category, level, message) => log.push(`${level}: ${message}`) },
+    onListed: (rows) => log.push(`${rows.length} listed`),
+    onStarted: () => log.push('all there'),
+    plugins: {
+      loadFromPath(path, granted, options) {
+        log.push(`${path} ${granted} ${options?.development}`);
+        return loadFromPath(path);
+      },
+      watchDevPlugin: (id) => log.push(`watch ${id}`),
+    },
+  });
+  return { start, log };
+}
+
+it('loads the plugins that are enabled once the window stands, whatever is wrong with one', async () => {
+  const { start, log } = setUp(async (path) => {
+    if (path === '/a') throw new Error('broken');
+    return undefined as never;
+  });
+  await start.list();
+  expect(log).toEqual(['4 listed']);
+  start.begin();
+  start.begin();
+  await vi.waitFor(() => expect(log).toContain('all there'));
+  expect(log.slice(1, 3)).toEqual(['/a x false', '/b  true']);
+  expect(log.slice(3).sort()).toEqual([
+    'all there',
+    'error: plugin could not be started',
+    'info: plugin started',
+    'watch b',
+  ]);
+});
+
+it('starts them for a turn that comes before, and holds it up for a second at most', async () => {
+  const { start, log } = setUp(() => new Promise(() => {}));
+  await start.list();
+  const from = performance.now();
+  await start.ready();
+  expect(log).toContain('/b  true');
+  expect(performance.now() - from).toBeLessThan(1500);
+});
