@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { ensureBuilt } from './build.mjs';
@@ -21,6 +22,9 @@ export async function runSource(source, args) {
     format: 'esm',
     packages: 'external',
   });
+  // The desktop's layer starts it from beside itself.
+  const guard = 'utility-guard-process.mjs';
+  await copyFile(join(projectRoot, 'dist/main', guard), join(projectRoot, 'dist/test', guard));
   const { status } = spawnSync(runtime(), [outfile, ...args], {
     cwd: projectRoot,
     // The user's own key store keeps nothing of what is tried here.

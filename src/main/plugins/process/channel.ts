@@ -2,12 +2,12 @@ import type { UtilityProcess } from '#platform';
 import { CodedError, stableCode } from '#shared/errors';
 import {
   type HostApiCall,
-  type MessageToPlugin,
   PLUGIN_CALL_LIMITS_MS,
   PLUGIN_LOAD_LIMIT_MS,
   type PluginHostCall,
   type PluginHostEvent,
   type PluginHostInit,
+  type PluginHostResult,
   pluginFailure,
   readPluginMessage,
 } from '#shared/plugins';
@@ -54,30 +54,33 @@ export function createChannel(options: ChannelOptions): Channel {
   const { process, pluginId } = options;
   const waiting = new Map<string, (outcome: Outcome) => void>();
   const log = createLineLimit(options.log);
-  const calls = createPace<HostApiCall>((call) => void answer(call));
+  const calls = createPace(answer);
   let next = 1;
   let closed: Error | undefined;
   let deafSince: number | undefined;
   let isLooking = false;
 
-  async function answer(call: HostApiCall): Promise<void> {
+  function send(result: PluginHostResult): void {
+    if (!closed) process.postMessage(result);
+  }
+
+  /** Most answers are there at once, and wait for nothing. */
+  function answer(call: HostApiCall): void {
     const { id } = call;
     const refuse = (error: unknown) => {
-      if (closed) return;
-      const failure = pluginFailure(error, 'PLUGIN_API_FAILED');
-      process.postMessage({ t: 'res', id, ok: false, error: failure } satisfies MessageToPlugin);
-    };
-    try {
-      const result = options.answer(call);
-      // Most answers are there at once, and need no further step.
-      const value = (result instanceof Promise ? await result : result) ?? null;
-      if (!closed) process.postMessage({ t: 'res', id, ok: true, value } satisfies MessageToPlugin);
-    } catch (error) {
       try {
-        refuse(error);
+        send({ t: 'res', id, ok: false, error: pluginFailure(error, 'PLUGIN_API_FAILED') });
       } catch {
         // The process is gone: its end is about to be announced.
       }
+    };
+    const succeed = (value: unknown) => send({ t: 'res', id, ok: true, value: value ?? null });
+    try {
+      const result = options.answer(call);
+      if (result instanceof Promise) result.then(succeed).catch(refuse);
+      else succeed(result);
+    } catch (error) {
+      refuse(error);
     }
   }
 
