@@ -19,7 +19,7 @@ description: Describe when the agent should follow this skill.
 
 # ${name}
 
-Replace this text with short, specific instructions. The whole document goes into the system prompt whenever the plugin is enabled, where it competes with the user's own \`AGENTS.md\`: every line has to earn its place.
+Replace this text with short, specific instructions. While the plugin is enabled, the agent always knows the description above, and reads the whole document when a task fits it. There it competes with the user's own \`AGENTS.md\`: every line has to earn its place.
 
 ## When to use
 
