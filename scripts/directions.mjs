@@ -10,7 +10,7 @@ const PAGE_ROWS = [
   'gallery',
   'shell',
   'settings|account|plugins|scheduled|pulls|notice',
-  'dialogs',
+  'dialogs|market',
   'composer',
   'transcript',
   'commands',

@@ -65,7 +65,7 @@ const SCREENS = [
   'guide-plans',
   'guide-keys',
 ];
-const SHEETS = ['basics', 'controls', 'code', 'prose', 'lists', 'settings', 'palettes'];
+const SHEETS = ['basics', 'controls', 'code', 'prose', 'lists', 'settings', 'market', 'palettes'];
 /** What has to be pressed first in the view of overlays. */
 const OVERLAYS = {
   'dialog-large': '#large-trigger',

@@ -11,6 +11,7 @@ import { Basics } from './basics.tsx';
 import { CodeSamples } from './code.tsx';
 import { Controls } from './controls.tsx';
 import { Lists } from './lists.tsx';
+import { MarketSample } from './market.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
 import { Prose } from './prose.tsx';
@@ -31,6 +32,7 @@ const SHEETS: Record<string, ComponentType> = {
   prose: Prose,
   lists: Lists,
   settings: Settings,
+  market: MarketSample,
   overlays: Overlays,
   palettes: Palettes,
 };

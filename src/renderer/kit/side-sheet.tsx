@@ -10,6 +10,8 @@ export interface SideSheetProps extends DialogProps {
   open?: boolean;
   /** Draws the rule, for what one reads; a form has none. */
   hasRule?: boolean;
+  /** Stands between the title and the part that scrolls. */
+  lead?: ReactNode;
   /** The buttons at its end, the one that acts last. */
   footer?: ReactNode;
 }
@@ -35,7 +37,7 @@ export function SideSheet(props: SideSheetProps) {
 
   const shown = last.current;
   if (!shown) return null;
-  const { hasRule, footer, children, className, open: _, ...dialog } = shown;
+  const { hasRule, lead, footer, children, className, open: _, ...dialog } = shown;
   return (
     <Dialog
       {...dialog}
@@ -46,6 +48,7 @@ export function SideSheet(props: SideSheetProps) {
         className,
       )}
     >
+      {lead}
       <div className="side-sheet-body">{children}</div>
       {footer && <footer className="side-sheet-footer">{footer}</footer>}
     </Dialog>
