@@ -84,6 +84,11 @@ const scopeEntryRules = (mode: PluginFsMode): Rule[] => {
   ];
 };
 
+/** Each file that the plugin names is held against all globs, by the process that everybody shares. */
+const LONGEST_SCOPE = 8192;
+const isShortScope = (globs: unknown) =>
+  !Array.isArray(globs) || globs.join('').length <= LONGEST_SCOPE;
+
 const ruleError = (mode: PluginFsMode): Check => {
   const field = `fs.${mode}`;
   const ownRule: Rule =
@@ -101,6 +106,11 @@ const ruleError = (mode: PluginFsMode): Check => {
       ['scope', optional(Array.isArray), `${field}.scope must be an array`],
       ['scope', each('', () => scopeEntryRules(mode))],
       ownRule,
+      [
+        'scope',
+        isShortScope,
+        `${field}.scope must not have more than ${LONGEST_SCOPE} characters in all`,
+      ],
     ]);
 };
 

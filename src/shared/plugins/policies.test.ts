@@ -105,6 +105,10 @@ describe('files', () => {
     [{ read: { scope: ['C:notes'] } }, 'fs.read.scope entry must be relative to the root: C:notes'],
     [{ read: { scope: ['a', '/etc'] } }, 'fs.read.scope entry must be relative to the root: /etc'],
     [{ read: { scope: ['a\\..\\b'] } }, 'fs.read.scope entry must not contain "..": a\\..\\b'],
+    [
+      { read: { scope: ['a'.repeat(8000), 'b'.repeat(200)] } },
+      'fs.read.scope must not have more than 8192 characters in all',
+    ],
     [{ write: { scope: ['**'] } }, 'fs.write.scope must not cover the whole root: **'],
     [{ delete: { scope: ['**/?*'] } }, 'fs.delete.scope must not cover the whole root: **/?*'],
     [{ write: { own: true } }, 'fs.write does not support "own"'],

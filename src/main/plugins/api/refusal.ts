@@ -7,6 +7,15 @@ export const invalid = (message: string) => refusal('INVALID_ARGUMENT', message)
 export const denied = (message: string) => refusal('PERMISSION_DENIED', message);
 export const notFound = (message: string) => refusal('NOT_FOUND', message);
 
+/** No system knows longer paths. */
+export const LONGEST_PATH = 4096;
+
+export function pathOf(value: unknown): string {
+  const path = textOf(value, 'path');
+  if (path.length <= LONGEST_PATH) return path;
+  throw invalid('path is too long');
+}
+
 /** An argument that has to be text. */
 export function textOf(value: unknown, name: string): string {
   if (typeof value === 'string') return value;

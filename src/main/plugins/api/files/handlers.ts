@@ -10,7 +10,7 @@ import type { PluginRun } from '../../process/run.ts';
 import { MAX_DELETIONS, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
-import { invalid, notFound, refusal, textOf } from '../refusal.ts';
+import { invalid, LONGEST_PATH, notFound, pathOf, refusal, textOf } from '../refusal.ts';
 import { createFileAccess } from './access.ts';
 import { createDroppedFiles, shownName } from './dropped-files.ts';
 import { findFiles, listFolder, type View } from './folders.ts';
@@ -62,7 +62,8 @@ async function logged<Answer>(
   path: unknown,
   work: (tell: (path: string | undefined, data?: object) => void) => Promise<Answer>,
 ): Promise<Answer> {
-  const facts: { path?: string; data?: object } = typeof path === 'string' ? { path } : {};
+  const facts: { path?: string; data?: object } =
+    typeof path === 'string' ? { path: path.slice(0, LONGEST_PATH) } : {};
   try {
     const answer = await work((found, data) =>
       Object.assign(facts, { path: found }, data && { data }),
@@ -154,7 +155,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     (refused: string, failure: string, show: (path: string) => unknown): Handler =>
     (call, path) =>
       logged(call, path, async (tell) => {
-        const place = await access.show(call, textOf(path, 'path'));
+        const place = await access.show(call, pathOf(path));
         tell(place.rel);
         await requireFile(place, refused);
         try {
@@ -169,7 +170,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     async registerDropped(call, path, droppedPath) {
       call.need('fs.read');
       return logged(call, path, async (tell) => {
-        const given = textOf(path, 'path');
+        const given = pathOf(path);
         const grantId = await dropped.register(call.run, given, droppedPath);
         tell(shownName(given));
         return { grantId };
@@ -179,7 +180,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     handlers: {
       'fs.readText': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.open(call, 'read', textOf(path, 'path'));
+          const place = await access.open(call, 'read', pathOf(path));
           tell(place.rel);
           await requireFile(place, 'only files can be read');
           const { bytes, isWhole: isAll } = await limit(call.run, () =>
@@ -191,7 +192,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.stat': (call, path, grantId) =>
         logged(call, path, async (tell) => {
-          const place = await openToRead(call, textOf(path, 'path'), grantId);
+          const place = await openToRead(call, pathOf(path), grantId);
           tell(place.rel);
           await requireFile(place, 'only files can be stated');
           const { size, mtimeMs } = await stat(place.full);
@@ -200,7 +201,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.readRange': (call, path, offset, length, grantId) =>
         logged(call, path, async (tell) => {
-          const place = await openToRead(call, textOf(path, 'path'), grantId);
+          const place = await openToRead(call, pathOf(path), grantId);
           tell(place.rel);
           if (!isWhole(offset) || !isWhole(length) || length > LONGEST_RANGE) {
             throw invalid(
@@ -216,7 +217,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.readPreview': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.open(call, 'read', textOf(path, 'path'));
+          const place = await access.open(call, 'read', pathOf(path));
           tell(place.rel);
           await requireFile(place, 'only files can be previewed');
           const preview = await limit(call.run, () => previewFile(place.full, place.full));
@@ -238,7 +239,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
       'fs.list': (call, path) =>
         logged(call, normalizeFsPath(path), async (tell) => {
           const view = await viewOf(call);
-          const rows = await limit(call.run, () => listFolder(view, normalizeFsPath(path)));
+          const rows = await limit(call.run, () => listFolder(view, pathOf(path ?? '')));
           tell(normalizeFsPath(path), { entries: rows.length });
           return rows;
         }),
@@ -259,7 +260,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
         inOrder(JSON.stringify([call.run.id, path]), () =>
           logged(call, path, async (tell) => {
             const text = textOf(content, 'content');
-            const place = await access.open(call, 'write', textOf(path, 'path'));
+            const place = await access.open(call, 'write', pathOf(path));
             tell(place.rel);
             const found = await stat(place.full).catch(() => undefined);
             if (found && !found.isFile()) throw invalid('only files can be written');
@@ -270,7 +271,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.remove': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.open(call, 'delete', textOf(path, 'path'));
+          const place = await access.open(call, 'delete', pathOf(path));
           const { full, rel, root } = place;
           tell(rel);
           if (isWithin(full, root)) throw invalid('cannot remove the root itself');
