@@ -14,7 +14,6 @@ const PROGRAMS = {
     main: 'src/main/composition/main.ts',
     'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
     'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
-    'wexa-plugin': 'src/main/plugins/packages/command.ts',
     'utility-guard-process': 'src/platform/chromium/system/utility-guard-process.mjs',
   },
   companions: {
@@ -23,6 +22,9 @@ const PROGRAMS = {
     'host-core-key-store': 'companions/host-core/key-store-access.ts',
     'agent-sidecar': 'companions/agent-sidecar/main.ts',
     service: 'companions/service/main.ts',
+  },
+  commands: {
+    'wexa-plugin': 'src/main/plugins/packages/command.ts',
   },
 };
 

@@ -9,6 +9,6 @@ import { projectRoot, runtime } from './runtime.mjs';
 
 await ensurePackages();
 await ensureBuilt();
-const program = join(projectRoot, 'dist/main/wexa-plugin.mjs');
+const program = join(projectRoot, 'dist/commands/wexa-plugin.mjs');
 const { status } = spawnSync(runtime(), [program, ...process.argv.slice(2)], { stdio: 'inherit' });
 process.exitCode = status ?? 1;
