@@ -47,6 +47,7 @@ export function createPluginBench(options: Partial<PluginRuntimeOptions> = {}): 
     contributions,
     api: createHostApi(createRegistrationHandlers({ contributions })),
     declared: [],
+    registerDropped: async () => ({ grantId: '' }),
     audit() {},
     onCrash: ({ pluginId }) => news.push(`crash ${pluginId}`),
     onEnded: ({ id }) => news.push(`ended ${id}`),

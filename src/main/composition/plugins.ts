@@ -128,6 +128,7 @@ export function composePlugins(options: PluginsOptions): {
     contributions,
     api,
     declared,
+    registerDropped: files.registerDropped,
     audit,
     onCrash({ pluginId, name, ...data }) {
       logger.app('plugin', 'error', 'plugin crashed', { pluginId, data });

@@ -42,11 +42,8 @@ function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promi
   });
 }
 
-/**
- * Decides by the name alone: whether it exists, whether the tool that it is called for still runs,
- * and whether the plugin has the permission. Arguments are looked at behind it.
- */
-export function createGate({ api, invocations, audit }: GateOptions): Gate {
+/** Writes refusals to the log, and makes what handlers learn of a call. */
+export function createHostCalls(audit: GateOptions['audit']) {
   function refuse(run: PluginRun, subject: string, errorCode: string, message: string): never {
     audit({ pluginId: run.id, api: subject, ok: false, errorCode });
     throw new CodedError(errorCode, message);
@@ -56,6 +53,31 @@ export function createGate({ api, invocations, audit }: GateOptions): Gate {
     if (run.granted.has(permission)) return;
     refuse(run, permission, 'PERMISSION_DENIED', `missing permission: ${permission}`);
   }
+
+  return {
+    refuse,
+    need,
+    callOf: (
+      run: PluginRun,
+      name: string,
+      { tool, page }: Pick<HostCall, 'tool' | 'page'>,
+    ): HostCall => ({
+      run,
+      signal: tool?.signal ?? run.ended,
+      tool,
+      page,
+      need: (permission) => need(run, permission),
+      audit: (entry) => audit({ pluginId: run.id, api: name, ...entry }),
+    }),
+  };
+}
+
+/**
+ * Decides by the name alone: whether it exists, whether the tool that it is called for still runs,
+ * and whether the plugin has the permission. Arguments are looked at behind it.
+ */
+export function createGate({ api, invocations, audit }: GateOptions): Gate {
+  const { refuse, need, callOf } = createHostCalls(audit);
 
   return (run, { api: name, args, invocationId, page }) => {
     if (run.state === 'gone') {
@@ -69,16 +91,8 @@ export function createGate({ api, invocations, audit }: GateOptions): Gate {
     const { permission } = hostApiFacts(name);
     if (permission) need(run, permission);
 
-    const signal = tool?.signal ?? run.ended;
-    const call: HostCall = {
-      run,
-      signal,
-      tool,
-      page,
-      need: (other) => need(run, other),
-      audit: (entry) => audit({ pluginId: run.id, api: name, ...entry }),
-    };
+    const call = callOf(run, name, { tool, page });
     const result = api[name](call, ...args);
-    return result instanceof Promise ? untilAborted(result, signal) : result;
+    return result instanceof Promise ? untilAborted(result, call.signal) : result;
   };
 }

@@ -14,6 +14,7 @@ import {
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createToolInvocations } from '../api/invocations.ts';
+import { createPageCalls, type PageCallOptions, type PageCalls } from '../api/page-calls.ts';
 import { readDeclaredAccess } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
 import { describeExit } from './exit-code.ts';
@@ -51,6 +52,9 @@ export interface PluginRuntime {
   /** What was allowed at the last review; null when the plugin is not watched. */
   devApproval(pluginId: string): DevelopmentApproval | null;
 
+  /** Answers a call of a plugin's page: by the application, or by the plugin's own code. */
+  callFromPage: PageCalls;
+
   serviceStates(): readonly PluginServiceState[];
   /** Cancels what the tools of plugins do for a session. */
   cancelSessionTools(sessionId: string, reason: string): void;
@@ -77,6 +81,7 @@ export interface PluginRuntimeOptions {
    * done. An entry that can't be taken is skipped and logged; the plugin runs without it.
    */
   declared: readonly ((run: PluginRun) => Promise<void> | void)[];
+  registerDropped: PageCallOptions['registerDropped'];
   audit(entry: PluginAuditEntry): void;
   onCrash(crash: PluginCrash): void;
   /** The run is over, and all that it had added is gone. Its pages have to go, too. */
@@ -302,6 +307,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       return approval ? { permissions: approval.permissions, fs: approval.fs } : null;
     },
 
+    callFromPage: createPageCalls({ gate, audit, registerDropped: options.registerDropped }),
     serviceStates: services.states,
     cancelSessionTools: invocations.cancelSession,
 
