@@ -261,6 +261,11 @@ it('opens files of the other folders of the project, as far as the manifest name
     'PERMISSION_DENIED outside manifest.fs.read.scope: b.ts',
   );
   expect(asked).toEqual([]);
+
+  // Each is a window on the user's screen.
+  for (let count = 0; count < 30; count++) await outcome('fs.reveal', at('second/a.md'));
+  expect(opened).toHaveLength(20);
+  expect(await outcome('fs.openDefault', at('second/a.md'))).toMatch(/^RATE_LIMITED/);
 });
 
 it('looks through a project without getting lost', async () => {

@@ -10,6 +10,7 @@ import type { PluginRun } from '../../process/run.ts';
 import { MAX_DELETIONS, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
+import { createRunRate } from '../rate.ts';
 import { invalid, LONGEST_PATH, notFound, pathOf, refusal, textOf } from '../refusal.ts';
 import { createFileAccess } from './access.ts';
 import { createDroppedFiles, shownName } from './dropped-files.ts';
@@ -47,6 +48,8 @@ const LONGEST_RANGE = 8 * 1024 * 1024;
 /** Larger files go by in ranges: a text of this size already holds the process up for a moment. */
 const LONGEST_TEXT = 32 * 1024 * 1024;
 const DELETION_WINDOW_MS = 60_000;
+/** Windows of other programs that a plugin may open in a minute. */
+const MOST_SHOWN = 20;
 /** The system reads with few threads, which all plugins and the application share. */
 const MOST_AT_ONCE = 4;
 
@@ -150,6 +153,8 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     deletions.delete(call.run);
   }
 
+  const mayShow = createRunRate(MOST_SHOWN, 60_000, now);
+
   /** Opens or shows a file with another program. */
   const handOver =
     (refused: string, failure: string, show: (path: string) => unknown): Handler =>
@@ -158,6 +163,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
         const place = await access.show(call, pathOf(path));
         tell(place.rel);
         await requireFile(place, refused);
+        if (!mayShow(call.run)) throw refusal('RATE_LIMITED', 'too many files at once');
         try {
           if ((await show(place.full)) !== false) return;
         } catch (error) {

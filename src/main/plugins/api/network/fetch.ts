@@ -22,6 +22,10 @@ const LONGEST_LIMIT_MS = 10 * 60_000;
 const LONGEST_BODY = 32 * 1024 * 1024;
 const MOST_AT_ONCE = 16;
 
+/** What an author does about it. */
+const LOCAL =
+  'in the own network, name the address itself, or a host that ends in .local, .lan or .internal';
+
 type Body = string | Uint8Array<ArrayBuffer> | undefined;
 
 function bodyOf(given: unknown): Body {
@@ -103,6 +107,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
 
     const answer = await limit(call.run, () => exchange(call, url, request)).catch((error) => {
       const refused = networkRefusalBehind(error);
+      if (refused?.reason === 'non-public-address') throw denied(`${refused.message}; ${LOCAL}`);
       if (refused) throw denied(refused.message);
       if (error?.name === 'TimeoutError') throw refusal('TIMEOUT', 'the server took too long');
       if (error instanceof TypeError) throw refusal('NETWORK_ERROR', reasonOf(error));
