@@ -49,11 +49,11 @@ export function createRegistrationHandlers({
 }: {
   contributions: Contributions;
 }): RegistrationHandlers {
-  /** What another plugin has is neither replaced nor removed. */
-  function assertFree(kind: 'commands' | 'tools', name: string, pluginId: string): void {
-    const owner = contributions.find(kind, name)?.pluginId;
+  /** The ids "a.b" and "a_b" make the same names. A session would run one plugin for the other. */
+  function assertFree(toolName: string, pluginId: string): void {
+    const owner = contributions.find('tools', toolName)?.pluginId;
     if (owner === undefined || owner === pluginId) return;
-    throw new CodedError('CONFLICT', `${name} belongs to another plugin: ${owner}`);
+    throw new CodedError('CONFLICT', `${toolName} belongs to another plugin: ${owner}`);
   }
 
   return {
@@ -61,7 +61,7 @@ export function createRegistrationHandlers({
       const { id: givenId, title, category, keywords } = record(given) ?? {};
       const id = text(givenId);
       if (!id) throw invalid('command.id is required');
-      assertFree('commands', id, run.id);
+      // It may take the place of another plugin's: else who comes first could keep others from loading.
       contributions.add('commands', run, {
         pluginId: run.id,
         id,
@@ -87,7 +87,7 @@ export function createRegistrationHandlers({
       if (!name) throw invalid('tool.name is required');
       const actions = readPlanSafeActions(name, planSafeActions, schema);
       const fullName = pluginToolName(run.id, name);
-      assertFree('tools', fullName, run.id);
+      assertFree(fullName, run.id);
       contributions.add('tools', run, {
         pluginId: run.id,
         fullName,
