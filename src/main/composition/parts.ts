@@ -28,7 +28,6 @@ import {
   type SessionProjects,
   tellPage,
 } from '#main/core';
-import { createUserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneLink } from '#main/phone';
 import {
@@ -65,6 +64,7 @@ import { captureOf } from './automation.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
 import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
 import type { Foundation } from './foundation.ts';
+import { composeMcp } from './mcp.ts';
 import type { PluginDesktop } from './plugin-desktop.ts';
 import { composePlugins } from './plugins.ts';
 import { composeTurns, type Turns } from './turns.ts';
@@ -165,8 +165,16 @@ export function buildParts(foundation: Foundation): Parts {
     sendToRenderer,
     hasWindow: () => state.mainWindow !== null && !state.mainWindow.isDestroyed,
   });
-  const userMcp = createUserMcpRuntime({ logger, readToken: async () => undefined });
-  ends.add('ending the back ends', () => userMcp.disposeAll());
+  const { userMcp } = composeMcp({
+    backends,
+    logger,
+    state,
+    network,
+    safeOpenExternal,
+    sendToRenderer,
+    events,
+    ends,
+  });
   const remoteHosts = createRemoteHosts();
   ends.add('ending the back ends', () => remoteHosts.closeAll());
   const voice = createVoiceService();

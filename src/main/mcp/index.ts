@@ -7,3 +7,5 @@ export {
 } from './client/client.ts';
 export type { McpToolInfo } from './client/tool-list.ts';
 export { createUserMcpRuntime, type McpTool, type UserMcpRuntime } from './runtime/runtime.ts';
+export { renderSignInPage } from './sign-in/page.ts';
+export { createMcpSignIn, type McpSignIn } from './sign-in/sign-in.ts';

@@ -1,0 +1,4 @@
+// Holds our client of MCP servers against the protocol's own suite: node scripts/conformance.mjs
+import { runSource } from './run-source.mjs';
+
+await runSource('test/conformance/mcp.ts', []);

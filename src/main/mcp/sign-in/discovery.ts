@@ -1,0 +1,156 @@
+import { isUserSuppliedHostname } from '#shared/network';
+import { type JsonRecord, trimmed } from '#shared/values';
+import { MCP_PROTOCOL_VERSION } from '../client/transport.ts';
+import { ask } from './ask.ts';
+
+/** Where one signs in for a server. */
+export interface SignInPlace {
+  /** What the token shall be good for. */
+  resource: string;
+  authorizationEndpoint: string;
+  tokenEndpoint: string;
+  registrationEndpoint?: string;
+  scopes: string[];
+}
+
+const LOOPBACK = /^(?:localhost|127(?:\.\d{1,3}){3}|\[::1\])$/i;
+
+/**
+ * Throws for an address to which codes and tokens would go in the clear. The host that the user has
+ * entered may be asked so where the settings allow it.
+ */
+export type AssertProtected = (address: string, label: string, server: string) => void;
+
+export const createAssertProtected =
+  (allowInsecureUserEndpointsEnabled: () => boolean): AssertProtected =>
+  (address, label, server) => {
+    if (!URL.canParse(address)) throw new Error(`${label} is not a valid URL`);
+    const { protocol, hostname, host } = new URL(address);
+    if (protocol === 'https:') return;
+    const refusal = `${label} must use HTTPS (got ${protocol}//${host})`;
+    if (protocol !== 'http:') throw new Error(refusal);
+    const isUsersOwn =
+      allowInsecureUserEndpointsEnabled() &&
+      isUserSuppliedHostname(hostname) &&
+      hostname === new URL(server).hostname;
+    if (LOOPBACK.test(hostname) || isUsersOwn) return;
+    throw new Error(
+      `${refusal}; use HTTPS or enable plaintext endpoints for hosts you entered yourself in settings`,
+    );
+  };
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
+/** The address at which a server says who signs people in for it, if it names one. */
+async function askServer(server: string, signal: AbortSignal): Promise<string | undefined> {
+  const hello = {
+    jsonrpc: '2.0',
+    id: 'probe',
+    method: 'initialize',
+    params: {
+      protocolVersion: MCP_PROTOCOL_VERSION,
+      capabilities: {},
+      clientInfo: { name: 'Wexa-Desktop', version: '1' },
+    },
+  };
+  const headers = {
+    'content-type': 'application/json',
+    accept: 'application/json, text/event-stream',
+  };
+  const answer = await ask(
+    server,
+    { method: 'POST', headers, body: JSON.stringify(hello) },
+    signal,
+  ).catch(() => undefined);
+  signal.throwIfAborted();
+  if (answer?.status !== 401) return undefined;
+  const challenge = answer.headers.get('www-authenticate') ?? '';
+  const [, quoted, plain] =
+    /resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,]+))/i.exec(challenge) ?? [];
+  return quoted || plain;
+}
+
+async function firstDocument(
+  addresses: string[],
+  signal: AbortSignal,
+): Promise<JsonRecord | undefined> {
+  for (const address of addresses) {
+    const answer = await ask(address, { headers: { accept: 'application/json' } }, signal).catch(
+      () => undefined,
+    );
+    signal.throwIfAborted();
+    if (answer?.ok && answer.body) return answer.body;
+  }
+  return undefined;
+}
+
+const pathOf = ({ pathname }: URL) => pathname.replace(/\/+$/, '');
+
+/** Where a server tells who signs people in for it: for its path, or for all of its host. */
+function resourceDocuments(server: string): string[] {
+  const url = new URL(server);
+  const forHost = `${url.origin}/.well-known/oauth-protected-resource`;
+  return [...new Set([forHost + pathOf(url), forHost])];
+}
+
+/** Where one who signs people in tells how. Several may share a host, each with a path. */
+function authorityDocuments(authority: string): string[] {
+  const url = new URL(authority);
+  const path = pathOf(url);
+  const forHost = `${url.origin}/.well-known`;
+  return [
+    ...new Set([
+      `${forHost}/oauth-authorization-server${path}`,
+      `${forHost}/openid-configuration${path}`,
+      `${url.origin}${path}/.well-known/openid-configuration`,
+      `${forHost}/oauth-authorization-server`,
+      `${forHost}/openid-configuration`,
+    ]),
+  ];
+}
+
+/** A token for somebody else's service is not for this server to get. */
+function assertOwnResource(resource: string, server: string): void {
+  const own = new URL(server);
+  const named = URL.canParse(resource) ? new URL(resource) : undefined;
+  const isOwn = named?.origin === own.origin && `${pathOf(own)}/`.startsWith(`${pathOf(named)}/`);
+  if (!isOwn) throw new Error(`${own.host} asks for a sign-in to another service: ${resource}`);
+}
+
+/** Asks the server, and whom it names, where one signs in. */
+export async function discoverSignIn(
+  server: string,
+  assertProtected: AssertProtected,
+  signal: AbortSignal,
+): Promise<SignInPlace> {
+  const named = await askServer(server, signal);
+  if (named) assertProtected(named, 'resource_metadata', server);
+  const documents = [...(named ? [named] : []), ...resourceDocuments(server)];
+  const about = await firstDocument(documents, signal);
+  const resource = trimmed(about?.resource) ?? server;
+  assertOwnResource(resource, server);
+
+  const [authority = new URL(server).origin] = textsOf(about?.authorization_servers);
+  assertProtected(authority, 'authorization_server', server);
+  const found = await firstDocument(authorityDocuments(authority), signal);
+  const authorizationEndpoint = trimmed(found?.authorization_endpoint);
+  const tokenEndpoint = trimmed(found?.token_endpoint);
+  const registrationEndpoint = trimmed(found?.registration_endpoint);
+  if (!authorizationEndpoint || !tokenEndpoint) {
+    throw new Error(
+      `MCP OAuth metadata discovery failed: authorization_endpoint or token_endpoint missing for ${server}`,
+    );
+  }
+  assertProtected(authorizationEndpoint, 'authorization_endpoint', server);
+  assertProtected(tokenEndpoint, 'token_endpoint', server);
+  if (registrationEndpoint) assertProtected(registrationEndpoint, 'registration_endpoint', server);
+  const scopes = found?.scopes_supported ?? about?.scopes_supported;
+  return {
+    resource,
+    authorizationEndpoint,
+    tokenEndpoint,
+    ...(registrationEndpoint && { registrationEndpoint }),
+    scopes: textsOf(scopes),
+  };
+}

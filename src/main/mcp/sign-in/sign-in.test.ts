@@ -1,0 +1,175 @@
+import { createHash } from 'node:crypto';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { HostClient, McpServerRecord } from '#shared/host';
+import type { McpSignInEvent } from '#shared/ipc';
+import { createMcpSignIn, type McpSignIn } from './sign-in.ts';
+
+/** A service that signs people in for a server on the same host. */
+const service = {
+  url: '',
+  resource: '',
+  /** Seconds that a token works. */
+  lifetime: 3600,
+  refreshStatus: 200,
+  granted: 0,
+  challenge: '',
+  refreshes: [] as (string | null)[],
+};
+
+const documents: Record<string, () => object> = {
+  '/.well-known/oauth-protected-resource/mcp': () => ({ resource: service.resource }),
+  '/.well-known/oauth-authorization-server': () => ({
+    authorization_endpoint: `${service.url}/authorize`,
+    token_endpoint: `${service.url}/token`,
+    registration_endpoint: `${service.url}/register`,
+    scopes_supported: ['read', 'default'],
+  }),
+  '/register': () => ({ client_id: 'registered' }),
+};
+
+const bodyOf = async (request: IncomingMessage) => {
+  let body = '';
+  for await (const piece of request) body += piece;
+  return new URLSearchParams(body);
+};
+
+const server = createServer(async (request, response) => {
+  const { pathname, searchParams } = new URL(request.url ?? '', service.url);
+  const answer = (status: number, body: object) =>
+    response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+  if (pathname === '/authorize') {
+    service.challenge = searchParams.get('code_challenge') ?? '';
+    const back = new URL(searchParams.get('redirect_uri') ?? '');
+    back.searchParams.set('code', `code for ${searchParams.get('scope')}`);
+    back.searchParams.set('state', searchParams.get('state') ?? '');
+    response.writeHead(302, { location: back.href }).end();
+    return;
+  }
+  if (pathname === '/token') {
+    const fields = await bodyOf(request);
+    const isRefresh = fields.get('grant_type') === 'refresh_token';
+    if (isRefresh) service.refreshes.push(fields.get('refresh_token'));
+    const verifier = createHash('sha256').update(fields.get('code_verifier') ?? '');
+    const isProven = isRefresh || verifier.digest('base64url') === service.challenge;
+    const status = isRefresh ? service.refreshStatus : isProven ? 200 : 400;
+    service.granted += 1;
+    return void answer(status, {
+      access_token: `token ${service.granted}`,
+      refresh_token: `refresh ${service.granted}`,
+      expires_in: String(service.lifetime),
+    });
+  }
+  const document = documents[pathname];
+  answer(document ? 200 : pathname === '/mcp' ? 401 : 404, document?.() ?? {});
+});
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  service.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => void server.close());
+
+let events: McpSignInEvent[];
+let signIn: McpSignIn;
+let secrets: Map<string, string>;
+let browse: (page: string) => Promise<void>;
+let notes: McpServerRecord & { transport: 'http' };
+
+beforeEach(() => {
+  Object.assign(service, { lifetime: 3600, refreshStatus: 200, granted: 0, refreshes: [] });
+  service.resource = `${service.url}/mcp`;
+  events = [];
+  secrets = new Map();
+  notes = { id: 'notes', label: 'Notes', transport: 'http', url: `${service.url}/mcp` };
+  browse = async (page) => void (await fetch(page));
+  const answers: Record<string, (params: { secretRef: string; value: string }) => unknown> = {
+    'secrets.set': ({ secretRef, value }) => secrets.set(secretRef, value),
+    'secrets.getForRuntime': ({ secretRef }) => ({ value: secrets.get(secretRef) ?? null }),
+    'secrets.delete': ({ secretRef }) => secrets.delete(secretRef),
+  };
+  const host = { call: async (method: string, params: never) => answers[method]?.(params) };
+  signIn = createMcpSignIn({
+    backends: { host: () => host as unknown as HostClient },
+    logger: { app() {} },
+    allowInsecureUserEndpointsEnabled: () => false,
+    openExternal: (page) => browse(page),
+    renderPage: (isSignedIn, message) => `${isSignedIn} ${message}`,
+    emit: (event) => events.push(event),
+    onSignedIn: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 2, updatedAt: 0 }),
+  });
+});
+
+const end = () =>
+  vi.waitFor(() => {
+    const event = events.find(({ kind }) => ['done', 'error', 'cancelled'].includes(kind));
+    if (!event) throw new Error('still signing in');
+    return event;
+  });
+
+async function signedIn() {
+  signIn.start(notes);
+  expect(await end()).toMatchObject({ kind: 'done', status: { toolCount: 2, hasOauth: true } });
+}
+
+it('signs in through the browser, and gives the token to this server alone', async () => {
+  await signedIn();
+  expect(await signIn.readToken(notes)).toBe('token 1');
+  const moved = { ...notes, url: 'https://elsewhere.example/mcp' };
+  expect(await signIn.readToken(moved)).toBeUndefined();
+  await signIn.forget('notes');
+  expect(await signIn.readToken(notes)).toBeUndefined();
+});
+
+it('renews a token once, however many ask for it', async () => {
+  service.lifetime = 30;
+  await signedIn();
+  service.lifetime = 3600;
+  const tokens = await Promise.all([signIn.readToken(notes), signIn.readToken(notes)]);
+  expect(tokens).toEqual(['token 2', 'token 2']);
+  expect(service.refreshes).toEqual(['refresh 1']);
+});
+
+it('drops a sign-in that the service takes back', async () => {
+  service.lifetime = 30;
+  await signedIn();
+  service.refreshStatus = 401;
+  expect(await signIn.readToken(notes)).toBeUndefined();
+  expect(secrets.size).toBe(0);
+});
+
+it('fetches no token for somebody else', async () => {
+  service.resource = 'https://bank.example/api';
+  signIn.start(notes);
+  expect(await end()).toMatchObject({
+    kind: 'error',
+    message: expect.stringContaining('asks for a sign-in to another service: https://bank.example'),
+  });
+});
+
+it('turns away who comes back with another state, and goes on waiting', async () => {
+  const statuses: number[] = [];
+  browse = async (page) => {
+    const back = new URL(new URL(page).searchParams.get('redirect_uri') ?? '');
+    statuses.push((await fetch(`${back}?code=stolen&state=guessed`)).status);
+    statuses.push((await fetch(page)).status);
+  };
+  await signedIn();
+  expect(statuses).toEqual([400, 200]);
+});
+
+it('ends a sign-in that the user gives up, or begins anew', async () => {
+  browse = async () => {};
+  signIn.start(notes);
+  await vi.waitFor(() => expect(events.at(-1)?.kind).toBe('authUrl'));
+  const { loginId } = signIn.start(notes);
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'authUrl', loginId }));
+  expect(signIn.cancel(loginId)).toBe(true);
+  await vi.waitFor(() => expect(events.at(-1)?.kind).toBe('cancelled'));
+  expect(events.map(({ kind }) => kind)).toEqual([
+    ...['progress', 'authUrl', 'cancelled'],
+    ...['progress', 'authUrl', 'cancelled'],
+  ]);
+  expect(signIn.cancel(loginId)).toBe(false);
+});

@@ -1,0 +1,284 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { type Backends, withTimeLimit } from '#main/core';
+import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
+import type { McpServerRecord } from '#shared/host';
+import type { McpServerStatus, McpSignInEvent } from '#shared/ipc';
+import type { JsonRecord } from '#shared/values';
+import { ask, askForToken } from './ask.ts';
+import { type Callback, type CallbackPage, openCallback } from './callback.ts';
+import { createAssertProtected, discoverSignIn, type SignInPlace } from './discovery.ts';
+import { createSignInTokens, readGrant, type SignInClient, type StoredToken } from './tokens.ts';
+
+/** Signs the user in to servers that want it, in the browser, and keeps what comes of it. */
+export interface McpSignIn {
+  /**
+   * Begins in the background, and ends an earlier sign-in to the same server. What comes of it is
+   * told in events.
+   */
+  start(server: McpServerRecord): { ok: true; loginId: string };
+  /** By the sign-in's id or the server's. False when nobody is signing in there. */
+  cancel(id: string): boolean;
+  /** A token that works; nothing where nobody has signed in. Never fails. */
+  readToken(server: McpServerRecord): Promise<string | undefined>;
+  hasToken(serverId: string): Promise<boolean>;
+  /** For a server that was removed. */
+  forget(serverId: string): Promise<void>;
+  /** For a server that has got another id. */
+  move(serverId: string, newId: string): Promise<void>;
+  dispose(): void;
+}
+
+export interface McpSignInOptions {
+  backends: Pick<Backends, 'host'>;
+  logger: Pick<Logger, 'app'>;
+  /** Whether the user's own endpoints may be asked without encryption. */
+  allowInsecureUserEndpointsEnabled(): boolean;
+  /** Opens the browser. */
+  openExternal(url: string): Promise<void>;
+  renderPage: CallbackPage;
+  emit(event: McpSignInEvent): void;
+  /** Connects the server with its new token. */
+  onSignedIn(server: McpServerRecord): Promise<McpServerStatus>;
+}
+
+const LIMIT_MS = 5 * 60_000;
+/** Known to services that register nobody. */
+const FIXED_CLIENT = 'wexa-desktop';
+/** Services that go by the standard let the port of such an address vary. */
+const ANY_PORT = 'http://127.0.0.1/callback';
+
+function portOf(uris: string[] = []): number | undefined {
+  const ports = uris.map((uri) => /^http:\/\/127\.0\.0\.1:(\d+)\//.exec(uri)?.[1]);
+  return Number(ports.find(Boolean)) || undefined;
+}
+
+async function register(endpoint: string, redirectUris: string[], signal: AbortSignal) {
+  const wishes = {
+    client_name: 'Wexa-Desktop',
+    redirect_uris: redirectUris,
+    grant_types: ['authorization_code', 'refresh_token'],
+    response_types: ['code'],
+    token_endpoint_auth_method: 'none',
+  };
+  const headers = { 'content-type': 'application/json', accept: 'application/json' };
+  const answer = await ask(
+    endpoint,
+    { method: 'POST', headers, body: JSON.stringify(wishes) },
+    signal,
+  );
+  if (!answer.ok) throw new Error(`Dynamic client registration failed (HTTP ${answer.status})`);
+  const { client_id: clientId, client_secret: clientSecret } = answer.body ?? {};
+  if (typeof clientId !== 'string' || !clientId) {
+    throw new Error('Dynamic client registration response missing client_id');
+  }
+  return {
+    clientId,
+    ...(typeof clientSecret === 'string' && { clientSecret }),
+    registrationEndpoint: endpoint,
+    redirectUris,
+  };
+}
+
+/** The client of an earlier sign-in, where the service still takes it; else a new one. */
+async function chooseClient(
+  { registrationEndpoint }: SignInPlace,
+  earlier: StoredToken | undefined,
+  redirectUri: string,
+  signal: AbortSignal,
+): Promise<SignInClient> {
+  const known = earlier?.redirectUris ?? [];
+  const isKnown = known.includes(ANY_PORT) || known.includes(redirectUri);
+  if (earlier && isKnown && earlier.registrationEndpoint === registrationEndpoint) {
+    const { clientId, clientSecret, redirectUris } = earlier;
+    return { clientId, clientSecret, registrationEndpoint, redirectUris };
+  }
+  if (!registrationEndpoint) return { clientId: FIXED_CLIENT };
+  return register(registrationEndpoint, [ANY_PORT, redirectUri], signal).catch(() => {
+    signal.throwIfAborted();
+    return register(registrationEndpoint, [redirectUri], signal);
+  });
+}
+
+/** The page of the service on which the user agrees. */
+function consentPage(
+  place: SignInPlace,
+  fields: { clientId: string; redirectUri: string; state: string; verifier: string },
+): string {
+  const page = new URL(place.authorizationEndpoint);
+  const [first] = place.scopes;
+  const scope = place.scopes.includes('default') ? 'default' : first;
+  const asked = {
+    response_type: 'code',
+    client_id: fields.clientId,
+    redirect_uri: fields.redirectUri,
+    state: fields.state,
+    code_challenge: createHash('sha256').update(fields.verifier).digest('base64url'),
+    code_challenge_method: 'S256',
+    resource: place.resource,
+    ...(scope && { scope }),
+  };
+  for (const [name, value] of Object.entries(asked)) page.searchParams.set(name, value);
+  return page.href;
+}
+
+/** The code that the browser brings. Fails when the service or the user has refused. */
+function codeIn(params: URLSearchParams): string {
+  const error = params.get('error');
+  if (error) {
+    const description = params.get('error_description');
+    const text = description ? `${error}: ${description}` : error;
+    throw new Error(`OAuth authorization error: ${text}`);
+  }
+  const code = params.get('code');
+  if (!code) throw new Error('Invalid OAuth callback: missing code');
+  return code;
+}
+
+interface Login {
+  id: string;
+  serverId: string;
+  cancelling: AbortController;
+  over: Promise<void>;
+}
+
+export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
+  const { backends, logger, openExternal, renderPage, emit, onSignedIn } = options;
+  const warn = (message: string, data: JsonRecord) =>
+    logger.app('plugin', 'warn', message, { data });
+  const assertProtected = createAssertProtected(options.allowInsecureUserEndpointsEnabled);
+  const tokens = createSignInTokens({ backends, assertProtected, warn });
+  const logins = new Set<Login>();
+  const find = (id: string) =>
+    [...logins].find((login) => login.id === id) ??
+    [...logins].find((login) => login.serverId === id);
+
+  /** Has the user agree in the browser, and stores the token that follows. */
+  async function signInWith(
+    callback: Callback,
+    server: { id: string; url: string },
+    place: SignInPlace,
+    client: SignInClient,
+    signal: AbortSignal,
+    tellPage: (url: string, opened: boolean) => void,
+  ): Promise<void> {
+    const { redirectUri } = callback;
+    const state = randomBytes(16).toString('hex');
+    const verifier = randomBytes(32).toString('base64url');
+    const take = async (params: URLSearchParams) => {
+      const answer = await askForToken(
+        place.tokenEndpoint,
+        {
+          grant_type: 'authorization_code',
+          client_id: client.clientId,
+          client_secret: client.clientSecret,
+          code: codeIn(params),
+          redirect_uri: redirectUri,
+          code_verifier: verifier,
+          resource: place.resource,
+        },
+        signal,
+      );
+      if (!answer.ok) throw new Error(`OAuth token exchange failed (HTTP ${answer.status})`);
+      signal.throwIfAborted();
+      await tokens.store(server.id, {
+        ...client,
+        serverUrl: server.url,
+        tokenEndpoint: place.tokenEndpoint,
+        resource: place.resource,
+        ...readGrant(answer),
+      });
+    };
+    const done = callback.answer(state, take, signal);
+    const { clientId } = client;
+    const page = consentPage(place, { clientId, redirectUri, state, verifier });
+    const { origin, pathname } = new URL(page);
+    const data = { serverId: server.id, page: origin + pathname };
+    logger.app('plugin', 'info', 'opening browser for mcp oauth', { data });
+    const opened = openExternal(page).then(
+      () => true,
+      () => false,
+    );
+    // Whoever comes back has seen the page, whatever became of its opening.
+    void opened.then((isOpen) => tellPage(page, isOpen));
+    await done;
+  }
+
+  async function run(
+    server: McpServerRecord & { transport: 'http' },
+    signal: AbortSignal,
+    tell: (event: { kind: 'authUrl'; url: string; opened: boolean }) => void,
+  ): Promise<void> {
+    const place = await discoverSignIn(server.url, assertProtected, signal);
+    const earlier = await tokens.read(server.id);
+    const callback = await openCallback(portOf(earlier?.redirectUris), renderPage);
+    try {
+      const client = await chooseClient(place, earlier, callback.redirectUri, signal);
+      await signInWith(callback, server, place, client, signal, (url, opened) =>
+        tell({ kind: 'authUrl', url, opened }),
+      );
+    } finally {
+      callback.close();
+    }
+  }
+
+  async function signIn(server: McpServerRecord, login: Login): Promise<void> {
+    const about = { loginId: login.id, serverId: server.id };
+    const cancelled = login.cancelling.signal;
+    const limited = withTimeLimit(cancelled, LIMIT_MS);
+    try {
+      emit({ ...about, kind: 'progress', message: 'Discovering metadata…' });
+      if (server.transport !== 'http') {
+        throw new Error(`MCP server ${server.id} is not an HTTP transport server`);
+      }
+      await run(server, limited, (event) => emit({ ...about, ...event }));
+      const status = await onSignedIn(server);
+      emit({ ...about, kind: 'done', status: { ...status, hasOauth: true } });
+    } catch (error) {
+      if (cancelled.aborted) return emit({ ...about, kind: 'cancelled' });
+      const message = limited.aborted ? 'OAuth authorization timed out' : messageOf(error);
+      warn('mcp oauth login failed', { serverId: server.id, message });
+      emit({ ...about, kind: 'error', message });
+    }
+  }
+
+  function cancel(id: string): boolean {
+    const login = find(id);
+    login?.cancelling.abort();
+    return login !== undefined;
+  }
+
+  return {
+    start(server) {
+      const earlier = find(server.id);
+      earlier?.cancelling.abort();
+      const login: Login = {
+        id: randomUUID(),
+        serverId: server.id,
+        cancelling: new AbortController(),
+        over: Promise.resolve(),
+      };
+      logins.add(login);
+      login.over = (earlier?.over ?? Promise.resolve())
+        .then(() => signIn(server, login))
+        .finally(() => logins.delete(login));
+      return { ok: true, loginId: login.id };
+    },
+
+    cancel,
+
+    readToken: async (server) => (server.transport === 'http' ? tokens.valid(server) : undefined),
+    hasToken: tokens.has,
+
+    async forget(serverId) {
+      cancel(serverId);
+      await tokens.remove(serverId);
+    },
+
+    move: tokens.move,
+
+    dispose() {
+      for (const { cancelling } of logins) cancelling.abort();
+    },
+  };
+}

@@ -1,0 +1,175 @@
+import type { Backends } from '#main/core';
+import { messageOf } from '#shared/errors';
+import { type JsonRecord, record } from '#shared/values';
+import { type Answer, askForToken } from './ask.ts';
+import type { AssertProtected } from './discovery.ts';
+
+/** As whom the application signs in. */
+export interface SignInClient {
+  clientId: string;
+  clientSecret?: string;
+  /** Where it was registered, and with which addresses to come back to. */
+  registrationEndpoint?: string;
+  redirectUris?: string[];
+}
+
+/** A sign-in as it is stored. */
+export interface StoredToken extends SignInClient {
+  /** The address of the server that it is for. Nobody else gets it. */
+  serverUrl: string;
+  tokenEndpoint: string;
+  resource: string;
+  accessToken: string;
+  refreshToken?: string;
+  /** In milliseconds since 1970. */
+  expiresAt?: number;
+  scope?: string;
+}
+
+export interface SignInTokens {
+  read(serverId: string): Promise<StoredToken | undefined>;
+  store(serverId: string, token: StoredToken): Promise<void>;
+  remove(serverId: string): Promise<void>;
+  move(serverId: string, newId: string): Promise<void>;
+  has(serverId: string): Promise<boolean>;
+  /** A token that works, renewed where it is about to run out. Never fails. */
+  valid(server: { id: string; url: string }): Promise<string | undefined>;
+}
+
+const REFRESH_AHEAD_MS = 60_000;
+
+const refOf = (serverId: string) => `secret:mcp:${serverId}:oauth`;
+
+function lifetimeOf(value: unknown): number | undefined {
+  const seconds = typeof value === 'string' ? Number.parseInt(value, 10) : value;
+  return typeof seconds === 'number' && Number.isFinite(seconds) && seconds > 0
+    ? seconds
+    : undefined;
+}
+
+/** What a token endpoint grants. Fails for an answer without a token. */
+export function readGrant({
+  body = {},
+}: Answer): Pick<StoredToken, 'accessToken' | 'refreshToken' | 'expiresAt' | 'scope'> {
+  const { access_token, refresh_token, expires_in, scope } = body as JsonRecord;
+  if (typeof access_token !== 'string' || !access_token) {
+    throw new Error('Token response missing access_token');
+  }
+  const seconds = lifetimeOf(expires_in);
+  return {
+    accessToken: access_token,
+    ...(typeof refresh_token === 'string' && { refreshToken: refresh_token }),
+    ...(seconds && { expiresAt: Date.now() + seconds * 1000 }),
+    ...(typeof scope === 'string' && { scope }),
+  };
+}
+
+export function createSignInTokens({
+  backends,
+  assertProtected,
+  warn,
+}: {
+  backends: Pick<Backends, 'host'>;
+  assertProtected: AssertProtected;
+  warn(message: string, data: JsonRecord): void;
+}): SignInTokens {
+  /** A renewed token makes the former useless, so what concerns one server happens in turn. */
+  const turns = new Map<string, Promise<unknown>>();
+
+  function inTurn<Result>(serverId: string, work: () => Promise<Result>): Promise<Result> {
+    const result = (turns.get(serverId) ?? Promise.resolve()).then(work);
+    const over = result
+      .catch(() => {})
+      .then(() => {
+        if (turns.get(serverId) === over) turns.delete(serverId);
+      });
+    turns.set(serverId, over);
+    return result;
+  }
+
+  async function read(serverId: string): Promise<StoredToken | undefined> {
+    try {
+      const secret = { secretRef: refOf(serverId) };
+      const { value } = await backends.host().call('secrets.getForRuntime', secret);
+      const stored = value ? record(JSON.parse(value)) : undefined;
+      return typeof stored?.accessToken === 'string' && typeof stored.serverUrl === 'string'
+        ? (stored as unknown as StoredToken)
+        : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  const write = async (serverId: string, token: StoredToken) => {
+    const value = JSON.stringify(token);
+    await backends.host().call('secrets.set', { secretRef: refOf(serverId), value });
+  };
+
+  const remove = async (serverId: string) => {
+    await backends.host().call('secrets.delete', { secretRef: refOf(serverId) });
+  };
+
+  async function refresh(serverId: string, token: StoredToken): Promise<StoredToken | undefined> {
+    assertProtected(token.tokenEndpoint, 'token_endpoint', token.serverUrl);
+    const answer = await askForToken(
+      token.tokenEndpoint,
+      {
+        grant_type: 'refresh_token',
+        client_id: token.clientId,
+        client_secret: token.clientSecret,
+        refresh_token: token.refreshToken,
+        resource: token.resource,
+      },
+      new AbortController().signal,
+    );
+    if (answer.status === 400 || answer.status === 401) {
+      await remove(serverId);
+      warn('mcp sign-in has run out', { serverId, status: answer.status });
+      return undefined;
+    }
+    if (!answer.ok) throw new Error(`Token refresh failed (HTTP ${answer.status})`);
+    const renewed = { ...token, expiresAt: undefined, ...readGrant(answer) };
+    await write(serverId, renewed);
+    return renewed;
+  }
+
+  return {
+    read,
+    store: (serverId, token) => inTurn(serverId, () => write(serverId, token)),
+    remove: (serverId) => inTurn(serverId, () => remove(serverId).catch(() => {})),
+
+    async move(serverId, newId) {
+      if (!serverId || !newId || serverId === newId) return;
+      await inTurn(serverId, async () => {
+        const token = await read(serverId);
+        if (!token) return;
+        await inTurn(newId, () => write(newId, token));
+        await remove(serverId);
+      });
+    },
+
+    async has(serverId) {
+      try {
+        const secret = { secretRef: refOf(serverId) };
+        return (await backends.host().call('secrets.has', secret)).has;
+      } catch {
+        return false;
+      }
+    },
+
+    valid: ({ id, url }) =>
+      inTurn(id, async () => {
+        const token = await read(id);
+        if (!token || new URL(token.serverUrl).origin !== new URL(url).origin) return undefined;
+        const isDue =
+          token.expiresAt !== undefined && Date.now() > token.expiresAt - REFRESH_AHEAD_MS;
+        if (!isDue || !token.refreshToken) return token.accessToken;
+        try {
+          return (await refresh(id, token))?.accessToken;
+        } catch (error) {
+          warn('failed to refresh mcp oauth token', { serverId: id, message: messageOf(error) });
+          return token.accessToken;
+        }
+      }).catch(() => undefined),
+  };
+}
