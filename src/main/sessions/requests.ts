@@ -74,7 +74,11 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
   registrar.handle('sessionCreate', announced('create', changes.create));
   registrar.handle('sessionFork', announced('fork', changes.fork));
   registrar.handle('sessionRename', announced('rename', changes.rename));
-  registrar.handle('sessionDelete', announced('delete', changes.remove));
+  registrar.handle('sessionDelete', async (sessionId) => {
+    const answer = await changes.remove(sessionId);
+    events.sessions.emit({ reason: 'delete', sessionId, isAnswered: true });
+    return answer;
+  });
   registrar.handle('sessionMoveProject', announced('move', changes.move));
   registrar.handle('sessionConfigure', announced('configure', changes.configure));
 

@@ -38,7 +38,7 @@ export interface AgentExtensionBridge {
 
 export interface AgentExtensionOptions {
   contributions: Pick<Contributions, 'find'>;
-  events: Pick<MainEvents, 'plugins'>;
+  events: Pick<MainEvents, 'plugins' | 'sessions'>;
   logger: Pick<Logger, 'app'>;
   sendToRenderer: SendToRenderer;
   /** Without a window, nobody can be asked. */
@@ -67,6 +67,12 @@ export function createAgentExtensions(options: AgentExtensionOptions): AgentExte
     sessions.set(sessionId, { ...known, ...news });
     events.plugins.emit({ reason: 'agentExtensions' });
   }
+
+  events.sessions.event(({ reason, sessionId }) => {
+    if (reason !== 'delete' || !sessionId) return;
+    prompts.cancelSession(sessionId);
+    sessions.delete(sessionId);
+  });
 
   return {
     publishCommands: (sessionId, commands) => publish(sessionId, { commands }),

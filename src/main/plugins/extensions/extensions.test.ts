@@ -9,9 +9,10 @@ const LIMIT_MS = 300_000;
 function setUp({ hasWindow = true } = {}) {
   const told: { key: string; payload: unknown }[] = [];
   const contributions = createContributions();
+  const events = createMainEvents();
   const bridge = createAgentExtensions({
     contributions,
-    events: createMainEvents(),
+    events,
     logger: { app() {} },
     sendToRenderer: (key, payload) => void told.push({ key, payload }),
     hasWindow: () => hasWindow,
@@ -28,7 +29,7 @@ function setUp({ hasWindow = true } = {}) {
     const prompts = told.filter(({ key }) => key === 'extensionsUiPrompt');
     return prompts.map(({ payload }) => payload as ExtensionPrompt);
   };
-  return { bridge, contributions, told, ask, shown };
+  return { bridge, contributions, events, told, ask, shown };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -97,8 +98,8 @@ it('asks nobody without a window, and still tells', async () => {
   ]);
 });
 
-it('offers the first command of each name, as long as its plugin runs', () => {
-  const { bridge, contributions } = setUp();
+it('offers the first command of each name, as long as its plugin and session are there', () => {
+  const { bridge, contributions, events } = setUp();
   const run = {};
   const command = (extensionId: string) => ({ name: 'ship', extensionId, extensionLabel: 'L' });
   for (const id of ['x', 'y']) {
@@ -109,6 +110,8 @@ it('offers the first command of each name, as long as its plugin runs', () => {
   expect(bridge.allCommands()).toEqual([command('x')]);
   contributions.release(run);
   expect(bridge.allCommands()).toEqual([command('y')]);
+  events.sessions.emit({ reason: 'delete', sessionId: 'y', isAnswered: true });
+  expect(bridge.allCommands()).toEqual([]);
 });
 
 it("tells how a plugin's extensions do in the session that came last", () => {
