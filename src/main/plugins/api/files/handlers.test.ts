@@ -208,8 +208,7 @@ describe('deleting', () => {
     expect(await outcome('fs.remove', 'heap/50')).toMatch(/^PERMISSION_DENIED the user refused/);
     expect(asked).toMatchObject([{ reason: 'rate' }]);
     state.answer = 'once';
-    await outcome('fs.remove', 'heap/50');
-    await outcome('fs.remove', 'heap/51');
+    await Promise.all([50, 51].map((file) => outcome('fs.remove', `heap/${file}`)));
     expect(asked).toHaveLength(2);
     expect(readdirSync(at('project/heap'))).toEqual(['52']);
   });

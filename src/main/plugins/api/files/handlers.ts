@@ -128,6 +128,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
   const deletions = new WeakMap<PluginRun, number[]>();
   const inOrder = createInOrder<string>();
   const walk = createInOrder<PluginRun>();
+  const brakeInOrder = createInOrder<PluginRun>();
 
   /** A file to read, which the user may have dropped onto the plugin's page. */
   const openToRead = (call: HostCall, path: string, grantId: unknown) =>
@@ -283,7 +284,8 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
           if (isWithin(full, root)) throw invalid('cannot remove the root itself');
           const found = await stat(full).catch(() => undefined);
           if (!found) throw notFound(`path not found: ${path}`);
-          await brake(call, place);
+          // One answer counts for all that is deleted at the same time.
+          await brakeInOrder(call.run, () => brake(call, place));
           if (found.isDirectory() && !(await isEmptyFolder(full))) {
             throw invalid('refusing to remove a non-empty directory');
           }
