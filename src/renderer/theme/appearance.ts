@@ -89,6 +89,13 @@ export function rememberAppearance(
   }
 }
 
+/** The page's own colour, for themes that name none for the window: it shows where the window grows. */
+function paperColor(): string | undefined {
+  const { backgroundColor } = getComputedStyle(document.documentElement);
+  const parts = /^rgb\((\d+), (\d+), (\d+)\)$/.exec(backgroundColor)?.slice(1);
+  return parts && `#${parts.map((part) => Number(part).toString(16).padStart(2, '0')).join('')}`;
+}
+
 const PLUGIN_THEME_STYLE_ID = 'wexa-plugin-theme';
 const PREFERS_LIGHT = '(prefers-color-scheme: light)';
 
@@ -126,8 +133,8 @@ export function showTheme(
   const system = matchMedia(PREFERS_LIGHT);
   const apply = () => {
     const theme = choice.scheme ?? (system.matches ? 'light' : 'dark');
-    const color = windowBackground(choice, theme);
     dataset.theme = theme;
+    const color = windowBackground(choice, theme) ?? (choice.pluginTheme && paperColor());
     paintWindow({ theme, ...(color && { color }) });
   };
   apply();
