@@ -27,6 +27,10 @@ const MANIFEST = {
   schemaVersion: 1,
   permissions: ['ui.theme'],
   contributes: {
+    commands: [{ id: 'wide', title: 'Widen the gap' }],
+    settings: [
+      { key: 'keys', title: 'Widen', type: 'shortcut', command: 'wide', default: 'Mod+Alt+D' },
+    ],
     themes: [
       {
         id: 'dusk',
@@ -55,24 +59,21 @@ beforeAll(async () => {
   await writeFile(join(folder, 'main.js'), MAIN);
   await writeFile(join(folder, 'dusk.css'), SHEET);
   await cp('resources/icons/icon_1024.png', join(folder, 'sky 1.png'));
+  await whole.application.children.host?.call('plugins.loadDev', { path: folder });
   await whole.application.plugins.loadFromPath(folder);
 });
 afterAll(() => whole.end());
 
 const run = (command: string) => whole.application.invokeInternal('commandPaletteExecute', command);
+const styleOf = (property: string) =>
+  page.evaluate(`getComputedStyle(document.documentElement).getPropertyValue('${property}')`);
 const expectStyle = (property: string, value: string) =>
-  vi.waitFor(async () => {
-    const style = 'getComputedStyle(document.documentElement)';
-    expect(await page.evaluate(`${style}.getPropertyValue('${property}')`)).toBe(value);
-  });
+  vi.waitFor(async () => expect(await styleOf(property)).toBe(value));
 
 it("paints the whole window in a plugin's theme, also in one that was only just made", async () => {
   await run('dusk');
   await expectStyle('background-color', 'rgb(250, 240, 230)');
   await expectStyle('--gap', '3px');
-  await run('wide');
-  await expectStyle('--gap', '7px');
-
   const picture = await page.evaluate(`new Promise((tell) => {
     const image = new Image();
     image.onload = () => tell(image.naturalWidth);
@@ -84,4 +85,18 @@ it("paints the whole window in a plugin's theme, also in one that was only just 
 
   await run('night');
   await expectStyle('background-color', 'rgb(1, 2, 3)');
+});
+
+it("runs a plugin's command by the keys that its user has chosen", async () => {
+  const press = (key: string) =>
+    page.evaluate(`window.dispatchEvent(new KeyboardEvent('keydown',
+      { key: '${key}', code: 'Key${key.toUpperCase()}', ctrlKey: true, altKey: true }))`);
+  await run('dusk');
+  await expectStyle('--gap', '3px');
+  const change = { id: 'demo.dusk', settings: { keys: 'Mod+Alt+G' } };
+  await whole.application.invokeInternal('pluginSettingsSet', change);
+  await vi.waitFor(async () => {
+    await press('g');
+    expect(await styleOf('--gap')).toBe('7px');
+  });
 });

@@ -10,6 +10,7 @@ import {
 } from '#shared/keys';
 import { runMenuCommand, showError } from './commands.ts';
 import { focusComposer } from './focus.ts';
+import { pluginShortcutsIn } from './plugin-shortcuts.ts';
 
 const store = useAppStore.getState;
 const native = (action: NativeMenuAction) => () => api.nativeMenuAction(action);
@@ -69,6 +70,12 @@ function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): vo
   }
 }
 
+/** The command of a plugin that has these keys. Those of the application come first. */
+const pluginCommandFor = (event: KeyboardEvent) =>
+  pluginShortcutsIn(store().plugins, store().workspace?.path).find(({ binding }) =>
+    keyboardEventMatchesBinding(binding, event, platform()),
+  )?.command;
+
 /** Answers the keys that work everywhere in the window, until the returned function is called. */
 export function installShortcuts(): () => void {
   const handle = (event: KeyboardEvent) => {
@@ -76,8 +83,14 @@ export function installShortcuts(): () => void {
     const shortcut = KEYBOARD_SHORTCUTS.find((one) =>
       keyboardEventMatchesBinding(bindingOf(one), event, platform()),
     );
-    const act = shortcut && ACTIONS[shortcut.id];
-    if (!shortcut) writeIntoComposer(event);
+    if (!shortcut) {
+      const command = pluginCommandFor(event);
+      if (!command) return writeIntoComposer(event);
+      event.preventDefault();
+      if (!event.repeat) api.executeCommand(command).catch(showError);
+      return;
+    }
+    const act = ACTIONS[shortcut.id];
     if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
     event.preventDefault();
     // A held key repeats only larger and smaller.

@@ -1,11 +1,20 @@
 import {
   defaultKeybinding,
+  isAllowedKeybinding,
+  isReservedKeybinding,
   KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
   type KeyboardShortcut,
   keybindingsEquivalent,
   resolveKeybinding,
 } from '#shared/keys';
+import type { TextKey } from '#shared/texts';
+
+/** Why nobody can choose the keys; nothing when they may be free. */
+export function bindingProblem(binding: string | null, platform: string): TextKey | undefined {
+  if (!binding || !isAllowedKeybinding(binding)) return 'settings.shortcutRequiresModifier';
+  return isReservedKeybinding(binding, platform) ? 'settings.shortcutReserved' : undefined;
+}
 
 /** The overrides with another binding for one shortcut; its default leaves no trace. */
 export function withBinding(
@@ -19,17 +28,23 @@ export function withBinding(
   return isDefault ? others : { ...others, [shortcut.id]: binding };
 }
 
+/** The shortcut of the application that has the keys now. */
+export const findHolder = (
+  binding: string | null,
+  current: KeybindingOverrides,
+  platform: string,
+  except?: string,
+) =>
+  KEYBOARD_SHORTCUTS.find(
+    (one) =>
+      one.id !== except &&
+      keybindingsEquivalent(resolveKeybinding(one, current, platform), binding),
+  );
+
 /** The shortcut whose keys the changed one would take. */
-export function findConflict(
+export const findConflict = (
   shortcut: KeyboardShortcut,
   next: KeybindingOverrides,
   current: KeybindingOverrides,
   platform: string,
-) {
-  const wanted = resolveKeybinding(shortcut, next, platform);
-  return KEYBOARD_SHORTCUTS.find(
-    (other) =>
-      other.id !== shortcut.id &&
-      keybindingsEquivalent(resolveKeybinding(other, current, platform), wanted),
-  );
-}
+) => findHolder(resolveKeybinding(shortcut, next, platform), current, platform, shortcut.id);

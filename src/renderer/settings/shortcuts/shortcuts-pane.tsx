@@ -16,14 +16,13 @@ import {
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import {
-  isAllowedKeybinding,
-  isReservedKeybinding,
   type KeybindingOverrides,
   type KeyboardShortcut,
   keybindingFromKeyboardEvent,
   resolveKeybinding,
 } from '#shared/keys';
-import { findConflict, withBinding } from './changes.ts';
+import { bindingProblem, findConflict, withBinding } from './changes.ts';
+import { PluginShortcuts } from './plugin-shortcuts.tsx';
 
 const DisableIcon = scaledIcon(Ban);
 
@@ -83,10 +82,8 @@ export function ShortcutsPane() {
 
   const press = (shortcut: KeyboardShortcut, event: KeyboardEvent) => {
     const binding = keybindingFromKeyboardEvent(event, platform);
-    const refuse = (text: string) => setProblem({ id: shortcut.id, text });
-    if (!binding || !isAllowedKeybinding(binding)) {
-      refuse(t('settings.shortcutRequiresModifier'));
-    } else if (isReservedKeybinding(binding, platform)) refuse(t('settings.shortcutReserved'));
+    const refused = bindingProblem(binding, platform);
+    if (refused) setProblem({ id: shortcut.id, text: t(refused) });
     else assign(shortcut, binding);
   };
 
@@ -169,6 +166,7 @@ export function ShortcutsPane() {
           })}
         </section>
       ))}
+      <PluginShortcuts overrides={overrides} />
     </SettingsCard>
   );
 }

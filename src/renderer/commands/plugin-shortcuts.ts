@@ -1,0 +1,33 @@
+import type { PluginRecord } from '#shared/ipc';
+import { isActiveInProject } from '#shared/projects';
+
+/** Keys that run a command of a plugin while the window is in front. */
+export interface PluginShortcut {
+  pluginId: string;
+  pluginName: string;
+  /** The plugin's setting that holds the keys. */
+  key: string;
+  title: string;
+  command: string;
+  binding: string | undefined;
+  defaultBinding: string | undefined;
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** Those of the plugins that are active in a project, in their order. */
+export const pluginShortcutsIn = (
+  plugins: readonly PluginRecord[],
+  projectPath: string | undefined,
+): PluginShortcut[] =>
+  plugins
+    .filter((plugin) => isActiveInProject(plugin, projectPath))
+    .flatMap(({ id: pluginId, name: pluginName = pluginId, settings = [] }) =>
+      settings.flatMap((setting) => {
+        if (setting.type !== 'shortcut') return [];
+        const { key, title, command, value } = setting;
+        const defaultBinding = textOf(setting.default);
+        const binding = textOf(value) ?? defaultBinding;
+        return { pluginId, pluginName, key, title, command, binding, defaultBinding };
+      }),
+    );
