@@ -79,7 +79,7 @@ async function assemble() {
   });
   createSidecarEquipment({
     ...common,
-    getPlugins: () => ({}) as never,
+    loadNewPlugin: async () => {},
     getAgentHostBridge: () => ({}) as never,
     events,
     sendToRenderer: () => {},

@@ -25,37 +25,52 @@ export async function startWholeApplication(
     TESSARY_SERVICE_KEY_FILE: service.keyFile,
     TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
   });
-  let tellEnded = () => {};
-  const ended = new Promise<void>((resolve) => {
-    tellEnded = resolve;
-  });
-  const shell = createShell({
-    applicationPath: programs,
-    resourcesPath: join(process.cwd(), 'resources'),
-    headless: true,
-    endProcess: tellEnded,
-    ...prepare(folder.path),
-  });
-  // The service's address is read when its rules are loaded.
-  const { createApplication } = await import('../../src/main/composition/application.ts');
-  const application = createApplication({ shell, programs, env: process.env });
-  await new Promise((booted, failed) => {
-    application.start(booted).catch(failed);
-  });
-  const page = application.state.mainWindow?.page;
-  if (!page) throw new Error('there is no window');
-  return {
-    application,
-    page,
-    shell,
+  /** Starts the application with what earlier runs have left in its folder. */
+  async function run() {
+    let tellEnded = () => {};
+    const ended = new Promise<void>((resolve) => {
+      tellEnded = resolve;
+    });
+    const shell = createShell({
+      applicationPath: programs,
+      resourcesPath: join(process.cwd(), 'resources'),
+      headless: true,
+      endProcess: tellEnded,
+      ...prepare(folder.path),
+    });
+    // The service's address is read when its rules are loaded.
+    const { createApplication } = await import('../../src/main/composition/application.ts');
+    const application = createApplication({ shell, programs, env: process.env });
+    await new Promise((booted, failed) => {
+      application.start(booted).catch(failed);
+    });
+    const page = application.state.mainWindow?.page;
+    if (!page) throw new Error('there is no window');
+    return {
+      application,
+      page,
+      shell,
+      async quit() {
+        shell.application.quit();
+        await ended;
+        await shell.dispose();
+      },
+    };
+  }
+  const whole = {
+    ...(await run()),
     service,
     folder: folder.path,
+    /** Quits, and starts again: `application`, `page` and `shell` are new ones then. */
+    async restart() {
+      await whole.quit();
+      Object.assign(whole, await run());
+    },
     async end() {
-      shell.application.quit();
-      await ended;
-      await shell.dispose();
+      await whole.quit();
       await service.stop();
       folder.remove();
     },
   };
+  return whole;
 }

@@ -50,8 +50,7 @@ it('opens its window and says what is wrong when host-core cannot start', async 
   expect(application.state.mainWindow?.isVisible).toBe(true);
   expect(report.hostStatus).toMatchObject({ ok: false, component: 'host', fatal: true });
   await expect(application.invokeInternal('pluginList')).rejects.toMatchObject({
-    errorCode: 'UNSUPPORTED',
-    message: 'The use of plugins is not available yet',
+    errorCode: 'HOST_UNAVAILABLE',
   });
 });
 

@@ -78,9 +78,7 @@ function setUp(
     builtinSkills: createBuiltinSkills('/nowhere'),
     agentExtensions: {} as AgentExtensionBridge,
     contributions,
-    getPlugins: () => {
-      throw new Error('no plugin is loaded here');
-    },
+    loadNewPlugin: async () => {},
     sessionProjects: createSessionProjects(fakeBackends(() => host)),
     pluginActiveInProject: () => true,
     browserHost,

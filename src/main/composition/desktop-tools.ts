@@ -14,14 +14,12 @@ import {
   type AgentExtensionBridge,
   type PluginDevServices,
   type PluginDevTool,
-  type PluginRuntime,
   registerPluginDevTools,
 } from '#main/plugins';
 import type { Instructions } from '#main/prompts';
 import type { ProviderCatalogRuntime, VendorOAuth } from '#main/providers';
 import { type BuiltinSkills, createSkillTool } from '#main/skills';
 import { type DesktopTool, factsOf, type ToolName, toolNames } from '#shared/tools';
-import { record, trimmed } from '#shared/values';
 import { createExtensionBridge } from './extension-bridge.ts';
 
 /** The desktop's tools that still answer "not available yet": no agent is told of them. */
@@ -41,7 +39,7 @@ export interface SidecarEquipmentOptions {
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
-  events: Pick<MainEvents, 'plugins' | 'models'>;
+  events: Pick<MainEvents, 'models'>;
   sendToRenderer: SendToRenderer;
   instructions: Pick<Instructions, 'loadInstructionChain'>;
   providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;
@@ -49,7 +47,8 @@ export interface SidecarEquipmentOptions {
   extensions: Pick<UserExtensions, 'loadUserSkillBody' | 'activeUserSkills'>;
   builtinSkills: BuiltinSkills;
   agentExtensions: AgentExtensionBridge;
-  getPlugins(): Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin'>;
+  /** Runs a plugin that the agent has written. */
+  loadNewPlugin(path: string): Promise<void>;
   contributions: Pick<Contributions, 'find' | 'list'>;
   sessionProjects: Pick<SessionProjects, 'of'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -62,21 +61,11 @@ export interface SidecarEquipmentOptions {
  * the agent.
  */
 export function createSidecarEquipment(options: SidecarEquipmentOptions) {
-  const { backends, logger, dataDir, getPlugins } = options;
+  const { backends, logger, dataDir } = options;
 
   const pluginDevelopment: PluginDevServices = {
     resolveWorkspace: async (sessionId) => (await options.sessionProjects.of(sessionId)) ?? null,
-    async registerDevPlugin(path) {
-      const { plugin } = await backends.host().call('plugins.loadDev', { path });
-      return plugin?.permissions ?? [];
-    },
-    async loadPlugin(path, permissions = []) {
-      const plugins = getPlugins();
-      const manifest = await plugins.loadFromPath(path, permissions, { development: true });
-      const pluginId = trimmed(record(manifest)?.id);
-      if (pluginId) plugins.watchDevPlugin(pluginId);
-      options.events.plugins.emit({ reason: 'scaffold' });
-    },
+    loadPlugin: options.loadNewPlugin,
   };
 
   return function equipSidecar(sidecar: HostProxy): void {

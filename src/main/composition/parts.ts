@@ -33,7 +33,7 @@ import { createPhoneLink } from '#main/phone';
 import {
   type AgentExtensionBridge,
   createAgentExtensions,
-  createPluginStart,
+  type InstalledPlugins,
   type PluginRuntime,
   type PluginStart,
 } from '#main/plugins';
@@ -105,6 +105,8 @@ export interface Parts {
   reporting: Reporting;
   plugins: PluginRuntime;
   agentExtensions: AgentExtensionBridge;
+  /** The user's plugins, whether they run or not. */
+  installed: InstalledPlugins;
   pluginStart: PluginStart;
   /** What plugins have of the window and of the desktop. */
   pluginDesktop: PluginDesktop;
@@ -269,7 +271,7 @@ export function buildParts(foundation: Foundation): Parts {
     builtinSkills,
     agentExtensions,
     contributions,
-    getPlugins: () => plugins,
+    loadNewPlugin: async (path) => void (await installed.loadDev(path, 'scaffold')),
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     browserHost,
@@ -305,7 +307,7 @@ export function buildParts(foundation: Foundation): Parts {
   });
 
   // Plugins can use nearly everything, and what they add is read in `contributions`.
-  const { plugins, pluginDesktop } = composePlugins({
+  const { plugins, pluginDesktop, installed, pluginStart } = composePlugins({
     shell,
     network,
     workspace,
@@ -322,19 +324,6 @@ export function buildParts(foundation: Foundation): Parts {
     safeOpenExternal,
     contributions,
     events,
-  });
-  const pluginStart = createPluginStart({
-    backends,
-    logger,
-    plugins,
-    onListed(rows) {
-      workspace.rememberPluginScopes(rows);
-      pluginDesktop.themeInUse.expect(rows);
-    },
-    onStarted() {
-      pluginDesktop.themeInUse.settle();
-      events.plugins.emit({ reason: 'start' });
-    },
   });
 
   network.onSystemProxiesChanged(() => void turns.reconfigureSidecar().catch(() => {}));
@@ -387,6 +376,7 @@ export function buildParts(foundation: Foundation): Parts {
     reporting,
     plugins,
     agentExtensions,
+    installed,
     pluginStart,
     // What is pasted is not kept: no plugin can read it yet.
     pluginDesktop,

@@ -18,17 +18,21 @@ import {
   createBusHandlers,
   createConsent,
   createHostApi,
+  createInstalledPlugins,
   createMcpServerEntry,
   createModelHandlers,
   createNetworkHandlers,
   createPluginFiles,
   createPluginRuntime,
+  createPluginStart,
   createRegistrationHandlers,
   createSessionHandlers,
   createSkillEntry,
   createSpeechHandlers,
+  type InstalledPlugins,
   type PluginRuntime,
   type PluginRuntimeOptions,
+  type PluginStart,
 } from '#main/plugins';
 import { createOneShot } from '#main/prompts';
 import { createFileOpener } from '#main/workspace';
@@ -52,7 +56,7 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   backends: Backends;
   launch: Pick<SessionLaunchRuntime, 'resolveChatModel'>;
   network: Pick<Network, 'pluginDispatcher'>;
-  workspace: Pick<CurrentWorkspace, 'getCurrentWorkspacePath' | 'groups'>;
+  workspace: Pick<CurrentWorkspace, 'getCurrentWorkspacePath' | 'groups' | 'rememberPluginScopes'>;
   sessionProjects: Pick<SessionProjects, 'of'>;
   state: MainProcessState;
   ends: Ends;
@@ -70,6 +74,8 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
 export function composePlugins(options: PluginsOptions): {
   plugins: PluginRuntime;
   pluginDesktop: PluginDesktop;
+  installed: InstalledPlugins;
+  pluginStart: PluginStart;
 } {
   const { shell, logger, state, ends, events, contributions, sendToRenderer, backends } = options;
   const { dataDir, workspace } = options;
@@ -132,7 +138,9 @@ export function composePlugins(options: PluginsOptions): {
     audit,
     onCrash({ pluginId, name, ...data }) {
       logger.app('plugin', 'error', 'plugin crashed', { pluginId, data });
-      toast(texts().text('pluginNotice.crashed', { name }));
+      const message = texts().text('pluginNotice.crashed', { name });
+      toast(message);
+      installed.noteFault(pluginId, message);
       events.plugins.emit({ reason: 'crash', pluginId });
     },
     onEnded() {},
@@ -150,6 +158,7 @@ export function composePlugins(options: PluginsOptions): {
           ? text('pluginNotice.reloaded', { name })
           : text('pluginNotice.reloadFailed', { name, message }),
       );
+      if (!ok) installed.noteFault(pluginId, message);
       events.plugins.emit({ reason: 'reload', pluginId });
     },
   });
@@ -162,5 +171,23 @@ export function composePlugins(options: PluginsOptions): {
   events.appearance.event(tellAll('appearance:changed'));
   events.turns.event(tellAll('session:turnEnded'));
   events.models.event(tellAll('session:modelChanged'));
-  return { plugins, pluginDesktop };
+  const installed = createInstalledPlugins({
+    backends,
+    logger,
+    events,
+    plugins,
+    onListed(rows) {
+      workspace.rememberPluginScopes(rows);
+      pluginDesktop.themeInUse.expect(rows);
+    },
+  });
+  const pluginStart = createPluginStart({
+    logger,
+    installed,
+    onStarted() {
+      pluginDesktop.themeInUse.settle();
+      events.plugins.emit({ reason: 'start' });
+    },
+  });
+  return { plugins, pluginDesktop, installed, pluginStart };
 }

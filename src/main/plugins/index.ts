@@ -21,6 +21,8 @@ export { createMcpServerEntry } from './declared/mcp-servers.ts';
 export { createSkillEntry } from './declared/skills.ts';
 export { type AgentExtensionBridge, createAgentExtensions } from './extensions/bridge.ts';
 export { registerAgentExtensionIpc } from './extensions/requests.ts';
+export { createInstalledPlugins, type InstalledPlugins } from './installed/installed.ts';
+export { createPluginStart, type PluginStart } from './installed/start-up.ts';
 export {
   type PluginDevServices,
   type PluginDevTool,
@@ -31,7 +33,6 @@ export {
   type PluginRuntime,
   type PluginRuntimeOptions,
 } from './process/runtime.ts';
-export { createPluginStart, type PluginStart } from './process/start-up.ts';
 export { registerPluginIpc } from './requests.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';

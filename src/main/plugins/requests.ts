@@ -1,26 +1,29 @@
 import type { Contributions } from '#main/contributions';
-import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
 import type { UrlSchemes } from '#platform';
 import type { PluginRecord } from '#shared/ipc';
 import { notFound } from './api/refusal.ts';
 import type { PluginSettings } from './api/settings/settings.ts';
+import type { AgentExtensionBridge } from './extensions/bridge.ts';
+import {
+  type InstalledPluginIpcOptions,
+  registerInstalledPluginIpc,
+} from './installed/requests.ts';
 import type { PluginRuntime } from './process/runtime.ts';
 import { THEME_ASSET_SCHEME, type ThemeAssets } from './surfaces/theme-assets.ts';
 
-export interface PluginIpcOptions {
-  registrar: Pick<IpcRegistrar, 'handle'>;
-  backends: Backends;
-  events: Pick<MainEvents, 'plugins'>;
+export interface PluginIpcOptions extends InstalledPluginIpcOptions {
   schemes: Pick<UrlSchemes, 'handle'>;
-  plugins: Pick<PluginRuntime, 'find'>;
+  plugins: InstalledPluginIpcOptions['plugins'] & Pick<PluginRuntime, 'find' | 'serviceStates'>;
   contributions: Pick<Contributions, 'list'>;
+  agentExtensions: Pick<AgentExtensionBridge, 'statusForPlugin'>;
   settings: Pick<PluginSettings, 'view' | 'change'>;
   assets: Pick<ThemeAssets, 'respond'>;
 }
 
 /** Registers the requests about plugins, their settings and their themes. */
 export function registerPluginIpc(options: PluginIpcOptions): void {
-  const { registrar, backends, events, plugins, contributions, settings } = options;
+  const { registrar, events, plugins, installed, contributions, settings } = options;
+  registerInstalledPluginIpc(options);
   options.schemes.handle(THEME_ASSET_SCHEME, options.assets.respond);
 
   function requireRun(pluginId: string) {
@@ -30,12 +33,24 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
   }
 
   registrar.handle('pluginList', async () => {
-    const answer = await backends.host().call('plugins.list');
-    const withValues = answer.plugins.map(async (row): Promise<PluginRecord> => {
+    const rows = await installed.list();
+    const records = rows.map(async (row): Promise<PluginRecord> => {
       const run = row.settings?.length ? plugins.find(row.id) : undefined;
-      return run ? { ...row, settings: await settings.view(run) } : row;
+      const extensionIds = contributions
+        .list('agentExtensions')
+        .flatMap(({ id, pluginId }) => (pluginId === row.id ? id : []));
+      const fault = row.enabled && row.status !== 'error' ? installed.faultOf(row.id) : undefined;
+      return {
+        ...row,
+        ...(fault && { status: 'error', errorMessage: fault }),
+        ...(extensionIds.length > 0 && {
+          agentExtension: options.agentExtensions.statusForPlugin(extensionIds),
+        }),
+        // Without the values, the user still sees the plugin.
+        ...(run && { settings: await settings.view(run).catch(() => row.settings) }),
+      };
     });
-    return { ...answer, plugins: await Promise.all(withValues) };
+    return { plugins: await Promise.all(records) };
   });
 
   registrar.handle('pluginSettingsGet', async (pluginId) => ({
@@ -47,6 +62,7 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
     return { settings: view };
   });
 
+  registrar.handle('pluginServices', () => [...plugins.serviceStates()]);
   registrar.handle('pluginThemes', () =>
     [...contributions.list('themes')].sort((one, other) => one.id.localeCompare(other.id)),
   );

@@ -14,7 +14,6 @@ async function setUp() {
   const tools = new Map<string, LocalToolHandler>();
   const services = {
     resolveWorkspace: async (sessionId: string) => (sessionId === 'lost' ? null : project),
-    registerDevPlugin: async () => ['ui.panel'],
     loadPlugin: vi.fn(async () => {}),
   };
   registerPluginDevTools({ setLocalTool: (name, tool) => tools.set(name, tool) }, services);
@@ -35,7 +34,7 @@ it('lets the agent write, check and pack a plugin in the project', async () => {
     ok: true,
     content: `Created local.demo (Demo) from the panel-basic template in ${dir}.\nFiles: manifest.json, main.js, renderer/index.html, README.md. It is loaded as a development plugin and hot-reloads on save.`,
   });
-  expect(services.loadPlugin).toHaveBeenCalledWith(dir, ['ui.panel']);
+  expect(services.loadPlugin).toHaveBeenCalledWith(dir);
   expect(await run('PluginCheck', { directory })).toEqual({
     ok: true,
     content: 'PluginCheck passed for local.demo: 4 file(s) would be packaged.\nNo warnings.',

@@ -15,10 +15,8 @@ import { isTemplateName, TEMPLATE_NAMES } from './templates/features.ts';
 export interface PluginDevServices {
   /** The project of a session; null when it has none. */
   resolveWorkspace(sessionId: string): Promise<string | null>;
-  /** Has host-core take the folder up as a plugin, and answers what it may do. */
-  registerDevPlugin(path: string): Promise<string[]>;
-  /** Loads it, and again whenever its files change. */
-  loadPlugin(path: string, permissions?: string[]): Promise<void>;
+  /** Takes the folder up as a plugin, and runs it: now, and again whenever its files change. */
+  loadPlugin(path: string): Promise<void>;
 }
 
 /** Where a path really leads, also when it is still to be made. */
@@ -62,14 +60,11 @@ function createTools(services: PluginDevServices) {
       }
       const folder = await resolveTarget(services, call);
       const made = await scaffold({ dir: folder, template, id: trimmed(id), name: trimmed(name) });
-      const note = await services
-        .registerDevPlugin(made.dir)
-        .then((permissions) => services.loadPlugin(made.dir, permissions))
-        .then(
-          () => 'It is loaded as a development plugin and hot-reloads on save.',
-          (error) =>
-            `The files are written, but loading it failed: ${messageOf(error)}. Fix the plugin and load it from the plugins page.`,
-        );
+      const note = await services.loadPlugin(made.dir).then(
+        () => 'It is loaded as a development plugin and hot-reloads on save.',
+        (error) =>
+          `The files are written, but loading it failed: ${messageOf(error)}. Fix the plugin and load it from the plugins page.`,
+      );
       return answer(
         `Created ${made.id} (${made.name}) from the ${template} template in ${made.dir}.`,
         `Files: ${made.files.join(', ')}. ${note}`,

@@ -6,6 +6,7 @@ import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
 import {
+  type PluginFsAccess,
   type PluginFsPolicy,
   type PluginManifest,
   resolveFsAccess,
@@ -47,9 +48,12 @@ export interface PluginRuntime {
   find(pluginId: string): PluginRun | undefined;
   runs(): readonly PluginRun[];
 
-  /** Loads a plugin under development again whenever its files change. */
+  /**
+   * Loads a plugin under development again whenever its files change, also one that could not be
+   * loaded so far.
+   */
   watchDevPlugin(pluginId: string): void;
-  /** What was allowed at the last review; null when the plugin is not watched. */
+  /** What was allowed at the last review; null for all plugins but those. */
   devApproval(pluginId: string): DevelopmentApproval | null;
 
   /** Answers a call of a plugin's page: by the application, or by the plugin's own code. */
@@ -97,6 +101,28 @@ const HEAP_LIMIT = 512;
 const SHUTDOWN_MS = 3000;
 const SHUTDOWN_HOOK_MS = 1500;
 
+interface FullApproval extends DevelopmentApproval {
+  path: string;
+  /** With what was declined. */
+  asked: string[];
+}
+
+/** What a manifest asks for and the user has allowed; all of it without a list. */
+function allowedOf({ permissions }: PluginFsAccess, granted: readonly string[] | undefined) {
+  const allowed = granted && new Set(resolveFsAccess({ permissions: granted }).permissions);
+  return permissions.filter((name) => !allowed || allowed.has(name));
+}
+
+function approvalOf(
+  manifest: PluginManifest,
+  path: string,
+  granted: readonly string[] | undefined,
+): FullApproval {
+  const files = resolveFsAccess(manifest);
+  const { permissions: asked, policy: fs } = files;
+  return { path, asked, fs, permissions: allowedOf(files, granted) };
+}
+
 export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntime {
   const { contributions, dataDir, audit, limits = {} } = options;
   const invocations = createToolInvocations();
@@ -104,7 +130,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
   const services = createServices({ audit, onChange: options.onServiceChange });
   const inTurn = createInOrder<string>();
   const runs = new Map<string, PluginProcess>();
-  const approvals = new Map<string, DevelopmentApproval & { path: string; asked: string[] }>();
+  const approvals = new Map<string, FullApproval>();
   let isClosing = false;
 
   const restarts = createCrashRestarts({
@@ -141,7 +167,6 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
   ): Promise<PluginProcess> {
     const { id } = manifest;
     const files = resolveFsAccess(manifest);
-    const allowed = granted && new Set(resolveFsAccess({ permissions: granted }).permissions);
     const path = await realpath(folder);
     const pluginData = await preparePluginDataDir(dataDir, id);
     const child = options.processes.spawn(options.hostEntry, {
@@ -160,7 +185,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       dataDir: pluginData,
       isDevelopment,
       files,
-      granted: new Set(files.permissions.filter((name) => !allowed || allowed.has(name))),
+      granted: new Set(allowedOf(files, granted)),
     };
     const run = new PluginProcess(identity, {
       process: child,
@@ -278,6 +303,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       giveUpStart(id);
       return inTurn(id, () => {
         forget(id);
+        if (isDevelopment) approvals.set(id, approvalOf(manifest, path, granted));
         return start(manifest, path, granted, isDevelopment);
       });
     },
@@ -295,12 +321,8 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     runs: () => [...runs.values()],
 
     watchDevPlugin(pluginId) {
-      const run = runs.get(pluginId);
-      if (!run) return;
-      const { path, granted, files } = run;
-      const asked = files.permissions;
-      approvals.set(pluginId, { path, permissions: [...granted], asked, fs: files.policy });
-      watch.add(pluginId, path);
+      const approval = approvals.get(pluginId);
+      if (approval) watch.add(pluginId, approval.path);
     },
     devApproval(pluginId) {
       const approval = approvals.get(pluginId);

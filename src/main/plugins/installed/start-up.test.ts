@@ -1,6 +1,9 @@
 import { expect, it, vi } from 'vitest';
+import { createMainEvents } from '#main/core';
+import type { Logger } from '#main/log';
 import type { PluginRow } from '#shared/host';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
+import { createInstalledPlugins } from './installed.ts';
 import { createPluginStart } from './start-up.ts';
 
 function setUp(loadFromPath: (path: string) => Promise<never>) {
@@ -12,12 +15,17 @@ function setUp(loadFromPath: (path: string) => Promise<never>) {
     { id: 'b', enabled: true, path: '/b', source: 'dev' },
   ];
   const host = createFakeHost({ 'plugins.list': { plugins } });
-  const start = createPluginStart({
+  const logger: Pick<Logger, 'app'> = {
+    app: (_category, level, message) => log.push(`${level}: ${message}`),
+  };
+  const installed = createInstalledPlugins({
     backends: fakeBackends(() => host),
-    logger: { app: (_category, level, message) => log.push(`${level}: ${message}`) },
+    logger,
+    events: createMainEvents(),
     onListed: (rows) => log.push(`${rows.length} listed`),
-    onStarted: () => log.push('all there'),
     plugins: {
+      find: () => undefined,
+      unload: async () => {},
       loadFromPath(path, granted, options) {
         log.push(`${path} ${granted} ${options?.development}`);
         return loadFromPath(path);
@@ -25,6 +33,8 @@ function setUp(loadFromPath: (path: string) => Promise<never>) {
       watchDevPlugin: (id) => log.push(`watch ${id}`),
     },
   });
+  const onStarted = () => log.push('all there');
+  const start = createPluginStart({ logger, installed, onStarted });
   return { start, log };
 }
 

@@ -1,19 +1,16 @@
 import { availableParallelism } from 'node:os';
-import { type Backends, inTime } from '#main/core';
+import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import type { PluginRow } from '#shared/host';
-import type { PluginRuntime } from './runtime.ts';
+import type { InstalledPlugins } from './installed.ts';
 
 /** A turn does not wait longer for the tools of plugins that are still starting. */
 const PATIENCE_MS = 1000;
 
 export interface PluginStartOptions {
-  backends: Backends;
   logger: Pick<Logger, 'app'>;
-  plugins: Pick<PluginRuntime, 'loadFromPath' | 'watchDevPlugin'>;
-  /** Gets all plugins of the user in their order, before the first one is loaded. */
-  onListed(rows: PluginRow[]): void;
+  installed: Pick<InstalledPlugins, 'list' | 'follow'>;
   /** All that could be loaded are there. */
   onStarted(): void;
 }
@@ -29,7 +26,7 @@ export interface PluginStart {
 }
 
 export function createPluginStart(options: PluginStartOptions): PluginStart {
-  const { backends, logger, plugins } = options;
+  const { logger, installed } = options;
   let waiting: PluginRow[] | undefined;
   let isWanted = false;
   let loading = Promise.resolve();
@@ -37,11 +34,10 @@ export function createPluginStart(options: PluginStartOptions): PluginStart {
   const failed = (message: string, error: unknown, pluginId?: string) =>
     logger.app('plugin', 'error', message, { pluginId, data: messageOf(error) });
 
-  async function load({ id: pluginId, path, permissions, source }: PluginRow): Promise<void> {
-    const development = source === 'dev';
+  async function load({ id: pluginId }: PluginRow): Promise<void> {
     try {
-      await plugins.loadFromPath(path ?? '', permissions ?? [], { development });
-      if (development) plugins.watchDevPlugin(pluginId);
+      // The user may have switched it off meanwhile.
+      await installed.follow(pluginId);
       logger.app('plugin', 'info', 'plugin started', { pluginId });
     } catch (error) {
       failed('plugin could not be started', error, pluginId);
@@ -69,11 +65,10 @@ export function createPluginStart(options: PluginStartOptions): PluginStart {
   return {
     async list() {
       try {
-        waiting = (await backends.getHost()?.call('plugins.list'))?.plugins ?? [];
+        waiting = await installed.list();
       } catch (error) {
         return failed('plugin list failed', error);
       }
-      options.onListed(waiting);
       if (isWanted) begin();
     },
     begin,

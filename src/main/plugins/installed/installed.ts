@@ -1,0 +1,130 @@
+import type { Backends, MainEvents } from '#main/core';
+import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
+import type { PluginRow } from '#shared/host';
+import type { PluginRuntime } from '../process/runtime.ts';
+
+export interface InstalledPluginsOptions {
+  backends: Pick<Backends, 'host'>;
+  logger: Pick<Logger, 'app'>;
+  events: Pick<MainEvents, 'plugins'>;
+  plugins: Pick<PluginRuntime, 'find' | 'loadFromPath' | 'unload' | 'watchDevPlugin'>;
+  /** Gets all plugins in their order, each time they are read. */
+  onListed(rows: PluginRow[]): void;
+}
+
+/**
+ * The plugins that host-core keeps, and what runs of them here. However close upon each other the
+ * user's changes come, what runs in the end is what host-core's list says.
+ */
+export interface InstalledPlugins {
+  list(): Promise<PluginRow[]>;
+  /** Runs a plugin anew as it was listed last, or ends it when it is off or gone. */
+  follow(pluginId: string): Promise<void>;
+  /**
+   * Does that for one plugin after its change in host-core's list, and announces the change. Fails
+   * when the plugin can't be started; it stays in the list as it is now.
+   */
+  settle(reason: string, pluginId: string): Promise<void>;
+  /** The same for many at once. One that can't be started stops no other. */
+  settleAll(reason: string, pluginIds: readonly string[]): Promise<FailedStart[]>;
+  /**
+   * Runs a folder as a plugin under development, with what the user has accepted. Without a list, it
+   * keeps what it had, and a new one gets what it asks for.
+   */
+  loadDev(path: string, reason: string, grantedPermissions?: string[]): Promise<PluginRow>;
+  /** Why a plugin that is on does not run. */
+  faultOf(pluginId: string): string | undefined;
+  noteFault(pluginId: string, message: string): void;
+}
+
+export interface FailedStart {
+  id: string;
+  error: string;
+}
+
+export function createInstalledPlugins(options: InstalledPluginsOptions): InstalledPlugins {
+  const { backends, events, plugins } = options;
+  const faults = new Map<string, string>();
+  let rows: PluginRow[] = [];
+  let readings = 0;
+  let latest = 0;
+
+  async function list(): Promise<PluginRow[]> {
+    readings += 1;
+    const reading = readings;
+    const answer = await backends.host().call('plugins.list');
+    // Answers can overtake each other.
+    if (reading > latest) {
+      latest = reading;
+      rows = answer.plugins;
+      options.onListed(rows);
+    }
+    return answer.plugins;
+  }
+
+  async function start({ id, permissions = [], source }: PluginRow, path: string): Promise<void> {
+    const development = source === 'dev';
+    faults.delete(id);
+    try {
+      await plugins.loadFromPath(path, permissions, { development });
+    } catch (error) {
+      faults.set(id, messageOf(error));
+      throw error;
+    } finally {
+      // Also after a mistake: the author mends it, and the plugin runs.
+      if (development) plugins.watchDevPlugin(id);
+    }
+  }
+
+  /** The runtime does one thing after another for a plugin, in the order in which it was asked to. */
+  async function follow(pluginId: string): Promise<void> {
+    const row = rows.find(({ id }) => id === pluginId);
+    if (row?.enabled && row.path) await start(row, row.path);
+    else await plugins.unload(pluginId);
+  }
+
+  /** The page reads the list again when it hears of a change, so it hears of failures as well. */
+  async function settle(reason: string, pluginId: string): Promise<void> {
+    try {
+      await list();
+      await follow(pluginId);
+    } finally {
+      options.logger.app('plugin', 'info', 'plugin changed', { pluginId, data: { reason } });
+      events.plugins.emit({ reason, pluginId });
+    }
+  }
+
+  return {
+    list,
+    follow,
+    settle,
+
+    async settleAll(reason, pluginIds) {
+      try {
+        await list();
+        const starts = pluginIds.map(async (id): Promise<FailedStart[]> => {
+          try {
+            await follow(id);
+            return [];
+          } catch (error) {
+            return [{ id, error: messageOf(error) }];
+          }
+        });
+        return (await Promise.all(starts)).flat();
+      } finally {
+        events.plugins.emit({ reason });
+      }
+    },
+
+    async loadDev(path, reason, grantedPermissions) {
+      const params = { path, ...(grantedPermissions && { grantedPermissions }) };
+      const { plugin } = await backends.host().call('plugins.loadDev', params);
+      await settle(reason, plugin.id);
+      return plugin;
+    },
+
+    faultOf: (pluginId) => (plugins.find(pluginId) ? undefined : faults.get(pluginId)),
+    noteFault: (pluginId, message) => void faults.set(pluginId, message),
+  };
+}

@@ -1,0 +1,145 @@
+import { stat } from 'node:fs/promises';
+import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
+import { CodedError } from '#shared/errors';
+import type { PluginRow } from '#shared/host';
+import type { PluginAccessReview } from '#shared/ipc';
+import { scaffold } from '../packages/scaffold.ts';
+import { isTemplateName } from '../packages/templates/features.ts';
+import type { PluginRuntime } from '../process/runtime.ts';
+import type { InstalledPlugins } from './installed.ts';
+import {
+  addedAccess,
+  createPluginPicker,
+  type PluginPickerOptions,
+  reviewFolder,
+} from './reviews.ts';
+
+export interface InstalledPluginIpcOptions extends PluginPickerOptions {
+  registrar: Pick<IpcRegistrar, 'handle'>;
+  backends: Pick<Backends, 'host'>;
+  events: Pick<MainEvents, 'plugins'>;
+  installed: InstalledPlugins;
+  plugins: Pick<PluginRuntime, 'unload' | 'devApproval'>;
+}
+
+const CANCELED = { canceled: true } as const;
+const reviewed = (review: PluginAccessReview) => ({ canceled: false, review }) as const;
+
+/** Registers the requests by which the user takes plugins in, changes them and takes them out. */
+export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): void {
+  const { registrar, backends, events, installed, plugins } = options;
+  const { host } = backends;
+  const { settle } = installed;
+  const pick = createPluginPicker(options);
+
+  async function requireFolder(pluginId: string): Promise<PluginRow & { path: string }> {
+    const row = (await installed.list()).find(({ id }) => id === pluginId);
+    if (row?.path) return { ...row, path: row.path };
+    throw new CodedError('PLUGIN_NOT_FOUND', `plugin ${pluginId} is not installed`);
+  }
+
+  async function reviewInstall(path: string) {
+    const { review } = await host().call('plugins.review', { path });
+    return reviewed({ ...review, kind: 'install', path });
+  }
+
+  registrar.handle('pluginLoadDev', async () => {
+    const path = await pick('plugins.loadDev', { choose: 'folder' });
+    return path ? reviewed(reviewFolder(path)) : CANCELED;
+  });
+  registrar.handle('pluginLoadDevConfirm', async ({ path, grantedPermissions }) => ({
+    plugin: await installed.loadDev(path, 'loadDev', grantedPermissions),
+  }));
+
+  registrar.handle('pluginCreateFromTemplate', async ({ template }) => {
+    if (!isTemplateName(template)) throw new Error(`unknown plugin template: ${template}`);
+    const title = 'plugins.newFromTemplateTitle';
+    const dir = await pick(title, { choose: 'folder', createFolder: true });
+    if (!dir) return CANCELED;
+    const { id, name, files } = await scaffold({ dir, template });
+    return { id, name, dir, files, ...reviewed(reviewFolder(dir)) };
+  });
+
+  registrar.handle('pluginInstallFromPath', async () => {
+    const path = await pick('plugins.installPackage', { choose: 'folder' });
+    return path ? reviewInstall(path) : CANCELED;
+  });
+  registrar.handle('pluginInstallFromPackage', async () => {
+    const filters = [{ name: 'Wexa Plugin', extensions: ['wexaplug', 'zip'] }];
+    const path = await pick('plugins.installPackage', { choose: 'file', filters });
+    return path ? reviewInstall(path) : CANCELED;
+  });
+  registrar.handle('pluginInstallConfirm', async ({ path, grantedPermissions }) => {
+    const isFolder = (await stat(path)).isDirectory();
+    const answer = await host().call(
+      isFolder ? 'plugins.installFromPath' : 'plugins.installFromPackage',
+      { path, enable: true, grantedPermissions },
+    );
+    await settle('install', answer.result.plugin.id);
+    return answer;
+  });
+
+  registrar.handle('pluginReload', async (id) => {
+    const plugin = await requireFolder(id);
+    const added = plugin.source === 'dev' ? addedAccess(plugin, plugins) : [];
+    if (added.length > 0) return { plugin, review: reviewFolder(plugin.path, 'reload', added) };
+    await settle('reload', id);
+    return { plugin };
+  });
+  registrar.handle('pluginReloadConfirm', async ({ id, grantedPermissions }) => {
+    const { path } = await requireFolder(id);
+    return { plugin: await installed.loadDev(path, 'reload', grantedPermissions) };
+  });
+
+  registrar.handle('pluginEnable', async (id) => {
+    const answer = await host().call('plugins.enable', { id });
+    await settle('enable', id);
+    return answer;
+  });
+  registrar.handle('pluginDisable', async (id) => {
+    await plugins.unload(id);
+    const answer = await host().call('plugins.disable', { id });
+    await settle('disable', id);
+    return answer;
+  });
+  registrar.handle('pluginUninstall', async (id) => {
+    await plugins.unload(id);
+    const answer = await host().call('plugins.uninstall', { id });
+    await settle('uninstall', id);
+    return answer;
+  });
+
+  registrar.handle('pluginSetAutoUpdate', (change) => host().call('plugins.setAutoUpdate', change));
+  registrar.handle('pluginSetScope', async (change) => {
+    const answer = await host().call('plugins.setScope', change);
+    // Whoever uses what plugins add asks for the project each time: nothing has to start anew.
+    await installed.list();
+    events.plugins.emit({ reason: 'scope', pluginId: change.id });
+    return answer;
+  });
+
+  registrar.handle('marketRefresh', ({ force = true } = {}) =>
+    host().call('market.refresh', { force }),
+  );
+  registrar.handle('marketSearch', ({ query = '', category = '' } = {}) =>
+    host().call('market.search', { query, category }),
+  );
+  registrar.handle('marketGetDetail', (id) => host().call('market.getDetail', { id }));
+  registrar.handle('marketCancelInstall', (request) =>
+    host().call('market.cancelInstall', request),
+  );
+  registrar.handle('marketInstall', async (request) => {
+    const answer = await host().call('market.install', request);
+    await settle('market.install', answer.result.plugin.id);
+    return answer;
+  });
+  registrar.handle('marketCheckUpdates', ({ refreshRemote = true } = {}) =>
+    host().call('market.checkUpdates', { refreshRemote }),
+  );
+  registrar.handle('marketApplyUpdates', async ({ onlyAuto = true } = {}) => {
+    const answer = await host().call('market.applyUpdates', { onlyAuto });
+    const updated = answer.results.map(({ plugin }) => plugin.id);
+    const failed = await installed.settleAll('market.applyUpdates', updated);
+    return { ...answer, failed: [...answer.failed, ...failed] };
+  });
+}

@@ -1,0 +1,63 @@
+import type { AppearanceState, MainWindowState } from '#main/core';
+import type { Dialogs, OpenDialogOptions } from '#platform';
+import type { PluginRow } from '#shared/host';
+import type { PluginAccessReview } from '#shared/ipc';
+import { resolveLocale } from '#shared/locales';
+import { resolveFsAccess, widenedFsScope } from '#shared/plugins';
+import type { TextKey } from '#shared/texts';
+import { textsIn } from '#shared/translations';
+import { readDeclaredAccess } from '../process/approval.ts';
+import { readManifest } from '../process/folders.ts';
+import type { PluginRuntime } from '../process/runtime.ts';
+
+/** What the plugin in a folder wants, for the user to judge before its code runs. */
+export function reviewFolder(
+  path: string,
+  kind: PluginAccessReview['kind'] = 'load',
+  addedPermissions: string[] = [],
+): PluginAccessReview {
+  const manifest = readManifest(path);
+  const { id, name, version } = manifest;
+  const { permissions } = resolveFsAccess(manifest);
+  return { kind, path, id, name, version, permissions, addedPermissions };
+}
+
+/** What a plugin under development wants by now beyond what the user has accepted. */
+export function addedAccess(
+  { id, path = '' }: PluginRow,
+  plugins: Pick<PluginRuntime, 'devApproval'>,
+): string[] {
+  const { permissions, fs } = readDeclaredAccess(path);
+  const approval = plugins.devApproval(id);
+  if (!approval) return permissions;
+  return [
+    ...permissions.filter((name) => !approval.permissions.includes(name)),
+    ...widenedFsScope(approval.fs, fs),
+  ];
+}
+
+export interface PluginPickerOptions {
+  dialogs: Pick<Dialogs, 'open'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+}
+
+/** Lets the user choose a file or a folder, in one dialog at a time; nothing when they do not. */
+export function createPluginPicker({ dialogs, state }: PluginPickerOptions) {
+  let isOpen = false;
+  return async (
+    title: TextKey,
+    options: Omit<OpenDialogOptions, 'title'>,
+  ): Promise<string | undefined> => {
+    if (isOpen) return undefined;
+    isOpen = true;
+    try {
+      const { text } = textsIn(resolveLocale(state.updaterLocale));
+      const window = state.mainWindow;
+      const owner = window && !window.isDestroyed ? window : undefined;
+      const { paths } = await dialogs.open({ ...options, title: text(title) }, owner);
+      return paths[0];
+    } finally {
+      isOpen = false;
+    }
+  };
+}
