@@ -48,6 +48,7 @@ async function assemble() {
     '#main/prompts'
   );
   const { createBrowserHost } = await import('#main/browser');
+  const { createDock } = await import('#main/plugins');
   const { createSidecarEquipment } = await import('../../src/main/composition/desktop-tools.ts');
   const { createBuiltinSkills } = await import('#main/skills');
 
@@ -86,7 +87,7 @@ async function assemble() {
     vendorOAuth: providers.createVendorOAuth(),
     extensions: launches,
     agentExtensions: {} as never,
-    browserHost: createBrowserHost({ events }),
+    browserHost: createBrowserHost({ events, dock: createDock() }),
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };

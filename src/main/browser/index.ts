@@ -1,4 +1,5 @@
 import type { MainEvents } from '#main/core';
+import type { BrowserTabs, DockedPlace } from '#main/plugins';
 
 export { createBrowserPreviewTool } from './preview-tool.ts';
 
@@ -8,10 +9,12 @@ export interface BrowserHostOptions {
    * them any more.
    */
   events: Pick<MainEvents, 'mainWindow'>;
+  /** Where the view stands whose plugin draws the frame of the pages. */
+  dock: DockedPlace;
 }
 
 /** The built-in browser, whose pages are tabs of the main window's work panel. */
-export interface BrowserHost {
+export interface BrowserHost extends BrowserTabs {
   /** Whether it can show a file of a session's project, or why not, in words for the agent. */
   previewWorkspaceFile(
     sessionId: string,
@@ -23,6 +26,8 @@ export interface BrowserHost {
 /** Until it is built, it shows nothing. */
 export function createBrowserHost(_: BrowserHostOptions): BrowserHost {
   return {
+    choose() {},
+    close() {},
     previewWorkspaceFile: () => ({
       ok: false,
       content:

@@ -7,6 +7,7 @@ import { HostProxy } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
 import { createMainEvents, createSessionProjects, tellPage } from '#main/core';
 import type { AgentExtensionBridge } from '#main/plugins';
+import { createDock } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
@@ -175,7 +176,7 @@ it('opens a page of the project, and nothing else, in the browser', async () => 
   ]);
 
   const without = setUp(session, {
-    browserHost: createBrowserHost({ events: createMainEvents() }),
+    browserHost: createBrowserHost({ events: createMainEvents(), dock: createDock() }),
   });
   expect(await without.tool('BrowserPreview', { path: 'index.html' })).toMatchObject({
     ok: false,

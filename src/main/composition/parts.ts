@@ -33,6 +33,7 @@ import { createPhoneLink } from '#main/phone';
 import {
   type AgentExtensionBridge,
   createAgentExtensions,
+  createDock,
   type InstalledPlugins,
   type PluginRuntime,
   type PluginStart,
@@ -181,7 +182,8 @@ export function buildParts(foundation: Foundation): Parts {
   ends.add('ending the back ends', () => remoteHosts.closeAll());
   const voice = createVoiceService();
   ends.add('withdrawing from the desktop', () => voice.dispose());
-  const browserHost = createBrowserHost({ events });
+  const dock = createDock();
+  const browserHost = createBrowserHost({ events, dock });
   const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());

@@ -34,5 +34,7 @@ export {
   type PluginRuntimeOptions,
 } from './process/runtime.ts';
 export { registerPluginIpc } from './requests.ts';
+export { createDock } from './surfaces/dock.ts';
+export type { BrowserTabs, DockedPlace } from './surfaces/docked-view.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';

@@ -1,6 +1,5 @@
 import type { Rectangle } from '../contract/geometry.ts';
-import type { PageOptions } from '../contract/pages.ts';
-import type { EmbeddedView, EmbeddedViews } from '../contract/windows.ts';
+import type { EmbeddedView, EmbeddedViews, ViewOptions } from '../contract/windows.ts';
 import type { NativeWindow } from '../support/native-window.ts';
 import type { NativeView, WindowSystem } from './desktop/window-system.ts';
 import type { ChromiumPage } from './page/page.ts';
@@ -16,9 +15,10 @@ export class ChromiumView implements EmbeddedView {
   #parent: NativeWindow | undefined;
   #stack: ViewStack | undefined;
   #bounds = NOWHERE;
+  #holes: readonly Rectangle[] = [];
   #isVisible = true;
 
-  constructor(options: PageOptions, pages: ChromiumPages, system: () => WindowSystem) {
+  constructor(options: ViewOptions, pages: ChromiumPages, system: () => WindowSystem) {
     const { page, end } = pages.create<NativeView>({
       options,
       appearance: () => ({ canBeClosed: false, title: '', frame: 'none' }),
@@ -45,6 +45,11 @@ export class ChromiumView implements EmbeddedView {
     this.#show();
   }
 
+  setHoles(holes: readonly Rectangle[]): void {
+    this.#holes = holes;
+    this.#show();
+  }
+
   setVisible(visible: boolean): void {
     this.#isVisible = visible;
     this.#show();
@@ -67,7 +72,7 @@ export class ChromiumView implements EmbeddedView {
 
   #show(): void {
     const parent = this.#isVisible ? this.#parent : undefined;
-    if (!this.page.isDestroyed) this.#native?.place(parent, this.#bounds);
+    if (!this.page.isDestroyed) this.#native?.place(parent, this.#bounds, this.#holes);
   }
 }
 

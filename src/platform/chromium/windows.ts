@@ -1,7 +1,13 @@
 import process from 'node:process';
 import type { Displays, Rectangle } from '../contract/geometry.ts';
-import type { Page, PageOptions } from '../contract/pages.ts';
-import type { EmbeddedView, ShellWindow, WindowOptions, Windows } from '../contract/windows.ts';
+import type { Page } from '../contract/pages.ts';
+import type {
+  EmbeddedView,
+  ShellWindow,
+  ViewOptions,
+  WindowOptions,
+  Windows,
+} from '../contract/windows.ts';
 import { centred } from '../support/displays.ts';
 import { Emitter } from '../support/emitter.ts';
 import type { NativeWindow } from '../support/native-window.ts';
@@ -60,6 +66,9 @@ export class ChromiumWindows implements Windows {
   }
   get canHide(): boolean {
     return this.#system().canHide;
+  }
+  get canEmbed(): boolean {
+    return this.#system().canEmbed;
   }
 
   ofPage(page: Page): ShellWindow | undefined {
@@ -129,7 +138,7 @@ export class ChromiumWindows implements Windows {
     return { window, page };
   }
 
-  createView(options: PageOptions): EmbeddedView {
+  createView(options: ViewOptions): EmbeddedView {
     return new ChromiumView(options, this.#pages, this.#system);
   }
 }

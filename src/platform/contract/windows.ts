@@ -102,11 +102,23 @@ export interface ShellWindow {
   readonly views: EmbeddedViews;
 }
 
+export interface ViewOptions extends PageOptions {
+  /** "#rrggbb", shown until the page has painted. */
+  backgroundColor?: string;
+  /** What the view is called where it has to have a window of its own. */
+  title?: string;
+}
+
 /** A page that is drawn over the page of a window. It outlives the window. */
 export interface EmbeddedView {
   readonly page: Page;
   /** In pixels of the window's content, whatever the zoom of its page. */
   setBounds(bounds: Rectangle): void;
+  /**
+   * Where the window's own page shows through and takes the clicks, such as a menu that lies over
+   * the view. In the same pixels as the bounds.
+   */
+  setHoles(holes: readonly Rectangle[]): void;
   setVisible(visible: boolean): void;
   destroy(): void;
 }
@@ -122,7 +134,9 @@ export interface Windows {
   create(options: WindowOptions): ShellWindow;
   /** Whether a hidden window is out of sight: some desktops can only minimise it. */
   readonly canHide: boolean;
-  createView(options: PageOptions): EmbeddedView;
+  createView(options: ViewOptions): EmbeddedView;
+  /** Whether views stand in windows. Where they can't, each has a window of its own while it shows. */
+  readonly canEmbed: boolean;
   readonly all: readonly ShellWindow[];
   /** The window whose own page this is. */
   ofPage(page: Page): ShellWindow | undefined;

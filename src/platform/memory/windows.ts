@@ -6,6 +6,7 @@ import type {
   EmbeddedView,
   EmbeddedViews,
   ShellWindow,
+  ViewOptions,
   WindowOptions,
   Windows,
 } from '../contract/windows.ts';
@@ -93,6 +94,7 @@ export class MemoryWindows implements Windows {
   readonly #allClosed = new Emitter();
   readonly onPageCreated = this.#pageCreated.event;
   canHide = true;
+  canEmbed = true;
   readonly onAllClosed = this.#allClosed.event;
   #all: MemoryWindow[] = [];
   #lastId = 0;
@@ -162,10 +164,10 @@ export class MemoryWindows implements Windows {
     return window;
   }
 
-  createView(options: PageOptions): EmbeddedView & { page: MemoryPage } {
+  createView(options: ViewOptions): EmbeddedView & { page: MemoryPage } {
     const page = this.#page(options, () => page.destroyed());
     this.#pageCreated.emit(page);
-    return { page, setBounds() {}, setVisible() {}, destroy: () => page.close() };
+    return { page, setBounds() {}, setHoles() {}, setVisible() {}, destroy: () => page.close() };
   }
 
   #page(options: PageOptions, end: () => void): MemoryPage {

@@ -24,6 +24,7 @@ const windowOf = async (protocol: ProtocolSession, { id }: NewTarget): Promise<n
 export class VisibleWindows implements WindowSystem {
   readonly drawsFrames = true;
   readonly canHide = false;
+  readonly canEmbed = false;
 
   async open(
     { browser, address, session, take }: OpenOptions,
@@ -49,6 +50,7 @@ export class VisibleWindows implements WindowSystem {
 export class HeadlessWindows implements WindowSystem {
   readonly drawsFrames = false;
   readonly canHide = true;
+  readonly canEmbed = true;
   /** The browser's names for the sessions, by partition. */
   readonly #contexts = new WeakMap<ProtocolSession, Map<string, Promise<string>>>();
 

@@ -24,8 +24,8 @@ export interface OpenOptions {
 
 /** A page without a window of its own. */
 export interface NativeView {
-  /** Shows it in a window, above what is there; or nowhere. */
-  place(parent: NativeWindow | undefined, bounds: Rectangle): void;
+  /** Shows it in a window, above what is there and save the holes; or nowhere. */
+  place(parent: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void;
 }
 
 /** How this desktop opens windows of the browser and moves them about. One opens at a time. */
@@ -34,6 +34,8 @@ export interface WindowSystem {
   readonly drawsFrames: boolean;
   /** Whether a hidden window is gone from the taskbar, too. */
   readonly canHide: boolean;
+  /** Whether views stand in windows, and not beside them. */
+  readonly canEmbed: boolean;
   /** Opens a window that nobody sees yet, its page held back. */
   open(
     opening: OpenOptions,

@@ -1,9 +1,12 @@
 import type { Unsubscribe } from '../../../contract/events.ts';
-import type { Rectangle } from '../../../contract/geometry.ts';
+import { type Rectangle, uncoveredParts } from '../../../contract/geometry.ts';
 import type { NativeWindow } from '../../../support/native-window.ts';
 import type { NativeView } from '../window-system.ts';
 import type { XServer } from './server.ts';
 import { X11Window } from './x11-window.ts';
+
+/** Larger than any window. */
+const WHOLE: Rectangle = { x: 0, y: 0, width: 32_767, height: 32_767 };
 
 /** A window of the browser that stands inside another one, where no window manager sees it. */
 export class X11View implements NativeView {
@@ -14,6 +17,7 @@ export class X11View implements NativeView {
   #parent: X11Window | undefined;
   #unfollow: Unsubscribe = () => {};
   #place: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
+  #hasHoles = false;
 
   constructor(server: XServer, id: number, limbo: number, scale: number) {
     this.#server = server;
@@ -22,7 +26,7 @@ export class X11View implements NativeView {
     this.#scale = scale;
   }
 
-  place(window: NativeWindow | undefined, bounds: Rectangle): void {
+  place(window: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void {
     const { client } = this.#server;
     const parent = window instanceof X11Window ? window : undefined;
     const pixels = (own: number) => Math.round(own * this.#scale);
@@ -32,6 +36,14 @@ export class X11View implements NativeView {
       width: Math.max(1, pixels(bounds.width)),
       height: Math.max(1, pixels(bounds.height)),
     };
+    this.#cutOut(
+      holes.map(({ x, y, width, height }) => ({
+        x: pixels(x) - this.#place.x,
+        y: pixels(y) - this.#place.y,
+        width: pixels(width),
+        height: pixels(height),
+      })),
+    );
     if (parent !== this.#parent) {
       this.#unfollow();
       this.#parent = parent;
@@ -43,6 +55,14 @@ export class X11View implements NativeView {
     client.ConfigureWindow(this.#id, { ...this.#place, stackMode: 0 });
     client.MapWindow(this.#id);
     this.#tellPlace();
+  }
+
+  /** The parts stay as they are when the window grows, so there are none without a hole. */
+  #cutOut(holes: readonly Rectangle[]): void {
+    if (holes.length === 0 && !this.#hasHoles) return;
+    this.#hasHoles = holes.length > 0;
+    const parts = this.#hasHoles ? uncoveredParts(this.#place, holes) : [WHOLE];
+    this.#server.setShape(this.#id, parts);
   }
 
   /** The browser has to know where on the screen its own menus belong. */

@@ -20,6 +20,7 @@ const WINDOW_TIME = 10_000;
 export class X11Windows implements WindowSystem {
   readonly drawsFrames = false;
   readonly canHide = true;
+  readonly canEmbed = true;
   readonly #server: XServer;
   readonly #applicationName: () => string;
   readonly #scale: () => number;
