@@ -21,6 +21,18 @@ const FILES = {
           planSafeActions: ['look'],
           schema: { type: 'object', properties: { action: { enum: ['look', 'change'] } } },
         });
+        await tool('study', async () => {
+          const time = '2026-05-01T10:00:00Z';
+          const chat = { title: 'From the mail', createdAt: time, updatedAt: time };
+          const messages = [{ role: 'user', content: 'Ahoy', createdAt: time }];
+          await wexa.session.import({ source: 'mail', externalId: '7', ...chat, messages });
+          const { sessions } = await wexa.session.list();
+          const [model] = await wexa.models.list();
+          const question = { role: 'user', content: 'say fair winds' };
+          const { text } = await wexa.agent.complete({ modelKey: model.key, messages: [question] });
+          const { turns } = await wexa.usage.listTurns();
+          return [sessions.map(({ title }) => title), text, turns.length > 0].join(' | ');
+        });
         await tool('context', async () => (await wexa.session.getLlmContext()).messages.length);
       },
     };`,
@@ -56,9 +68,15 @@ const FILES = {
       'agent.extension',
       'mcp.server.local',
       'session.read',
+      'session.read.own',
+      'session.import',
+      'models.list',
+      'agent.complete',
+      'usage.read',
     ],
     contributes: {
       skills: ['guide.md'],
+      sessionSources: [{ id: 'mail' }],
       agentExtensions: ['extension.js'],
       mcpServers: [{ id: 'sounding', transport: 'stdio', command: 'node', args: ['server.js'] }],
     },
@@ -100,6 +118,13 @@ it('gives the agent what a plugin declares and registers', async () => {
   await expectResult('Look at the moon.');
   await prompt('use context with {}');
   await expectResult('plugin_demo_harbour_context');
+});
+
+it("lets a plugin bring chats, ask the user's models and count turns", async () => {
+  await prompt('use study with {}');
+  await expectResult('From the mail | fair winds | true');
+  const { sessions } = await whole.application.invokeInternal('sessionList');
+  expect(sessions.map(({ title }) => title)).toContain('From the mail');
 });
 
 it('tells a tool when the user stops the turn', async () => {
