@@ -120,10 +120,11 @@ describe('MCP servers', () => {
   function createClient({ server }: McpClientOptions): McpClient {
     const tools = [{ name: 'find-page', inputSchema: { type: 'object' } }];
     return {
-      connect: () =>
-        server.id === 'slow'
-          ? new Promise((resolve) => (connectSlow = () => resolve(tools)))
-          : Promise.resolve(tools),
+      async connect() {
+        if (server.id === 'slow') await new Promise<void>((resolve) => (connectSlow = resolve));
+        if (server.id === 'last') await new Promise(setImmediate);
+        return tools;
+      },
       callTool: async (...call: unknown[]) => call,
       close: async () => void closed.push(server.id),
     } as unknown as McpClient;
@@ -159,6 +160,11 @@ describe('MCP servers', () => {
     connectSlow();
     await new Promise(setImmediate);
     expect(toolNames()).toEqual([]);
+  });
+
+  it('offers their tools in the same order every time', async () => {
+    await enter(plugin({ mcpServers: [stdio('last'), stdio('b')] }, 'mcp.server.local').run);
+    expect(toolNames()).toEqual(['plugin_com_acme_last_find_page', 'plugin_com_acme_b_find_page']);
   });
 
   it('takes no tool from another plugin whose name comes out the same', async () => {

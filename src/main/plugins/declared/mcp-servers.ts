@@ -103,15 +103,17 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     });
   }
 
-  /** The client has logged why a connection failed. The plugin runs without these tools. */
+  /** Answers what enters the server's tools. The client has logged why there are none. */
   async function connect(
     run: PluginRun,
     server: PluginMcpServer,
     client: McpClient,
-  ): Promise<void> {
+  ): Promise<() => void> {
     const tools = await client.connect().catch(() => []);
-    if (run.ended.aborted) return;
-    for (const tool of tools) addTool(run, server, client, tool);
+    return () => {
+      if (run.ended.aborted) return;
+      for (const tool of tools) addTool(run, server, client, tool);
+    };
   }
 
   return async (run: PluginRun): Promise<void> => {
@@ -119,7 +121,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     if (declared.length === 0) return;
     const settings = await readSettings(run).catch(() => ({}));
     run.ended.throwIfAborted();
-    const connecting: Promise<void>[] = [];
+    const connecting: Promise<() => void>[] = [];
     for (const server of declared) {
       if (connecting.length === most) {
         skipped(run, 'LIMIT_EXCEEDED', { count: declared.length - most });
@@ -133,5 +135,8 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
       }
     }
     await inTime(Promise.all(connecting), patienceMs);
+    // Whichever answered first, their tools come in the manifest's order: another one would cost the
+    // model's cache.
+    for (const connected of connecting) void connected.then((enter) => enter());
   };
 }
