@@ -9,9 +9,10 @@ import { createInterface } from 'node:readline';
  * - `babbles`: prints rubbish between its messages
  * - `repeats`: answers everything twice
  * - `floods`: prints without ever ending a line, as soon as a tool is called
+ * - `shuffles`: lists its tools in another order each time
  * - `streams`: answers over HTTP with events, and leaves the stream open
  */
-export type Habit = 'silent' | 'babbles' | 'repeats' | 'floods' | 'streams';
+export type Habit = 'silent' | 'babbles' | 'repeats' | 'floods' | 'shuffles' | 'streams';
 
 interface Message {
   id?: number;
@@ -45,11 +46,15 @@ function resultOf({ method, params = {} }: Message): unknown {
   return undefined;
 }
 
+let lists = 0;
+
 function answer(message: Message, habits: readonly string[]): unknown[] {
   if (message.method === 'notifications/cancelled') cancelled.push(message.params);
   if (message.id === undefined || habits.includes('silent')) return [];
   const result = resultOf(message);
   if (result === undefined) return [];
+  const { tools } = result as { tools?: unknown[] };
+  if (tools && habits.includes('shuffles') && lists++ % 4 > 1) tools.reverse();
   const reply = { jsonrpc: '2.0', id: message.id, result };
   return habits.includes('repeats') ? [reply, reply] : [reply];
 }
@@ -79,6 +84,7 @@ export interface McpWebServer {
 export async function startMcpWebServer(
   habits: Habit[] = [],
   handle: (request: IncomingMessage, response: ServerResponse) => boolean = () => false,
+  wantedPort = 0,
 ): Promise<McpWebServer> {
   const requests: McpWebServer['requests'] = [];
   let session = 1;
@@ -109,7 +115,7 @@ export async function startMcpWebServer(
       response.end(JSON.stringify(replies.length > 1 ? replies : replies[0]));
     }
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  await new Promise<void>((resolve) => server.listen(wantedPort, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
   return {
     url: `http://127.0.0.1:${port}/mcp`,

@@ -1,7 +1,6 @@
 /** The MCP servers of the user, and the client of a single one, which plugins use, too. */
 export {
   createMcpClient,
-  type McpAuditEntry,
   type McpClient,
   type McpClientOptions,
 } from './client/client.ts';

@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { McpServerRecord } from '#shared/host';
+import { type Habit, type McpWebServer, mcpProgram, startMcpWebServer } from '#test/mcp-server';
+import { createUserMcpRuntime, type UserMcpRuntime } from './runtime.ts';
+
+const logger = { app: vi.fn() };
+const webServers: McpWebServer[] = [];
+let runtime: UserMcpRuntime;
+let token: string | undefined;
+
+beforeEach(() => {
+  token = undefined;
+  runtime = createUserMcpRuntime({ logger, readToken: async () => token });
+});
+
+afterEach(async () => {
+  await runtime.disposeAll();
+  for (const server of webServers.splice(0)) server.close();
+});
+
+async function startWeb(...habits: Habit[]): Promise<McpWebServer> {
+  const server = await startMcpWebServer(habits);
+  webServers.push(server);
+  return server;
+}
+
+const at = (id: string, { url }: Pick<McpWebServer, 'url'>): McpServerRecord => ({
+  id,
+  label: id,
+  enabled: true,
+  transport: 'http',
+  url,
+});
+const namesFor = async (project: string | null) =>
+  (await runtime.toolsForProject(project)).map(({ fullName }) => fullName);
+const handshakes = (server: McpWebServer) =>
+  server.requests.filter(({ message }) => message.method === 'initialize').length;
+const echo = (project: string) => runtime.callTool('mcp_notes_echo', { text: project }, project);
+
+it('tells of the same tools in the same words, also after a server has come back', async () => {
+  const server = await startWeb('shuffles');
+  const servers = [at('git-tools', server), at('git_tools', server)];
+  runtime.setRecords(servers, null);
+  const before = await runtime.toolsForProject(null);
+  // Both servers have the same names for theirs. A model takes each name once.
+  expect(before.map(({ fullName }) => fullName)).toEqual([
+    'mcp_git_tools_cancelled',
+    'mcp_git_tools_die',
+    'mcp_git_tools_echo',
+    'mcp_git_tools_environment',
+    'mcp_git_tools_fail',
+    'mcp_git_tools_hang',
+  ]);
+  expect(new Set(before.map(({ serverId }) => serverId))).toEqual(new Set(['git-tools']));
+  for (const record of servers) await runtime.test(record);
+  expect(JSON.stringify(await runtime.toolsForProject(null))).toBe(JSON.stringify(before));
+});
+
+it('leaves a server alone that failed, until the user tests it', async () => {
+  const server = await startWeb();
+  const { url } = server;
+  const notes = at('notes', server);
+  server.close();
+  runtime.setRecords([notes, { ...at('other', await startWeb()) }], null);
+  expect(await namesFor(null)).toContain('mcp_other_echo');
+  expect(await namesFor(null)).not.toContain('mcp_notes_echo');
+  const [status] = await runtime.readStatuses(null);
+  expect(status).toMatchObject({
+    state: 'failed',
+    message: expect.stringContaining('cannot be reached'),
+  });
+  const warnings = logger.app.mock.calls.filter(([, level]) => level === 'warn');
+  expect(warnings).toHaveLength(1);
+  const back = await startMcpWebServer([], undefined, Number(new URL(url).port));
+  webServers.push(back);
+  expect(await namesFor(null)).not.toContain('mcp_notes_echo');
+  expect(await runtime.test(notes)).toMatchObject({ state: 'ready', toolCount: 6 });
+  expect(await namesFor(null)).toContain('mcp_notes_echo');
+});
+
+it('keeps the servers of each project, whatever others have', async () => {
+  const [first, second, shared] = await Promise.all([startWeb(), startWeb(), startWeb()]);
+  runtime.setRecords([at('notes', first), at('shared', shared)], '/first');
+  runtime.setRecords([at('notes', second), at('shared', shared)], '/second');
+  await Promise.all([namesFor('/first'), namesFor('/second')]);
+  await Promise.all([echo('/first'), echo('/second')]);
+  const asked = (server: McpWebServer) => server.requests.at(-1)?.message.params?.arguments?.text;
+  expect([asked(first), asked(second)]).toEqual(['/first', '/second']);
+  expect([first, second, shared].map(handshakes)).toEqual([1, 1, 1]);
+
+  runtime.setRecords([], '/first');
+  await expect(echo('/first')).rejects.toMatchObject({ errorCode: 'TOOL_NOT_FOUND' });
+  await echo('/second');
+  runtime.forget('notes');
+  await expect(echo('/second')).rejects.toMatchObject({ errorCode: 'TOOL_NOT_FOUND' });
+});
+
+it('connects anew with another sign-in, and says when one is wanted', async () => {
+  let wanted = '';
+  const server = await startMcpWebServer([], ({ headers }, response) => {
+    if (headers.authorization === wanted) return false;
+    response.writeHead(401).end();
+    return true;
+  });
+  webServers.push(server);
+  wanted = 'Bearer new';
+  runtime.setRecords([at('notes', server)], null);
+  expect(await namesFor(null)).toEqual([]);
+  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+  token = 'new';
+  expect(await namesFor(null)).toContain('mcp_notes_echo');
+  wanted = 'Bearer newer';
+  await expect(runtime.callTool('mcp_notes_echo', {}, null)).rejects.toThrow('401');
+  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+});
+
+it('connects sixteen servers at most', async () => {
+  const server = await startWeb();
+  const seventeen = Array.from({ length: 17 }, (_, index) => at(`server-${index}`, server));
+  runtime.setRecords(seventeen, null);
+  expect(await namesFor(null)).toHaveLength(16 * 6);
+  expect(handshakes(server)).toBe(16);
+});
+
+it('ends the calls of a session that the user stops', async () => {
+  runtime.setRecords([{ id: 'notes', label: '', enabled: true, ...mcpProgram() }], null);
+  await namesFor(null);
+  const call = runtime.callTool('mcp_notes_hang', {}, null, 'session');
+  setTimeout(() => runtime.cancelSessionCalls('session'), 50);
+  await expect(call).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
+});
