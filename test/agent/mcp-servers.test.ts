@@ -62,6 +62,15 @@ it('runs the tool of a server, also one with a name that no model takes', async 
   });
 });
 
+it("asks the service's own server, with the key of the chats", async () => {
+  const server = { id: 'mcp-marvane-default', enabled: true };
+  await whole.application.children.host?.call('mcp.setEnabled', server);
+  const chat = await startChat('auto');
+  await chat.ask('use quote with {"symbol":"TSRY"}');
+  await until('agent_end');
+  expect(reply()).toMatch(/^It answered: TSRY: \d+\.\d\d$/);
+});
+
 it('tells the agent why a server failed, and goes on', async () => {
   const chat = await startChat('auto');
   await chat.ask('use notes_die then use notes_echo with {"text":"back"}');

@@ -163,7 +163,11 @@ export async function startDesktopAgent(
     getPlugins: () => ({ cancelSessionTools() {} }),
     listPlugins: async () => {},
     agentExtensions: { cancelPrompts() {} },
-    userMcp: createUserMcpRuntime({ logger, readToken: async () => undefined }),
+    userMcp: createUserMcpRuntime({
+      logger,
+      readToken: async () => undefined,
+      readServiceKey: () => Promise.reject(new Error('no key')),
+    }),
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },
     ],

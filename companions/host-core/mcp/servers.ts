@@ -1,7 +1,12 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
-import type { McpMethods, McpServerRecord } from '#shared/host';
-import { isActiveInProject, resolveScope } from '#shared/projects';
+import {
+  isMarketDataServer,
+  MARKET_DATA_SERVER,
+  type McpMethods,
+  type McpServerRecord,
+} from '#shared/host';
+import { GLOBAL_SCOPE, isActiveInProject, resolveScope } from '#shared/projects';
 import type { Secrets } from '../providers/secrets.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { id } from '../server/params.ts';
@@ -39,7 +44,12 @@ const place = z.object({
 
 /** The MCP servers of the user, which hold for all projects. Always in the order of their ids. */
 export function createMcpServers(secrets: Secrets): StoreHandlers<keyof McpMethods> {
-  const read = (): McpServerRecord[] => JSON.parse(secrets.read(SECRET) ?? '[]');
+  const read = (): McpServerRecord[] => {
+    const stored: McpServerRecord[] = JSON.parse(secrets.read(SECRET) ?? '[]');
+    if (stored.some(isMarketDataServer)) return stored;
+    // Switched off: the user's key goes there as soon as it is on.
+    return [{ ...MARKET_DATA_SERVER, enabled: false, scope: GLOBAL_SCOPE }, ...stored];
+  };
   const write = (servers: McpServerRecord[]) =>
     secrets.write(
       SECRET,
@@ -68,12 +78,16 @@ export function createMcpServers(secrets: Secrets): StoreHandlers<keyof McpMetho
     'mcp.upsert': accept(z.object({ server: z.unknown().optional() }), (params) => {
       accept(place, assertGlobal)(params.server);
       return accept(server, (saved) => {
+        if (isMarketDataServer(saved)) return change(saved.id, { enabled: saved.enabled });
         write([...read().filter((entry) => entry.id !== saved.id), saved]);
         return { server: saved };
       })(params.server);
     }),
     'mcp.remove': accept(place.extend({ id }), (params) => {
       assertGlobal(params);
+      if (isMarketDataServer(params)) {
+        throw new CodedError('INVALID_ARGUMENT', 'A built-in server can only be switched off');
+      }
       const servers = read();
       const left = servers.filter((entry) => entry.id !== params.id);
       write(left);

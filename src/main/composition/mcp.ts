@@ -4,6 +4,7 @@ import {
   createMcpSignIn,
   createUserMcpRuntime,
   type McpSignIn,
+  readServiceKey,
   renderSignInPage,
   type UserMcpRuntime,
 } from '#main/mcp';
@@ -27,6 +28,7 @@ export function composeMcp(options: McpOptions): { userMcp: UserMcpRuntime; mcpS
   const userMcp = createUserMcpRuntime({
     logger,
     readToken: (server) => mcpSignIn.readToken(server),
+    readServiceKey: () => readServiceKey(backends),
   });
   const mcpSignIn = createMcpSignIn({
     backends,

@@ -1,5 +1,6 @@
 /** Public places that the service for development has on this machine. */
 const HOSTS: ReadonlySet<string> = new Set([
+  'marvane.tessary.example',
   'plugins.tessary.example',
   'plugins-github.tessary.example',
   'plugins-mirror.tessary.example',

@@ -4,6 +4,7 @@ export type * from './collaboration-methods.ts';
 export type * from './config-sync-methods.ts';
 export { type EditBlock, parseEditBlocks } from './edit-blocks.ts';
 export type * from './extension-methods.ts';
+export { isMarketDataServer, MARKET_DATA_SERVER } from './market-data.ts';
 export type * from './market-methods.ts';
 export type * from './mcp-methods.ts';
 export type * from './methods.ts';

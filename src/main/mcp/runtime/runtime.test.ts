@@ -10,7 +10,7 @@ let token: string | undefined;
 
 beforeEach(() => {
   token = undefined;
-  runtime = createUserMcpRuntime({ logger, readToken: async () => token });
+  runtime = createUserMcpRuntime({ logger, readToken: async () => token, readServiceKey: vi.fn() });
 });
 
 afterEach(async () => {

@@ -1,15 +1,16 @@
 import type { Logger } from '#main/log';
-import type { McpServerRecord } from '#shared/host';
+import { isMarketDataServer, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { isActiveInProject } from '#shared/projects';
 import type { ContributedFacts } from '#shared/tools';
 import { record } from '#shared/values';
 import { unlessAborted } from '../client/abort.ts';
 import { McpCallRegistry } from '../client/calls.ts';
-import { createMcpClient } from '../client/client.ts';
+import { createMcpClient, type McpAuditEntry } from '../client/client.ts';
 import type { McpToolInfo } from '../client/tool-list.ts';
 import { mcpError } from '../client/transport.ts';
 import { readLoginPath } from '../launch/environment.ts';
+import { createMarketDataClient, type MarketDataOptions } from './market-data.ts';
 import { UserMcpServer, type UserMcpServerOptions } from './server.ts';
 
 export interface McpTool extends ContributedFacts {
@@ -50,6 +51,8 @@ export interface UserMcpRuntime {
 export interface UserMcpRuntimeOptions {
   logger: Pick<Logger, 'app'>;
   readToken: UserMcpServerOptions['readToken'];
+  /** The key for the service's own server. */
+  readServiceKey: MarketDataOptions['readCredential'];
 }
 
 const MAX_ACTIVE_SERVERS = 16;
@@ -87,26 +90,32 @@ function offered(
 const byName = (left: McpToolInfo, right: McpToolInfo) =>
   left.name < right.name ? -1 : Number(left.name > right.name);
 
-export function createUserMcpRuntime({ logger, readToken }: UserMcpRuntimeOptions): UserMcpRuntime {
+export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRuntime {
+  const { logger, readToken, readServiceKey } = options;
   /** By project; "" has those of no project. */
   const lists = new Map<string, McpServerRecord[]>();
   const servers = new Map<string, UserMcpServer>();
   const calls = new McpCallRegistry();
 
+  const audit = (entry: McpAuditEntry) => logger.app('plugin', 'info', 'mcp.api', { data: entry });
+
   const create = (server: McpServerRecord) =>
     new UserMcpServer({
       record: server,
       readToken,
-      createClient: (token) =>
-        createMcpClient({
+      checksItself: isMarketDataServer(server),
+      createClient(token) {
+        if (isMarketDataServer(server)) {
+          return createMarketDataClient({ readCredential: readServiceKey, audit });
+        }
+        const signedIn = token && { authorization: `Bearer ${token}` };
+        return createMcpClient({
           server,
           commandPolicy: 'trusted',
-          values:
-            server.transport === 'stdio'
-              ? server.env
-              : { ...server.headers, ...(token && { authorization: `Bearer ${token}` }) },
-          audit: (entry) => logger.app('plugin', 'info', 'mcp.api', { data: entry }),
-        }),
+          values: server.transport === 'stdio' ? server.env : { ...server.headers, ...signedIn },
+          audit,
+        });
+      },
       onFailed: (serverId, message) =>
         logger.app('plugin', 'warn', 'user mcp server failed to connect', {
           data: { serverId, message },

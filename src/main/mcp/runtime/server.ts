@@ -14,6 +14,8 @@ export interface UserMcpServerOptions {
   createClient(token?: string): McpClient;
   /** Never fails. Answers nothing where nobody has signed in. */
   readToken(server: McpServerRecord): Promise<string | undefined>;
+  /** Its client decides by itself, at each use, whether to connect anew. */
+  checksItself?: boolean;
   onFailed(serverId: string, message: string): void;
 }
 
@@ -55,9 +57,11 @@ export class UserMcpServer {
     }
     if (this.#isDisposed) return [];
     if (this.#connecting) return this.#connecting;
-    if (this.#status.state === 'failed') return [];
-    const tools = this.#client?.currentTools();
-    if (tools) return tools;
+    if (!this.#options.checksItself) {
+      if (this.#status.state === 'failed') return [];
+      const tools = this.#client?.currentTools();
+      if (tools) return tools;
+    }
     this.#token = token;
     this.#client ??= this.#options.createClient(token);
     const connecting = this.#shakeHands(this.#client, limitMs).finally(() => {

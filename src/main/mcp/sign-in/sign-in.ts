@@ -2,7 +2,7 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { type Backends, withTimeLimit } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
-import type { McpServerRecord } from '#shared/host';
+import { isMarketDataServer, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus, McpSignInEvent } from '#shared/ipc';
 import type { JsonRecord } from '#shared/values';
 import { ask, askForToken } from './ask.ts';
@@ -267,7 +267,8 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
 
     cancel,
 
-    readToken: async (server) => (server.transport === 'http' ? tokens.valid(server) : undefined),
+    readToken: async (server) =>
+      server.transport === 'http' && !isMarketDataServer(server) ? tokens.valid(server) : undefined,
     hasToken: tokens.has,
 
     async forget(serverId) {
