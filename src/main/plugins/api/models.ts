@@ -13,6 +13,7 @@ import type { AppSettings } from '#shared/settings';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record, trimmed } from '#shared/values';
 import type { Handlers, HostCall } from './handler.ts';
+import { createRunLimit } from './limit.ts';
 
 const MAX_SYSTEM_CHARS = 32_768;
 const MAX_MESSAGE_CHARS = 200_000;
@@ -87,6 +88,7 @@ function createRate() {
 export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers {
   const { backends, resolveChatModel, complete, limitMs = TIME_LIMIT_MS } = options;
   const isWithinRate = createRate();
+  const limit = createRunLimit(1);
 
   function host(name: string) {
     const current = backends.getHost();
@@ -157,7 +159,9 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
 
     async 'session.getLlmContext'(call) {
       const sessionId = toolSession(call);
-      const { context } = await readContext(call, sessionId, 'session.getLlmContext');
+      const { context } = await limit(call.run, () =>
+        readContext(call, sessionId, 'session.getLlmContext'),
+      );
       const { messages, truncated } = context;
       call.audit({ ok: true, sessionId, count: messages.length, truncated });
       return context;

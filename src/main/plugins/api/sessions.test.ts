@@ -29,7 +29,8 @@ const answers: Record<string, object> = {
 const call = vi.fn(async (method: string, _params?: unknown) => answers[method] ?? {});
 const host = { isAvailable: () => true, call } as unknown as HostClient;
 const need = vi.fn();
-const caller = { run: { id: 'a.b', manifest }, need } as unknown as HostCall;
+const run = { id: 'a.b', manifest, ended: new AbortController().signal };
+const caller = { run, need } as unknown as HostCall;
 const events = createMainEvents();
 const heard: unknown[] = [];
 events.sessions.event((news) => heard.push(news));

@@ -4,6 +4,7 @@ import type { HostClient, PluginSessionMethods } from '#shared/host';
 import { resolvePluginLocalizedString } from '#shared/plugins';
 import { type JsonRecord, record, trimmed } from '#shared/values';
 import type { Handler, Handlers, HostCall } from './handler.ts';
+import { createRunLimit } from './limit.ts';
 import {
   isGiven,
   isShortText,
@@ -30,6 +31,7 @@ export type SessionHandlers = Omit<Handlers<'session'>, 'session.getLlmContext'>
  */
 export function createSessionHandlers(options: SessionHandlerOptions): SessionHandlers {
   const { backends, events, getLocale } = options;
+  const limit = createRunLimit(1);
 
   function host(): HostClient {
     const current = backends.getHost();
@@ -70,29 +72,33 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
     if (isPlaced) call.need('project.create');
   }
 
-  const own =
-    (method: 'plugin.session.get' | 'plugin.session.listMessages'): Handler =>
-    (call, given) =>
-      ask(method, call, readSessionInput(given));
+  /** Chats can be large, and are looked through in this process. */
+  const limited =
+    (handler: Handler): Handler =>
+    (call, ...args) =>
+      limit(call.run, async () => handler(call, ...args));
+
+  const own = (method: 'plugin.session.get' | 'plugin.session.listMessages') =>
+    limited((call, given) => ask(method, call, readSessionInput(given)));
 
   return {
-    async 'session.import'(call, given) {
+    'session.import': limited(async (call, given) => {
       const input = readImportedSession(given);
       needProjects(call, [input]);
       const session: JsonRecord = { ...input, ...declaredSource(call, input.source) };
       const answer = await ask('plugin.session.import', call, session);
       if (answer.imported) announce(call, 'plugin.session.import');
       return answer;
-    },
-    async 'session.importBatch'(call, given) {
+    }),
+    'session.importBatch': limited(async (call, given) => {
       const input = readImportedSessions(given);
       needProjects(call, input.sessions);
       const batch = { ...input, ...declaredSource(call, input.source) };
       const answer = await ask('plugin.session.importBatch', call, batch);
       if (answer.imported > 0) announce(call, 'plugin.session.importBatch');
       return answer;
-    },
-    async 'project.create'({ run }, given) {
+    }),
+    'project.create': limited(async ({ run }, given) => {
       const input = record(given);
       if (!input) throw new CodedError('INVALID_PARAMS', 'project input must be an object');
       const { path } = input;
@@ -102,26 +108,28 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
       const params = { path: path.trim(), pluginId: run.id };
       const { project } = await host().call('projects.create', params);
       return { projectId: project.id, path: project.path, name: project.name };
-    },
+    }),
 
-    'session.list'(call, given) {
+    'session.list': limited((call, given) => {
       const input = readSessionInput(given);
       const source = 'source' in input ? { source: declaredSource(call, input.source).source } : {};
       return ask('plugin.session.list', call, { ...input, ...source });
-    },
+    }),
     'session.get': own('plugin.session.get'),
     'session.listMessages': own('plugin.session.listMessages'),
-    async 'session.rename'(call, given) {
+    'session.rename': limited(async (call, given) => {
       const answer = await ask('plugin.session.rename', call, readSessionInput(given));
       if (answer.updated) announce(call, 'plugin.session.rename');
       return answer;
-    },
-    async 'session.delete'(call, given) {
+    }),
+    'session.delete': limited(async (call, given) => {
       const answer = await ask('plugin.session.delete', call, readSessionInput(given));
       if (answer.deleted) announce(call, 'plugin.session.delete');
       return answer;
-    },
+    }),
 
-    'usage.listTurns': (call, given) => ask('plugin.usage.listTurns', call, readUsageQuery(given)),
+    'usage.listTurns': limited((call, given) =>
+      ask('plugin.usage.listTurns', call, readUsageQuery(given)),
+    ),
   };
 }
