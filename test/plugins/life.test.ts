@@ -42,6 +42,18 @@ it('takes back what a plugin has registered when its load hook fails', async () 
   expect(runtime.runs()).toEqual([]);
 });
 
+it('does not wait for what a plugin brings once the plugin is to end', async () => {
+  const { runtime, write, contributions } = start({
+    declared: [() => new Promise(() => {})],
+  });
+  const loading = runtime.loadFromPath(write('a.one', tells('x')));
+  loading.catch(() => {});
+  await vi.waitFor(() => expect(contributions.list('tools')).toHaveLength(1));
+  await runtime.unload('a.one');
+  await expect(loading).rejects.toMatchObject({ errorCode: 'PLUGIN_UNLOADED' });
+  expect(contributions.list('tools')).toEqual([]);
+});
+
 it('keeps the process of a plugin from all that the gate does not see', async () => {
   const { load, tool, folder } = start();
   const secret = join(folder, 'secret');

@@ -1,4 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
+import type { Page } from '#platform';
 import { type HostApiName, hostApiFacts, hostApiNames, PLUGIN_PERMISSIONS } from '#shared/plugins';
 import { record } from '#shared/values';
 import { createPluginBench, type PluginBench } from '#test/plugin';
@@ -68,4 +69,20 @@ it('refuses what no permission opens, and what is called for a tool that is done
   });
   expect(await bench.tool('plugin_a_caller_try')).toBe('UNSUPPORTED');
   expect(await bench.tool('plugin_a_caller_late')).toBe('PLUGIN_TOOL_ABORTED');
+});
+
+it("answers a plugin's page as far as pages may ask, and has its code do the rest", async () => {
+  const answers = hostApiNames.map((name): [string, Handler] => [name, (_, ...args) => args]);
+  bench = createPluginBench({ api: Object.fromEntries(answers) as Handlers });
+  await bench.load('a.paged', {
+    permissions: ['fs.delete'],
+    module: `module.exports = { onPanelInvoke: (channel) => 'own ' + channel };`,
+  });
+  const run = bench.runtime.find('a.paged') ?? expect.fail();
+  const page = {} as Page;
+  const ask = (channel: string) =>
+    bench.runtime.callFromPage({ run, page, channel, payload: { message: 'Hi' } });
+  expect(await ask('ui.showToast')).toEqual(['Hi', undefined]);
+  await expect(ask('fs.readText')).rejects.toThrow('missing permission: fs.read');
+  expect(await ask('fs.remove')).toBe('own fs.remove');
 });

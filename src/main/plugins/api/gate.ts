@@ -4,6 +4,7 @@ import { hostApiFacts, isHostApiName, type PluginPermission } from '#shared/plug
 import type { PluginRun } from '../process/run.ts';
 import type { Handlers, HostCall, ToolInvocation } from './handler.ts';
 import type { ToolInvocations } from './invocations.ts';
+import { untilAborted } from './until-aborted.ts';
 
 /** What the log keeps of a plugin's doings. */
 export interface PluginAuditEntry {
@@ -32,15 +33,6 @@ export interface GateOptions {
 
 /** The one way from a plugin into the application. */
 export type Gate = (run: PluginRun, call: CallToPass) => unknown;
-
-/** Fails as soon as nobody waits for the result any more; the work itself may go on. */
-function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(signal.reason);
-    signal.addEventListener('abort', abort, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
-  });
-}
 
 /** Writes refusals to the log, and makes what handlers learn of a call. */
 export function createHostCalls(audit: GateOptions['audit']) {

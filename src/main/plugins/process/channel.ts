@@ -20,6 +20,10 @@ const MOST_WAITING = 5000;
 const DEAF_MS = 10_000;
 /** After an unanswered question, a process whose code still runs answers another one in this time. */
 const SIGN_OF_LIFE_MS = 5000;
+/** Code that loops would keep a core busy for ever without anybody asking it something. */
+const PULSE_MS = 60_000;
+/** Work without a pause may be meant, for so long. */
+const LONGEST_WORK_MS = 30_000;
 
 type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
 type Question = WithoutId<PluginHostInit | PluginHostCall>;
@@ -102,11 +106,11 @@ export function createChannel(options: ChannelOptions): Channel {
   process.onStderr((text) => text.trim() && log({ level: 'error', message: text.trimEnd() }));
 
   /** Any answer will do, also a refusal: code that loops gives none. */
-  async function lookForLife(): Promise<void> {
+  async function lookForLife(limitMs: number): Promise<void> {
     if (isLooking || closed) return;
     isLooking = true;
     const question = { t: 'call', method: 'service.stop', payload: { id: '' } } as const;
-    await ask(question, { limitMs: SIGN_OF_LIFE_MS }).catch((error) => {
+    await ask(question, { limitMs }).catch((error) => {
       if (stableCode(error) === 'TIMEOUT') options.onLost('it does not answer any more');
     });
     isLooking = false;
@@ -144,7 +148,7 @@ export function createChannel(options: ChannelOptions): Channel {
       }
       const timer = setTimeout(() => {
         giveUp(new CodedError('TIMEOUT', `plugin ${pluginId} did not answer ${question.t}`));
-        void lookForLife();
+        void lookForLife(SIGN_OF_LIFE_MS);
       }, limitMs ?? usualMs);
 
       waiting.set(id, settle);
@@ -156,6 +160,8 @@ export function createChannel(options: ChannelOptions): Channel {
       }
     });
   }
+
+  const pulse = setInterval(() => void lookForLife(LONGEST_WORK_MS), PULSE_MS).unref();
 
   return {
     ask,
@@ -180,6 +186,7 @@ export function createChannel(options: ChannelOptions): Channel {
       if (closed) return;
       closed = error;
       stopListening();
+      clearInterval(pulse);
       calls.stop();
       for (const settle of [...waiting.values()]) settle({ error });
     },

@@ -96,6 +96,10 @@ export class PluginProcess implements PluginRun {
     const { manifest, path } = this;
     const { id: pluginId, main } = manifest;
     await this.#channel.ask({ t: 'init', pluginId, pluginPath: path, main, manifest }, { limitMs });
+  }
+
+  /** All that it brings is there. */
+  noteStarted(): void {
     if (this.#state === 'starting') this.#state = 'running';
   }
 

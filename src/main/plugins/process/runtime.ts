@@ -10,22 +10,28 @@ import {
   type PluginFsPolicy,
   type PluginManifest,
   resolveFsAccess,
-  widenedFsScope,
 } from '#shared/plugins';
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createToolInvocations } from '../api/invocations.ts';
 import { createPageCalls, type PageCallOptions, type PageCalls } from '../api/page-calls.ts';
-import { readDeclaredAccess } from './approval.ts';
+import { untilAborted } from '../api/until-aborted.ts';
+import { requestedBeyond } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
 import { describeExit } from './exit-code.ts';
 import { createFolderWatch } from './folder-watch.ts';
-import { assertMainModule, preparePluginDataDir, readManifest, shareFolder } from './folders.ts';
+import {
+  assertMainModule,
+  preparePluginDataDir,
+  readManifest,
+  readRawManifest,
+  shareFolder,
+} from './folders.ts';
 import { PluginProcess } from './plugin-process.ts';
 import type { PluginCrash, PluginRun } from './run.ts';
 import { createServices } from './services.ts';
 
-/** What the user has allowed a plugin under development, and what its manifest asked for then. */
+/** What the user has allowed a plugin under development, and what its manifest said of files then. */
 export interface DevelopmentApproval {
   permissions: readonly string[];
   fs: PluginFsPolicy;
@@ -103,8 +109,8 @@ const SHUTDOWN_HOOK_MS = 1500;
 
 interface FullApproval extends DevelopmentApproval {
   path: string;
-  /** With what was declined. */
-  asked: string[];
+  /** With all that it asked for, also what was declined. */
+  manifest: PluginManifest;
 }
 
 /** What a manifest asks for and the user has allowed; all of it without a list. */
@@ -119,8 +125,7 @@ function approvalOf(
   granted: readonly string[] | undefined,
 ): FullApproval {
   const files = resolveFsAccess(manifest);
-  const { permissions: asked, policy: fs } = files;
-  return { path, asked, fs, permissions: allowedOf(files, granted) };
+  return { path, manifest, fs: files.policy, permissions: allowedOf(files, granted) };
 }
 
 export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntime {
@@ -169,6 +174,9 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     const files = resolveFsAccess(manifest);
     const path = await realpath(folder);
     const pluginData = await preparePluginDataDir(dataDir, id);
+    const rival = [...runs.keys()].find((other) => shareFolder(other, id));
+    if (rival) throw new Error(`PLUGIN_INVALID: manifest.id is too much like ${rival}`);
+    // No further wait up to the entry in `runs`: others start at the same time.
     const child = options.processes.spawn(options.hostEntry, {
       serviceName: `wexa-plugin-${id.replace(/[^a-zA-Z0-9._-]/g, '_')}`,
       env: {
@@ -203,6 +211,14 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     return run;
   }
 
+  /** Does not wait for an entry whose plugin has ended, and keeps nothing of it either. */
+  async function enterDeclared(run: PluginRun, enter: PluginRuntimeOptions['declared'][number]) {
+    const entering = Promise.resolve(enter(run)).finally(() => {
+      if (run.ended.aborted) contributions.release(run);
+    });
+    await untilAborted(entering, run.ended);
+  }
+
   /** Runs a plugin in place of its former run. Call it in the plugin's turn. */
   async function start(
     manifest: PluginManifest,
@@ -213,17 +229,14 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     const { id: pluginId, name } = manifest;
     await end(pluginId);
     if (isClosing) throw new Error('PLUGIN_LOAD_FAILED: the application quits');
-    const rival = [...runs.keys()].find((other) => shareFolder(other, pluginId));
-    if (rival) throw new Error(`PLUGIN_INVALID: manifest.id is too much like ${rival}`);
     assertMainModule(await realpath(folder), manifest.main);
 
     const run = await spawn(manifest, folder, granted, isDevelopment);
     try {
       await run.load(limits.loadMs);
-      for (const enter of options.declared) {
-        await enter(run);
-        run.ended.throwIfAborted();
-      }
+      for (const enter of options.declared) await enterDeclared(run, enter);
+      run.ended.throwIfAborted();
+      run.noteStarted();
     } catch (error) {
       run.finish('Plugin unloaded');
       const errorCode = stableCode(error) ?? 'PLUGIN_LOAD_FAILED';
@@ -270,11 +283,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     try {
       const manifest = await inTurn(pluginId, async () => {
         if (approvals.get(pluginId) !== approval) return;
-        const declared = readDeclaredAccess(approval.path);
-        const more = [
-          ...declared.permissions.filter((permission) => !approval.asked.includes(permission)),
-          ...widenedFsScope(approval.fs, declared.fs),
-        ];
+        const more = requestedBeyond(approval.manifest, readRawManifest(approval.path));
         if (more.length > 0) {
           const what = `manifest now requests ${more.join(', ')}`;
           throw new Error(`PERMISSION_DENIED: ${what}; reload it from the Plugins page to review`);
@@ -326,7 +335,8 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     },
     devApproval(pluginId) {
       const approval = approvals.get(pluginId);
-      return approval ? { permissions: approval.permissions, fs: approval.fs } : null;
+      if (!approval) return null;
+      return { permissions: approval.permissions, fs: resolveFsAccess(approval.manifest).policy };
     },
 
     callFromPage: createPageCalls({ gate, audit, registerDropped: options.registerDropped }),
