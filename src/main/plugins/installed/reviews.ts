@@ -3,11 +3,12 @@ import type { Dialogs, OpenDialogOptions } from '#platform';
 import type { PluginRow } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
-import { resolveFsAccess, widenedFsScope } from '#shared/plugins';
+import { resolveFsAccess } from '#shared/plugins';
 import type { TextKey } from '#shared/texts';
 import { textsIn } from '#shared/translations';
-import { readDeclaredAccess } from '../process/approval.ts';
-import { readManifest } from '../process/folders.ts';
+import { record } from '#shared/values';
+import { requestedBeyond } from '../process/approval.ts';
+import { readManifest, readRawManifest } from '../process/folders.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
 
 /** What the plugin in a folder wants, for the user to judge before its code runs. */
@@ -27,13 +28,12 @@ export function addedAccess(
   { id, path = '' }: PluginRow,
   plugins: Pick<PluginRuntime, 'devApproval'>,
 ): string[] {
-  const { permissions, fs } = readDeclaredAccess(path);
+  const raw = readRawManifest(path);
+  const { permissions } = resolveFsAccess(record(raw) ?? {});
   const approval = plugins.devApproval(id);
   if (!approval) return permissions;
-  return [
-    ...permissions.filter((name) => !approval.permissions.includes(name)),
-    ...widenedFsScope(approval.fs, fs),
-  ];
+  const declined = permissions.filter((name) => !approval.permissions.includes(name));
+  return [...new Set([...declined, ...requestedBeyond(approval.manifest, raw)])];
 }
 
 export interface PluginPickerOptions {

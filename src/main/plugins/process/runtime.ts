@@ -5,12 +5,7 @@ import { createInOrder, inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
-import {
-  type PluginFsAccess,
-  type PluginFsPolicy,
-  type PluginManifest,
-  resolveFsAccess,
-} from '#shared/plugins';
+import { type PluginFsAccess, type PluginManifest, resolveFsAccess } from '#shared/plugins';
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createToolInvocations } from '../api/invocations.ts';
@@ -31,10 +26,12 @@ import { PluginProcess } from './plugin-process.ts';
 import type { PluginCrash, PluginRun } from './run.ts';
 import { createServices } from './services.ts';
 
-/** What the user has allowed a plugin under development, and what its manifest said of files then. */
+/** The last review of a plugin under development. */
 export interface DevelopmentApproval {
+  /** What the user has allowed. */
   permissions: readonly string[];
-  fs: PluginFsPolicy;
+  /** All that it asked for, also what was declined. */
+  manifest: PluginManifest;
 }
 
 /** Runs plugins, each in a process of its own, and enters what they add in `#main/contributions`. */
@@ -107,25 +104,10 @@ const HEAP_LIMIT = 512;
 const SHUTDOWN_MS = 3000;
 const SHUTDOWN_HOOK_MS = 1500;
 
-interface FullApproval extends DevelopmentApproval {
-  path: string;
-  /** With all that it asked for, also what was declined. */
-  manifest: PluginManifest;
-}
-
 /** What a manifest asks for and the user has allowed; all of it without a list. */
 function allowedOf({ permissions }: PluginFsAccess, granted: readonly string[] | undefined) {
   const allowed = granted && new Set(resolveFsAccess({ permissions: granted }).permissions);
   return permissions.filter((name) => !allowed || allowed.has(name));
-}
-
-function approvalOf(
-  manifest: PluginManifest,
-  path: string,
-  granted: readonly string[] | undefined,
-): FullApproval {
-  const files = resolveFsAccess(manifest);
-  return { path, manifest, fs: files.policy, permissions: allowedOf(files, granted) };
 }
 
 export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntime {
@@ -135,7 +117,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
   const services = createServices({ audit, onChange: options.onServiceChange });
   const inTurn = createInOrder<string>();
   const runs = new Map<string, PluginProcess>();
-  const approvals = new Map<string, FullApproval>();
+  const approvals = new Map<string, DevelopmentApproval & { path: string }>();
   let isClosing = false;
 
   const restarts = createCrashRestarts({
@@ -312,7 +294,10 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       giveUpStart(id);
       return inTurn(id, () => {
         forget(id);
-        if (isDevelopment) approvals.set(id, approvalOf(manifest, path, granted));
+        if (isDevelopment) {
+          const permissions = allowedOf(resolveFsAccess(manifest), granted);
+          approvals.set(id, { path, manifest, permissions });
+        }
         return start(manifest, path, granted, isDevelopment);
       });
     },
@@ -333,11 +318,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       const approval = approvals.get(pluginId);
       if (approval) watch.add(pluginId, approval.path);
     },
-    devApproval(pluginId) {
-      const approval = approvals.get(pluginId);
-      if (!approval) return null;
-      return { permissions: approval.permissions, fs: resolveFsAccess(approval.manifest).policy };
-    },
+    devApproval: (pluginId) => approvals.get(pluginId) ?? null,
 
     callFromPage: createPageCalls({ gate, audit, registerDropped: options.registerDropped }),
     serviceStates: services.states,
