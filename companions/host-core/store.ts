@@ -1,5 +1,11 @@
 import { join } from 'node:path';
-import type { ConfigSyncMethods, HostMethods, MarketMethods, PluginMethods } from '#shared/host';
+import type {
+  ConfigSyncMethods,
+  ExtensionMethods,
+  HostMethods,
+  MarketMethods,
+  PluginMethods,
+} from '#shared/host';
 import { record } from '#shared/values';
 import { createAppHandlers } from './app/app.ts';
 import { createCollaboration } from './collaboration/collaboration.ts';
@@ -64,7 +70,10 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
 ]);
 
 /** Answered as not available yet. */
-type LaterMethods = keyof ConfigSyncMethods;
+type LaterMethods =
+  | keyof ConfigSyncMethods
+  | Exclude<keyof ExtensionMethods, keyof typeof extensionHandlers>
+  | 'mcp.transfer';
 
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;

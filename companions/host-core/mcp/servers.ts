@@ -43,7 +43,9 @@ const place = z.object({
 });
 
 /** The MCP servers of the user, which hold for all projects. Always in the order of their ids. */
-export function createMcpServers(secrets: Secrets): StoreHandlers<keyof McpMethods> {
+export function createMcpServers(
+  secrets: Secrets,
+): StoreHandlers<Exclude<keyof McpMethods, 'mcp.transfer'>> {
   const read = (): McpServerRecord[] => {
     const stored: McpServerRecord[] = JSON.parse(secrets.read(SECRET) ?? '[]');
     if (stored.some(isMarketDataServer)) return stored;

@@ -11,6 +11,7 @@ import { createDock } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
+import { GLOBAL_SCOPE } from '#shared/projects';
 import { factsOf, toolNames } from '#shared/tools';
 import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
 import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
@@ -70,7 +71,15 @@ function setUp(
     ),
     vendorOAuth: createVendorOAuth(),
     extensions: {
-      activeUserSkills: async () => [{ id: 'mine', name: 'Mine', path: '/skills/mine/SKILL.md' }],
+      activeUserSkills: async () => [
+        {
+          id: 'mine',
+          name: 'Mine',
+          path: '/skills/mine/SKILL.md',
+          enabled: true,
+          scope: GLOBAL_SCOPE,
+        },
+      ],
       loadUserSkillBody: async (id) =>
         id === 'mine'
           ? { id, name: 'Mine', body: 'Do it.', location: '/skills/mine/SKILL.md' }

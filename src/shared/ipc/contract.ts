@@ -3,13 +3,14 @@ import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { BrowserPushes, BrowserRequests } from './areas/browser.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
 import type { FileRequests } from './areas/files.ts';
-import type { McpPushes } from './areas/mcp.ts';
+import type { McpPushes, McpRequests } from './areas/mcp.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
 import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
 import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
+import type { SkillRequests, SubagentRequests } from './areas/skills.ts';
 import type { UpdatePushes, UpdateRequests } from './areas/updates.ts';
 import type { VoicePushes, VoiceRequests } from './areas/voice.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
@@ -27,12 +28,15 @@ export interface RequestContract
     BrowserRequests,
     ChatRequests,
     FileRequests,
+    McpRequests,
     NotificationRequests,
     PluginRequests,
     ProviderRequests,
     ScheduledRequests,
     SessionRequests,
     SettingsRequests,
+    SkillRequests,
+    SubagentRequests,
     UpdateRequests,
     VoiceRequests,
     WindowRequests,

@@ -11,6 +11,7 @@ import { createBuiltinSkills } from '#main/skills';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { ProviderRow } from '#shared/models';
+import { GLOBAL_SCOPE } from '#shared/projects';
 import type { AppSettings } from '#shared/settings';
 import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
 import type { LaunchOverrides } from '../ports.ts';
@@ -212,7 +213,13 @@ it.each<[Partial<SessionRecord>, AppSettings, LaunchOverrides | undefined, strin
 });
 
 it('brings along what is active in the project', async () => {
-  const skill = { id: 'mine', name: 'Mine', enabled: true, path: '/skills/mine.md' };
+  const skill = {
+    id: 'mine',
+    name: 'Mine',
+    enabled: true,
+    scope: GLOBAL_SCOPE,
+    path: '/skills/mine.md',
+  };
   const tool = { pluginId: 'a', description: 'd', execute: vi.fn() };
   const contributions = createContributions();
   const plugin = {};
@@ -345,7 +352,7 @@ it("reads the user's subagents, and reports what is wrong with them without any 
   const subagents = [
     { id: 'mine', name: 'Mine', path },
     { id: 'lost', name: 'Lost', path: join(folder, 'lost.md') },
-  ];
+  ].map((subagent) => ({ ...subagent, enabled: true, scope: GLOBAL_SCOPE }));
   const { launch, logger } = setUp({ 'agents.active': { subagents } });
   const { sidecarParams } = await launch();
   expect(sidecarParams.subagents[0]).toMatchObject({ name: 'mine', source: 'user' });

@@ -22,8 +22,8 @@ it.each<[name: string, call: () => Promise<unknown>, sent: unknown[]]>([
   ['no empty id', () => api.pendingPlans(''), [{}]],
   [
     'what the options say',
-    () => extensionRequests.removeMcpServer('a', { id: 'b' }),
-    [{ id: 'b' }],
+    () => extensionRequests.removeMcpServer('a', { level: 'global' }),
+    [{ id: 'a', level: 'global' }],
   ],
   ['two arguments', () => api.renameSession('a', 'b'), ['a', 'b']],
 ])('sends %s', async (_, call, sent) => {

@@ -1,9 +1,11 @@
-import type { PluginTemplateName } from '#shared/ipc';
-import type { ActivationScope } from '#shared/projects';
+import type { PluginTemplateName, RequestArgs, RequestContract } from '#shared/ipc';
+import type { ActivationScope, Place } from '#shared/projects';
 import { invoke } from './invoke.ts';
 
 /** Laid over what a call sends of itself. */
 type Options = Record<string, unknown>;
+/** What a request changes, without what is changed. */
+type Changes<Key extends keyof RequestContract> = Omit<RequestArgs<Key>[0], 'id'>;
 
 /** Plugins, MCP servers, skills, subagents, and the market for them. */
 export const extensionRequests = {
@@ -26,12 +28,13 @@ export const extensionRequests = {
   pluginViewSetVisible: (pluginId: string, viewId: string, visible: boolean, sessionId?: string) =>
     invoke('pluginViewSetVisible', { pluginId, viewId, visible, sessionId }),
 
-  removeMcpServer: (id: string, options?: Options) => invoke('mcpRemove', { id, ...options }),
-  setMcpServerEnabled: (id: string, enabled: boolean, options?: Options) =>
+  removeMcpServer: (id: string, place?: Place) => invoke('mcpRemove', { id, ...place }),
+  /** `agreedTo` says what the user has seen of a server that came with a project. */
+  setMcpServerEnabled: (id: string, enabled: boolean, options?: Place & { agreedTo?: string }) =>
     invoke('mcpSetEnabled', { id, enabled, ...options }),
-  setMcpServerScope: (id: string, scope: unknown) => invoke('mcpSetScope', { id, scope }),
-  testMcpServer: (id: string, options?: Options) => invoke('mcpTest', { id, ...options }),
-  startMcpOAuth: (id: string, options?: Options) => invoke('mcpOauthStart', { id, ...options }),
+  setMcpServerScope: (id: string, scope: ActivationScope) => invoke('mcpSetScope', { id, scope }),
+  testMcpServer: (id: string, place?: Place) => invoke('mcpTest', { id, ...place }),
+  startMcpOAuth: (id: string, place?: Place) => invoke('mcpOauthStart', { id, ...place }),
   importMcpServers: (text: string) => invoke('mcpImport', { text }),
   scanExternalMcp: (options?: Options | null) => invoke('mcpImportScan', options ?? {}),
   searchMcpMarketRegistry: (query: string, sources: unknown, options?: Options) =>
@@ -41,21 +44,23 @@ export const extensionRequests = {
     invoke('skillMarketSearch', { query, sources }),
   fetchSkillMarketDocument: (entry: unknown) => invoke('skillMarketFetch', { entry }),
   scanExternalSkills: (options?: Options | null) => invoke('skillImportScan', options ?? {}),
-  updateUserSkill: (id: string, changes: Options) => invoke('skillUpdate', { id, ...changes }),
-  readUserSkill: (id: string, options?: Options) => invoke('skillRead', { id, ...options }),
-  removeUserSkill: (id: string, options?: Options) => invoke('skillRemove', { id, ...options }),
-  setUserSkillEnabled: (id: string, enabled: boolean, options?: Options) =>
-    invoke('skillSetEnabled', { id, enabled, ...options }),
-  setUserSkillScope: (id: string, scope: unknown) => invoke('skillSetScope', { id, scope }),
-  revealUserSkill: (id: string, options?: Options) => invoke('skillReveal', { id, ...options }),
+  updateUserSkill: (id: string, changes: Changes<'skillUpdate'>) =>
+    invoke('skillUpdate', { id, ...changes }),
+  readUserSkill: (id: string, place?: Place) => invoke('skillRead', { id, ...place }),
+  removeUserSkill: (id: string, place?: Place) => invoke('skillRemove', { id, ...place }),
+  setUserSkillEnabled: (id: string, enabled: boolean, place?: Place) =>
+    invoke('skillSetEnabled', { id, enabled, ...place }),
+  setUserSkillScope: (id: string, scope: ActivationScope) => invoke('skillSetScope', { id, scope }),
+  revealUserSkill: (id: string, place?: Place) => invoke('skillReveal', { id, ...place }),
 
-  updateUserSubagent: (id: string, changes: Options) =>
+  updateUserSubagent: (id: string, changes: Changes<'subagentUpdate'>) =>
     invoke('subagentUpdate', { id, ...changes }),
   setUserSubagentEnabled: (id: string, enabled: boolean) =>
     invoke('subagentSetEnabled', { id, enabled }),
   setBuiltinSubagentEnabled: (id: string, enabled: boolean) =>
     invoke('subagentSetBuiltinEnabled', { id, enabled }),
-  setUserSubagentScope: (id: string, scope: unknown) => invoke('subagentSetScope', { id, scope }),
+  setUserSubagentScope: (id: string, scope: ActivationScope) =>
+    invoke('subagentSetScope', { id, scope }),
 
   marketRefresh: (force = true) => invoke('marketRefresh', { force }),
   marketSearch: (query = '', category = '') => invoke('marketSearch', { query, category }),

@@ -1,3 +1,33 @@
+import type { McpMethods, McpServerRecord } from '#shared/host';
+import type { Place } from '#shared/projects';
+
+type AskedOf<Method extends keyof McpMethods> = NonNullable<Parameters<McpMethods[Method]>[0]>;
+type AnswerOf<Method extends keyof McpMethods> = ReturnType<McpMethods[Method]>;
+
+/** The user's MCP servers. Each change is told with `pluginChanged` and the reason "mcp". */
+export interface McpRequests {
+  /** The statuses are those of the servers that are active in the current project. */
+  mcpList(place?: Place): { servers: McpServerRecord[]; statuses: McpServerStatus[] };
+  /** An enabled server is tested then; `pluginChanged` comes once more after that. */
+  mcpUpsert(server: AskedOf<'mcp.upsert'>['server']): AnswerOf<'mcp.upsert'>;
+  mcpRemove(request: AskedOf<'mcp.remove'>): AnswerOf<'mcp.remove'>;
+  /** A server with `toAgreeTo` can only be switched on with that as `agreedTo`. */
+  mcpSetEnabled(change: AskedOf<'mcp.setEnabled'>): AnswerOf<'mcp.setEnabled'>;
+  mcpSetScope(change: AskedOf<'mcp.setScope'>): AnswerOf<'mcp.setScope'>;
+  mcpTransfer(move: AskedOf<'mcp.transfer'>): AnswerOf<'mcp.transfer'>;
+  /** Also connects a server that is switched off, for the moment. */
+  mcpTest(request: { id: string } & Place): { status: McpServerStatus };
+  /** What follows is told by `mcpOauth`. */
+  mcpOauthStart(request: { id: string } & Place): { ok: boolean; loginId: string };
+  /** False when there is nothing to cancel any more. */
+  mcpOauthCancel(request: { loginId?: string; id?: string }): { ok: boolean };
+  /** Takes over servers from definitions written for other tools, as JSON. */
+  mcpImport(request: { text: string }): {
+    imported: McpServerRecord[];
+    failed: { id: string; reason: string }[];
+  };
+}
+
 /** How the connection to an MCP server stands. */
 export interface McpServerStatus {
   serverId: string;

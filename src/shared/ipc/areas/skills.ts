@@ -1,0 +1,56 @@
+import type { ExtensionMethods } from '#shared/host';
+import type { Place } from '#shared/projects';
+import type { SubagentDefinition } from '#shared/sidecar';
+
+type AskedOf<Method extends keyof ExtensionMethods> = Parameters<ExtensionMethods[Method]>[0];
+type AnswerOf<Method extends keyof ExtensionMethods> = ReturnType<ExtensionMethods[Method]>;
+
+/** The user's own skills. Each change is told with `pluginChanged` and the reason "skill". */
+export interface SkillRequests {
+  skillList(place?: Place): AnswerOf<'skills.list'>;
+  skillRead(request: string | ({ id: string } & Place)): AnswerOf<'skills.read'>;
+  skillCreate(skill: AskedOf<'skills.create'>['skill']): AnswerOf<'skills.create'>;
+  skillUpdate(
+    change: { id: string } & AskedOf<'skills.update'>['skill'],
+  ): AnswerOf<'skills.update'>;
+  /** Asks the user for a document or a folder. */
+  skillImport(
+    request?: { sourceKind?: 'file' | 'dir'; mode?: 'copy' | 'link' } & Place,
+  ): { canceled: true } | ({ canceled?: false } & AnswerOf<'skills.import'>);
+  skillRemove(request: string | ({ id: string } & Place)): AnswerOf<'skills.remove'>;
+  skillSetEnabled(change: AskedOf<'skills.setEnabled'>): AnswerOf<'skills.setEnabled'>;
+  skillSetScope(change: AskedOf<'skills.setScope'>): AnswerOf<'skills.setScope'>;
+  skillTransfer(move: AskedOf<'skills.transfer'>): AnswerOf<'skills.transfer'>;
+  /** Shows its document in the system's file manager. */
+  skillReveal(request: string | ({ id: string } & Place)): { ok: boolean };
+}
+
+/** The subagents. Each change is told with `pluginChanged` and the reason "subagent". */
+export interface SubagentRequests {
+  /** The user's own. */
+  subagentList(): AnswerOf<'agents.list'>;
+  /** What the agent can delegate to in the current project, with the built-in ones. */
+  subagentCatalog(): SubagentCatalogAnswer;
+  subagentRead(id: string): AnswerOf<'agents.read'>;
+  subagentCreate(subagent: AskedOf<'agents.create'>['subagent']): AnswerOf<'agents.create'>;
+  subagentUpdate(
+    change: { id: string } & AskedOf<'agents.update'>['subagent'],
+  ): AnswerOf<'agents.update'>;
+  subagentRemove(id: string): AnswerOf<'agents.remove'>;
+  subagentSetEnabled(change: AskedOf<'agents.setEnabled'>): AnswerOf<'agents.setEnabled'>;
+  /** By the name of a built-in one. */
+  subagentSetBuiltinEnabled(
+    change: AskedOf<'agents.setBuiltinEnabled'>,
+  ): AnswerOf<'agents.setBuiltinEnabled'>;
+  subagentSetScope(change: AskedOf<'agents.setScope'>): AnswerOf<'agents.setScope'>;
+  subagentReveal(request: { id: string }): { ok: boolean };
+}
+
+export interface SubagentCatalogAnswer {
+  subagents: SubagentDefinition[];
+  /** All built-in ones whose names the user has not given to an own one. */
+  builtins: (SubagentDefinition & { enabled: boolean })[];
+  /** What is wrong with documents of the user. */
+  diagnostics: string[];
+  projectPath: string | null;
+}

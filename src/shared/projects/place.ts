@@ -1,0 +1,7 @@
+/** Where something of the user is kept: for all projects, or with one of them. */
+export interface Place {
+  /** "global" when absent. */
+  level?: 'global' | 'project';
+  /** Says nothing at the level "global". */
+  projectPath?: string;
+}
