@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { InvokeInternal } from '#main/core';
@@ -48,4 +48,95 @@ it.each<[PluginTemplateName, string[]]>([
   expect(await ask('pluginUninstall', made.id)).toEqual({ removed: true });
   expect(await find(made.id)).toBeUndefined();
   expect(whole.application.plugins.runs()).toEqual([]);
+});
+
+const install = async (id: string, version: string, options: object = {}) => {
+  const { plugin } = await ask('marketGetDetail', id);
+  const permissions = plugin.versions.find((one) => one.version === version)?.permissions;
+  return ask('marketInstall', { id, version, grantedPermissions: permissions, ...options });
+};
+
+it('installs plugins from the market, and updates those that want no more than before', async () => {
+  const { plugins: offered } = await ask('marketSearch');
+  expect(offered.length).toBeGreaterThanOrEqual(3);
+  await expect(install('tessary.damaged', '1.0.0')).rejects.toMatchObject({
+    errorCode: 'PLUGIN_INTEGRITY',
+  });
+  await install('tessary.notes', '1.0.0', { autoUpdate: true });
+  await install('tessary.open-ends', '1.0.0', { autoUpdate: true });
+  await install('tessary.harbour', '1.2.0');
+  expect(await commandTitles('notes')).toEqual(['Notes: Open']);
+  expect((await ask('pluginThemes')).map(({ id }) => id)).toEqual([
+    'plugin:tessary.harbour:morning',
+    'plugin:tessary.harbour:night',
+  ]);
+
+  const updated = await ask('marketApplyUpdates');
+  expect(updated.results.map(({ plugin }) => plugin.id)).toEqual(['tessary.notes']);
+  expect(updated.waiting).toMatchObject([
+    { id: 'tessary.open-ends', permissionDiff: ['clipboard.write'] },
+  ]);
+  expect(updated.failed).toEqual([]);
+  const run = whole.application.plugins.find('tessary.notes');
+  expect(run?.manifest.version).toBe('1.1.0');
+});
+
+const CRAB = `
+module.exports = {
+  async onLoad() {
+    await wexa.commands.register({ id: 'crab.pinch', title: 'Crab: Pinch', run() {} });
+    await wexa.commands.register({
+      id: 'crab.sink',
+      title: 'Crab: Sink',
+      run: () => process.kill(process.pid, 'SIGKILL'),
+    });
+  },
+};`;
+
+it('installs a folder with what the user has accepted of it, and tells why it does not run', async () => {
+  const folder = join(whole.folder, 'crab');
+  await mkdir(folder);
+  const permissions = ['notify', 'clipboard.read'];
+  const facts = { id: 'acme.crab', name: 'Crab', version: '1.0.0', main: 'main.js' };
+  const manifest = { ...facts, schemaVersion: 1, permissions };
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  await writeFile(join(folder, 'main.js'), CRAB);
+  choose(folder);
+  expect(await ask('pluginInstallFromPath')).toMatchObject({
+    review: { id: 'acme.crab', kind: 'install', path: folder, permissions },
+  });
+  expect(await find('acme.crab')).toBeUndefined();
+  await ask('pluginInstallConfirm', { path: folder, grantedPermissions: ['notify'] });
+  expect(await find('acme.crab')).toMatchObject({ status: 'ok', permissions: ['notify'] });
+
+  await ask('commandPaletteExecute', 'crab.sink').catch(() => {});
+  expect(await find('acme.crab')).toMatchObject({
+    status: 'error',
+    errorMessage: 'Plugin stopped unexpectedly: Crab',
+  });
+  await ask('pluginEnable', 'acme.crab');
+  expect(await find('acme.crab')).toMatchObject({ status: 'ok' });
+});
+
+it('offers what a plugin adds only where the user wants it, from that moment on', async () => {
+  await ask('pluginSetScope', {
+    id: 'acme.crab',
+    scope: { mode: 'projects', projects: ['/elsewhere'] },
+  });
+  expect(await commandTitles('crab')).toEqual([]);
+  await expect(ask('commandPaletteExecute', 'crab.pinch')).rejects.toThrow('not available');
+  await ask('pluginSetScope', { id: 'acme.crab', scope: { mode: 'global', projects: [] } });
+  expect(await commandTitles('crab')).toEqual(['Crab: Pinch', 'Crab: Sink']);
+});
+
+it('keeps what the user has decided over a restart', async () => {
+  await ask('pluginDisable', 'tessary.harbour');
+  await whole.restart();
+  await vi.waitFor(
+    async () =>
+      expect(await commandTitles('')).toEqual(['Crab: Pinch', 'Crab: Sink', 'Notes: Open']),
+    10_000,
+  );
+  expect(await ask('pluginThemes')).toEqual([]);
+  expect([...(whole.application.plugins.find('acme.crab')?.granted ?? [])]).toEqual(['notify']);
 });
