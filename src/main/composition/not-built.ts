@@ -48,8 +48,6 @@ export const NOT_BUILT = {
   'The use of plugins': [
     'pluginImportExtension',
     'pluginOpenPanel',
-    'pluginScenicThemesDestinations',
-    'pluginScenicThemesSetBlur',
     'pluginViews',
     'pluginViewOpen',
     'pluginViewClose',

@@ -82,6 +82,7 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
   return {
     settings,
     assets,
+    themes,
     themeInUse,
     clipboardHistory,
     handlers: {

@@ -143,6 +143,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     agentExtensions: parts.agentExtensions,
     contributions: parts.contributions,
     settings: parts.pluginDesktop.settings,
+    themes: parts.pluginDesktop.themes,
     assets: parts.pluginDesktop.assets,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });

@@ -3,26 +3,32 @@ import type { UrlSchemes } from '#platform';
 import type { PluginRecord } from '#shared/ipc';
 import { notFound } from './api/refusal.ts';
 import type { PluginSettings } from './api/settings/settings.ts';
+import type { PluginThemes } from './api/themes.ts';
 import type { AgentExtensionBridge } from './extensions/bridge.ts';
 import {
   type InstalledPluginIpcOptions,
   registerInstalledPluginIpc,
 } from './installed/requests.ts';
 import type { PluginRuntime } from './process/runtime.ts';
+import { createScenicThemes } from './surfaces/scenic-themes.ts';
 import { THEME_ASSET_SCHEME, type ThemeAssets } from './surfaces/theme-assets.ts';
 
 export interface PluginIpcOptions extends InstalledPluginIpcOptions {
   schemes: Pick<UrlSchemes, 'handle'>;
-  plugins: InstalledPluginIpcOptions['plugins'] & Pick<PluginRuntime, 'find' | 'serviceStates'>;
-  contributions: Pick<Contributions, 'list'>;
+  plugins: InstalledPluginIpcOptions['plugins'] &
+    Pick<PluginRuntime, 'find' | 'runs' | 'serviceStates'>;
+  contributions: Pick<Contributions, 'find' | 'list'>;
   agentExtensions: Pick<AgentExtensionBridge, 'statusForPlugin'>;
-  settings: Pick<PluginSettings, 'view' | 'change'>;
+  settings: Pick<PluginSettings, 'view' | 'change' | 'themeValues'>;
+  themes: Pick<PluginThemes, 'setVariables'>;
   assets: Pick<ThemeAssets, 'respond'>;
 }
 
 /** Registers the requests about plugins, their settings and their themes. */
 export function registerPluginIpc(options: PluginIpcOptions): void {
   const { registrar, events, plugins, installed, contributions, settings } = options;
+  const getLocale = () => options.state.updaterLocale;
+  const scenicThemes = createScenicThemes({ ...options, getLocale });
   registerInstalledPluginIpc(options);
   options.schemes.handle(THEME_ASSET_SCHEME, options.assets.respond);
 
@@ -63,6 +69,11 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
   });
 
   registrar.handle('pluginServices', () => [...plugins.serviceStates()]);
+  registrar.handle('pluginScenicThemesDestinations', scenicThemes.destinations);
+  registrar.handle('pluginScenicThemesSetBlur', async (change) => {
+    await scenicThemes.setBlur(change);
+    return { ok: true };
+  });
   registrar.handle('pluginThemes', () =>
     [...contributions.list('themes')].sort((one, other) => one.id.localeCompare(other.id)),
   );

@@ -1,5 +1,5 @@
 export { filesFromDataTransfer, hasDroppedFiles } from './attachments/transfer.ts';
-export { COMMAND_KIND_ORDER } from './completion/suggestions.ts';
+export { COMMAND_KIND_ORDER, composerCommands } from './completion/suggestions.ts';
 export { ComposerDock, type ComposerDockProps } from './dock/composer-dock.tsx';
 export { HomeView } from './home/home-view.tsx';
 export { CommandKindIcon, ModeIcon } from './icons.tsx';

@@ -1,4 +1,5 @@
 import { runMenuCommand, showError, showSidebar, useWindowState } from '#renderer/commands';
+import { composerCommands } from '#renderer/composer';
 import { api, translator } from '#renderer/foundation';
 import { type AppState, browserTab, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -54,8 +55,9 @@ function warnOfInsecureEndpoint(): void {
 
 const ignore = () => {};
 
-/** Plugins bring themes, shortcuts and views. */
+/** Plugins bring commands, themes, shortcuts and views. */
 function refreshPlugins(): void {
+  composerCommands.forget();
   const { ready, refreshPluginThemes, refreshPlugins: refresh, refreshPluginViews } = store();
   if (!ready) return;
   for (const read of [refreshPluginThemes, refresh, refreshPluginViews]) read().catch(ignore);
@@ -66,6 +68,20 @@ async function followTheme(theme: string | undefined): Promise<void> {
   await store().refreshPluginThemes().catch(ignore);
   const { settings } = store();
   if (theme && settings) useAppStore.setState({ settings: { ...settings, theme } });
+}
+
+/** The plugins that bring providers of models: those come and go with them. */
+const providerPlugins = ({ plugins }: AppState) =>
+  plugins
+    .filter(({ enabled, permissions }) => enabled && permissions?.includes('provider.register'))
+    .map(({ id, version }) => `${id} ${version}`)
+    .join();
+
+function followProviders(next: AppState, previous: AppState): void {
+  if (next.plugins === previous.plugins) return;
+  if (providerPlugins(next) !== providerPlugins(previous)) {
+    store().refreshProviders().catch(ignore);
+  }
 }
 
 /** The main process keeps its menu's commands back until the page can run them. */
@@ -111,6 +127,7 @@ export function followMainProcess(): () => void {
       store().openWorkPanelTabForSession(sessionId, browserTab(path ?? url)),
     ),
     useAppStore.subscribe(followStart),
+    useAppStore.subscribe(followProviders),
     syncTray(useAppStore),
     acknowledgeOnReturn(useAppStore),
     api.onMenuCommand((command) => void runMenuCommand(command)),

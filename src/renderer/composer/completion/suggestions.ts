@@ -115,17 +115,24 @@ export function pathSuggestions(
 const FRESH_MS = 10_000;
 
 /**
- * Keeps a list for suggestions by project, and reads it again after ten seconds. A failure is not
- * kept.
+ * Keeps a list for suggestions by project, and reads it again after ten seconds, or once it was
+ * forgotten. A failure is not kept.
  */
 export function createSuggestionSource<Value>(read: () => Promise<Value>, now = Date.now) {
   let latest: { key: string; at: number; value: Value } | undefined;
-  return async (workspacePath = ''): Promise<Value> => {
+  let age = 0;
+  async function source(workspacePath = ''): Promise<Value> {
     if (latest?.key === workspacePath && now() - latest.at < FRESH_MS) return latest.value;
+    const ageBefore = age;
     const value = await read();
-    latest = { key: workspacePath, at: now(), value };
+    if (age === ageBefore) latest = { key: workspacePath, at: now(), value };
     return value;
+  }
+  source.forget = () => {
+    age += 1;
+    latest = undefined;
   };
+  return source;
 }
 
 export const composerCommands = createSuggestionSource(() => api.composerCommands());
