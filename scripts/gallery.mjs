@@ -54,6 +54,7 @@ const SCREENS = [
   'review',
   'file',
   'pulls',
+  'plugins',
   'subagent',
   'question',
   'tasks',
@@ -76,6 +77,18 @@ const OVERLAYS = {
   popover: '#popover-trigger',
   dialog: '#dialog-trigger',
   announcements: '.platform-notice-button',
+};
+
+/** What leads to the other screens of a view, press by press. */
+const MARKET_TAB = '[aria-controls="plugins-panel-market"]';
+const PRESSED = {
+  'plugins-details': ['plugins', '[aria-label$="Signal Flags"].plugins-row-toggle'],
+  'plugins-settings': ['plugins', '[aria-label="Plugin settings"]'],
+  'plugins-market': ['plugins', MARKET_TAB],
+  'plugins-sheet': ['plugins', MARKET_TAB, '.market-entry-name'],
+  'plugins-review': ['plugins', '[data-updatable] .btn'],
+  'plugins-progress': ['plugins', MARKET_TAB, '.market-entry .btn', '.dialog .btn-primary'],
+  'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
 };
 
 /** Keeps what it has parsed, so that building again takes a moment only. */
@@ -175,7 +188,11 @@ async function takePictures(address, folder, only) {
       await page.waitForSelector('[data-gallery-ready]');
       // Parts of the window are fetched when they are drawn.
       await page.waitForNetworkIdle({ idleTime: 200 });
-      if (press) await page.locator(press).click();
+      for (const selector of [press ?? []].flat()) {
+        await page.locator(selector).click();
+        // Buttons take no press in their first moment.
+        if (Array.isArray(press)) await new Promise((passed) => setTimeout(passed, 600));
+      }
       await page.evaluate(settle);
       const path = join(folder, `${name}-${theme}.png`);
       await page.screenshot({ path, fullPage });
@@ -185,6 +202,9 @@ async function takePictures(address, folder, only) {
       for (const view of SCREENS) {
         for (const size of SIZES)
           await shoot(view, theme, size, { name: `${view}-${size.join('x')}` });
+      }
+      for (const [name, [view, ...press]] of Object.entries(PRESSED)) {
+        await shoot(view, theme, SIZES[1], { name, press });
       }
       for (const view of SHEETS) await shoot(view, theme, SIZES[1], { fullPage: true });
       for (const [name, press] of Object.entries(OVERLAYS)) {

@@ -2,6 +2,7 @@ import type { ScheduledRun, ScheduledTask } from '#shared/host';
 import { IPC, type RequestKey } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { accountAnswers } from './account.ts';
+import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
 
 const TIDES: ScheduledTask = {
   id: 'tides',
@@ -81,6 +82,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
     availableVersion: '0.26.0',
   },
   ...accountAnswers(new URLSearchParams(globalThis.location?.search).get('view') ?? ''),
+  ...PLUGIN_ANSWERS,
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {
@@ -102,11 +104,14 @@ export function installAnswers(): void {
   Object.assign(globalThis, {
     wexaDesktop: {
       platform: 'linux',
-      on: () => () => {},
+      on(channel: string, listener: (payload: unknown) => void) {
+        if (channel === IPC.event.pluginInstallProgress) listener(INSTALL_PROGRESS);
+        return () => {};
+      },
       async invoke(channel: string, argument: unknown) {
         const key = KEYS.find((name) => IPC.invoke[name] === channel);
         const answer = key && ANSWERS[key];
-        if (typeof answer === 'function') return { ok: true, data: answer(argument) };
+        if (typeof answer === 'function') return { ok: true, data: await answer(argument) };
         if (key) return { ok: true, data: answer };
         return {
           ok: false,

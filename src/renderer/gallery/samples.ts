@@ -11,6 +11,7 @@ import {
 import type { PlanProposal, TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
 import type { ProviderRow } from '#shared/models';
+import { PLUGINS } from './plugins.ts';
 
 /** A day at work on a timetable of ferries, as the store would hold it. */
 
@@ -380,6 +381,7 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
     ...panel(subagentTab('reviewer', 'reviewer'), fixedWorkPanelTab('review')),
   }),
   pulls: () => ({ page: 'pulls' }),
+  plugins: () => ({ page: 'plugins', plugins: PLUGINS }),
   plan: () => ({
     activeSessionId: 'tides',
     messages: [

@@ -30,6 +30,11 @@ export interface DialogProps {
   bare?: boolean;
   /** Something is being saved or deleted: the dialog can't be left until that has ended. */
   busy?: boolean;
+  /**
+   * Escape or a press beside the dialog would lose what was typed, or leave a question unanswered:
+   * only its buttons close it.
+   */
+  staysOpen?: boolean;
   /** Escape, the close button, or a press beside the dialog. */
   onClose(): void;
   children: ReactNode;
@@ -51,17 +56,17 @@ export function Dialog(props: DialogProps) {
 
 function OpenDialog(props: DialogProps) {
   const { description, busy = false, onClose, initialFocus = 'field' } = props;
-  const { size = 'small', bare = false } = props;
+  const { size = 'small', bare = false, staysOpen = false } = props;
   const ownId = useId();
   const id = props.id ?? ownId;
   const dialog = useRef<HTMLDialogElement>(null);
-  const closeUnlessBusy = () => {
-    if (!busy) onClose();
+  const leave = () => {
+    if (!busy && !staysOpen) onClose();
   };
 
   useModalPresence();
   useOverlayPresence();
-  const isTopmost = useEscape(true, closeUnlessBusy);
+  const isTopmost = useEscape(true, leave);
 
   useEffect(() => {
     const focusedBefore = document.activeElement;
@@ -92,7 +97,7 @@ function OpenDialog(props: DialogProps) {
     // The press would take the keyboard out of the dialog.
     event.preventDefault();
     // A menu that is open in the dialog closes by itself with this press; the dialog stays.
-    if (isTopmost()) closeUnlessBusy();
+    if (isTopmost()) leave();
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves a dialog with Escape

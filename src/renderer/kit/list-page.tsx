@@ -1,8 +1,11 @@
 import './list-page.css';
 import type { ReactNode } from 'react';
+import type { Icon } from './icons.tsx';
 
 export interface ListPageProps {
   title: string;
+  /** Stands in the margin of the title. */
+  icon?: Icon;
   /** Buttons beside the title. */
   actions?: ReactNode;
   description?: string;
@@ -15,11 +18,21 @@ export interface ListPageProps {
  * A page that lists things, each a `list-page-row`: its mark in the margin, then a head with its
  * title, its state, and what can be done about it.
  */
-export function ListPage({ title, actions, description, tabs, children }: ListPageProps) {
+export function ListPage({
+  title,
+  icon: Mark,
+  actions,
+  description,
+  tabs,
+  children,
+}: ListPageProps) {
   return (
     <div className="list-page">
       <header>
-        <h1>{title}</h1>
+        <h1>
+          {Mark && <Mark size={17} />}
+          {title}
+        </h1>
         <div>{actions}</div>
         {description && <p>{description}</p>}
       </header>

@@ -4,6 +4,7 @@ import { type Page, useAppStore } from '#renderer/store';
 
 /** The pages that can lie over the chat, each fetched when it is first shown. */
 const PAGES: Partial<Record<Page, ComponentType>> = {
+  plugins: lazy(async () => ({ default: (await import('#renderer/plugins')).PluginsPage })),
   pulls: lazy(async () => ({ default: (await import('#renderer/pulls')).PullRequestsPage })),
   scheduled: lazy(async () => ({
     default: (await import('#renderer/scheduled')).ScheduledPage,

@@ -1,0 +1,1 @@
+export { PluginsPage } from './plugins-page.tsx';

@@ -1,0 +1,39 @@
+import type { PluginRecord } from '#shared/ipc';
+
+const GROUPS = {
+  attention: 'plugins.groupAttention',
+  updates: 'plugins.groupUpdates',
+  active: 'plugins.groupActive',
+  disabled: 'plugins.groupDisabled',
+} as const;
+
+type Group = keyof typeof GROUPS;
+
+export const nameOf = ({ name, id }: PluginRecord) => name || id;
+
+function groupOf({ status, updateAvailable, enabled }: PluginRecord): Group {
+  if (status === 'error') return 'attention';
+  if (updateAvailable) return 'updates';
+  return enabled ? 'active' : 'disabled';
+}
+
+export function findPlugins(plugins: readonly PluginRecord[], query: string): PluginRecord[] {
+  const words = query.trim().toLocaleLowerCase();
+  return plugins.filter(({ name, id, description, author }) =>
+    [name, id, description, author].some((text) => text?.toLocaleLowerCase().includes(words)),
+  );
+}
+
+/** What needs the user comes first. Groups without a plugin are left out. */
+export function groupPlugins(plugins: readonly PluginRecord[]) {
+  const sorted = plugins.toSorted(
+    (left, right) => nameOf(left).localeCompare(nameOf(right)) || left.id.localeCompare(right.id),
+  );
+  return (Object.keys(GROUPS) as Group[])
+    .map((group) => ({
+      group,
+      labelKey: GROUPS[group],
+      members: sorted.filter((plugin) => groupOf(plugin) === group),
+    }))
+    .filter(({ members }) => members.length > 0);
+}

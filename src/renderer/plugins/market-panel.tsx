@@ -1,0 +1,99 @@
+import { useState } from 'react';
+import { useTranslator } from '#renderer/foundation';
+import { Button } from '#renderer/kit';
+import { type Market, type MarketRow, type MarketTexts, MarketView } from '#renderer/market';
+import { useAppStore } from '#renderer/store';
+import type { MarketPlugin } from '#shared/host';
+import type { PluginRecord } from '#shared/ipc';
+import { formatDay } from './formats.ts';
+import { useInstalls } from './install-job.ts';
+import { InstalledMark } from './installed-mark.tsx';
+import { MarketSource } from './market-source.tsx';
+import { askToInstall } from './offers.ts';
+import { PermissionWords } from './permissions.tsx';
+import { PluginSheet } from './plugin-sheet.tsx';
+
+const TEXTS: MarketTexts = {
+  search: 'plugins.marketSearchPlaceholder',
+  categories: 'plugins.categories',
+  allCategories: 'plugins.categoryAll',
+  loading: 'plugins.marketLoading',
+  empty: 'plugins.marketEmpty',
+  verified: 'plugins.verified',
+};
+
+function InstallButton(props: { plugin: MarketPlugin; installed: PluginRecord | undefined }) {
+  const { plugin, installed } = props;
+  const { id, name, latestVersion, installable, updateAvailable, permissionSummary } = plugin;
+  const { t } = useTranslator();
+  const isBusy = useInstalls(({ underWay }) => underWay.includes(id));
+  const isCurrent = !updateAvailable || installed?.version === latestVersion;
+  if (installed && isCurrent && !isBusy) return <InstalledMark />;
+  const label =
+    (!installable && 'plugins.packagePending') ||
+    (isBusy && 'plugins.installing') ||
+    (installed ? 'plugins.updateNow' : 'plugins.install');
+  const offer = { id, name, version: latestVersion, permissions: permissionSummary };
+  return (
+    <Button
+      size="sm"
+      disabled={isBusy || !installable}
+      title={installable ? undefined : t('plugins.packagePendingHint', { version: latestVersion })}
+      onClick={() => askToInstall(offer, installed)}
+    >
+      {t(label)}
+    </Button>
+  );
+}
+
+/** The plugins that can be had. */
+export function MarketPanel(props: { market: Market<MarketPlugin>; onRefresh(): void }) {
+  const { market, onRefresh } = props;
+  const { t, language } = useTranslator();
+  const plugins = useAppStore((state) => state.plugins);
+  const [openId, setOpenId] = useState<string>();
+  const installedOf = (id: string) => plugins.find((plugin) => plugin.id === id);
+
+  const rowOf = (plugin: MarketPlugin): MarketRow => {
+    const { author, latestVersion, downloads, updatedAt } = plugin;
+    const installed = installedOf(plugin.id);
+    return {
+      isVerified: plugin.verified,
+      facts: [
+        author,
+        `v${latestVersion}`,
+        downloads === undefined
+          ? undefined
+          : t('plugins.downloads', { count: downloads.toLocaleString(language) }),
+      ],
+      description: plugin.description,
+      details: <PermissionWords permissions={plugin.permissionSummary} />,
+      state:
+        (installed && t('plugins.installedVersion', { version: installed.version ?? '—' })) ||
+        (updatedAt && t('plugins.updatedOn', { date: formatDay(updatedAt, language) })) ||
+        '',
+      action: <InstallButton plugin={plugin} installed={installed} />,
+    };
+  };
+  return (
+    <>
+      <MarketSource onChange={onRefresh} />
+      <MarketView
+        market={market}
+        texts={TEXTS}
+        rowOf={rowOf}
+        openId={openId}
+        openLabel="plugins.viewDetailsOf"
+        onOpen={({ id }) => setOpenId(id)}
+        emptyActions={<Button onClick={onRefresh}>{t('plugins.refreshMarket')}</Button>}
+        isWide
+        hidesSearch
+      />
+      <PluginSheet
+        id={openId}
+        installed={openId === undefined ? undefined : installedOf(openId)}
+        onClose={() => setOpenId(undefined)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,40 @@
+import { create } from 'zustand';
+import { EVERYTHING } from '#renderer/market';
+import type { PluginAccessReview } from '#shared/ipc';
+
+export type PluginsTab = 'installed' | 'market';
+
+/** Where the user was on the page. It stays so while another page is shown. */
+export const usePluginsView = create(() => ({
+  tab: 'installed' as PluginsTab,
+  installedQuery: '',
+  choice: EVERYTHING,
+}));
+
+/** What the user judges before a version of the market is installed. */
+export interface InstallQuestion {
+  id: string;
+  name: string;
+  version?: string;
+  /** All that it gets. */
+  permissions: readonly string[];
+  /** What it gets beyond the installed version. */
+  added: readonly string[];
+}
+
+export type PluginDialog =
+  | { kind: 'install'; question: InstallQuestion }
+  | {
+      kind: 'access';
+      review: PluginAccessReview;
+      /** The folder of a plugin that was made a moment ago. It is opened after the answer. */
+      newFolder?: string;
+    }
+  | { kind: 'settings'; pluginId: string }
+  | { kind: 'templates' };
+
+/** The dialog over the page. It goes with the page. */
+export const usePluginDialog = create<{ dialog?: PluginDialog | undefined }>()(() => ({}));
+
+export const openDialog = (dialog: PluginDialog) => usePluginDialog.setState({ dialog });
+export const closeDialog = () => usePluginDialog.setState({ dialog: undefined });

@@ -1,0 +1,106 @@
+import './permissions.css';
+import { useTranslator } from '#renderer/foundation';
+import { ShieldIcon, WarningIcon } from '#renderer/kit';
+import { legibleName } from '#shared/legible';
+import { type PermissionRisk, permissionRisk, permissionTexts } from '#shared/plugins';
+import type { TextKey } from '#shared/texts';
+
+export const RISK_LABELS = {
+  high: 'plugins.riskHigh',
+  medium: 'plugins.riskMedium',
+  low: 'plugins.riskLow',
+} as const satisfies Record<PermissionRisk, TextKey>;
+const LEVELS = Object.keys(RISK_LABELS) as PermissionRisk[];
+
+/** Each once, the riskiest first. */
+export const sortPermissions = (permissions: readonly string[] = []) =>
+  [...new Set(permissions)].sort(
+    (left, right) =>
+      LEVELS.indexOf(permissionRisk(left)) - LEVELS.indexOf(permissionRisk(right)) ||
+      left.localeCompare(right),
+  );
+
+/** What a permission means. One that this version does not know is called by its name. */
+export function usePermissionWords() {
+  const { t } = useTranslator();
+  return (permission: string) => {
+    const texts = permissionTexts(permission);
+    const name = legibleName(permission);
+    return { label: texts ? t(texts.label) : name, help: texts ? t(texts.help) : name };
+  };
+}
+
+/** The riskiest permissions in plain words, on one line. */
+export function PermissionWords({ permissions = [] }: { permissions?: readonly string[] }) {
+  const { t } = useTranslator();
+  const wordsOf = usePermissionWords();
+  const sorted = sortPermissions(permissions);
+  const others = sorted.slice(3);
+  return (
+    <p className="permission-words">
+      {sorted.length === 0 && t('plugins.noPermissions')}
+      {sorted.slice(0, 3).map((permission) => {
+        const { label, help } = wordsOf(permission);
+        return (
+          <span key={permission} className={`risk-${permissionRisk(permission)}`} title={help}>
+            {label}
+          </span>
+        );
+      })}
+      {others.length > 0 && (
+        <span
+          className="permission-more"
+          title={others.map((permission) => wordsOf(permission).label).join(' · ')}
+        >
+          {t('plugins.permsMore', { count: others.length })}
+        </span>
+      )}
+    </p>
+  );
+}
+
+/** All permissions with their explanations, grouped by what can come of them. */
+export function PermissionGroups(props: {
+  permissions: readonly string[];
+  /** Marked as new. */
+  added?: readonly string[];
+}) {
+  const { permissions, added = [] } = props;
+  const { t } = useTranslator();
+  const wordsOf = usePermissionWords();
+  const sorted = sortPermissions(permissions);
+  if (sorted.length === 0) return <p>{t('plugins.noPermissions')}</p>;
+  const groups = LEVELS.map((risk) => ({
+    risk,
+    members: sorted.filter((permission) => permissionRisk(permission) === risk),
+  }));
+  return (
+    <div className="permission-groups">
+      {groups.map(
+        ({ risk, members }) =>
+          members.length > 0 && (
+            <section key={risk} className={`permission-group risk-${risk}`}>
+              <h3>
+                {risk === 'high' ? <WarningIcon size={15} /> : <ShieldIcon size={15} />}
+                {t(RISK_LABELS[risk])} <span>{members.length}</span>
+              </h3>
+              <ul>
+                {members.map((permission) => {
+                  const { label, help } = wordsOf(permission);
+                  return (
+                    <li key={permission}>
+                      <b>{label}</b>
+                      {added.includes(permission) && (
+                        <span className="permission-new">{t('plugins.newPermission')}</span>
+                      )}
+                      <p>{help}</p>
+                    </li>
+                  );
+                })}
+              </ul>
+            </section>
+          ),
+      )}
+    </div>
+  );
+}

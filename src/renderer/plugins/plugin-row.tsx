@@ -1,0 +1,191 @@
+import { AppWindow } from 'lucide-react';
+import { useId, useState } from 'react';
+import { showError, useTask } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ChevronIcon,
+  Menu,
+  MenuItem,
+  MenuSeparator,
+  MoreIcon,
+  ScopeControl,
+  StatusMark,
+  scaledIcon,
+  TooltipButton,
+} from '#renderer/kit';
+import { letterOf } from '#renderer/market';
+import type { Workspace } from '#shared/host';
+import type { PluginRecord, PluginServiceState } from '#shared/ipc';
+import { legible, legibleName } from '#shared/legible';
+import { change, reloadPlugin } from './actions.ts';
+import { useInstalls } from './install-job.ts';
+import { nameOf } from './installed-groups.ts';
+import { askToInstall } from './offers.ts';
+import { openDialog } from './page-state.ts';
+import { hasDetails, PluginDetails } from './plugin-details.tsx';
+import { SettingsIcon } from './settings-dialog.tsx';
+
+const WindowIcon = scaledIcon(AppWindow);
+
+function RowMenu({ plugin, name }: { plugin: PluginRecord; name: string }) {
+  const { id, source, bundled, autoUpdate = false } = plugin;
+  const { t } = useTranslator();
+  const { isBusy, run } = useTask();
+  const label = t('plugins.rowActions', { name });
+  // Only what comes from the market is ever updated.
+  const isUpdated = source === undefined || source === 'market';
+  if (!isUpdated && source !== 'dev' && bundled) return null;
+  return (
+    <Menu
+      label={label}
+      align="end"
+      className="plugins-menu-wrap"
+      menuClassName="plugins-menu"
+      trigger={(props) => (
+        <TooltipButton {...props} className="icon-btn plugins-icon-btn" tooltip={label}>
+          <MoreIcon size={15} />
+        </TooltipButton>
+      )}
+    >
+      {(close) => {
+        const choose = (action: () => unknown) => () => {
+          close();
+          void action();
+        };
+        return (
+          <>
+            {source === 'dev' && (
+              <MenuItem disabled={isBusy} onClick={choose(() => run(() => reloadPlugin(id)))}>
+                {t('plugins.reload')}
+              </MenuItem>
+            )}
+            {isUpdated && (
+              <MenuItem
+                onClick={choose(() => change(id, () => api.setPluginAutoUpdate(id, !autoUpdate)))}
+              >
+                {t(autoUpdate ? 'plugins.disableAutoUpdate' : 'plugins.enableAutoUpdate')}
+              </MenuItem>
+            )}
+            {!bundled && (
+              <>
+                {(isUpdated || source === 'dev') && <MenuSeparator />}
+                <MenuItem danger onClick={choose(() => change(id, () => api.uninstallPlugin(id)))}>
+                  {t('plugins.uninstall')}
+                </MenuItem>
+              </>
+            )}
+          </>
+        );
+      }}
+    </Menu>
+  );
+}
+
+export interface PluginRowProps {
+  plugin: PluginRecord;
+  services: readonly PluginServiceState[];
+  projects: readonly Workspace[];
+  currentProjectPath: string | undefined;
+}
+
+/** An installed plugin: how it is, where it is active, and what can be done about it. */
+export function PluginRow({ plugin, services, projects, currentProjectPath }: PluginRowProps) {
+  const { id, version, source, enabled, errorMessage, updateAvailable, ui, settings } = plugin;
+  const { t } = useTranslator();
+  const [isOpen, setOpen] = useState(false);
+  const detailsId = useId();
+  const isUpdating = useInstalls(({ underWay }) => underWay.includes(id));
+  const name = legibleName(nameOf(plugin));
+  const hasFailed = plugin.status === 'error';
+
+  const update = () => {
+    const { permissions = [] } = plugin;
+    if (updateAvailable) {
+      askToInstall({ id, name, version: updateAvailable.version, permissions }, plugin);
+    }
+  };
+  return (
+    <li
+      className="plugins-row"
+      data-off={!enabled || undefined}
+      data-updatable={Boolean(updateAvailable) || undefined}
+    >
+      <span className="list-page-mark">
+        {hasFailed ? (
+          <StatusMark status="failed" label={t('plugins.groupAttention')} />
+        ) : (
+          <span aria-hidden="true">{letterOf(name)}</span>
+        )}
+      </span>
+      <div className="plugins-row-head">
+        <h4 className="truncate">
+          <bdi>{name}</bdi>
+        </h4>
+        <span className="plugins-row-id truncate">
+          {legibleName([id, version && `v${version}`].filter(Boolean).join(' · '))}
+        </span>
+        {source === 'dev' && <span>{t('plugins.tagLocal')}</span>}
+        {plugin.bundled && <span>{t('plugins.tagBundled')}</span>}
+        {hasDetails(plugin, services) && (
+          <button
+            type="button"
+            className="plugins-row-toggle"
+            aria-label={t('plugins.viewDetailsOf', { name })}
+            aria-expanded={isOpen}
+            aria-controls={isOpen ? detailsId : undefined}
+            onClick={() => setOpen(!isOpen)}
+          >
+            {t('plugins.details')}
+            <ChevronIcon size={13} />
+          </button>
+        )}
+        <div className="plugins-row-controls">
+          <span className="plugins-row-actions">
+            {ui?.panel && (
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('plugins.openPanel')}
+                onClick={() => api.openPluginPanel(id).catch(showError)}
+              >
+                <WindowIcon size={15} />
+              </TooltipButton>
+            )}
+            {enabled && settings && settings.length > 0 && (
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('plugins.openSettings')}
+                onClick={() => openDialog({ kind: 'settings', pluginId: id })}
+              >
+                <SettingsIcon size={15} />
+              </TooltipButton>
+            )}
+            <RowMenu plugin={plugin} name={name} />
+          </span>
+          {updateAvailable && (
+            <Button size="sm" disabled={isUpdating} onClick={update}>
+              {t(isUpdating ? 'plugins.updating' : 'plugins.updateNow')}
+            </Button>
+          )}
+          <ScopeControl
+            compact
+            target={plugin}
+            label={name}
+            projects={projects}
+            currentProjectPath={currentProjectPath}
+            onSetScope={(scope) => change(id, () => api.setPluginScope(id, scope))}
+            onSetEnabled={(on) =>
+              change(id, () => (on ? api.enablePlugin(id) : api.disablePlugin(id)))
+            }
+          />
+        </div>
+      </div>
+      {errorMessage && <p className="plugins-row-problem">{legible(errorMessage)}</p>}
+      {isOpen && (
+        <div id={detailsId}>
+          <PluginDetails plugin={plugin} services={services} />
+        </div>
+      )}
+    </li>
+  );
+}

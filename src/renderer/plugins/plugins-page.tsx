@@ -1,0 +1,225 @@
+import './plugins-page.css';
+import { Puzzle } from 'lucide-react';
+import { useCallback, useEffect, useMemo } from 'react';
+import { showError, useTask } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ListPage,
+  Menu,
+  MenuItem,
+  MoreIcon,
+  SearchField,
+  scaledIcon,
+  TabBar,
+  TooltipButton,
+} from '#renderer/kit';
+import { useMarket } from '#renderer/market';
+import { useAppStore } from '#renderer/store';
+import type { MarketPlugin } from '#shared/host';
+import { PAGE_ACTIONS } from './actions.ts';
+import { leaveInstall, useInstalls } from './install-job.ts';
+import { findPlugins, groupPlugins } from './installed-groups.ts';
+import { InstalledPanel } from './installed-panel.tsx';
+import { MarketPanel } from './market-panel.tsx';
+import { closeDialog, type PluginsTab, usePluginDialog, usePluginsView } from './page-state.ts';
+import { ProgressDialog } from './progress-dialog.tsx';
+import { AccessReview, InstallReview } from './review-dialog.tsx';
+import { SettingsDialog } from './settings-dialog.tsx';
+import { TemplatePicker } from './template-picker.tsx';
+
+const PluginIcon = scaledIcon(Puzzle);
+
+const ACTIONS = Object.keys(PAGE_ACTIONS) as (keyof typeof PAGE_ACTIONS)[];
+
+/** How long the keyboard rests before the market is asked. */
+const SEARCH_DELAY_MS = 240;
+
+const textsOf = ({ id, name, author, description, categories }: MarketPlugin) => [
+  name,
+  id,
+  author,
+  description,
+  ...categories,
+];
+
+function ActionsMenu() {
+  const { t } = useTranslator();
+  const label = t('plugins.moreActions');
+  return (
+    <Menu
+      label={label}
+      align="end"
+      className="plugins-menu-wrap"
+      menuClassName="plugins-menu"
+      trigger={(props) => (
+        <TooltipButton {...props} className="icon-btn plugins-icon-btn" tooltip={label}>
+          <MoreIcon />
+        </TooltipButton>
+      )}
+    >
+      {(close) =>
+        ACTIONS.map((action) => (
+          <MenuItem
+            key={action}
+            data-action={action}
+            onClick={() => {
+              close();
+              PAGE_ACTIONS[action]().catch(showError);
+            }}
+          >
+            {t(`plugins.${action}`)}
+          </MenuItem>
+        ))
+      }
+    </Menu>
+  );
+}
+
+function Dialogs() {
+  const { dialog } = usePluginDialog();
+  const job = useInstalls((state) => state.job);
+  const plugins = useAppStore((state) => state.plugins);
+  const edited = dialog?.kind === 'settings' && plugins.find(({ id }) => id === dialog.pluginId);
+  useEffect(
+    () => () => {
+      closeDialog();
+      leaveInstall();
+    },
+    [],
+  );
+  return (
+    <>
+      {dialog?.kind === 'install' && <InstallReview question={dialog.question} />}
+      {dialog?.kind === 'access' && <AccessReview {...dialog} />}
+      {dialog?.kind === 'templates' && <TemplatePicker />}
+      {edited && <SettingsDialog key={edited.id} plugin={edited} />}
+      {job && <ProgressDialog job={job} />}
+    </>
+  );
+}
+
+/** The plugins that are installed, and those that can be. */
+export function PluginsPage() {
+  const { t, language } = useTranslator();
+  const { tab, installedQuery, choice } = usePluginsView();
+  const plugins = useAppStore((state) => state.plugins);
+  const refresh = useTask();
+
+  // The catalogue is in the user's language, too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language searches anew
+  const search = useCallback(
+    async (query: string) => ({ entries: (await api.marketSearch(query)).plugins }),
+    [language],
+  );
+  const market = useMarket<MarketPlugin>({
+    choice,
+    onChoose: (next) => usePluginsView.setState({ choice: next }),
+    textsOf,
+    search,
+    delayMs: SEARCH_DELAY_MS,
+    isIdle: tab !== 'market',
+  });
+  const refreshMarket = () =>
+    refresh.run(async () => {
+      const { pluginCount: count } = await api.marketRefresh(true);
+      const text = t('plugins.marketRefreshed', { count });
+      useAppStore.getState().showToast(text, { variant: 'success' });
+      await market.searchAgain();
+    });
+
+  useEffect(() => {
+    // Whether there are updates is nice to know; without an answer, the list is as it was.
+    const check = async () => {
+      await api.marketCheckUpdates(false);
+      await useAppStore.getState().refreshPlugins();
+    };
+    check().catch(() => {});
+  }, []);
+
+  const found = useMemo(() => findPlugins(plugins, installedQuery), [plugins, installedQuery]);
+  const groups = useMemo(() => groupPlugins(found), [found]);
+  const isMarket = tab === 'market';
+  const marketCount = market.matching.length || undefined;
+  const tabs = [
+    {
+      id: 'installed',
+      label: t('plugins.tabInstalled'),
+      count: plugins.length,
+      controls: 'plugins-panel-installed',
+    },
+    {
+      id: 'market',
+      label: t('plugins.tabMarket'),
+      count: marketCount,
+      controls: 'plugins-panel-market',
+    },
+  ];
+  return (
+    <div className="plugins-page">
+      <ListPage
+        title={t('plugins.title')}
+        icon={PluginIcon}
+        actions={
+          <>
+            {isMarket ? (
+              <Button busy={refresh.isBusy} onClick={refreshMarket}>
+                {t('plugins.refreshMarket')}
+              </Button>
+            ) : (
+              <Button variant="primary" onClick={() => usePluginsView.setState({ tab: 'market' })}>
+                {t('plugins.browseMarket')}
+              </Button>
+            )}
+            <ActionsMenu />
+          </>
+        }
+        tabs={
+          <>
+            <TabBar
+              label={t('plugins.title')}
+              tabs={tabs}
+              active={tab}
+              onSelect={(id) => usePluginsView.setState({ tab: id as PluginsTab })}
+            />
+            {!isMarket && installedQuery.trim() && (
+              <span role="status" className="plugins-found">
+                {t('plugins.resultCount', { count: found.length, total: plugins.length })}
+              </span>
+            )}
+            {isMarket ? (
+              <SearchField
+                key="market"
+                placeholder={t('plugins.marketSearchPlaceholder')}
+                value={choice.query}
+                onChange={(query) => market.choose({ query })}
+              />
+            ) : (
+              plugins.length > 0 && (
+                <SearchField
+                  key="installed"
+                  placeholder={t('plugins.searchInstalled')}
+                  value={installedQuery}
+                  onChange={(query) => usePluginsView.setState({ installedQuery: query })}
+                />
+              )
+            )}
+          </>
+        }
+      >
+        <div
+          id={`plugins-panel-${tab}`}
+          role="tabpanel"
+          aria-label={t(isMarket ? 'plugins.tabMarket' : 'plugins.tabInstalled')}
+        >
+          {isMarket ? (
+            <MarketPanel market={market} onRefresh={refreshMarket} />
+          ) : (
+            <InstalledPanel found={groups} />
+          )}
+        </div>
+      </ListPage>
+      <Dialogs />
+    </div>
+  );
+}

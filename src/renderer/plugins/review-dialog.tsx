@@ -1,0 +1,174 @@
+import './dialogs.css';
+import { type ReactNode, useState } from 'react';
+import { showError, useTask } from '#renderer/commands';
+import { useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  Dialog,
+  type DialogProps,
+  type Icon,
+  SettingsToggle,
+  ShieldIcon,
+  usePressGuard,
+} from '#renderer/kit';
+import { legibleName } from '#shared/legible';
+import type { TextKey } from '#shared/texts';
+import { acceptReview, openNewPlugin } from './actions.ts';
+import { startInstall } from './install-job.ts';
+import { closeDialog, type InstallQuestion, type PluginDialog } from './page-state.ts';
+import { PermissionGroups } from './permissions.tsx';
+
+export interface PluginDialogFrameProps
+  extends Pick<DialogProps, 'busy' | 'staysOpen' | 'onClose' | 'children'> {
+  /** A text with the plugin's `name` in it. */
+  titleKey: TextKey;
+  name: string;
+  version?: string | undefined;
+  icon: ReactNode;
+  buttons: ReactNode;
+  className?: string;
+}
+
+/** A dialog about one plugin, whose author may have given it any name. */
+export function PluginDialogFrame(props: PluginDialogFrameProps) {
+  const { titleKey, name, version, icon, buttons, className = '', ...dialog } = props;
+  const { t, pieces } = useTranslator();
+  return (
+    <Dialog
+      {...dialog}
+      className={`plugin-dialog ${className}`}
+      initialFocus="dialog"
+      title={
+        <>
+          <span className="plugin-dialog-icon">{icon}</span>
+          {pieces(titleKey, { name: legibleName(name) }).map(({ text, value }) =>
+            value ? (
+              <bdi key={text}>
+                <b>{text}</b>
+              </bdi>
+            ) : (
+              text
+            ),
+          )}
+        </>
+      }
+      description={version && t('plugins.installingVersion', { version: legibleName(version) })}
+    >
+      {dialog.children}
+      <footer className="dialog-actions plugins-modal-actions">{buttons}</footer>
+    </Dialog>
+  );
+}
+
+const icon = (Mark: Icon) => <Mark size={17} />;
+
+/** Asks before a version of the market is installed. */
+export function InstallReview({ question }: { question: InstallQuestion }) {
+  const { t } = useTranslator();
+  const { id, name, version, permissions, added } = question;
+  const [autoUpdate, setAutoUpdate] = useState(true);
+  const guard = usePressGuard(question);
+  const accept = () => {
+    closeDialog();
+    const grantedPermissions = [...permissions];
+    void startInstall({ id, name, ...(version && { version }), autoUpdate, grantedPermissions });
+  };
+  return (
+    <PluginDialogFrame
+      titleKey="plugins.permissionReviewTitle"
+      name={name}
+      version={version}
+      icon={icon(ShieldIcon)}
+      className="is-review"
+      onClose={closeDialog}
+      buttons={
+        <>
+          <Button variant="ghost" onClick={closeDialog}>
+            {t('plugins.cancel')}
+          </Button>
+          <span {...guard}>
+            <Button variant="primary" onClick={accept}>
+              {t('plugins.acceptInstall')}
+            </Button>
+          </span>
+        </>
+      }
+    >
+      <p className="plugin-dialog-lede">{t('plugins.permissionReviewBody')}</p>
+      <PermissionGroups permissions={permissions} added={added} />
+      <div className="plugin-dialog-switch">
+        {t('plugins.enableAutoUpdateOnInstall')}
+        <SettingsToggle
+          checked={autoUpdate}
+          label={t('plugins.enableAutoUpdateOnInstall')}
+          onChange={() => setAutoUpdate(!autoUpdate)}
+        />
+      </div>
+    </PluginDialogFrame>
+  );
+}
+
+const QUESTIONS = {
+  load: {
+    title: 'plugins.devReviewTitle',
+    body: 'plugins.devReviewBody',
+    accept: 'plugins.devReviewAccept',
+    busy: 'plugins.devReviewLoading',
+  },
+  reload: {
+    title: 'plugins.devReviewNewTitle',
+    body: 'plugins.devReviewBody',
+    accept: 'plugins.devReviewAccept',
+    busy: 'plugins.devReviewLoading',
+  },
+  install: {
+    title: 'plugins.permissionReviewTitle',
+    body: 'plugins.permissionReviewBody',
+    accept: 'plugins.acceptInstall',
+    busy: 'plugins.installing',
+  },
+} as const;
+
+/** Asks before a plugin runs that comes from a folder or a package of this machine. */
+export function AccessReview(props: Extract<PluginDialog, { kind: 'access' }>) {
+  const { review, newFolder } = props;
+  const { t } = useTranslator();
+  const { isBusy, run } = useTask();
+  const guard = usePressGuard(review);
+  const texts = QUESTIONS[review.kind];
+  const cancel = () => {
+    closeDialog();
+    openNewPlugin(newFolder).catch(showError);
+  };
+  return (
+    <PluginDialogFrame
+      titleKey={texts.title}
+      name={review.name}
+      version={review.version}
+      icon={icon(ShieldIcon)}
+      className="is-review"
+      busy={isBusy}
+      staysOpen
+      onClose={cancel}
+      buttons={
+        <>
+          <Button variant="ghost" disabled={isBusy} onClick={cancel}>
+            {t('plugins.cancel')}
+          </Button>
+          <span {...guard}>
+            <Button
+              variant="primary"
+              busy={isBusy}
+              onClick={() => run(() => acceptReview(review, newFolder))}
+            >
+              {t(isBusy ? texts.busy : texts.accept)}
+            </Button>
+          </span>
+        </>
+      }
+    >
+      <p className="plugin-dialog-lede">{t(texts.body)}</p>
+      <PermissionGroups permissions={review.permissions} added={review.addedPermissions} />
+    </PluginDialogFrame>
+  );
+}
