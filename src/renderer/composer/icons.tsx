@@ -1,9 +1,14 @@
-import { FileText, Puzzle, Sparkles, SquareSlash, Target } from 'lucide-react';
-import { AgentIcon, type Icon, type IconProps, PlanIcon, scaledIcon } from '#renderer/kit';
+import { FileText, Sparkles, SquareSlash, Target } from 'lucide-react';
+import {
+  AgentIcon,
+  type Icon,
+  type IconProps,
+  PlanIcon,
+  PluginIcon,
+  scaledIcon,
+} from '#renderer/kit';
 import type { SessionMode } from '#shared/chat';
 import type { ComposerCommand } from '#shared/composer';
-
-const ExtensionIcon = scaledIcon(Puzzle);
 
 const MODE_ICONS: Record<SessionMode, Icon> = {
   agent: AgentIcon,
@@ -19,8 +24,8 @@ export function ModeIcon({ mode, ...props }: IconProps & { mode: SessionMode }) 
 const COMMAND_ICONS: Record<ComposerCommand['kind'], Icon> = {
   template: scaledIcon(FileText),
   builtin: scaledIcon(SquareSlash),
-  plugin: ExtensionIcon,
-  extension: ExtensionIcon,
+  plugin: PluginIcon,
+  extension: PluginIcon,
   skill: scaledIcon(Sparkles),
 };
 

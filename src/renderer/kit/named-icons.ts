@@ -45,6 +45,7 @@ import {
   Pin,
   PinOff,
   Plus,
+  Puzzle,
   RefreshCw,
   Scissors,
   Search,
@@ -105,6 +106,7 @@ export const PanelIcon = scaledIcon(PanelRight);
 export const PasteIcon = scaledIcon(Clipboard);
 export const PinIcon = scaledIcon(Pin);
 export const PlanIcon = scaledIcon(ListChecks);
+export const PluginIcon = scaledIcon(Puzzle);
 export const QuestionIcon = scaledIcon(MessageCircle);
 export const QueuedIcon = scaledIcon(CornerDownRight);
 export const QueuedNextIcon = scaledIcon(ArrowUpToLine);

@@ -2,8 +2,9 @@ import { create } from 'zustand';
 import { showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
-import { messageOf, stableCode } from '#shared/errors';
+import { ErrorCodes, messageOf } from '#shared/errors';
 import type { InstallAttempt, PluginInstallProgress } from '#shared/host';
+import { record } from '#shared/values';
 import { nextSpeed, type SpeedSample } from './download-speed.ts';
 
 /** What the user has agreed to. */
@@ -68,7 +69,7 @@ export async function startInstall(request: InstallRequest): Promise<void> {
     const isSeen = update(request, { status: 'installed' });
     if (!isSeen) useAppStore.getState().showToast(text, { variant: 'success' });
   } catch (error) {
-    if (stableCode(error) === 'PLUGIN_CANCELLED') {
+    if (record(error)?.code === ErrorCodes.PLUGIN_CANCELLED) {
       if (useInstalls.getState().job?.request === request) leaveInstall();
     } else if (!update(request, { status: 'failed', error: messageOf(error) })) showError(error);
   } finally {

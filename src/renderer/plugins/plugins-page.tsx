@@ -1,5 +1,4 @@
 import './plugins-page.css';
-import { Puzzle } from 'lucide-react';
 import { useCallback, useEffect, useMemo } from 'react';
 import { showError, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
@@ -9,8 +8,8 @@ import {
   Menu,
   MenuItem,
   MoreIcon,
+  PluginIcon,
   SearchField,
-  scaledIcon,
   TabBar,
   TooltipButton,
 } from '#renderer/kit';
@@ -27,8 +26,6 @@ import { ProgressDialog } from './progress-dialog.tsx';
 import { AccessReview, InstallReview } from './review-dialog.tsx';
 import { SettingsDialog } from './settings-dialog.tsx';
 import { TemplatePicker } from './template-picker.tsx';
-
-const PluginIcon = scaledIcon(Puzzle);
 
 const ACTIONS = Object.keys(PAGE_ACTIONS) as (keyof typeof PAGE_ACTIONS)[];
 

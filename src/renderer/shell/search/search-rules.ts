@@ -1,6 +1,6 @@
-import { CalendarClock, GitPullRequest, Puzzle } from 'lucide-react';
+import { CalendarClock, GitPullRequest } from 'lucide-react';
 import { create } from 'zustand';
-import { type Icon, scaledIcon } from '#renderer/kit';
+import { type Icon, PluginIcon, scaledIcon } from '#renderer/kit';
 import type { Page } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 
@@ -8,7 +8,7 @@ import type { TextKey } from '#shared/texts';
 export const SEARCH_PAGES: readonly { page: Page; labelKey: TextKey; icon: Icon }[] = [
   { page: 'pulls', labelKey: 'pulls.title', icon: scaledIcon(GitPullRequest) },
   { page: 'scheduled', labelKey: 'scheduled.title', icon: scaledIcon(CalendarClock) },
-  { page: 'plugins', labelKey: 'nav.plugins', icon: scaledIcon(Puzzle) },
+  { page: 'plugins', labelKey: 'nav.plugins', icon: PluginIcon },
 ];
 
 const DAY_MS = 86_400_000;

@@ -14,6 +14,7 @@ import {
   CollapseIcon,
   type Icon,
   joinClassNames,
+  PluginIcon,
   ResizeHandle,
   TooltipButton,
 } from '#renderer/kit';
@@ -95,6 +96,7 @@ const COLLAPSE_BELOW = 160;
 
 const PAGES: { page: Page; text: TextKey; icon: Icon }[] = [
   { page: 'settings', text: 'nav.settings', icon: SettingsIcon },
+  { page: 'plugins', text: 'nav.plugins', icon: PluginIcon },
   { page: 'scheduled', text: 'scheduled.title', icon: ScheduledIcon },
 ];
 

@@ -1,0 +1,107 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { IPC } from '#shared/ipc';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+beforeAll(async () => {
+  gallery = await openGallery();
+  await gallery.page.evaluateOnNewDocument(MAIN_PROCESS);
+});
+afterAll(() => gallery.close());
+beforeEach(() => gallery.open('plugins'));
+
+const { marketSearch, marketGetDetail, pluginCreateFromTemplate, pluginLoadDevConfirm } =
+  IPC.invoke;
+
+/** A market whose answers come when the test says so: `answer(channel, argument)`. */
+const MAIN_PROCESS = `
+  asked = [];
+  waiting = new Map();
+  answer = (channel, argument) => waiting.get(channel + JSON.stringify(argument))();
+  const offer = (id, name) => ({
+    id, name, author: 'Ebb', description: '', latestVersion: '1.0.0', categories: [],
+    permissionSummary: ['notify'], permissions: ['notify'], versions: [], installable: true,
+  });
+  const bell = offer('bell', 'Bell');
+  const horn = offer('horn', 'Horn');
+  const answers = {
+    '${marketSearch}': ({ query }) => ({ plugins: query === 'horn' ? [horn] : [bell, horn] }),
+    '${marketGetDetail}': (id) => ({ plugin: id === 'bell' ? bell : horn }),
+    '${pluginCreateFromTemplate}': () => ({
+      canceled: false, id: 'new', name: 'New Bell', dir: '/plugins/new', files: [],
+      review: {
+        kind: 'load', path: '/plugins/new', id: 'new', name: 'New Bell', version: '0.1.0',
+        permissions: ['notify', 'fs.write'], addedPermissions: [],
+      },
+    }),
+    '${pluginLoadDevConfirm}': () => ({ plugin: { id: 'new', enabled: true } }),
+  };
+  const slow = ['${marketGetDetail}'];
+  wexaDesktop = {
+    platform: 'linux',
+    on: () => () => {},
+    async invoke(channel, argument) {
+      asked.push([channel, argument]);
+      if (!answers[channel]) return { ok: false, error: { code: 'UNSUPPORTED', message: 'not here' } };
+      if (slow.includes(channel)) {
+        await new Promise((resolve) => waiting.set(channel + JSON.stringify(argument), resolve));
+      }
+      return { ok: true, data: answers[channel](argument) };
+    },
+  };
+`;
+
+const textOf = (selector: string) =>
+  gallery.page.$eval(selector, (element) => element.textContent ?? '');
+const press = (selector: string) => gallery.page.locator(selector).click();
+const answerDetail = (id: string) => gallery.page.evaluate(`answer('${marketGetDetail}', '${id}')`);
+const askedFor = async (channel: string) => {
+  const asked = (await gallery.page.evaluate('asked')) as [string, unknown][];
+  return asked.filter(([name]) => name === channel).map(([, argument]) => argument);
+};
+
+it('shows the details that were asked for last, whatever is answered later', async () => {
+  const { page } = gallery;
+  await press('[aria-controls="plugins-panel-market"]');
+  await press('[aria-label="View details for Bell"]');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.market-sheet', { hidden: true });
+  await press('[aria-label="View details for Horn"]');
+  await answerDetail('horn');
+  await page.waitForSelector('.market-sheet-lead');
+  await answerDetail('bell');
+  expect(await textOf('.market-sheet h2')).toContain('Horn');
+  await press('.market-sheet-lead .btn');
+  expect(await textOf('.plugin-dialog h2')).toBe('Install Horn?');
+});
+
+it('narrows the list with each letter, and asks the market once one rests', async () => {
+  const { page } = gallery;
+  await press('[aria-controls="plugins-panel-market"]');
+  await page.waitForSelector('[aria-label="View details for Bell"]');
+  await page.type('.plugins-page .search-field input', 'horn', { delay: 10 });
+  expect(await page.$('[aria-label="View details for Bell"]')).toBeNull();
+  await page.waitForFunction(`asked.some(([, request]) => request?.query === 'horn')`);
+  expect(await askedFor(marketSearch)).toEqual([
+    { query: '', category: '' },
+    { query: 'horn', category: '' },
+  ]);
+});
+
+it('loads a new plugin only after its review, with what the review has named', async () => {
+  const { page } = gallery;
+  await press('.plugins-page header .plugins-icon-btn');
+  await press('[data-action="newFromTemplate"]');
+  await press('.plugin-dialog .btn-primary');
+  await page.waitForSelector('::-p-text(Load New Bell?)');
+  expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
+  // The buttons take no press in their first moment: it may be the second of a double click.
+  await press('.plugin-dialog .btn-primary');
+  expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
+  await new Promise((passed) => setTimeout(passed, 600));
+  await press('.plugin-dialog .btn-primary');
+  await page.waitForSelector('.plugin-dialog', { hidden: true });
+  expect(await askedFor(pluginLoadDevConfirm)).toEqual([
+    { path: '/plugins/new', grantedPermissions: ['notify', 'fs.write'] },
+  ]);
+});
