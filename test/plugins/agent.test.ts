@@ -139,6 +139,8 @@ it('tells a tool when the user stops the turn', async () => {
 
 it("asks the user what an extension's command wants to know, and shows what it says", async () => {
   const { page, application } = whole;
+  const { commands } = await application.invokeInternal('commandPaletteSearch', 'flood');
+  expect(commands).toMatchObject([{ id: 'extension:flood' }]);
   await application.invokeInternal('extensionsCommandRun', { sessionId, name: '/flood', args: '' });
   const dialog = (what: string) =>
     page.evaluate(`(() => { const dialog = document.querySelector('dialog'); return ${what}; })()`);
