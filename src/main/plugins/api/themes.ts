@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Contributions, PluginTheme } from '#main/contributions';
-import { createInOrder, readProjectFile } from '#main/core';
+import { readProjectFile } from '#main/core';
 import { messageOf, stableCode } from '#shared/errors';
 import {
   CONTRIBUTION_KINDS,
@@ -23,6 +23,7 @@ import type { ThemeAssets } from '../surfaces/theme-assets.ts';
 import type { Handlers } from './handler.ts';
 import { invalid, notFound, refusal } from './refusal.ts';
 import type { PluginSettings } from './settings/settings.ts';
+import { createSpacedWork } from './spaced-work.ts';
 
 /** Nobody chooses among more, and each can be as long as a whole sheet. */
 const MOST_THEMES = 64;
@@ -64,7 +65,8 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
   const skipped = createSkipped(audit, 'themes');
   /** The full ids of what each run has entered itself: another entry may stand in for its theme. */
   const entered = new WeakMap<PluginRun, Set<string>>();
-  const inOrder = createInOrder<PluginRun>();
+  // A long sheet takes 100 ms to clean.
+  const inOrder = createSpacedWork((tookMs) => 9 * tookMs);
 
   const ownIds = (run: PluginRun) => entered.get(run) ?? new Set<string>();
   const ownTheme = (run: PluginRun, id: string) =>

@@ -1,9 +1,10 @@
 import { lstat, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createInOrder, readRegularFile, replaceFile } from '#main/core';
+import { readRegularFile, replaceFile } from '#main/core';
 import { type JsonRecord, record } from '#shared/values';
 import type { PluginRun } from '../../process/run.ts';
 import { invalid } from '../refusal.ts';
+import { createSpacedWork } from '../spaced-work.ts';
 
 /** Whoever needs more than this keeps files of its own. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -30,36 +31,54 @@ function textOf(settings: JsonRecord): string {
   throw invalid(`plugin settings must not exceed ${MAX_BYTES} bytes`);
 }
 
+/** Reading and writing long settings takes a tenth of this. */
+const REST_MS_PER_BYTE = 400 / MAX_BYTES;
+
+/** What was found, and how long it was. */
+interface Loaded {
+  /** Absent where there is no file, or none that makes sense. */
+  settings?: JsonRecord;
+  /** There is something, which may be worth a look to its user. */
+  isDamaged?: boolean;
+  bytes: number;
+}
+
 export function createSettingsFiles(): SettingsFiles {
-  const inOrder = createInOrder<string>();
+  const inOrder = createSpacedWork<{ bytes: number }>(
+    (_, done) => (done?.bytes ?? 0) * REST_MS_PER_BYTE,
+  );
   const pathOf = (run: PluginRun) => join(run.dataDir, FILE);
 
-  /** "missing" and "damaged" both read as nothing, but the latter may be worth something to its user. */
-  async function load(run: PluginRun): Promise<JsonRecord | 'missing' | 'damaged'> {
+  async function load(run: PluginRun): Promise<Loaded> {
     const path = pathOf(run);
     const entry = await lstat(path).catch(() => undefined);
-    if (!entry) return 'missing';
+    if (!entry) return { bytes: 0 };
     // The plugin writes here, too. A link would have us read any file for it.
-    if (!entry.isFile()) return 'damaged';
+    if (!entry.isFile()) return { isDamaged: true, bytes: 0 };
     try {
       const { bytes, isWhole } = await readRegularFile(path, MAX_BYTES);
-      return (isWhole && record(JSON.parse(bytes.toString('utf8')))) || 'damaged';
+      const settings = isWhole ? record(JSON.parse(bytes.toString('utf8'))) : undefined;
+      return settings
+        ? { settings, bytes: bytes.length }
+        : { isDamaged: true, bytes: bytes.length };
     } catch {
-      return 'damaged';
+      return { isDamaged: true, bytes: Math.min(entry.size, MAX_BYTES) };
     }
   }
 
   return {
     async read(run) {
-      const stored = await load(run);
-      return typeof stored === 'string' ? {} : stored;
+      const { settings = {} } = await inOrder(run, () => load(run));
+      return settings;
     },
-    edit: (run, edit) =>
-      inOrder(run.dataDir, async () => {
-        const stored = await load(run);
-        const text = textOf(edit(typeof stored === 'string' ? {} : stored));
-        if (stored === 'damaged') await rename(pathOf(run), join(run.dataDir, DAMAGED));
+    async edit(run, edit) {
+      await inOrder(run, async () => {
+        const { settings = {}, isDamaged } = await load(run);
+        const text = textOf(edit(settings));
+        if (isDamaged) await rename(pathOf(run), join(run.dataDir, DAMAGED));
         await replaceFile(pathOf(run), text, 0o600);
-      }),
+        return { bytes: text.length };
+      });
+    },
   };
 }
