@@ -176,6 +176,21 @@ it('keeps what the user has accepted for a folder under development', async () =
   const { plugin } = await host.call('plugins.loadDev', { path });
   expect(plugin).toMatchObject({ source: 'dev', path, permissions: ['notify'] });
 
+  const reading = (scope?: string) => {
+    const fs = scope && { read: { root: 'workspace', scope: [scope] } };
+    writeFileSync(
+      join(path, 'manifest.json'),
+      manifest({ permissions: ['notify', 'fs.read'], fs }),
+    );
+  };
+  for (const accepted of [undefined, 'docs/**']) {
+    reading(accepted);
+    await host.call('plugins.loadDev', { path, grantedPermissions: ['notify', 'fs.read'] });
+    expect(await find()).toMatchObject({ permissions: ['notify', 'fs.read'] });
+    reading('**');
+    expect(await find()).toMatchObject({ permissions: ['notify'] });
+  }
+
   symlinkSync('/etc', join(path, 'link'));
   await expect(host.call('plugins.installFromPath', { path })).rejects.toThrow('link');
   await host.call('plugins.uninstall', { id: 'acme.tool' });

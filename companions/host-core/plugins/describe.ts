@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { messageOf } from '#shared/errors';
 import type { PluginCapability, PluginRow, PluginUpdate } from '#shared/host';
-import { type PluginManifest, resolveFsAccess } from '#shared/plugins';
+import { type PluginManifest, resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { trimmed } from '#shared/values';
 import { grantedOf } from './installer.ts';
 import { readManifest } from './manifest.ts';
@@ -38,7 +38,7 @@ export async function describePlugin(
   locale: string,
   updateOf: UpdateOf,
 ): Promise<PluginRow> {
-  const { id, source, path, enabled, autoUpdate, scope, granted } = entry;
+  const { id, source, path, enabled, autoUpdate, scope, granted, accepted } = entry;
   const stored: PluginRow = {
     id,
     source,
@@ -52,13 +52,15 @@ export async function describePlugin(
     const updateAvailable = updateOf(entry, manifest);
     const { author, version, ui, contributes } = manifest;
     const { description, name } = textsOf(manifest, locale);
+    // What reaches further than the user has accepted waits for the next review.
+    const wider = accepted ? widerPermissions({ ...accepted, net: manifest.net }, manifest) : [];
     return {
       ...stored,
       path,
       name,
       version,
       status: 'ok',
-      permissions: grantedOf(manifest, granted),
+      permissions: grantedOf(manifest, granted).filter((held) => !wider.includes(held)),
       capabilities: (Object.keys(CAPABILITIES) as PluginCapability[]).filter((kind) =>
         CAPABILITIES[kind](manifest),
       ),

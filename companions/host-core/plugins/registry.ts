@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors';
 import type { PluginSource, PluginUpdate } from '#shared/host';
-import type { PluginProviderContribution } from '#shared/plugins';
+import type { PluginManifest, PluginProviderContribution } from '#shared/plugins';
 import type { ActivationScope } from '#shared/projects';
 import type { Core } from '../core.ts';
 import { readStoredJson } from '../database/stored-json.ts';
@@ -16,6 +16,11 @@ export interface PluginEntry {
   autoUpdate: boolean;
   /** The permissions that the user has accepted. */
   granted: string[];
+  /**
+   * What the manifest of a plugin under development asked for then. The author may change it while the
+   * application is closed.
+   */
+  accepted?: Pick<PluginManifest, 'permissions' | 'fs'>;
   scope?: ActivationScope;
   /** What its manifest declares; they are used while the plugin is on. */
   providers?: PluginProviderContribution[] | null;
