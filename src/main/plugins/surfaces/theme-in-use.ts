@@ -72,22 +72,29 @@ export function keepThemeInUse(options: ThemeInUseOptions): ThemeInUse {
     contributions.add('themes', standIn, theme);
   }
 
-  function withdraw(): void {
+  function forget(): void {
     clearTimeout(timer);
-    if (!isStandingIn) return;
     isStandingIn = false;
     kept = undefined;
     save();
     contributions.release(standIn);
   }
 
+  function withdraw(): void {
+    if (isStandingIn) forget();
+  }
+
   function follow(): void {
     const chosen = contributions.find('themes', state.appThemePreference);
+    const isPluginThere = kept && contributions.find('plugins', kept.theme.pluginId);
     if (chosen && chosen !== kept?.theme) {
       clearTimeout(timer);
       isStandingIn = false;
       kept = { theme: chosen, assets: assets.listOf(chosen.pluginId) };
       save();
+    } else if (isPluginThere && (isStandingIn || !chosen)) {
+      // The plugin has removed it, or the user has chosen another one.
+      forget();
     } else if (!chosen && kept?.theme.id === state.appThemePreference) {
       standInFor(kept);
       timer = setTimeout(withdraw, PATIENCE_MS).unref();
@@ -95,7 +102,9 @@ export function keepThemeInUse(options: ThemeInUseOptions): ThemeInUse {
   }
 
   if (kept) standInFor(kept);
-  contributions.onChange((kinds) => kinds.includes('themes') && follow());
+  contributions.onChange((kinds) => {
+    if (kinds.includes('themes') || kinds.includes('plugins')) follow();
+  });
   events.appearance.event(follow);
   events.plugins.event(({ reason, pluginId }) => {
     const isOff = reason === 'disable' || reason === 'uninstall';

@@ -92,6 +92,22 @@ it('shows the theme in use while its plugin is away, and for no longer', async (
   await startAgain(undefined);
 });
 
+it('drops the theme in use at once when its plugin does, or is switched off', async () => {
+  const { themes, contributions, events, css } = start(dataDir);
+  const { run, call, end } = fakePluginRun();
+  run.ended.addEventListener('abort', () => contributions.release(run));
+  contributions.add('plugins', run, { pluginId: run.id, name: '', path: run.path });
+  const upsert = () => themes.handlers['themes.upsert'](call, { id: 'dusk', css: 'a {}' });
+  await upsert();
+  await themes.handlers['themes.remove'](call, 'dusk');
+  expect(css()).toBeUndefined();
+  await upsert();
+  end();
+  expect(css()).toBe('a {}');
+  events.plugins.emit({ reason: 'disable', pluginId: run.id });
+  expect(css()).toBeUndefined();
+});
+
 it('serves what a theme declares, as long as it stays within the limit', async () => {
   const { themes, log, fetch, css } = start(dataDir);
   const half = new Uint8Array(2 * 1024 * 1024);

@@ -1,0 +1,48 @@
+import { expect, it, vi } from 'vitest';
+import type { Page } from '#platform';
+import { fakePluginRun } from '#test/plugin-run';
+import { createBrowserHandlers, type PluginBrowser } from './browser.ts';
+import type { Handlers } from './handler.ts';
+
+function bench(id: string, page?: Page) {
+  const browser = {
+    navigate: vi.fn(async () => null),
+    action: vi.fn(),
+    fill: vi.fn(),
+    cdpCommand: vi.fn(),
+  };
+  const handlers = createBrowserHandlers(browser as unknown as PluginBrowser);
+  const { call } = fakePluginRun({ id });
+  const ask = (name: keyof Handlers<'browser'>, ...args: unknown[]) =>
+    handlers[name]({ ...call, ...(page && { page }) }, ...args);
+  return { browser, ask };
+}
+
+it('lets only the pages of our own browser plugin choose a tab', async () => {
+  const tab = { sessionId: 'chat', tabId: '2' };
+  const page = {} as Page;
+  for (const [id, from, chosen] of [
+    ['wexa.browser', page, tab],
+    ['wexa.browser', undefined, {}],
+    ['a.one', page, {}],
+  ] as const) {
+    const { browser, ask } = bench(id, from);
+    await ask('browser.navigate', { url: 'https://example.com', ...tab });
+    expect(browser.navigate).toHaveBeenCalledWith({ url: 'https://example.com' }, chosen);
+  }
+});
+
+it('takes arguments one by one and as an object, and no action that it does not know', async () => {
+  const { browser, ask } = bench('a.one');
+  await ask('browser.fill', 'e1', 'text');
+  await ask('browser.fill', { uid: 'e1', text: 'text' });
+  expect(browser.fill.mock.calls).toEqual([
+    ['e1', 'text'],
+    ['e1', 'text'],
+  ]);
+  await ask('browser.action', 'close');
+  await ask('browser.action', { action: 'back' });
+  expect(browser.action.mock.calls).toEqual([['back', {}]]);
+  await ask('browser.cdp', 'DOM.enable', { depth: 1 });
+  expect(browser.cdpCommand).toHaveBeenCalledWith('DOM.enable', { depth: 1 });
+});
