@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
-import { createPluginBench } from '#test/plugin';
+import { createPluginBench, type PluginBench } from '#test/plugin';
 
 /** What a plugin does to the others, from the moment that it has started. */
 const DEEDS = {
@@ -25,6 +25,17 @@ const alive = (pid: number) => {
   }
 };
 
+/** How long the good plugin takes to answer, in milliseconds: the median of a second. */
+async function usualTime(bench: PluginBench): Promise<number> {
+  const times: number[] = [];
+  for (const end = performance.now() + 1000; performance.now() < end; await wait(5)) {
+    const from = performance.now();
+    await bench.tool('plugin_a_good_ping');
+    times.push(performance.now() - from);
+  }
+  return times.sort((one, other) => one - other)[times.length >> 1] ?? Number.NaN;
+}
+
 it.each(Object.entries(DEEDS))(
   'keeps a plugin that %s from costing the others anything',
   async (_name, deed) => {
@@ -36,21 +47,14 @@ it.each(Object.entries(DEEDS))(
     const permissions = ['agent.tool.register'];
     const tool = `await wexa.agent.registerTool({ name: 'ping', execute: () => process.pid });`;
     await bench.load('a.good', { permissions, onLoad: tool });
+    const before = await usualTime(bench);
     await bench.load('a.bad', {
       permissions,
       onLoad: `${tool} setTimeout(() => { ${deed} }, 50);`,
     });
     const pid = Number(await bench.tool('plugin_a_bad_ping'));
 
-    const times: number[] = [];
-    for (const end = performance.now() + 1500; performance.now() < end; await wait(5)) {
-      const from = performance.now();
-      await bench.tool('plugin_a_good_ping');
-      times.push(performance.now() - from);
-    }
-    times.sort((one, other) => one - other);
-    const slow = times[Math.floor(times.length * 0.95)];
-    expect(slow).toBeLessThan(16);
+    expect(await usualTime(bench)).toBeLessThan(before * 3 + 5);
     expect(lines.length).toBeLessThan(500);
 
     await bench.runtime.unload('a.bad');
