@@ -139,7 +139,6 @@ describe('a plugin under development', () => {
       permissions: ['agent.tool.register', 'notify'],
     });
     await runtime.loadFromPath(path, ['agent.tool.register'], { development: true });
-    runtime.watchDevPlugin('a.one');
 
     const savedAt = performance.now();
     write('a.one', { ...tells('new'), permissions: ['agent.tool.register', 'notify'] });
@@ -160,11 +159,20 @@ describe('a plugin under development', () => {
     expect(await tool('plugin_a_one_tell')).toBe('new');
   });
 
+  it('has the newest code also when that was saved while it started', async () => {
+    const { runtime, write, tool, contributions } = start();
+    const path = write('a.one', tells('old'));
+    const loading = runtime.loadFromPath(path, undefined, { development: true });
+    await vi.waitFor(() => expect(contributions.list('tools')).toHaveLength(1), { interval: 1 });
+    write('a.one', tells('new'));
+    await loading;
+    await vi.waitFor(async () => expect(await tool('plugin_a_one_tell')).toBe('new'), 3000);
+  });
+
   it('comes back with the next save after a mistake', async () => {
     const { runtime, write, tool, news } = start();
     const path = write('a.one', tells('old'));
     await runtime.loadFromPath(path, undefined, { development: true });
-    runtime.watchDevPlugin('a.one');
     write('a.one', { module: 'module.exports = {' });
     await vi.waitFor(() => expect(news.join()).toContain('not reloaded'), 3000);
     expect(runtime.runs()).toEqual([]);

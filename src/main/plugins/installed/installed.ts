@@ -8,7 +8,7 @@ export interface InstalledPluginsOptions {
   backends: Pick<Backends, 'host'>;
   logger: Pick<Logger, 'app'>;
   events: Pick<MainEvents, 'plugins'>;
-  plugins: Pick<PluginRuntime, 'find' | 'loadFromPath' | 'unload' | 'watchDevPlugin'>;
+  plugins: Pick<PluginRuntime, 'find' | 'loadFromPath' | 'unload'>;
   /** Gets all plugins in their order, each time they are read. */
   onListed(rows: PluginRow[]): void;
 }
@@ -71,9 +71,6 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
     } catch (error) {
       faults.set(id, messageOf(error));
       throw error;
-    } finally {
-      // Also after a mistake: the author mends it, and the plugin runs.
-      if (development) plugins.watchDevPlugin(id);
     }
   }
 

@@ -30,7 +30,6 @@ function setUp(loadFromPath: (path: string) => Promise<never>) {
         log.push(`${path} ${granted} ${options?.development}`);
         return loadFromPath(path);
       },
-      watchDevPlugin: (id) => log.push(`watch ${id}`),
     },
   });
   const onStarted = () => log.push('all there');
@@ -53,7 +52,6 @@ it('loads the plugins that are enabled once the window stands, whatever is wrong
     'all there',
     'error: plugin could not be started',
     'info: plugin started',
-    'watch b',
   ]);
 });
 

@@ -38,7 +38,8 @@ export interface DevelopmentApproval {
 export interface PluginRuntime {
   /**
    * Starts the plugin in a folder, in place of a run that there is. Without a list, it is granted all
-   * that its manifest asks for. Done when its commands and tools are there.
+   * that its manifest asks for. Done when its commands and tools are there. One under development is
+   * loaded again whenever its files change, also when it could not be loaded so far.
    */
   loadFromPath(
     path: string,
@@ -51,11 +52,6 @@ export interface PluginRuntime {
   find(pluginId: string): PluginRun | undefined;
   runs(): readonly PluginRun[];
 
-  /**
-   * Loads a plugin under development again whenever its files change, also one that could not be
-   * loaded so far.
-   */
-  watchDevPlugin(pluginId: string): void;
   /** What was allowed at the last review; null for all plugins but those. */
   devApproval(pluginId: string): DevelopmentApproval | null;
 
@@ -101,6 +97,8 @@ export interface PluginRuntimeOptions {
 
 /** In megabytes. Usual plugins need ten. */
 const HEAP_LIMIT = 512;
+/** How long a changed plugin waits for the start of its former code. */
+const START_PATIENCE_MS = 500;
 const SHUTDOWN_MS = 3000;
 const SHUTDOWN_HOOK_MS = 1500;
 
@@ -261,9 +259,11 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     const approval = approvals.get(pluginId);
     if (!approval) return;
     const name = runs.get(pluginId)?.manifest.name ?? pluginId;
-    giveUpStart(pluginId);
+    // A start that is under way may end by itself, unless it hangs over the very fault that was mended.
+    const patience = setTimeout(giveUpStart, START_PATIENCE_MS, pluginId);
     try {
       const manifest = await inTurn(pluginId, async () => {
+        clearTimeout(patience);
         if (approvals.get(pluginId) !== approval) return;
         const more = requestedBeyond(approval.manifest, readRawManifest(approval.path));
         if (more.length > 0) {
@@ -297,6 +297,8 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
         if (isDevelopment) {
           const permissions = allowedOf(resolveFsAccess(manifest), granted);
           approvals.set(id, { path, manifest, permissions });
+          // From now on: what changes while it starts belongs to the next run.
+          watch.add(id, path);
         }
         return start(manifest, path, granted, isDevelopment);
       });
@@ -314,10 +316,6 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     find: (pluginId) => runs.get(pluginId),
     runs: () => [...runs.values()],
 
-    watchDevPlugin(pluginId) {
-      const approval = approvals.get(pluginId);
-      if (approval) watch.add(pluginId, approval.path);
-    },
     devApproval: (pluginId) => approvals.get(pluginId) ?? null,
 
     callFromPage: createPageCalls({ gate, audit, registerDropped: options.registerDropped }),
