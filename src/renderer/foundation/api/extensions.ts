@@ -1,3 +1,4 @@
+import type { McpMarketSource, SkillMarketSource } from '#shared/catalogues';
 import type { PluginTemplateName, RequestArgs, RequestContract } from '#shared/ipc';
 import type { ActivationScope, Place } from '#shared/projects';
 import { invoke } from './invoke.ts';
@@ -37,12 +38,16 @@ export const extensionRequests = {
   startMcpOAuth: (id: string, place?: Place) => invoke('mcpOauthStart', { id, ...place }),
   importMcpServers: (text: string) => invoke('mcpImport', { text }),
   scanExternalMcp: (options?: Options | null) => invoke('mcpImportScan', options ?? {}),
-  searchMcpMarketRegistry: (query: string, sources: unknown, options?: Options) =>
-    invoke('mcpMarketSearch', { query, sources, ...options }),
+  searchMcpMarketRegistry: (
+    query: string,
+    sources: McpMarketSource[],
+    options?: { more?: boolean },
+  ) => invoke('mcpMarketSearch', { query, sources, ...options }),
 
-  searchSkillMarket: (query: string, sources: unknown) =>
+  searchSkillMarket: (query: string, sources: SkillMarketSource[]) =>
     invoke('skillMarketSearch', { query, sources }),
-  fetchSkillMarketDocument: (entry: unknown) => invoke('skillMarketFetch', { entry }),
+  fetchSkillMarketDocument: (entry: RequestArgs<'skillMarketFetch'>[0]['entry']) =>
+    invoke('skillMarketFetch', { entry }),
   scanExternalSkills: (options?: Options | null) => invoke('skillImportScan', options ?? {}),
   updateUserSkill: (id: string, changes: Changes<'skillUpdate'>) =>
     invoke('skillUpdate', { id, ...changes }),

@@ -1,3 +1,4 @@
+import type { McpCatalogEntry, McpMarketSource } from '#shared/catalogues';
 import type { McpMethods, McpServerRecord } from '#shared/host';
 import type { Place } from '#shared/projects';
 
@@ -26,6 +27,24 @@ export interface McpRequests {
     imported: McpServerRecord[];
     failed: { id: string; reason: string }[];
   };
+  /**
+   * Looks for servers in all sources; without a query, for any. The official one is always asked.
+   * With `more`, answers all that was found for the query so far, and the next part.
+   */
+  mcpMarketSearch(request: {
+    query?: string;
+    sources?: McpMarketSource[];
+    more?: boolean;
+  }): McpMarketSearchResult;
+}
+
+export interface McpMarketSearchResult {
+  /** Each id once. Their texts were written by strangers, as were those of skills. */
+  entries: McpCatalogEntry[];
+  /** The names of the sources that could not be asked, or had no sensible answer. */
+  failedSources: string[];
+  /** The others have nothing more. */
+  exhausted: boolean;
 }
 
 /** How the connection to an MCP server stands. */

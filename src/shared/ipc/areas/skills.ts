@@ -1,4 +1,6 @@
+import type { SkillCatalogEntry, SkillDocument, SkillMarketSource } from '#shared/catalogues';
 import type { ExtensionMethods } from '#shared/host';
+import type { NetworkRefusal } from '#shared/network';
 import type { Place } from '#shared/projects';
 import type { SubagentDefinition } from '#shared/sidecar';
 
@@ -23,6 +25,34 @@ export interface SkillRequests {
   skillTransfer(move: AskedOf<'skills.transfer'>): AnswerOf<'skills.transfer'>;
   /** Shows its document in the system's file manager. */
   skillReveal(request: string | ({ id: string } & Place)): { ok: boolean };
+
+  /** Looks for skills in the given sources; without a query, for any. */
+  skillMarketSearch(request: {
+    query?: string;
+    sources?: SkillMarketSource[];
+  }): SkillMarketSearchResult;
+  /** Reads the document of a skill, and those beside it. What is installed is what this answers. */
+  skillMarketFetch(request: { entry: Pick<SkillCatalogEntry, 'url' | 'name'> }): SkillDocument;
+}
+
+export interface SkillMarketSearchResult {
+  /** Each id once. */
+  entries: SkillCatalogEntry[];
+  /** The names of the sources that could not be asked, or had no sensible answer. */
+  failedSources: string[];
+  /** By the names of those sources. */
+  failureKinds: Record<string, SkillMarketFailureKind>;
+  failureDetails: Record<string, SkillMarketFailure>;
+}
+
+/**
+ * Why skills could not be read: the network policy forbids it, a proxy made up the address, the name
+ * is unknown, or anything else.
+ */
+export type SkillMarketFailureKind = 'policy' | 'fake-ip' | 'unresolved' | 'network';
+
+export interface SkillMarketFailure extends Partial<NetworkRefusal> {
+  kind: SkillMarketFailureKind;
 }
 
 /** The subagents. Each change is told with `pluginChanged` and the reason "subagent". */

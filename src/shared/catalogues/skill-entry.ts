@@ -1,0 +1,39 @@
+/** A skill that can be installed. Only `id` and `url` are sure to be what they should be. */
+export interface SkillCatalogEntry {
+  id: string;
+  /** Of its document. */
+  url: string;
+  name?: string;
+  description?: string;
+  author?: string;
+  homepage?: string;
+  categories?: string[];
+  verified?: boolean;
+  /** The market source that has it. Built-in entries have none. */
+  sourceId?: string;
+}
+
+/** A document that lists skills, as far as it can be used. */
+export interface SkillCatalogFile {
+  schemaVersion: 1;
+  updatedAt: string;
+  source: 'builtin';
+  skills: SkillCatalogEntry[];
+}
+
+/** A skill as its document describes it. */
+export interface SkillDocument {
+  name?: string;
+  description?: string;
+  /** The text without its head. */
+  body: string;
+  /** Other documents that belong to it, by their path beside it. */
+  resources?: { path: string; body: string }[];
+}
+
+/** A place where skills are looked for: a document that lists them, or a repository that has them. */
+export interface SkillMarketSource {
+  id: string;
+  name: string;
+  url: string;
+}
