@@ -129,8 +129,9 @@ it('offers what a plugin adds only where the user wants it, from that moment on'
   expect(await commandTitles('crab')).toEqual(['Crab: Pinch', 'Crab: Sink']);
 });
 
-it('keeps what the user has decided over a restart', async () => {
+it('keeps what the user has decided over a restart, and updates what is to update itself', async () => {
   await ask('pluginDisable', 'tessary.harbour');
+  await install('tessary.notes', '1.0.0');
   await whole.restart();
   await vi.waitFor(
     async () =>
@@ -138,5 +139,9 @@ it('keeps what the user has decided over a restart', async () => {
     10_000,
   );
   expect(await ask('pluginThemes')).toEqual([]);
+  await vi.waitFor(
+    async () => expect(await find('tessary.notes')).toMatchObject({ version: '1.1.0' }),
+    10_000,
+  );
   expect([...(whole.application.plugins.find('acme.crab')?.granted ?? [])]).toEqual(['notify']);
 });

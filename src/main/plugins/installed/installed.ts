@@ -1,7 +1,7 @@
 import type { Backends, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
-import type { PluginRow } from '#shared/host';
+import type { MarketMethods, PluginRow } from '#shared/host';
 import type { PluginRuntime } from '../process/runtime.ts';
 
 export interface InstalledPluginsOptions {
@@ -26,8 +26,11 @@ export interface InstalledPlugins {
    * when the plugin can't be started; it stays in the list as it is now.
    */
   settle(reason: string, pluginId: string): Promise<void>;
-  /** The same for many at once. One that can't be started stops no other. */
-  settleAll(reason: string, pluginIds: readonly string[]): Promise<FailedStart[]>;
+  /**
+   * Installs what updates the market has, or those of the plugins that are to update themselves, and
+   * runs the new versions. One that fails stops no other.
+   */
+  update(request: { onlyAuto: boolean }): Promise<Updates>;
   /**
    * Runs a folder as a plugin under development, with what the user has accepted. Without a list, it
    * keeps what it had, and a new one gets what it asks for.
@@ -38,10 +41,7 @@ export interface InstalledPlugins {
   noteFault(pluginId: string, message: string): void;
 }
 
-export interface FailedStart {
-  id: string;
-  error: string;
-}
+type Updates = ReturnType<MarketMethods['market.applyUpdates']>;
 
 export function createInstalledPlugins(options: InstalledPluginsOptions): InstalledPlugins {
   const { backends, events, plugins } = options;
@@ -97,10 +97,11 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
     follow,
     settle,
 
-    async settleAll(reason, pluginIds) {
+    async update(request) {
+      const updates = await backends.host().call('market.applyUpdates', request);
       try {
         await list();
-        const starts = pluginIds.map(async (id): Promise<FailedStart[]> => {
+        const starts = updates.results.map(async ({ plugin: { id } }) => {
           try {
             await follow(id);
             return [];
@@ -108,9 +109,10 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
             return [{ id, error: messageOf(error) }];
           }
         });
-        return (await Promise.all(starts)).flat();
+        const failed = (await Promise.all(starts)).flat();
+        return { ...updates, failed: [...updates.failed, ...failed] };
       } finally {
-        events.plugins.emit({ reason });
+        events.plugins.emit({ reason: 'market.applyUpdates' });
       }
     },
 

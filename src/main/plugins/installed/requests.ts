@@ -136,10 +136,7 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
   registrar.handle('marketCheckUpdates', ({ refreshRemote = true } = {}) =>
     host().call('market.checkUpdates', { refreshRemote }),
   );
-  registrar.handle('marketApplyUpdates', async ({ onlyAuto = true } = {}) => {
-    const answer = await host().call('market.applyUpdates', { onlyAuto });
-    const updated = answer.results.map(({ plugin }) => plugin.id);
-    const failed = await installed.settleAll('market.applyUpdates', updated);
-    return { ...answer, failed: [...answer.failed, ...failed] };
-  });
+  registrar.handle('marketApplyUpdates', ({ onlyAuto = true } = {}) =>
+    installed.update({ onlyAuto }),
+  );
 }

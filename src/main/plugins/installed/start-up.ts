@@ -10,7 +10,7 @@ const PATIENCE_MS = 1000;
 
 export interface PluginStartOptions {
   logger: Pick<Logger, 'app'>;
-  installed: Pick<InstalledPlugins, 'list' | 'follow'>;
+  installed: Pick<InstalledPlugins, 'list' | 'follow' | 'update'>;
   /** All that could be loaded are there. */
   onStarted(): void;
 }
@@ -52,6 +52,12 @@ export function createPluginStart(options: PluginStartOptions): PluginStart {
     };
     await Promise.all(Array.from({ length: availableParallelism() }, lane));
     options.onStarted();
+    // Plugins that have just been started are hardly at work yet, so an update disturbs nobody.
+    if (rows.some(({ autoUpdate }) => autoUpdate)) {
+      void installed
+        .update({ onlyAuto: true })
+        .catch((error) => failed('plugins could not be updated', error));
+    }
   }
 
   function begin(): void {
