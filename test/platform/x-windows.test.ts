@@ -204,6 +204,13 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await eventually(async () => expect(await fields()).toEqual(['', 'view']));
     await type('page', window, '150', '130');
     await eventually(async () => expect(await fields()).toEqual(['page', 'view']));
+    // Here a menu of the window lies over the view.
+    await window.page.evaluate(
+      `field.style.cssText = 'position: fixed; top: 110px; left: 110px'; field.blur()`,
+    );
+    view.setHoles([{ x: 110, y: 110, width: 200, height: 30 }]);
+    await type(' menu', window, '250', '205');
+    await eventually(async () => expect(await fields()).toEqual(['page menu', 'view']));
     view.destroy();
     window.destroy();
   });

@@ -89,8 +89,12 @@ export function createShell(options: ShellOptions): Shell {
     },
     traffic: () => ({
       ownAddresses: [FILE_ADDRESSES, ...schemes.names.map((name) => `${name}:*`)],
-      answererOf: (url) =>
-        isFileAddress(url.href) ? (request) => files.answer(request) : schemes.answererOf(url),
+      answererOf(url, source) {
+        if (isFileAddress(url.href)) return (request) => files.answer(request, source?.site);
+        return source?.allowsScheme(url.protocol.slice(0, -1))
+          ? schemes.answererOf(url)
+          : undefined;
+      },
       proxyCredentials: () => sessions.default.proxyCredentials,
       sourceOf: (frameId) => pages.ofFrame(frameId),
     }),
@@ -119,7 +123,8 @@ export function createShell(options: ShellOptions): Shell {
     shared: {
       requests,
       theme,
-      fileAddress: (path, query) => files.address(path, query),
+      fileAddress: (path, query, site) =>
+        site ? files.siteAddress(site, path, query) : files.address(path, query),
       isOwnFile: (address) => files.isOwn(address),
       openExternal: (address) => system.system.openExternal(address),
       screenChanged: () => {

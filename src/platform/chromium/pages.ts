@@ -13,6 +13,21 @@ import { ChromiumSession } from './sessions.ts';
 /** How long a new page waits to be told what to load. */
 const PATIENCE = 100;
 
+const PAINT_TIME = 200;
+
+/** Once: when the page has painted, or should have but nobody lets it while it is hidden. */
+export function whenPainted(page: ChromiumPage, painted: () => void): void {
+  const stops = [
+    page.onFirstPaint(() => finish()),
+    page.onLoadFinished(() => setTimeout(finish, PAINT_TIME).unref()),
+  ];
+  const finish = () => {
+    if (stops.length === 0) return;
+    for (const stop of stops.splice(0)) stop();
+    painted();
+  };
+}
+
 export interface PagesOptions {
   /** The running browser; starts one when there is none. */
   browser(): Promise<RunningBrowser>;

@@ -3,7 +3,7 @@ import type { EmbeddedView, EmbeddedViews, ViewOptions } from '../contract/windo
 import type { NativeWindow } from '../support/native-window.ts';
 import type { NativeView, WindowSystem } from './desktop/window-system.ts';
 import type { ChromiumPage } from './page/page.ts';
-import type { ChromiumPages } from './pages.ts';
+import { type ChromiumPages, whenPainted } from './pages.ts';
 
 const NOWHERE: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
 
@@ -17,14 +17,16 @@ export class ChromiumView implements EmbeddedView {
   #bounds = NOWHERE;
   #holes: readonly Rectangle[] = [];
   #isVisible = true;
+  #hasPainted = false;
 
   constructor(options: ViewOptions, pages: ChromiumPages, system: () => WindowSystem) {
     const { page, end } = pages.create<NativeView>({
       options,
-      appearance: () => ({ canBeClosed: false, title: '', frame: 'none' }),
+      appearance: () => ({ canBeClosed: false, title: options.title ?? '', frame: 'none' }),
       open: (opening, page) => system().openView(opening, page),
       opened: (native) => {
         this.#native = native;
+        if (options.backgroundColor) native.setBackgroundColor(options.backgroundColor);
         this.#show();
       },
       mayClose: () => true,
@@ -36,6 +38,11 @@ export class ChromiumView implements EmbeddedView {
     });
     this.page = page;
     this.#end = end;
+    if (options.backgroundColor) page.setBackgroundColor(options.backgroundColor);
+    whenPainted(page, () => {
+      this.#hasPainted = true;
+      this.#show();
+    });
     pages.announce(page);
   }
 
@@ -71,7 +78,7 @@ export class ChromiumView implements EmbeddedView {
   }
 
   #show(): void {
-    const parent = this.#isVisible ? this.#parent : undefined;
+    const parent = this.#isVisible && this.#hasPainted ? this.#parent : undefined;
     if (!this.page.isDestroyed) this.#native?.place(parent, this.#bounds, this.#holes);
   }
 }

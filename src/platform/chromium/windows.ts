@@ -16,10 +16,8 @@ import { dragByPage } from './desktop/window-drag.ts';
 import type { WindowSystem } from './desktop/window-system.ts';
 import type { ChromiumPage } from './page/page.ts';
 import type { PageScriptOptions } from './page/scripts/page-script.ts';
-import type { ChromiumPages } from './pages.ts';
+import { type ChromiumPages, whenPainted } from './pages.ts';
 import { ChromiumView, ViewStack } from './views.ts';
-
-const PAINT_TIME = 200;
 
 /** What is left to the page of a frame that the system does not draw. */
 function frameOf(
@@ -29,19 +27,6 @@ function frameOf(
   if (frame === 'system') return 'none';
   if (drawsFrames) return 'forced';
   return resizable && process.platform !== 'darwin' ? 'handle and edges' : 'handle';
-}
-
-/** Once: when the page has painted, or should have but nobody lets it while it is hidden. */
-function announceReady(page: ChromiumPage, ready: () => void): void {
-  const stops = [
-    page.onFirstPaint(() => finish()),
-    page.onLoadFinished(() => setTimeout(finish, PAINT_TIME).unref()),
-  ];
-  const finish = () => {
-    if (stops.length === 0) return;
-    for (const stop of stops.splice(0)) stop();
-    ready();
-  };
 }
 
 export class ChromiumWindows implements Windows {
@@ -130,7 +115,7 @@ export class ChromiumWindows implements Windows {
         end();
       },
     });
-    announceReady(page, () => window.readyToShow());
+    whenPainted(page, () => window.readyToShow());
     page.fit(bounds);
     window.onResize(() => page.fit(window.bounds));
     window.onStateChange(() => page.setStretched(window.isMaximized || window.isFullScreen));

@@ -9,6 +9,25 @@ export interface PageOptions {
   /** The default session when absent. */
   session?: BrowserSession;
   backgroundThrottling?: boolean;
+  /** Where the page's files lie when they are none of the application's. */
+  site?: PageSite;
+}
+
+/**
+ * A folder of files from elsewhere, a plugin's say, at an origin of its own. Its pages load nothing
+ * from outside but what is named here, whatever they try, and no other page reaches its files.
+ */
+export interface PageSite {
+  /** The same name is the same origin, wherever the folder lies: pages find their storage again. */
+  name: string;
+  /** Free of links. */
+  folder: string;
+  /** Machines of the web, over HTTP: "example.com", or "*.example.com" with all below it. */
+  hosts: readonly string[];
+  /** The application's own address schemes: "plugin-asset". */
+  schemes: readonly string[];
+  /** Whether this page may ask for the microphone. The session decides about the whole origin. */
+  mayListen: boolean;
 }
 
 /**
@@ -46,7 +65,7 @@ export interface Page {
 
   /** Settles when the page has loaded; fails when it could not or was cut short. */
   load(address: string): Promise<void>;
-  /** A file of the application, with a query. */
+  /** A file of the application, or of the page's site, with a query. */
   loadFile(path: string, query?: Record<string, string>): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): void;
   stop(): void;
@@ -60,6 +79,8 @@ export interface Page {
   send(channel: string, payload?: unknown): void;
   /** Runs a script in the page and answers its value. */
   evaluate(script: string): Promise<unknown>;
+  /** Presses a key on the page, which gets the keyboard of its window. */
+  pressKey(key: KeyCombination): void;
   /** Carries out an edit in the focused element, as the keyboard would. */
   edit(command: EditCommand): void;
   zoomFactor: number;
@@ -92,6 +113,15 @@ export interface Page {
    * keys, and keys pressed together with Alt, Control or Meta.
    */
   readonly onKey: Event<Refusable & KeyPress>;
+  /**
+   * Keeps key combinations from the page. Unlike the listeners of `onKey` it lets no page wait, and
+   * works on every page of the web.
+   */
+  reserveKeys(keys: readonly KeyCombination[]): void;
+  /** One of the reserved keys was pressed. */
+  readonly onReservedKey: Event<KeyCombination>;
+  /** The page's site does not allow a request. Told once for each origin and document. */
+  readonly onRequestRefused: Event<string>;
   /** The process behind the page ended by itself. */
   readonly onGone: Event<{ reason: string; exitCode: number }>;
   readonly onDestroyed: Event;
@@ -106,14 +136,17 @@ export interface Navigation {
   isInPage: boolean;
 }
 
-export interface KeyPress {
-  type: 'down' | 'up';
+export interface KeyCombination {
   /** The key's place on the keyboard: "KeyI", "Space", "F12". */
   code: string;
   alt: boolean;
   control: boolean;
   meta: boolean;
   shift: boolean;
+}
+
+export interface KeyPress extends KeyCombination {
+  type: 'down' | 'up';
 }
 
 /** A frame of a page; compare by identity. */

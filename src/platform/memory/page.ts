@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
 import { createContext, runInContext } from 'node:vm';
 import { CodedError, messageOf } from '#shared/errors';
 import type { BridgeHost, Refusable } from '../contract/index.ts';
 import type {
   EditCommand,
   Frame,
+  KeyCombination,
   KeyPress,
   Navigation,
   Page,
@@ -61,6 +63,8 @@ export class MemoryPage implements Page {
   }>();
   readonly #titleChanged = new Emitter<string>();
   readonly #key = new Emitter<Refusable & KeyPress>();
+  readonly #reservedKey = new Emitter<KeyCombination>();
+  #reserved: readonly KeyCombination[] = [];
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
 
@@ -73,6 +77,8 @@ export class MemoryPage implements Page {
   readonly onLoadFailed = this.#loadFailed.event;
   readonly onTitleChanged = this.#titleChanged.event;
   readonly onKey = this.#key.event;
+  readonly onReservedKey = this.#reservedKey.event;
+  readonly onRequestRefused = new Emitter<string>().event;
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
 
@@ -167,6 +173,14 @@ export class MemoryPage implements Page {
     return copy(await runInContext(script, this.#globals));
   }
 
+  reserveKeys(keys: readonly KeyCombination[]): void {
+    this.#reserved = keys;
+  }
+
+  pressKey(key: KeyCombination): void {
+    this.press(key);
+  }
+
   edit(command: EditCommand): void {
     this.edits.push(command);
   }
@@ -190,7 +204,10 @@ export class MemoryPage implements Page {
   /** Presses a key. False when it was kept from the page. */
   press(key: Partial<KeyPress> & { code: string }): boolean {
     const none = { alt: false, control: false, meta: false, shift: false };
-    return emitRefusable(this.#key, { type: 'down', ...none, ...key });
+    const press = { type: 'down' as const, ...none, ...key };
+    const reserved = this.#reserved.find((one) => isDeepStrictEqual({ ...press, ...one }, press));
+    if (reserved) this.#reservedKey.emit(reserved);
+    return !reserved && emitRefusable(this.#key, press);
   }
 
   /** The page wants to go somewhere. False when it had to stay. */

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { KeyPress } from '../../contract/pages.ts';
+import type { KeyPress, PageSite } from '../../contract/pages.ts';
 import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
 import { MEDIA_ADDRESS } from '../page/files.ts';
 import { KEY_IS_KEPT, KEY_PASSES, KEY_PATH, SECRET_HEADER } from '../page/scripts/messages.ts';
@@ -12,6 +12,8 @@ export type Answerer = (request: SchemeRequest) => SchemeResponse | Promise<Sche
 export interface TrafficSource {
   /** Whether the network may be asked for the address. */
   allows(url: string): boolean;
+  /** Whether an address scheme of the application's own answers the page. */
+  allowsScheme(scheme: string): boolean;
   /** Whether a document may load in the frame. */
   allowsDocument(url: string, frameId: string): boolean;
   /** Whether a key is kept from the page. `secret` proves that the page itself did not ask. */
@@ -20,6 +22,8 @@ export interface TrafficSource {
   allowsPicture(url: URL, mark: string): boolean;
   /** Whether the server may send a document's request elsewhere. */
   allowsRedirect(url: string, frameId: string): boolean;
+  /** Where the page's files come from when they are none of the application's. */
+  readonly site: PageSite | undefined;
   /** Aborted when the document that asks is going away. */
   readonly signal: AbortSignal;
 }
@@ -28,7 +32,7 @@ export interface TrafficOptions {
   /** Patterns of the addresses that `answererOf` knows. */
   ownAddresses: readonly string[];
   /** Who answers for an address; nobody for what the network answers. */
-  answererOf(url: URL): Answerer | undefined;
+  answererOf(url: URL, source: TrafficSource | undefined): Answerer | undefined;
   /** What the proxy in force asks for. */
   proxyCredentials(): { username: string; password: string } | undefined;
   /** Nothing for requests of the browser's own. */
@@ -137,16 +141,18 @@ export class Traffic {
       this.#browser.post('Fetch.failRequest', { requestId, errorReason });
     const source = this.#options.sourceOf(frameId);
     const url = wantedAddress(request.url);
-    if (!url || source?.allows(request.url) === false) {
-      refuse('BlockedByClient');
-      return;
-    }
-    if (resourceType === 'Document' && source) {
+    const isDocument = resourceType === 'Document';
+    if (isDocument && source) {
       const mayFollow = !event.redirectedRequestId || source.allowsRedirect(request.url, frameId);
       if (!mayFollow || !source.allowsDocument(request.url, frameId)) {
         refuse('Aborted');
         return;
       }
+    }
+    if (!url || source?.allows(request.url) === false) {
+      // The page that a link stands on stays.
+      refuse(isDocument ? 'Aborted' : 'BlockedByClient');
+      return;
     }
     if (resourceType === 'Media' && !/^https?:/.test(request.url)) {
       this.#browser.post('Fetch.fulfillRequest', {
@@ -166,7 +172,7 @@ export class Traffic {
       this.#browser.post('Fetch.fulfillRequest', { requestId, responseCode });
       return;
     }
-    const answerer = this.#options.answererOf(url);
+    const answerer = this.#options.answererOf(url, source);
     const isAllowed = () => source?.allowsPicture(url, request.urlFragment?.slice(1) ?? '') ?? true;
     if (answerer) this.#answer(event, answerer, source);
     else if (!/^(Image|Media)$/.test(resourceType) || isAllowed()) proceed();

@@ -3,7 +3,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { Rectangle, Size } from '../../contract/geometry.ts';
 import type { ShellImage } from '../../contract/images.ts';
-import { Unavailable } from '../../contract/unavailable.ts';
 import type { WindowOptions } from '../../contract/windows.ts';
 import { Emitter } from '../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../support/native-window.ts';
@@ -29,7 +28,7 @@ export class VisibleWindows implements WindowSystem {
   async open(
     { browser, address, session, take }: OpenOptions,
     page: ChromiumPage,
-    _options: WindowOptions,
+    _options: object,
     bounds: Rectangle,
   ): Promise<{ target: NewTarget; native: NativeWindow }> {
     const protocol = browser.process.connection.browser;
@@ -41,8 +40,26 @@ export class VisibleWindows implements WindowSystem {
     return { target, native };
   }
 
-  openView(): Promise<never> {
-    return Promise.reject(new Unavailable('an embedded view'));
+  /** A window with the system's frame, which the user moves about; it shows while the view does. */
+  async openView(
+    opening: OpenOptions,
+    page: ChromiumPage,
+  ): Promise<{ target: NewTarget; native: NativeView }> {
+    const bounds = { x: 80, y: 80, width: 900, height: 700 };
+    const { target, native } = await this.open(opening, page, {}, bounds);
+    let isShown = false;
+    return {
+      target,
+      native: {
+        setBackgroundColor: (color) => native.setBackgroundColor(color),
+        place(parent) {
+          if (isShown === (parent !== undefined)) return;
+          isShown = parent !== undefined;
+          if (isShown) native.show(bounds);
+          else native.hide();
+        },
+      },
+    };
   }
 }
 
@@ -70,7 +87,7 @@ export class HeadlessWindows implements WindowSystem {
     const { target, protocol, windowId } = await this.#open(opening);
     const place: NativeView['place'] = (_parent, { width, height }) =>
       protocol.post('Browser.setContentsSize', { windowId, width, height });
-    return { target, native: { place } };
+    return { target, native: { place, setBackgroundColor() {} } };
   }
 
   async #open({ browser, address, session, take }: OpenOptions) {

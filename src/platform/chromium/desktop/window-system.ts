@@ -24,6 +24,8 @@ export interface OpenOptions {
 
 /** A page without a window of its own. */
 export interface NativeView {
+  /** "#rrggbb": shows where the page has not painted yet. */
+  setBackgroundColor(color: string): void;
   /** Shows it in a window, above what is there and save the holes; or nowhere. */
   place(parent: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void;
 }

@@ -1,14 +1,15 @@
 import process from 'node:process';
 import type { Protocol } from 'devtools-protocol';
 import { messageOf } from '#shared/errors';
-import type { PageOptions, RequestSender } from '../../contract/pages.ts';
+import type { KeyCombination, PageOptions, RequestSender } from '../../contract/pages.ts';
 import { createCopies } from '../../support/copies.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
 import { createChunkedSender, createChunkReader } from './scripts/chunked-sender.ts';
+import { keyName } from './scripts/key-name.ts';
 import type { HostMessage, PageMessage, PageNews } from './scripts/messages.ts';
 import type { PageScriptOptions } from './scripts/page-script.ts';
-import { pageScriptSource, relaySource } from './scripts/scripts.ts';
+import { pageScriptSource, relaySource, withoutPeersSource } from './scripts/scripts.ts';
 
 type CallFrame = Protocol.Debugger.CallFrame;
 
@@ -53,6 +54,7 @@ export class PageBridge {
   #world = 0;
   readonly #sender = createChunkedSender((piece) => this.#write(piece), setImmediate);
   #asksForKeys = false;
+  #reserved: readonly KeyCombination[] = [];
   #isStretched = false;
   #isNewProcess = false;
 
@@ -89,6 +91,12 @@ export class PageBridge {
     this.#hearQuestions();
     this.#forgetLogged(session);
     session.post('Runtime.enable');
+    if (options.site) {
+      session.post('Page.addScriptToEvaluateOnNewDocument', {
+        source: withoutPeersSource,
+        runImmediately: true,
+      });
+    }
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
     // The page is held back, but its first document may be there already: it gets them at once.
     session.post('Page.addScriptToEvaluateOnNewDocument', {
@@ -126,6 +134,11 @@ export class PageBridge {
     this.#post(this.#document, ['keys', asked]);
   }
 
+  reserveKeys(keys: readonly KeyCombination[]): void {
+    this.#reserved = keys;
+    this.#post(this.#document, ['reserved', keys.map(keyName)]);
+  }
+
   setStretched(stretched: boolean): void {
     if (stretched === this.#isStretched) return;
     this.#isStretched = stretched;
@@ -151,6 +164,7 @@ export class PageBridge {
         this.#isNewProcess = false;
         this.#touch();
         if (this.#asksForKeys) this.#post(this.#document, ['keys', true]);
+        if (this.#reserved.length > 0) this.reserveKeys(this.#reserved);
         if (this.#isStretched) this.#post(this.#document, ['stretched', true]);
       } else if (message[0] === 'request') this.#answer(message[1], message[2], message[3]);
       else if (message[0] === 'send') {

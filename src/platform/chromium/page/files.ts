@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
+import type { PageSite } from '../../contract/pages.ts';
 import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
 
 const DOMAIN = 'desktop.invalid';
@@ -13,6 +14,10 @@ export const FILE_ADDRESSES = `https://*.${DOMAIN}/*`;
  * schemes are sent here, with the address that they asked for.
  */
 export const MEDIA_ADDRESS = `https://media.${DOMAIN}/?`;
+
+/** Only pages of the site get an answer there. */
+const siteHost = ({ name }: PageSite) =>
+  `site-${createHash('sha256').update(name).digest('hex').slice(0, 24)}.${DOMAIN}`;
 
 export const isFileAddress = (address: string): boolean =>
   URL.canParse(address) && new URL(address).host.endsWith(`.${DOMAIN}`);
@@ -72,6 +77,33 @@ function contentPolicy(schemes: readonly string[]): string {
 }
 
 /**
+ * What pages from elsewhere may load. It covers web sockets and workers as well, and what a script
+ * makes itself goes by the policy of the script's own document.
+ */
+function sitePolicy({ hosts, schemes }: PageSite): Record<string, string> {
+  const machines = hosts.flatMap((host) => (host.startsWith('*.') ? [host, host.slice(2)] : host));
+  const sources = [
+    ...machines.flatMap((host) => [`https://${host}:*`, `http://${host}:*`]),
+    ...schemes.map((scheme) => `${scheme}:`),
+  ];
+  return {
+    'content-security-policy': [
+      `default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob: ${sources.join(' ')}`,
+      "object-src 'none'",
+      "form-action 'self'",
+      "frame-ancestors 'self'",
+    ].join('; '),
+  };
+}
+
+/** What the page that asks may have of the machine; the rest of its origin may have more. */
+function sitePermissions({ mayListen }: PageSite): Record<string, string> {
+  const none = 'camera display-capture geolocation usb serial hid bluetooth midi'.split(' ');
+  const refused = [...none, ...(mayListen ? [] : ['microphone'])];
+  return { 'permissions-policy': refused.map((name) => `${name}=()`).join(', ') };
+}
+
+/**
  * Serves folders of files, each at a secure origin of its own that exists only here: a page gets
  * what needs a secure context, and storage that no other folder's page can read.
  */
@@ -111,18 +143,29 @@ export class PageFiles {
     return url.href;
   }
 
+  /** The address of a file of a site. */
+  siteAddress(site: PageSite, path: string, query: Record<string, string> = {}): string {
+    const inside = relative(site.folder, path).split(sep);
+    const url = new URL(`https://${siteHost(site)}/${inside.map(encodeURIComponent).join('/')}`);
+    for (const [key, value] of Object.entries(query)) url.searchParams.set(key, value);
+    return url.href;
+  }
+
   /** Whether the document at the address is one of the application's own. */
   isOwn(address: string): boolean {
     return URL.canParse(address) && this.#folders.get(new URL(address).host)?.isOurs === true;
   }
 
-  async answer({ url }: SchemeRequest): Promise<SchemeResponse> {
+  /** `site` is that of the page that asks. */
+  async answer(request: SchemeRequest, site?: PageSite): Promise<SchemeResponse> {
+    const { url, headers } = request;
     const { host, pathname } = new URL(url);
     if (url === BLANK_PAGE || url === EMPTY_PAGE) return EMPTY;
     if (pathname === '/favicon.ico' && this.#iconPath) {
       return { status: 200, body: await readFile(this.#iconPath) };
     }
-    const folder = this.#folders.get(host);
+    const isOfSite = site && host === siteHost(site);
+    const folder = isOfSite ? { path: site.folder, isOurs: false } : this.#folders.get(host);
     let path: string;
     try {
       path = decodeURIComponent(pathname);
@@ -134,12 +177,20 @@ export class PageFiles {
       return { status: 404 };
     }
     try {
-      const body = await readFile(join(folder.path, path));
+      const file = join(folder.path, path);
+      if (isOfSite) {
+        const real = await realpath(file);
+        // A service worker could answer with documents that no policy holds.
+        if (!real.startsWith(site.folder + sep) || 'service-worker' in headers) {
+          return { status: 404 };
+        }
+      }
+      const body = await readFile(file);
       return {
         status: 200,
         headers: {
           'content-type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
-          // Pages from elsewhere, a plugin's say, bring a policy of their own.
+          ...(isOfSite && { ...sitePolicy(site), ...sitePermissions(site) }),
           ...(folder.isOurs ? { 'content-security-policy': contentPolicy(this.#schemes()) } : {}),
           'cache-control': 'no-cache',
           'x-content-type-options': 'nosniff',

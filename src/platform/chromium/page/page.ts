@@ -3,7 +3,15 @@ import { access } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
 import type { Event, Refusable } from '../../contract/events.ts';
 import type { Size } from '../../contract/geometry.ts';
-import type { EditCommand, Frame, KeyPress, Page, PageOptions } from '../../contract/pages.ts';
+import type {
+  EditCommand,
+  Frame,
+  KeyCombination,
+  KeyPress,
+  Page,
+  PageOptions,
+  PageSite,
+} from '../../contract/pages.ts';
 import { Emitter, emitRefusable } from '../../support/emitter.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import { settleable } from '../../support/settleable.ts';
@@ -27,7 +35,7 @@ export interface PageCollaborators {
   bridgeScript: string | undefined;
   /** Asked once the browser runs. */
   appearance(): PageAppearance;
-  fileAddress(path: string, query?: Record<string, string>): string;
+  fileAddress(path: string, query?: Record<string, string>, site?: PageSite): string;
   /** Whether the document is one of the application's own. */
   isOwnFile(address: string): boolean;
   openExternal(address: string): Promise<void>;
@@ -74,6 +82,8 @@ export class ChromiumPage implements Page, TrafficSource {
 
   readonly #titleChanged = new Emitter<string>();
   readonly #key = new Emitter<Refusable & KeyPress>();
+  readonly #reservedKey = new Emitter<KeyCombination>();
+  readonly #requestRefused = new Emitter<string>();
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
   readonly #windowMessage = new Emitter<WindowMessage>();
@@ -94,6 +104,8 @@ export class ChromiumPage implements Page, TrafficSource {
       this.#bridge.setAsksForKeys(this.#key.hasListeners);
     };
   };
+  readonly onReservedKey = this.#reservedKey.event;
+  readonly onRequestRefused = this.#requestRefused.event;
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
   /** A document has painted for the first time. */
@@ -137,6 +149,9 @@ export class ChromiumPage implements Page, TrafficSource {
   }
   get isLeaving() {
     return this.#navigation.isLeaving;
+  }
+  get site() {
+    return this.#with.options.site;
   }
   get signal() {
     return this.#navigation.signal;
@@ -202,6 +217,11 @@ export class ChromiumPage implements Page, TrafficSource {
     if (this.#zoomFactor !== 1) this.#showZoom();
   }
 
+  /** Pages of the web have no bridge, and pages from elsewhere only what they are given. */
+  allowsScheme(scheme: string): boolean {
+    return this.site?.schemes.includes(scheme) ?? this.#with.bridgeScript !== undefined;
+  }
+
   allows(url: string): boolean {
     return this.session.allows(url);
   }
@@ -256,7 +276,7 @@ export class ChromiumPage implements Page, TrafficSource {
 
   async loadFile(path: string, query?: Record<string, string>): Promise<void> {
     await access(path);
-    return this.load(this.#with.fileAddress(path, query));
+    return this.load(this.#with.fileAddress(path, query, this.site));
   }
 
   reload({ ignoreCache = false } = {}): void {
@@ -302,6 +322,22 @@ export class ChromiumPage implements Page, TrafficSource {
     return Buffer.from(data, 'base64');
   }
 
+  reserveKeys(keys: readonly KeyCombination[]): void {
+    this.#bridge.reserveKeys(keys);
+  }
+
+  pressKey({ code, alt, control, meta, shift }: KeyCombination): void {
+    this.#windowMessage.emit(['touch']);
+    const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
+    const [, sign] = /^(?:Key|Digit)(.)$/.exec(code) ?? [];
+    const key = sign ? (shift ? sign : sign.toLowerCase()) : code;
+    const windowsVirtualKeyCode = sign?.charCodeAt(0) ?? 0;
+    for (const type of ['rawKeyDown', 'keyUp'] as const) {
+      const press = { type, code, key, modifiers, windowsVirtualKeyCode };
+      this.#protocol?.post('Input.dispatchKeyEvent', press);
+    }
+  }
+
   edit(command: EditCommand): void {
     this.#protocol?.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
@@ -322,6 +358,8 @@ export class ChromiumPage implements Page, TrafficSource {
     if (message[0] === 'press' || message[0] === 'touch') this.#pressedAt = Date.now();
     if (message[0] === 'notice') this.notifier.hear(message[1], message[2]);
     else if (message[0] === 'open') this.#windowWanted(message[1]);
+    else if (message[0] === 'key') this.#reservedKey.emit(message[1]);
+    else if (message[0] === 'refused') this.#requestRefused.emit(message[1]);
     else if (message[0] === 'screen') this.#with.screenChanged();
     else if (message[0] === 'pictures') this.#pictureHosts.add(message[1]);
     else if (message[0] === 'title') {

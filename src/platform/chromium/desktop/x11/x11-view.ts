@@ -26,6 +26,11 @@ export class X11View implements NativeView {
     this.#scale = scale;
   }
 
+  setBackgroundColor(color: string): void {
+    const backgroundPixel = Number.parseInt(color.slice(1, 7), 16);
+    this.#server.client.ChangeWindowAttributes(this.#id, { backgroundPixel });
+  }
+
   place(window: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void {
     const { client } = this.#server;
     const parent = window instanceof X11Window ? window : undefined;
@@ -51,7 +56,12 @@ export class X11View implements NativeView {
       client.ReparentWindow(this.#id, parent?.id ?? this.#limbo, parent ? x : 0, parent ? y : 0);
       this.#unfollow = parent?.onReport(() => this.#tellPlace()) ?? (() => {});
     }
-    if (!parent) return;
+    if (!parent) {
+      // Drawn in its size, the page does not jump when it shows.
+      const { width, height } = this.#place;
+      client.ConfigureWindow(this.#id, { width, height });
+      return;
+    }
     client.ConfigureWindow(this.#id, { ...this.#place, stackMode: 0 });
     client.MapWindow(this.#id);
     this.#tellPlace();

@@ -47,6 +47,11 @@ export interface PagePointerEvent extends PageEvent {
   readonly shiftKey: boolean;
 }
 
+/** The document's policy has kept it from loading something. */
+export interface PageRefusalEvent extends PageEvent {
+  readonly blockedURI: string;
+}
+
 /** Events by their type; all others are plain ones. */
 interface PageEvents {
   keydown: PageKeyEvent;
@@ -59,6 +64,7 @@ interface PageEvents {
   pointermove: PagePointerEvent;
   dragover: PageDragEvent;
   drop: PageDragEvent;
+  securitypolicyviolation: PageRefusalEvent;
 }
 
 interface ListenerOptions {

@@ -1,3 +1,5 @@
+import type { KeyCombination } from '../../../contract/pages.ts';
+
 /** The sides of a window that a pointer pulls at; none of them to move the whole window. */
 export interface Grip {
   x: -1 | 0 | 1;
@@ -21,6 +23,10 @@ export type PageNews =
   | ['title', title: string]
   /** The screen of the page's window has changed, or is another one. */
   | ['screen']
+  /** The user has pressed one of the reserved keys. */
+  | ['key', key: KeyCombination]
+  /** The document may not load something from this address. */
+  | ['refused', address: string]
   /** The user has pressed something: what the page does next may be their wish. */
   | ['press']
   /** The user has asked for pictures of this host with this mark: "example.com#mark". */
@@ -52,6 +58,8 @@ export type HostMessage =
   | ['unnotify', id: number]
   /** Whether keys are asked about. */
   | ['keys', asked: boolean]
+  /** Keys that the page never gets, as `keyName` writes them. */
+  | ['reserved', names: string[]]
   /** Whether the window fills its screen. */
   | ['stretched', stretched: boolean];
 

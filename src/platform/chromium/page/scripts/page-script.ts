@@ -5,9 +5,11 @@ import type { createBrowserKeys } from './browser-keys.ts';
 import type { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import type { createCrossing } from './crossing.ts';
 import type { PageNavigateEvent, PageNode, PagePointerEvent, PageWindow } from './dom.ts';
+import type { keyName } from './key-name.ts';
 import type { HostMessage, PageMessage } from './messages.ts';
 import type { createNotices } from './notices.ts';
 import type { tellPresses } from './presses.ts';
+import type { tellRefusals } from './refusals.ts';
 import type { keepTitleBar } from './title-bar.ts';
 
 export interface PageScriptOptions {
@@ -46,6 +48,8 @@ export interface PageScriptTools {
   makeAppLike: typeof makeAppLike;
   keepTitleBar: typeof keepTitleBar;
   tellPresses: typeof tellPresses;
+  tellRefusals: typeof tellRefusals;
+  keyName: typeof keyName;
 }
 
 /**
@@ -69,6 +73,7 @@ export function pageScript(
   const listeners = new Map<string, Set<{ call(payload: unknown): void }>>();
   let lastRequest = 0;
   let asksForKeys = false;
+  let reserved: readonly string[] = [];
   let setStretched = (_stretched: boolean) => {};
   const notices = tools.createNotices(window, post);
 
@@ -76,6 +81,10 @@ export function pageScript(
     for (const message of copies.decode(text) as HostMessage[]) {
       if (message[0] === 'keys') {
         asksForKeys = message[1];
+        continue;
+      }
+      if (message[0] === 'reserved') {
+        reserved = message[1];
         continue;
       }
       if (message[0] === 'stretched') {
@@ -118,16 +127,22 @@ export function pageScript(
     if (window.document.visibilityState === 'visible') post(['appear']);
   });
   tools.tellPresses(window, post);
+  tools.tellRefusals(window, post);
   window.screen.addEventListener('change', () => post(['screen']));
   const dark = window.matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => post(['dark', dark.matches]));
   post(['dark', dark.matches]);
 
   // The page must know at once whether it may have the key, so it waits for the answer.
-  const keepsKey = (key: KeyPress) => {
+  const keepsKey = (press: KeyPress) => {
+    const { type, ...key } = press;
+    if (reserved.includes(tools.keyName(key))) {
+      if (type === 'down') post(['key', key]);
+      return true;
+    }
     if (!asksForKeys) return false;
     try {
-      const query = Object.entries(key).map(([name, value]) => `${name}=${value}`);
+      const query = Object.entries(press).map(([name, value]) => `${name}=${value}`);
       const request = new window.XMLHttpRequest();
       request.open('GET', `${options.keyPath}?${query.join('&')}`, false);
       request.setRequestHeader(options.secretHeader, options.secret);

@@ -3,10 +3,12 @@ import { makeAppLike } from './app-like-page.ts';
 import { createBrowserKeys } from './browser-keys.ts';
 import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import { createCrossing } from './crossing.ts';
+import { keyName } from './key-name.ts';
 import { KEY_IS_KEPT, KEY_PATH, SECRET_HEADER } from './messages.ts';
 import { createNotices } from './notices.ts';
 import { type PageScriptOptions, pageScript } from './page-script.ts';
 import { tellPresses } from './presses.ts';
+import { tellRefusals } from './refusals.ts';
 import { relay } from './relay.ts';
 import { keepTitleBar } from './title-bar.ts';
 
@@ -28,10 +30,20 @@ const PAGE_SCRIPT_TOOLS = sources({
   makeAppLike,
   keepTitleBar,
   tellPresses,
+  tellRefusals,
+  keyName,
 });
 
 /** Runs among the page's own scripts. */
 export const relaySource = `(${relay})(globalThis, ${JSON.stringify(NAMES)}, ${RELAY_TOOLS});`;
+
+/**
+ * Runs in every frame of pages from elsewhere. Connections between machines heed no policy, so there
+ * are none.
+ */
+export const withoutPeersSource = `for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) {
+  delete globalThis[name];
+}`;
 
 /** Runs in a world of its own. The bridge script finds its host in the variable `bridgeHost`. */
 export function pageScriptSource(
