@@ -1,6 +1,6 @@
 import './market-view.css';
 import { BadgeCheck } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, EmptyState, Notice, SearchField, scaledIcon, useNearWindow } from '#renderer/kit';
 import { legible, legibleName } from '#shared/legible';
@@ -51,11 +51,12 @@ export interface MarketViewProps<Entry extends MarketEntry> {
   /** In their order; those of the entries, by name, unless it is given. */
   categories?: readonly string[];
   nameOfCategory?(category: string): string;
+  /** Another function draws all entries anew: keep it while what it reads is the same. */
   rowOf(entry: Entry): MarketRow;
-  /** Shows its details. Without it, the action alone can be pressed. */
-  onOpen?(entry: Entry): void;
+  /** Shows its details. Without it, the action alone can be pressed. Keep it, too. */
+  onOpen?: ((entry: Entry) => void) | undefined;
   /** What a screen reader says of the entry's name, which opens it. */
-  openLabel?: TextKey;
+  openLabel?: TextKey | undefined;
   /** The entry whose details are open. */
   openId?: string | undefined;
   /** Two lists side by side, for entries that say a lot. */
@@ -77,14 +78,21 @@ export function VerifiedMark({ label }: { label: string }) {
   );
 }
 
-function EntryRow<Entry extends MarketEntry>(props: MarketViewProps<Entry> & { entry: Entry }) {
-  const { entry, texts, openLabel, openId, onOpen } = props;
+interface EntryRowProps<Entry extends MarketEntry>
+  extends Pick<MarketViewProps<Entry>, 'rowOf' | 'onOpen' | 'openLabel'> {
+  entry: Entry;
+  isOpen: boolean;
+  verified: TextKey;
+}
+
+function EntryRow<Entry extends MarketEntry>(props: EntryRowProps<Entry>) {
+  const { entry, isOpen, verified, openLabel, onOpen } = props;
   const { t } = useTranslator();
   const row = props.rowOf(entry);
   const name = legibleName(entry.name);
   const facts = (row.facts ?? []).filter(Boolean).join(' · ');
   return (
-    <li className="market-entry" data-open={entry.id === openId || undefined}>
+    <li className="market-entry" data-open={isOpen || undefined}>
       <span className="market-mark" aria-hidden="true">
         {row.mark ?? letterOf(name)}
       </span>
@@ -103,7 +111,7 @@ function EntryRow<Entry extends MarketEntry>(props: MarketViewProps<Entry> & { e
             <bdi>{name}</bdi>
           </span>
         )}
-        {row.isVerified && <VerifiedMark label={t(texts.verified)} />}
+        {row.isVerified && <VerifiedMark label={t(verified)} />}
         {row.object && <code className="truncate">{legibleName(row.object)}</code>}
         {facts && <span className="market-entry-facts">{legibleName(facts)}</span>}
       </div>
@@ -116,6 +124,9 @@ function EntryRow<Entry extends MarketEntry>(props: MarketViewProps<Entry> & { e
     </li>
   );
 }
+
+/** A letter in the search draws only the entries that it brings. */
+const KeptRow = memo(EntryRow) as typeof EntryRow;
 
 /** Comes into sight when one has scrolled to the end of what is drawn. */
 function ListEnd({ onReach }: { onReach(): void }) {
@@ -130,7 +141,9 @@ function ListEnd({ onReach }: { onReach(): void }) {
 /** Entries to find, read and install. */
 export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Entry>) {
   const { market, texts, nameOfCategory = (category) => category, isWide = false } = props;
-  const { choice, choose, entries, matching, isSearching, problem } = market;
+  const { choice, choose, matching, isSearching, problem } = market;
+  // What was typed stands in its field before the list follows.
+  const entries = useDeferredValue(market.entries);
   const { t } = useTranslator();
   const categories =
     props.categories ??
@@ -214,7 +227,15 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
       {!isEmpty && (
         <ul className="market-entries">
           {shown.map((entry) => (
-            <EntryRow key={entry.id} {...props} entry={entry} />
+            <KeptRow
+              key={entry.id}
+              entry={entry}
+              isOpen={entry.id === props.openId}
+              verified={texts.verified}
+              rowOf={props.rowOf}
+              onOpen={props.onOpen}
+              openLabel={props.openLabel}
+            />
           ))}
         </ul>
       )}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button } from '#renderer/kit';
 import { type Market, type MarketRow, type MarketTexts, MarketView } from '#renderer/market';
@@ -52,29 +52,26 @@ export function MarketPanel(props: { market: Market<MarketPlugin>; onRefresh(): 
   const { t, language } = useTranslator();
   const plugins = useAppStore((state) => state.plugins);
   const [openId, setOpenId] = useState<string>();
-  const installedOf = (id: string) => plugins.find((plugin) => plugin.id === id);
-
-  const rowOf = (plugin: MarketPlugin): MarketRow => {
-    const { author, latestVersion, downloads, updatedAt } = plugin;
-    const installed = installedOf(plugin.id);
-    return {
-      isVerified: plugin.verified,
-      facts: [
-        author,
-        `v${latestVersion}`,
-        downloads === undefined
-          ? undefined
-          : t('plugins.downloads', { count: downloads.toLocaleString(language) }),
-      ],
-      description: plugin.description,
-      details: <PermissionWords permissions={plugin.permissionSummary} />,
-      state:
-        (installed && t('plugins.installedVersion', { version: installed.version ?? '—' })) ||
-        (updatedAt && t('plugins.updatedOn', { date: formatDay(updatedAt, language) })) ||
-        '',
-      action: <InstallButton plugin={plugin} installed={installed} />,
-    };
-  };
+  const rowOf = useCallback(
+    (plugin: MarketPlugin): MarketRow => {
+      const { author, latestVersion, downloads, updatedAt } = plugin;
+      const installed = plugins.find(({ id }) => id === plugin.id);
+      const count = downloads?.toLocaleString(language);
+      return {
+        isVerified: plugin.verified,
+        facts: [author, `v${latestVersion}`, count && t('plugins.downloads', { count })],
+        description: plugin.description,
+        details: <PermissionWords permissions={plugin.permissionSummary} />,
+        state:
+          (installed && t('plugins.installedVersion', { version: installed.version ?? '—' })) ||
+          (updatedAt && t('plugins.updatedOn', { date: formatDay(updatedAt, language) })) ||
+          '',
+        action: <InstallButton plugin={plugin} installed={installed} />,
+      };
+    },
+    [plugins, t, language],
+  );
+  const open = useCallback(({ id }: MarketPlugin) => setOpenId(id), []);
   return (
     <>
       <MarketSource onChange={onRefresh} />
@@ -84,14 +81,14 @@ export function MarketPanel(props: { market: Market<MarketPlugin>; onRefresh(): 
         rowOf={rowOf}
         openId={openId}
         openLabel="plugins.viewDetailsOf"
-        onOpen={({ id }) => setOpenId(id)}
+        onOpen={open}
         emptyActions={<Button onClick={onRefresh}>{t('plugins.refreshMarket')}</Button>}
         isWide
         hidesSearch
       />
       <PluginSheet
         id={openId}
-        installed={openId === undefined ? undefined : installedOf(openId)}
+        installed={plugins.find(({ id }) => id === openId)}
         onClose={() => setOpenId(undefined)}
       />
     </>
