@@ -1,4 +1,12 @@
 /** What can be installed from markets: their documents and sources, with the rules for them. */
+export { validateMcpCatalogFile, validateSkillCatalogFile } from './documents.ts';
+export {
+  draftServer,
+  instantiateCatalogEntry,
+  type ServerDraft,
+  targetLine,
+} from './installing.ts';
+export type { ServerTarget } from './placeholders.ts';
 export {
   CATALOG_CATEGORIES,
   type CatalogCategory,
@@ -8,9 +16,25 @@ export {
   type McpMarketSource,
   type RequiredEnvSpec,
 } from './server-entry.ts';
+export { catalogEntryError } from './server-rules.ts';
 export type {
   SkillCatalogEntry,
   SkillCatalogFile,
   SkillDocument,
   SkillMarketSource,
 } from './skill-entry.ts';
+export {
+  buildSkillPreview,
+  MAX_SKILL_DOCUMENT_BYTES,
+  type SkillPreview,
+  skillDocumentBytes,
+} from './skill-preview.ts';
+export { sanitizeSkillCatalogId } from './skill-rules.ts';
+export {
+  DEFAULT_MARKET_SOURCE,
+  isSafeMarketSourceUrl,
+  MAX_MARKET_SOURCES,
+  type SourceRules,
+  sanitizeMarketSources,
+  sanitizeSkillMarketSources,
+} from './sources.ts';

@@ -1,0 +1,47 @@
+import { record, trimmed } from '#shared/values';
+import type { SkillCatalogEntry } from './skill-entry.ts';
+
+const SKILL_ID = /^[a-z0-9][a-z0-9-]{0,63}$/;
+
+const asId = (text: string) =>
+  text
+    .toLowerCase()
+    .replaceAll('_', '-')
+    .replace(/[^a-z0-9-]+/g, '-')
+    .replace(/^-+/, '')
+    .slice(0, 64)
+    .replace(/-+$/, '');
+
+/** An id for a skill from what somebody else calls it. */
+export const sanitizeSkillCatalogId = (raw: string, fallback: string) =>
+  asId(raw) || asId(fallback) || 'skill';
+
+/** Why a skill can't be offered; null for one that can. */
+export function skillEntryError(value: unknown): string | null {
+  const { id, url } = record(value) ?? {};
+  if (typeof id !== 'string' || !SKILL_ID.test(id)) return `bad id: ${id}`;
+  if (typeof url !== 'string' || !url) return `${id}: url is required`;
+  if (!URL.canParse(url)) return `${id}: url does not parse`;
+  return new URL(url).protocol === 'https:' ? null : `${id}: catalog documents must be https`;
+}
+
+/** What a stranger's entry says of a skill, without members that are something else than expected. */
+export function readSkillEntry(fields: SkillCatalogEntry): SkillCatalogEntry {
+  const { id, url, categories, verified } = fields;
+  const name = trimmed(fields.name);
+  const description = trimmed(fields.description);
+  const author = trimmed(fields.author);
+  const homepage = trimmed(fields.homepage);
+  return {
+    id,
+    url,
+    ...(name && { name }),
+    ...(description && { description }),
+    ...(author && { author }),
+    ...(homepage && { homepage }),
+    ...(Array.isArray(categories) && {
+      categories: categories.filter((category) => typeof category === 'string'),
+    }),
+    ...(verified === true && { verified }),
+  };
+}
