@@ -96,6 +96,7 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
   const [isOpen, setOpen] = useState(false);
   const detailsId = useId();
   const isUpdating = useInstalls(({ underWay }) => underWay.includes(id));
+  const { isBusy: isStarting, run: start } = useTask();
   const name = legibleName(nameOf(plugin));
   const hasFailed = plugin.status === 'error';
 
@@ -162,6 +163,19 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
             )}
             <RowMenu plugin={plugin} name={name} />
           </span>
+          {hasFailed && enabled && (
+            <Button
+              size="sm"
+              disabled={isStarting}
+              onClick={() =>
+                start(() =>
+                  source === 'dev' ? reloadPlugin(id) : change(id, () => api.enablePlugin(id)),
+                )
+              }
+            >
+              {t('errors.action.retry')}
+            </Button>
+          )}
           {updateAvailable && (
             <Button size="sm" disabled={isUpdating} onClick={update}>
               {t(isUpdating ? 'plugins.updating' : 'plugins.updateNow')}

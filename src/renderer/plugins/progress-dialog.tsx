@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { translator, useTranslator } from '#renderer/foundation';
-import { Button, DownloadIcon, ProgressBar, StatusMark } from '#renderer/kit';
+import { Button, ChevronIcon, DownloadIcon, ProgressBar, StatusMark } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { legible, legibleName } from '#shared/legible';
 import { formatBytes } from './formats.ts';
@@ -79,6 +79,7 @@ function Failed({ request, error, tried }: InstallJob) {
           <summary>
             <span>{source ? legibleName(source) : t('plugins.installMirrorUnknown')}</span>
             {reason && <span>{legible(reason)}</span>}
+            <ChevronIcon size={13} />
           </summary>
           <code>{legibleName(url)}</code>
         </details>
