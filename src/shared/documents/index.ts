@@ -1,3 +1,5 @@
+export * from './own.ts';
+
 /** A text document whose head names its settings, between two lines of three hyphens. */
 export interface FrontMatter {
   /** By name in lower case. A setting without a value is not there. */
@@ -6,22 +8,99 @@ export interface FrontMatter {
   body: string;
 }
 
+/** One setting of a head with the lines that it takes. Lines that set nothing have no name. */
+interface Setting {
+  name: string;
+  value: string;
+  lines: string[];
+}
+
 const HEAD = /^---[ \t]*\r?\n(?:(.*?)\r?\n)??---[ \t]*(?:\r?\n|$)/s;
+
+/** Instead of a value, says that a text of several lines follows. */
+const SEVERAL_LINES = /^[|>][-+\d]*$/;
 
 function unquote(value: string): string {
   return /^(["']).*\1$/.test(value) && value.length > 1 ? value.slice(1, -1) : value;
 }
 
-export function parseFrontMatter(document: string): FrontMatter {
+function joined(first: string, further: readonly string[]): string {
+  const lines = further.map((line) => line.trim()).filter(Boolean);
+  if (first.startsWith('|')) return lines.join('\n');
+  if (first.startsWith('>')) return lines.join(' ');
+  // A list with an item a line reads like one in brackets.
+  return lines
+    .flatMap((line) => (line.startsWith('- ') ? unquote(line.slice(2).trim()) : []))
+    .join(', ');
+}
+
+function settingsOf(head: string): Setting[] {
+  const settings: Setting[] = [];
+  let open: Setting | undefined;
+  for (const line of head.split(/\r?\n/)) {
+    if (open && (/^\s/.test(line) || line.startsWith('- ') || !line)) {
+      open.lines.push(line);
+      continue;
+    }
+    const colon = line.indexOf(':');
+    const isSetting = colon >= 0 && !line.trimStart().startsWith('#');
+    const setting = {
+      name: isSetting ? line.slice(0, colon).trim().toLowerCase() : '',
+      value: isSetting ? line.slice(colon + 1).trim() : '',
+      lines: [line],
+    };
+    settings.push(setting);
+    const goesOn = setting.name && (!setting.value || SEVERAL_LINES.test(setting.value));
+    open = goesOn ? setting : undefined;
+  }
+  return settings;
+}
+
+function split(document: string) {
   const text = document.replace(/^\uFEFF/, '');
   const head = HEAD.exec(text);
+  return {
+    settings: head?.[1] === undefined ? [] : settingsOf(head[1]),
+    body: text.slice(head?.[0].length ?? 0).trim(),
+  };
+}
+
+export function parseFrontMatter(document: string): FrontMatter {
+  const { settings, body } = split(document);
   const fields = new Map<string, string>();
-  for (const line of head?.[1]?.split(/\r?\n/) ?? []) {
-    const colon = line.indexOf(':');
-    if (colon < 0 || line.trimStart().startsWith('#')) continue;
-    const name = line.slice(0, colon).trim().toLowerCase();
-    const value = unquote(line.slice(colon + 1).trim()).trim();
-    if (name && value) fields.set(name, value);
+  for (const { name, value, lines } of settings) {
+    const [, ...further] = lines;
+    const isLong = further.length > 0 && (!value || SEVERAL_LINES.test(value));
+    const read = isLong ? joined(value, further) : unquote(value).trim();
+    if (name && read) fields.set(name, read);
   }
-  return { fields, body: text.slice(head?.[0].length ?? 0).trim() };
+  return { fields, body };
+}
+
+/** Other programs read these heads, too, and take such values for something else than a text. */
+const NEEDS_QUOTES = /^[\s"'#&*!|>%@`[\]{},?-]|: |:$| #|^(?:true|false|null|yes|no|~)$|^[\d.]+$/i;
+
+function written(value: string): string {
+  const line = value.replace(/\s+/g, ' ').trim();
+  if (!NEEDS_QUOTES.test(line)) return line;
+  return /["\\]/.test(line) && !line.includes("'") ? `'${line}'` : `"${line}"`;
+}
+
+/**
+ * A document with other settings and another text. Settings that are not named stay as somebody has
+ * written them; an empty value takes one away.
+ */
+export function changeFrontMatter(
+  document: string,
+  changes: Readonly<Record<string, string>>,
+  body: string,
+): string {
+  const { settings } = split(document);
+  const known = new Set(settings.map(({ name }) => name));
+  const line = (name: string) => (changes[name] ? [`${name}: ${written(changes[name])}`] : []);
+  const head = [
+    ...settings.flatMap(({ name, lines }) => (name in changes ? line(name) : lines)),
+    ...Object.keys(changes).flatMap((name) => (known.has(name) ? [] : line(name))),
+  ];
+  return ['---', ...head, '---', '', body.trim(), ''].join('\n');
 }

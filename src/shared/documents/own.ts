@@ -1,0 +1,15 @@
+/** The longest text of a skill that is saved, in bytes. */
+export const MAX_SKILL_DOCUMENT_BYTES = 128 * 1024;
+/** The same for the instructions of a subagent. */
+export const MAX_SUBAGENT_DOCUMENT_BYTES = 32 * 1024;
+
+/** Letters and digits, with single hyphens between them. Empty for a name without any. */
+function idOf(name: string, maxLength: number): string {
+  const plain = name.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+  return plain.replace(/^-/, '').slice(0, maxLength).replace(/-$/, '');
+}
+
+/** What the agent calls a new skill of that name. */
+export const skillIdOf = (name: string): string => idOf(name, 64);
+/** What the agent calls a new subagent of that name. */
+export const subagentIdOf = (name: string): string => idOf(name, 40);
