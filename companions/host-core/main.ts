@@ -1,6 +1,7 @@
 // The store of all durable data and the agent's tools, behind JSON-RPC lines on the standard
 // streams. Ends when its input ends.
 import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { Worker } from 'node:worker_threads';
@@ -39,6 +40,7 @@ function serve(dataDir: string, file: StoreFile) {
     createStore(core, reviews, privateFolders, {
       ...(hasKeyStore && { keyStore: systemKeyStore }),
       bundledFolder: process.env.WEXA_DESKTOP_BUILTIN_PLUGINS_DIR,
+      agentsFolder: process.env.WEXA_DESKTOP_AGENTS_DIR?.trim() || join(homedir(), '.agents'),
     }),
   );
 

@@ -4,6 +4,7 @@ import type {
   ExtensionMethods,
   HostMethods,
   MarketMethods,
+  McpMethods,
   PluginMethods,
 } from '#shared/host';
 import { record } from '#shared/values';
@@ -17,12 +18,7 @@ import { createKeyboardHandlers } from './keyboard/launcher-chord.ts';
 import { createMcpServers } from './mcp/servers.ts';
 import { createPlans } from './plans/plans.ts';
 import { createProposals } from './plans/proposals.ts';
-import {
-  createPluginSessions,
-  createPluginTasks,
-  createPluginUsage,
-  extensionHandlers,
-} from './plugins/index.ts';
+import { createPluginSessions, createPluginTasks, createPluginUsage } from './plugins/index.ts';
 import { createProjectGroups } from './projects/groups.ts';
 import { createProjectHandlers, createProjects } from './projects/projects.ts';
 import type { KeyStore } from './providers/key-store.ts';
@@ -48,11 +44,18 @@ import { createTurnEnds } from './sessions/turn-ends.ts';
 import { createTurnHandlers } from './sessions/turns.ts';
 import { createWindowReader } from './sessions/window.ts';
 import { createSettingsStore } from './settings/settings.ts';
+import { createSkills } from './skills/skills.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
+import { createSubagents } from './subagents/subagents.ts';
 import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
 type TaskMethods =
-  keyof ToolHandlers['handlers'] | 'plans.submit' | keyof PluginMethods | keyof MarketMethods;
+  | keyof ToolHandlers['handlers']
+  | 'plans.submit'
+  | keyof PluginMethods
+  | keyof MarketMethods
+  | keyof ExtensionMethods
+  | keyof McpMethods;
 /** They open or seal secrets, and so need the key. */
 const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
   'secrets.set',
@@ -67,13 +70,11 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
   'mcp.remove',
   'mcp.setEnabled',
   'mcp.setScope',
+  'mcp.transfer',
 ]);
 
 /** Answered as not available yet. */
-type LaterMethods =
-  | keyof ConfigSyncMethods
-  | Exclude<keyof ExtensionMethods, keyof typeof extensionHandlers>
-  | 'mcp.transfer';
+type LaterMethods = keyof ConfigSyncMethods;
 
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;
@@ -84,16 +85,23 @@ export interface Store {
   stop(): void;
 }
 
+export interface StoreOptions {
+  keyStore?: KeyStore;
+  /** The plugins that come with the application. */
+  bundledFolder?: string;
+  /** What the user keeps for all projects: skills, subagents and servers. */
+  agentsFolder?: string;
+}
+
 /**
  * Puts the parts of the store together, and the agent's tools on top of them. `privateFolders` hold
- * the application's own data, also where a project lies around them; `bundledFolder` the plugins
- * that come with it.
+ * the application's own data, also where a project lies around them.
  */
 export function createStore(
   core: Core,
   reviews: ReviewKeeper,
   privateFolders: readonly string[],
-  { keyStore, bundledFolder }: { keyStore?: KeyStore; bundledFolder?: string } = {},
+  { keyStore, bundledFolder, agentsFolder = join(core.dataDir, 'agents') }: StoreOptions = {},
 ): Store {
   const { dataDir, notify } = core;
 
@@ -220,13 +228,18 @@ export function createStore(
         asksUser: tools.asksUser,
       }),
       ...usage.handlers,
-      ...extensionHandlers,
-      ...createMcpServers(secrets),
       ...createPluginSessions(core, { sessions, transcript, createSession }),
       ...createPluginUsage(core),
       ...createKeyboardHandlers(core),
     },
-    tasks: { ...tools.handlers, ...plans.tasks, ...plugins },
+    tasks: {
+      ...tools.handlers,
+      ...plans.tasks,
+      ...plugins,
+      ...createSkills(core, agentsFolder),
+      ...createSubagents(core, agentsFolder),
+      ...createMcpServers(core, secrets, agentsFolder),
+    },
     waitsFor: (method) => (OPENING_SECRETS.has(method) ? vault.opening() : undefined),
     stop() {
       tools.stop();

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { join } from 'node:path';
 import type { InvokeInternal } from '#main/core';
 import { CodedError, rpcErrorFromWire } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
@@ -61,6 +62,7 @@ export async function createDesktopProgram(): Promise<DesktopProgram> {
       env: {
         ...process.env,
         WEXA_DESKTOP_DATA_DIR: dataDir,
+        WEXA_DESKTOP_AGENTS_DIR: join(dataDir, 'agents'),
         WEXA_DESKTOP_SEED_WORKSPACE: '',
         // Quits without a question.
         WEXA_DESKTOP_BOOT_PROBE: '1',

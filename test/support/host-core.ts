@@ -43,7 +43,11 @@ export class HostCore {
     if (!existsSync(HOST_CORE))
       throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
     const options = {
-      env: { ...process.env, WEXA_DESKTOP_DATA_DIR: dataDir },
+      env: {
+        ...process.env,
+        WEXA_DESKTOP_DATA_DIR: dataDir,
+        WEXA_DESKTOP_AGENTS_DIR: join(dataDir, 'agents'),
+      },
       stdio: 'pipe',
     } as const;
     this.child = fileBlocks

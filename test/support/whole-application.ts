@@ -18,6 +18,7 @@ export async function startWholeApplication(
   const programs = join(process.cwd(), 'dist');
   Object.assign(process.env, {
     WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
+    WEXA_DESKTOP_AGENTS_DIR: join(folder.path, 'agents'),
     WEXA_DESKTOP_SEED_WORKSPACE: '',
     // Quits without a question.
     WEXA_DESKTOP_BOOT_PROBE: '1',

@@ -252,6 +252,15 @@ export const MIGRATIONS: readonly string[] = [
   ALTER TABLE turns ADD COLUMN usage TEXT;
   CREATE INDEX turns_by_end ON turns (ended_at, id);
   `,
+  `
+  CREATE TABLE items (
+    kind TEXT NOT NULL,
+    project TEXT NOT NULL,
+    id TEXT NOT NULL,
+    fields TEXT NOT NULL,
+    PRIMARY KEY (kind, project, id)
+  ) WITHOUT ROWID;
+  `,
 ];
 
 /**

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import {
@@ -6,101 +7,218 @@ import {
   type McpMethods,
   type McpServerRecord,
 } from '#shared/host';
-import { GLOBAL_SCOPE, isActiveInProject, resolveScope } from '#shared/projects';
+import { GLOBAL_SCOPE, isActiveInProject, type Place } from '#shared/projects';
+import type { Core } from '../core.ts';
+import { createChoices } from '../items/choices.ts';
+import { createDocuments } from '../items/documents.ts';
+import { createItemFolder, type Item } from '../items/folder.ts';
+import {
+  enabling,
+  inProject,
+  itemAt,
+  moving,
+  placed,
+  placeOf,
+  scope,
+  scoping,
+} from '../items/params.ts';
+import { folderKey } from '../projects/paths.ts';
 import type { Secrets } from '../providers/secrets.ts';
-import { accept, type StoreHandlers } from '../server/handlers.ts';
-import { id } from '../server/params.ts';
+import { accept, type TaskHandlers } from '../server/handlers.ts';
 
-/** Variables and headers hold keys, so all of it lies among the secrets. */
-const SECRET = 'mcp:servers';
+const ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 
+const named = { label: z.string().trim().min(1), description: z.string().optional() };
 const texts = z.record(z.string(), z.string()).optional();
-const common = {
-  id: z.string().regex(/^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/),
-  label: z.string().trim().min(1),
-  description: z.string().optional(),
-  enabled: z.boolean().default(true),
-  scope: z.unknown().optional().transform(resolveScope),
+const stdio = {
+  transport: z.literal('stdio'),
+  command: z.string().trim().min(1),
+  args: z.array(z.string()).optional(),
+  env: texts,
 };
-const server: z.ZodType<McpServerRecord> = z.discriminatedUnion('transport', [
-  z.object({
-    ...common,
-    transport: z.literal('stdio'),
-    command: z.string().trim().min(1),
-    args: z.array(z.string()).optional(),
-    env: texts,
-  }),
-  z.object({
-    ...common,
-    transport: z.literal('http'),
-    url: z.url({ protocol: /^https?$/ }),
-    headers: texts,
-  }),
+const http = {
+  transport: z.literal('http'),
+  url: z.url({ protocol: /^https?$/ }),
+  headers: texts,
+};
+const definition = z.discriminatedUnion('transport', [
+  z.object({ ...named, ...stdio }),
+  z.object({ ...named, ...http }),
 ]);
-const place = z.object({
-  level: z.enum(['global', 'project']).nullish(),
-  projectPath: z.string().nullish(),
-});
+type Definition = z.output<typeof definition>;
 
-/** The MCP servers of the user, which hold for all projects. Always in the order of their ids. */
+const chosen = {
+  id: z.string().regex(ID),
+  enabled: z.boolean().optional(),
+  scope: scope.optional(),
+  ...placed,
+};
+const saved = z.discriminatedUnion('transport', [
+  z.object({ ...chosen, ...named, ...stdio }),
+  z.object({ ...chosen, ...named, ...http }),
+]);
+
+type Values = Record<string, string>;
+type Content = Definition & Pick<McpServerRecord, 'toAgreeTo'> & { enabled?: false };
+
+const valuesOf = (server: Definition): Values =>
+  (server.transport === 'stdio' ? server.env : server.headers) ?? {};
+
+const withValues = (server: Definition, values: Values): Definition =>
+  server.transport === 'stdio' ? { ...server, env: values } : { ...server, headers: values };
+
+/** What runs, or who is asked. The values are the user's own. */
+function fingerprint(server: Definition): string {
+  const runs =
+    server.transport === 'stdio' ? [server.command, ...(server.args ?? [])] : { url: server.url };
+  return createHash('sha256').update(JSON.stringify(runs)).digest('hex');
+}
+
+/** Whoever writes one by hand need not say how it connects, nor repeat its name. */
+function parseDefinition(id: string, text: string): Definition | undefined {
+  try {
+    const { url, transport = url ? 'http' : 'stdio', ...rest } = JSON.parse(text);
+    return definition.safeParse({ label: id, ...rest, transport, url }).data;
+  } catch {
+    return undefined;
+  }
+}
+
+const facts = ({ path: _, ...server }: Item<Content>): McpServerRecord => server;
+
+/**
+ * The user's MCP servers: a file for each, which names its variables and headers. Their values are
+ * sealed in the store.
+ */
 export function createMcpServers(
+  core: Core,
   secrets: Secrets,
-): StoreHandlers<Exclude<keyof McpMethods, 'mcp.transfer'>> {
-  const read = (): McpServerRecord[] => {
-    const stored: McpServerRecord[] = JSON.parse(secrets.read(SECRET) ?? '[]');
-    if (stored.some(isMarketDataServer)) return stored;
-    // Switched off: the user's key goes there as soon as it is on.
-    return [{ ...MARKET_DATA_SERVER, enabled: false, scope: GLOBAL_SCOPE }, ...stored];
-  };
-  const write = (servers: McpServerRecord[]) =>
+  agentsFolder: string,
+): TaskHandlers<keyof McpMethods> {
+  const secretOf = (id: string, { level, projectPath }: Place) =>
+    `mcp:values:${id}:${level === 'project' ? folderKey(projectPath ?? '') : ''}`;
+  const sealedValues = (id: string, place: Place): Values =>
+    JSON.parse(secrets.read(secretOf(id, place)) ?? '{}');
+
+  const choices = createChoices(core, 'server');
+  const servers = createItemFolder<Content>({
+    name: 'mcp server',
+    documents: createDocuments({ folder: 'servers', ending: '.json' }, agentsFolder),
+    choices,
+    read({ id, text }, { agreedTo }, place) {
+      const server = ID.test(id) && !isMarketDataServer({ id }) && parseDefinition(id, text);
+      if (!server) return undefined;
+      const isOfProject = place.level === 'project';
+      const sealed = sealedValues(id, place);
+      const values = Object.entries(valuesOf(server)).map(([name, value]) => [
+        name,
+        // A value that came with a project could make an agreed program do something else.
+        (!isOfProject && value) || (sealed[name] ?? ''),
+      ]);
+      const complete = withValues(server, Object.fromEntries(values));
+      const print = fingerprint(server);
+      const isAgreed = !isOfProject || agreedTo === print;
+      return isAgreed ? complete : { ...complete, enabled: false, toAgreeTo: print };
+    },
+    onMoved(id, from, to) {
+      const values = secrets.read(secretOf(id, from));
+      if (values && to) secrets.write(secretOf(to.id, to.place), values);
+      secrets.write(secretOf(id, from), '');
+    },
+  });
+
+  /** Of the service. It lies in no file. */
+  function marketData(): McpServerRecord {
+    const { enabled = false } = choices.of(MARKET_DATA_SERVER.id, {});
+    return { ...MARKET_DATA_SERVER, enabled, scope: GLOBAL_SCOPE };
+  }
+
+  function assertChangeable(id: string): void {
+    if (!isMarketDataServer({ id })) return;
+    throw new CodedError('INVALID_ARGUMENT', 'A built-in server can only be switched off');
+  }
+
+  /** Values are sealed first: no moment has them in a file. */
+  async function save(id: string, server: Definition, place: Place, enabled?: boolean) {
+    const values = valuesOf(server);
+    const names = Object.fromEntries(Object.keys(values).map((name) => [name, '']));
+    const text = `${JSON.stringify(withValues(server, names), null, 2)}\n`;
+    const choice = { enabled, agreedTo: fingerprint(server) };
+    const isKnown = await servers.find(id, place);
     secrets.write(
-      SECRET,
-      JSON.stringify(servers.toSorted((left, right) => (left.id < right.id ? -1 : 1))),
+      secretOf(id, place),
+      Object.keys(values).length > 0 ? JSON.stringify(values) : '',
     );
-
-  function assertGlobal({ level }: z.output<typeof place>): void {
-    if (level !== 'project') return;
-    throw new CodedError('UNSUPPORTED', 'Servers of a single project are not available yet');
+    return isKnown
+      ? servers.change(id, place, () => text, choice)
+      : servers.create(id, text, place, choice);
   }
 
-  function change(serverId: string, changes: Partial<McpServerRecord>) {
-    const servers = read();
-    const found = servers.find((entry) => entry.id === serverId);
-    if (!found) throw new CodedError('NOT_FOUND', `unknown mcp server: ${serverId}`);
-    Object.assign(found, changes);
-    write(servers);
-    return { server: found };
-  }
+  const list = async (place: Place) => {
+    const own = (await servers.list(place)).map(facts);
+    return place.level === 'project' ? own : [marketData(), ...own];
+  };
 
   return {
-    'mcp.list': accept(place, ({ level }) => ({ servers: level === 'project' ? [] : read() })),
-    'mcp.active': accept(z.object({ projectPath: z.string().nullish() }), ({ projectPath }) => ({
-      servers: read().filter((entry) => isActiveInProject(entry, projectPath)),
+    'mcp.list': accept(z.object(placed), async (params) => ({
+      servers: await list(placeOf(params)),
     })),
-    'mcp.upsert': accept(z.object({ server: z.unknown().optional() }), (params) => {
-      accept(place, assertGlobal)(params.server);
-      return accept(server, (saved) => {
-        if (isMarketDataServer(saved)) return change(saved.id, { enabled: saved.enabled });
-        write([...read().filter((entry) => entry.id !== saved.id), saved]);
-        return { server: saved };
-      })(params.server);
+    'mcp.active': accept(inProject, async ({ projectPath }) => {
+      const own = await servers.active(projectPath ?? null);
+      return {
+        servers: [marketData(), ...own.map(facts)].filter((server) =>
+          isActiveInProject(server, projectPath),
+        ),
+      };
     }),
-    'mcp.remove': accept(place.extend({ id }), (params) => {
-      assertGlobal(params);
-      if (isMarketDataServer(params)) {
-        throw new CodedError('INVALID_ARGUMENT', 'A built-in server can only be switched off');
+    'mcp.upsert': accept(z.object({ server: saved }), async ({ server }) => {
+      const { id, enabled, scope: where, level, projectPath, ...given } = server;
+      if (isMarketDataServer(server)) {
+        choices.change(id, {}, { enabled });
+        return { server: marketData() };
       }
-      const servers = read();
-      const left = servers.filter((entry) => entry.id !== params.id);
-      write(left);
-      return { ok: left.length < servers.length };
+      const place = placeOf({ level, projectPath });
+      await save(id, given, place, enabled);
+      return { server: facts(await servers.choose(id, place, { scope: where })) };
     }),
-    'mcp.setEnabled': accept(place.extend({ id, enabled: z.boolean() }), (params) => {
-      assertGlobal(params);
-      return change(params.id, { enabled: params.enabled });
+    'mcp.remove': accept(itemAt, async (params) => {
+      assertChangeable(params.id);
+      return { ok: await servers.remove(params.id, placeOf(params)) };
     }),
-    'mcp.setScope': accept(z.object({ id, scope: z.unknown().optional() }), (params) =>
-      change(params.id, { scope: resolveScope(params.scope) }),
+    'mcp.setEnabled': accept(
+      enabling.extend({ agreedTo: z.string().optional() }),
+      async ({ id, enabled, agreedTo, ...where }) => {
+        if (isMarketDataServer({ id })) {
+          choices.change(id, {}, { enabled });
+          return { server: marketData() };
+        }
+        const place = placeOf(where);
+        const { toAgreeTo } = await servers.get(id, place);
+        if (enabled && toAgreeTo && toAgreeTo !== agreedTo) {
+          throw new CodedError(
+            'PERMISSION_DENIED',
+            `"${id}" came with the project: look at what it runs first`,
+          );
+        }
+        const choice = { enabled, ...(enabled && toAgreeTo && { agreedTo: toAgreeTo }) };
+        return { server: facts(await servers.choose(id, place, choice)) };
+      },
     ),
+    'mcp.setScope': accept(scoping, async ({ id, scope: where }) => {
+      assertChangeable(id);
+      return { server: facts(await servers.choose(id, {}, { scope: where })) };
+    }),
+    'mcp.transfer': accept(moving, async ({ id, from, to }) => {
+      assertChangeable(id);
+      const { path: _, scope: _scope, enabled, toAgreeTo, ...server } = await servers.get(id, from);
+      if (toAgreeTo) {
+        throw new CodedError('PERMISSION_DENIED', `"${id}" is not agreed to yet`);
+      }
+      // Somebody may have written values into the file.
+      await save(id, server, from, enabled);
+      const moved = await servers.move(id, from, to);
+      const choice = { agreedTo: fingerprint(server) };
+      return { server: facts(await servers.choose(moved.id, to, choice)) };
+    }),
   };
 }

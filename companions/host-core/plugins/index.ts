@@ -14,7 +14,6 @@ import { updateFor } from './market/updates.ts';
 import { createPlugins, MAX_PACKAGE_BYTES, type PluginTasks } from './plugins.ts';
 import { createPluginRegistry } from './registry.ts';
 
-export { extensionHandlers } from './extensions.ts';
 export { createPluginSessions } from './sessions.ts';
 export { createPluginUsage } from './usage.ts';
 

@@ -1,0 +1,238 @@
+import { randomUUID } from 'node:crypto';
+import {
+  cp,
+  lstat,
+  mkdir,
+  readdir,
+  realpath,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative } from 'node:path';
+import { CodedError } from '#shared/errors';
+import { isInUse, onceReleased } from '#shared/files';
+import type { Place } from '#shared/projects';
+import { readRegularFile } from '../files/regular-file.ts';
+
+export interface DocumentKind {
+  /** Their folder below ".agents". */
+  folder: string;
+  ending: '.md' | '.json';
+  /** The document of one that is a folder, with other files beside it. New ones are such folders. */
+  nameInFolder?: string;
+}
+
+export interface ItemDocument {
+  /** The name of its file without the ending, or of its folder. */
+  id: string;
+  path: string;
+  text: string;
+}
+
+/** The documents of one kind, which people may also write by hand. */
+export interface Documents {
+  /** In the order of their ids. What can't be read is not there. */
+  list(place: Place): Promise<ItemDocument[]>;
+  find(id: string, place: Place): Promise<ItemDocument | undefined>;
+  /** Fails for an id that is taken. */
+  create(id: string, text: string, place: Place): Promise<ItemDocument>;
+  change(document: ItemDocument, text: string): Promise<ItemDocument>;
+  /** Takes a copy of what lies elsewhere, or a link to it. */
+  take(path: string, id: string, place: Place, how: 'copy' | 'link'): Promise<ItemDocument>;
+  remove(document: ItemDocument): Promise<void>;
+  /** All that belongs to one: its file, or its folder. */
+  sourceOf(document: ItemDocument): string;
+  /** The id itself, or with a number behind it while that is taken. */
+  freeId(id: string, place: Place): Promise<string>;
+}
+
+const MAX_BYTES = 1024 * 1024;
+/** What is taken over may bring files. A folder that was picked by mistake may hold a whole disk. */
+const MAX_TAKEN_FILES = 1000;
+const MAX_TAKEN_BYTES = 64 * 1024 * 1024;
+/** So many are read at once: a system lets a program open only so many files. */
+const READ_AT_ONCE = 32;
+
+/** Part of a path: neither hidden nor leading elsewhere. */
+const isId = (id: string) => /^[^./\\][^/\\]{0,127}$/.test(id) && !id.includes('\0');
+
+/**
+ * Whoever made a project would choose with a link which of the user's files is read, or written. So
+ * in projects nothing lies behind one.
+ */
+async function isBehindLink(root: string, path: string): Promise<boolean> {
+  const [folder, real] = await Promise.all([realpath(root), realpath(path)]);
+  return real !== join(folder, relative(root, path));
+}
+
+async function copyPlainFiles(source: string, target: string): Promise<void> {
+  let files = 0;
+  let bytes = 0;
+  await cp(source, target, {
+    recursive: true,
+    async filter(path) {
+      const entry = await lstat(path);
+      if (entry.isDirectory()) return true;
+      if (!entry.isFile()) return false;
+      files += 1;
+      bytes += entry.size;
+      if (files <= MAX_TAKEN_FILES && bytes <= MAX_TAKEN_BYTES) return true;
+      throw new CodedError('LIMIT_EXCEEDED', `${source} holds too many files`);
+    },
+  });
+}
+
+/** `agentsFolder` has those for all projects; those of a project lie in its folder ".agents". */
+export function createDocuments(kind: DocumentKind, agentsFolder: string): Documents {
+  const { ending, nameInFolder } = kind;
+
+  function rootOf({ level, projectPath }: Place): { root?: string; folder: string } {
+    if (level !== 'project') return { folder: join(agentsFolder, kind.folder) };
+    if (!projectPath || !isAbsolute(projectPath)) {
+      throw new CodedError('INVALID_ARGUMENT', 'the path of the project is missing');
+    }
+    return { root: projectPath, folder: join(projectPath, '.agents', kind.folder) };
+  }
+
+  async function readFrom(place: Place, name: string): Promise<ItemDocument | undefined> {
+    const { root, folder } = rootOf(place);
+    const isFile = name.endsWith(ending);
+    const id = isFile ? name.slice(0, -ending.length) : name;
+    if (!isId(id) || (!isFile && !nameInFolder)) return undefined;
+    const path = join(folder, name, isFile ? '' : (nameInFolder ?? ''));
+    try {
+      if (root && (await isBehindLink(root, path))) return undefined;
+      const { bytes, isWhole } = await readRegularFile(path, MAX_BYTES);
+      return isWhole ? { id, path, text: bytes.toString() } : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  async function find(id: string, place: Place) {
+    return (nameInFolder && (await readFrom(place, id))) || readFrom(place, id + ending);
+  }
+
+  /** Makes the folder where something new goes. */
+  async function openFolder(place: Place): Promise<string> {
+    const { root, folder } = rootOf(place);
+    if (root) {
+      // Else the folders would be made behind the link already.
+      for (const path of [dirname(folder), folder]) {
+        const entry = await lstat(path).catch(() => undefined);
+        if (!entry || entry.isDirectory()) continue;
+        throw new CodedError('PATH_OUTSIDE_WORKSPACE', `${path} is no folder of the project`);
+      }
+      // The project itself may be gone.
+      await stat(root);
+    }
+    await mkdir(folder, { recursive: true });
+    return folder;
+  }
+
+  async function isTaken(id: string, place: Place): Promise<boolean> {
+    const { folder } = rootOf(place);
+    const entries = [id, id + ending].map((name) => lstat(join(folder, name)));
+    return (await Promise.allSettled(entries)).some(({ status }) => status === 'fulfilled');
+  }
+
+  async function requireFree(id: string, place: Place): Promise<void> {
+    if (!isId(id)) throw new CodedError('INVALID_ARGUMENT', `"${id}" can't be the name of a file`);
+    if (await isTaken(id, place)) throw new CodedError('CONFLICT', `"${id}" already exists`);
+  }
+
+  const sourceOf = ({ path }: ItemDocument) =>
+    basename(path) === nameInFolder ? dirname(path) : path;
+
+  async function taken(id: string, place: Place, target: string): Promise<ItemDocument> {
+    const document = await find(id, place);
+    if (document) return document;
+    await rm(target, { recursive: true, force: true });
+    const wanted = nameInFolder ? `a document or a folder with "${nameInFolder}"` : 'a document';
+    throw new CodedError('INVALID_ARGUMENT', `that is not ${wanted}`);
+  }
+
+  return {
+    async list(place) {
+      const { folder } = rootOf(place);
+      const names = await readdir(folder).catch(() => []);
+      const documents = new Map<string, ItemDocument>();
+      for (let index = 0; index < names.length; index += READ_AT_ONCE) {
+        const some = names.slice(index, index + READ_AT_ONCE);
+        for (const document of await Promise.all(some.map((name) => readFrom(place, name)))) {
+          // Of a file and a folder with one name, the folder counts, as in `find`.
+          const isFile = document && basename(document.path) !== nameInFolder;
+          if (document && !(isFile && documents.has(document.id))) {
+            documents.set(document.id, document);
+          }
+        }
+      }
+      return [...documents.values()].sort((left, right) => (left.id < right.id ? -1 : 1));
+    },
+
+    find,
+
+    async create(id, text, place) {
+      await requireFree(id, place);
+      const folder = await openFolder(place);
+      const path = nameInFolder ? join(folder, id, nameInFolder) : join(folder, id + ending);
+      if (nameInFolder) await mkdir(dirname(path));
+      await writeFile(path, text, { flag: 'wx', flush: true });
+      return { id, path, text };
+    },
+
+    async change(document, text) {
+      // A link goes on leading to the document that it was made for.
+      const path = await realpath(document.path);
+      const draft = join(dirname(path), `.${randomUUID()}.tmp`);
+      try {
+        await writeFile(draft, text, { mode: (await stat(path)).mode, flush: true });
+        await onceReleased(() => rename(draft, path)).catch((error) => {
+          if (!isInUse(error)) throw error;
+          return writeFile(path, text, { flush: true });
+        });
+      } finally {
+        await rm(draft, { force: true });
+      }
+      return { ...document, text };
+    },
+
+    async take(path, id, place, how) {
+      await requireFree(id, place);
+      const source = await realpath(path);
+      const isFolder = (await stat(source)).isDirectory();
+      const folder = await openFolder(place);
+      const target = join(folder, isFolder ? id : id + ending);
+      if (how === 'link') {
+        // Windows lets everybody make this kind of link to a folder.
+        await symlink(source, target, isFolder ? 'junction' : 'file');
+        return taken(id, place, target);
+      }
+      const draft = join(folder, `.${randomUUID()}.tmp`);
+      try {
+        await copyPlainFiles(source, draft);
+        await rename(draft, target);
+      } catch (error) {
+        await rm(draft, { recursive: true, force: true });
+        throw error;
+      }
+      return taken(id, place, target);
+    },
+
+    sourceOf,
+
+    async remove(document) {
+      // Of a link, only the link goes.
+      await rm(sourceOf(document), { recursive: true, force: true });
+    },
+
+    async freeId(id, place) {
+      let free = id;
+      for (let number = 2; await isTaken(free, place); number += 1) free = `${id}-${number}`;
+      return free;
+    },
+  };
+}
