@@ -41,25 +41,28 @@ export function useMarket<Entry extends MarketEntry>(options: MarketOptions<Entr
   const [underWay, setUnderWay] = useState<'search' | 'more'>();
   const [problem, setProblem] = useState<string>();
   const latest = useRef(0);
+  // Who searches again after a while wants what stands in the field by then.
+  const wanted = useRef(query);
 
   const ask = useCallback(
-    async (wanted: string, more = false) => {
+    async (words: string, more = false) => {
       latest.current += 1;
       const request = latest.current;
       setUnderWay(more ? 'more' : 'search');
-      const result = await search(wanted, more).then(
+      const result = await search(words, more).then(
         (found) => ({ found, failure: undefined }),
         (error) => ({ found: undefined, failure: messageOf(error) }),
       );
       if (latest.current !== request) return;
       // After a failure, what was found before is still there to be used.
-      if (result.found) setAnswer({ ...result.found, query: wanted });
+      if (result.found) setAnswer({ ...result.found, query: words });
       setProblem(result.failure);
       setUnderWay(undefined);
     },
     [search],
   );
   useEffect(() => {
+    wanted.current = query;
     if (isIdle) return;
     const timer = setTimeout(() => void ask(query), wordsOf(query) ? delayMs : 0);
     return () => {
@@ -87,6 +90,6 @@ export function useMarket<Entry extends MarketEntry>(options: MarketOptions<Entr
     isLoadingMore: underWay === 'more',
     hasMore: answer?.hasMore ?? false,
     loadMore: () => ask(query, true),
-    searchAgain: () => ask(query),
+    searchAgain: () => ask(wanted.current),
   };
 }

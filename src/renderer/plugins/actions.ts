@@ -59,20 +59,25 @@ export const PAGE_ACTIONS = {
   installPackage: () => pick(api.installPluginFromPackage),
   loadDev: () => pick(api.loadDevPlugin),
   async importExtension() {
-    if (!window.confirm(translator.t('plugins.agentExtension.importConfirm'))) return;
-    const answer = await api.importWexaExtension();
-    if (answer.canceled) return;
-    await refresh();
-    const { id, dependencies } = answer;
-    if (dependencies.state === 'failed') {
-      const error = dependencies.error ?? '';
-      say('plugins.importExtensionDepsFailed', { id, error }, 'warning');
-    } else say('plugins.importExtensionDone', { id });
+    openDialog({ kind: 'import' });
   },
   async newFromTemplate() {
     openDialog({ kind: 'templates' });
   },
 };
+
+/** Has the user pick an agent extension and makes a plugin of it, which runs at once. */
+export async function importExtension(): Promise<void> {
+  const answer = await api.importWexaExtension();
+  closeDialog();
+  if (answer.canceled) return;
+  await refresh().catch(showError);
+  const { id, dependencies } = answer;
+  if (dependencies.state === 'failed') {
+    const error = dependencies.error ?? '';
+    say('plugins.importExtensionDepsFailed', { id, error }, 'warning');
+  } else say('plugins.importExtensionDone', { id });
+}
 
 export async function reloadPlugin(id: string): Promise<void> {
   try {

@@ -35,7 +35,7 @@ function AddressRow({ stored, onChange }: { stored: string; onChange(address: st
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
         onBlur={keep}
-        onKeyDown={({ key }) => key === 'Enter' && keep()}
+        onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
       />
     </SettingsRow>
   );

@@ -31,7 +31,8 @@ export type PluginDialog =
       newFolder?: string;
     }
   | { kind: 'settings'; pluginId: string }
-  | { kind: 'templates' };
+  | { kind: 'templates' }
+  | { kind: 'import' };
 
 /** The dialog over the page. It goes with the page. */
 export const usePluginDialog = create<{ dialog?: PluginDialog | undefined }>()(() => ({}));

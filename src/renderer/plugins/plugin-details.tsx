@@ -39,14 +39,17 @@ function Services({ services }: { services: readonly PluginServiceState[] }) {
   const { t } = useTranslator();
   return services.map(({ serviceId, label, state, restarts, message }) => (
     <span key={serviceId} className="plugin-service" title={message && legible(message)}>
-      <StatusMark status={MARKS[state]} label="" />
-      {[
-        legibleName(label),
-        t(`plugins.serviceState.${state}`),
-        restarts > 0 && t('plugins.serviceRestarts', { count: restarts }),
-      ]
-        .filter(Boolean)
-        .join(' · ')}
+      <StatusMark
+        status={MARKS[state]}
+        showsLabel
+        label={[
+          legibleName(label),
+          t(`plugins.serviceState.${state}`),
+          restarts > 0 && t('plugins.serviceRestarts', { count: restarts }),
+        ]
+          .filter(Boolean)
+          .join(' · ')}
+      />
       {state === 'failed' && message && <em>{legible(message)}</em>}
     </span>
   ));

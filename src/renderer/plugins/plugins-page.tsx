@@ -1,6 +1,6 @@
 import './plugins-page.css';
-import { useCallback, useEffect, useMemo } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -17,6 +17,7 @@ import { useMarket } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
 import type { MarketPlugin } from '#shared/host';
 import { PAGE_ACTIONS } from './actions.ts';
+import { ImportQuestion } from './import-question.tsx';
 import { leaveInstall, useInstalls } from './install-job.ts';
 import { findPlugins, groupPlugins } from './installed-groups.ts';
 import { InstalledPanel } from './installed-panel.tsx';
@@ -90,6 +91,7 @@ function Dialogs() {
       {dialog?.kind === 'install' && <InstallReview question={dialog.question} />}
       {dialog?.kind === 'access' && <AccessReview {...dialog} />}
       {dialog?.kind === 'templates' && <TemplatePicker />}
+      {dialog?.kind === 'import' && <ImportQuestion />}
       {edited && <SettingsDialog key={edited.id} plugin={edited} />}
       {job && <ProgressDialog job={job} />}
     </>
@@ -101,12 +103,16 @@ export function PluginsPage() {
   const { t, language } = useTranslator();
   const { tab, installedQuery, choice } = usePluginsView();
   const plugins = useAppStore((state) => state.plugins);
-  const refresh = useTask();
+  const [refreshes, setRefreshes] = useState(0);
 
   // The catalogue is in the user's language, too.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language searches anew
   const search = useCallback(
-    async (query: string) => ({ entries: (await api.marketSearch(query)).plugins }),
+    async (query: string) => {
+      const { plugins: offered } = await api.marketSearch(query);
+      // Examples for authors are in the catalogue, too.
+      return { entries: offered.filter(({ id }) => !id.startsWith('demo.')) };
+    },
     [language],
   );
   const market = useMarket<MarketPlugin>({
@@ -117,13 +123,20 @@ export function PluginsPage() {
     delayMs: SEARCH_DELAY_MS,
     isIdle: tab !== 'market',
   });
-  const refreshMarket = () =>
-    refresh.run(async () => {
+  // Another source is read at once, also while the one before it keeps the user waiting.
+  const refreshMarket = async () => {
+    setRefreshes((count) => count + 1);
+    try {
       const { pluginCount: count } = await api.marketRefresh(true);
       const text = t('plugins.marketRefreshed', { count });
       useAppStore.getState().showToast(text, { variant: 'success' });
       await market.searchAgain();
-    });
+    } catch (error) {
+      showError(error);
+    } finally {
+      setRefreshes((count) => count - 1);
+    }
+  };
 
   useEffect(() => {
     // Whether there are updates is nice to know; without an answer, the list is as it was.
@@ -160,7 +173,7 @@ export function PluginsPage() {
         actions={
           <>
             {isMarket ? (
-              <Button busy={refresh.isBusy} onClick={refreshMarket}>
+              <Button busy={refreshes > 0} onClick={refreshMarket}>
                 {t('plugins.refreshMarket')}
               </Button>
             ) : (
