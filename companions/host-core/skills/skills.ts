@@ -1,11 +1,7 @@
 import { basename } from 'node:path';
 import * as z from 'zod';
-import {
-  changeFrontMatter,
-  MAX_SKILL_DOCUMENT_BYTES,
-  parseFrontMatter,
-  skillIdOf,
-} from '#shared/documents';
+import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
+import { changeFrontMatter, parseFrontMatter, skillIdOf } from '#shared/documents';
 import type { ExtensionMethods, UserSkill } from '#shared/host';
 import type { Core } from '../core.ts';
 import { createChoices } from '../items/choices.ts';
@@ -40,7 +36,8 @@ const body = filledText.refine((text) => Buffer.byteLength(text) <= MAX_SKILL_DO
 });
 const input = {
   name: filledText,
-  description: filledText,
+  /** Markets have skills without one. */
+  description: z.string(),
   body,
   enabled: z.boolean().optional(),
   scope: scope.optional(),

@@ -10,7 +10,7 @@ import type { PluginManifest } from '#shared/plugins';
 /** Each plugin has its files in "package" and what the market says of it in "market.json". */
 const SOURCES = join(import.meta.dirname, '../../companions/service/markets/plugins');
 /** The command with which every author packs a plugin. */
-const PACKER = join(import.meta.dirname, '../main/wexa-plugin.mjs');
+const PACKER = join(import.meta.dirname, '../commands/wexa-plugin.mjs');
 
 /** A version as "market.json" has it. All are made of the same files, with some changes. */
 interface VersionSource {

@@ -28,6 +28,7 @@ import {
   type SessionProjects,
   tellPage,
 } from '#main/core';
+import type { McpSignIn, UserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneLink } from '#main/phone';
 import {
@@ -112,6 +113,8 @@ export interface Parts {
   /** What plugins have of the window and of the desktop. */
   pluginDesktop: PluginDesktop;
   contributions: Contributions;
+  userMcp: UserMcpRuntime;
+  mcpSignIn: McpSignIn;
   remoteHosts: RemoteHosts;
 
   registrar: IpcRegistrar;
@@ -168,7 +171,7 @@ export function buildParts(foundation: Foundation): Parts {
     sendToRenderer,
     hasWindow: () => state.mainWindow !== null && !state.mainWindow.isDestroyed,
   });
-  const { userMcp } = composeMcp({
+  const { userMcp, mcpSignIn } = composeMcp({
     backends,
     logger,
     state,
@@ -383,6 +386,8 @@ export function buildParts(foundation: Foundation): Parts {
     // What is pasted is not kept: no plugin can read it yet.
     pluginDesktop,
     contributions,
+    userMcp,
+    mcpSignIn,
     remoteHosts,
     registrar,
     invokeInternal,

@@ -2,6 +2,7 @@ import { dirname } from 'node:path';
 import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
+import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
 import { registerAgentExtensionIpc, registerPluginIpc } from '#main/plugins';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
@@ -10,6 +11,7 @@ import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
 import { registerInstructionIpc, registerSettingsIpc } from '#main/settings';
 import { registerAppIpc } from '#main/shell';
+import { registerSkillIpc } from '#main/skills';
 import { registerUpdateIpc } from '#main/updates';
 import { registerWorkspaceIpc } from '#main/workspace';
 import type { Foundation } from './foundation.ts';
@@ -145,6 +147,26 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     settings: parts.pluginDesktop.settings,
     themes: parts.pluginDesktop.themes,
     assets: parts.pluginDesktop.assets,
+  });
+  const { getCurrentWorkspacePath } = workspace;
+  registerSkillIpc({
+    registrar,
+    backends,
+    events,
+    state,
+    dialogs: shell.dialogs,
+    system,
+    extensions: launch,
+    getCurrentWorkspacePath,
+  });
+  registerMcpIpc({
+    registrar,
+    backends,
+    events,
+    userMcp: parts.userMcp,
+    mcpSignIn: parts.mcpSignIn,
+    refreshUserMcp: () => launch.refreshUserMcp(),
+    getCurrentWorkspacePath,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
 

@@ -1,6 +1,4 @@
-/** The longest text of a skill that is saved, in bytes. */
-export const MAX_SKILL_DOCUMENT_BYTES = 128 * 1024;
-/** The same for the instructions of a subagent. */
+/** The longest instructions of a subagent, in bytes. */
 export const MAX_SUBAGENT_DOCUMENT_BYTES = 32 * 1024;
 
 /** Letters and digits, with single hyphens between them. Empty for a name without any. */

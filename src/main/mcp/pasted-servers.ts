@@ -1,0 +1,83 @@
+import type { McpServerRecord } from '#shared/host';
+import { type JsonRecord, record, trimmed } from '#shared/values';
+
+/** Servers that were defined for another tool, and why some can't be taken over. */
+export interface PastedServers {
+  servers: McpServerRecord[];
+  skipped: { id: string; reason: string }[];
+}
+
+const MAX_SERVERS = 32;
+
+const textsOf = (value: unknown) =>
+  Object.fromEntries(
+    Object.entries(record(value) ?? {}).flatMap(([name, entry]) =>
+      ['string', 'number', 'boolean'].includes(typeof entry) ? [[name, String(entry)]] : [],
+    ),
+  );
+
+/** An id that can begin the names of tools. `index` counts the servers from 0. */
+export function mcpImportId(key: string, index: number): string {
+  const plain = key.trim().replace(/[^A-Za-z0-9_-]/g, '-');
+  const id = plain.replace(/^-+/, '').slice(0, 64);
+  return /^[A-Za-z]/.test(id) ? id : `server-${index + 1}`;
+}
+
+/** A server as the other tool has written it, or why it can't be one. */
+export function readForeignServer(id: string, entry: JsonRecord): McpServerRecord | string {
+  const description = trimmed(entry.description);
+  const common = { id, label: trimmed(entry.label) || id, ...(description && { description }) };
+  const url = trimmed(entry.url);
+  const command = trimmed(entry.command);
+  const kind = [entry.type, entry.transport].find((value) => typeof value === 'string') ?? '';
+  if (url || /http|sse/i.test(kind)) {
+    if (!url) return 'an http server requires url';
+    const headers = record(entry.headers) && textsOf(entry.headers);
+    return { ...common, transport: 'http', url, ...(headers && { headers }) };
+  }
+  if (!command) return 'a stdio server requires command';
+  const given = Array.isArray(entry.args) ? entry.args : [];
+  const args = given.filter((argument) => typeof argument === 'string');
+  return { ...common, transport: 'stdio', command, args, env: textsOf(entry.env) };
+}
+
+const isServer = (value: JsonRecord) =>
+  [value.command, value.url, value.transport].some((member) => typeof member === 'string');
+
+function parse(text: string): JsonRecord {
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`not valid JSON: ${(error as Error).message}`);
+  }
+  const root = record(parsed);
+  if (!root) throw new Error('expected a JSON object');
+  return root;
+}
+
+/** Reads servers under "mcpServers" or "servers", or without such a member, or a single one. */
+export function parsePastedServers(text: string): PastedServers {
+  const root = parse(text);
+  const container = record(root.mcpServers) ?? record(root.servers);
+  const single = { [typeof root.id === 'string' ? root.id : 'server']: root };
+  const listed = container ?? (isServer(root) ? single : root);
+  const entries = Object.entries(listed).flatMap(([key, value]) => {
+    const entry = record(value);
+    return entry ? [{ key, entry }] : [];
+  });
+  if (entries.length === 0) throw new Error('no MCP servers found');
+
+  const result: PastedServers = { servers: [], skipped: [] };
+  for (const [index, { key, entry }] of entries.entries()) {
+    if (index >= MAX_SERVERS) {
+      result.skipped.push({ id: key, reason: `over the ${MAX_SERVERS} server import limit` });
+      continue;
+    }
+    const id = mcpImportId(key, index);
+    const read = entry.disabled === true ? 'marked disabled' : readForeignServer(id, entry);
+    if (typeof read === 'string') result.skipped.push({ id, reason: read });
+    else result.servers.push(read);
+  }
+  return result;
+}

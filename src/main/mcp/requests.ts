@@ -1,0 +1,147 @@
+import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
+import { CodedError, messageOf } from '#shared/errors';
+import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import type { McpServerStatus } from '#shared/ipc';
+import type { Place } from '#shared/projects';
+import { parsePastedServers } from './pasted-servers.ts';
+import type { UserMcpRuntime } from './runtime/runtime.ts';
+import type { McpSignIn } from './sign-in/sign-in.ts';
+
+export interface McpIpcOptions {
+  registrar: IpcRegistrar;
+  backends: Pick<Backends, 'host'>;
+  events: Pick<MainEvents, 'plugins'>;
+  userMcp: Pick<UserMcpRuntime, 'readStatuses' | 'test' | 'forget'>;
+  mcpSignIn: Pick<McpSignIn, 'start' | 'cancel' | 'hasToken' | 'forget' | 'move'>;
+  /** Hands the servers of the current project to the runtime anew. Never fails. */
+  refreshUserMcp(): Promise<unknown>;
+  getCurrentWorkspacePath(): string | null;
+}
+
+/** Registers the requests about the user's MCP servers, which host-core keeps. */
+export function registerMcpIpc(options: McpIpcOptions): void {
+  const { registrar, events, userMcp, mcpSignIn, refreshUserMcp } = options;
+  const { host } = options.backends;
+
+  const tell = (serverId?: string) =>
+    events.plugins.emit({ reason: 'mcp', ...(serverId && { pluginId: serverId }) });
+
+  async function changed<Answer>(serverId: string, answer: Answer): Promise<Answer> {
+    await refreshUserMcp();
+    tell(serverId);
+    return answer;
+  }
+
+  /** A first start may have to fetch the server, which no prompt should wait for. */
+  function testAside(server: McpServerRecord): void {
+    if (server.enabled !== true) return;
+    void userMcp.test(server).then(
+      () => tell(server.id),
+      () => {},
+    );
+  }
+
+  const withSignIn = async (status: McpServerStatus): Promise<McpServerStatus> => ({
+    ...status,
+    hasOauth:
+      !isMarketDataServer({ id: status.serverId }) && (await mcpSignIn.hasToken(status.serverId)),
+  });
+
+  /** One that the user has agreed to, also when it is switched off. */
+  async function findAgreed({ id, level, projectPath }: { id: string } & Place) {
+    const { servers } = await host().call('mcp.list', { level, projectPath });
+    const server = servers.find((listed) => listed.id === id);
+    if (!server) throw new CodedError('NOT_FOUND', `MCP server not found: ${id}`);
+    if (!server.toAgreeTo) return server;
+    throw new CodedError('PERMISSION_DENIED', `MCP server ${id} has to be switched on first`);
+  }
+
+  /** A sign-in goes by the server's id, which one of another level may share. */
+  async function isStillUsed(serverId: string): Promise<boolean> {
+    const projectPath = options.getCurrentWorkspacePath();
+    const places: Place[] = [
+      {},
+      ...(projectPath ? [{ level: 'project', projectPath } as const] : []),
+    ];
+    const lists = await Promise.all(places.map((place) => host().call('mcp.list', place)));
+    return lists.some(({ servers }) => servers.some(({ id }) => id === serverId));
+  }
+
+  registrar.handle('mcpList', async (place = {}) => {
+    const { servers } = await host().call('mcp.list', place);
+    await refreshUserMcp();
+    const statuses = await userMcp.readStatuses(options.getCurrentWorkspacePath());
+    return { servers, statuses: await Promise.all(statuses.map(withSignIn)) };
+  });
+
+  registrar.handle('mcpUpsert', async (server) => {
+    const answer = await host().call('mcp.upsert', { server });
+    await changed(answer.server.id, answer);
+    testAside(answer.server);
+    return answer;
+  });
+
+  registrar.handle('mcpRemove', async (request) => {
+    const answer = await host().call('mcp.remove', request);
+    userMcp.forget(request.id);
+    if (!(await isStillUsed(request.id))) await mcpSignIn.forget(request.id).catch(() => {});
+    return changed(request.id, answer);
+  });
+
+  registrar.handle('mcpSetEnabled', async (change) => {
+    const answer = await host().call('mcp.setEnabled', change);
+    if (!change.enabled) userMcp.forget(change.id);
+    await changed(change.id, answer);
+    testAside(answer.server);
+    return answer;
+  });
+
+  registrar.handle('mcpSetScope', async (change) =>
+    changed(change.id, await host().call('mcp.setScope', change)),
+  );
+
+  registrar.handle('mcpTransfer', async (move) => {
+    const answer = await host().call('mcp.transfer', move);
+    const { id } = answer.server;
+    if (id !== move.id) await mcpSignIn.move(move.id, id);
+    return changed(id, answer);
+  });
+
+  registrar.handle('mcpTest', async (request) => {
+    const status = await userMcp.test(await findAgreed(request));
+    tell(request.id);
+    return { status: await withSignIn(status) };
+  });
+
+  registrar.handle('mcpOauthStart', async (request) => {
+    const server = await findAgreed(request);
+    if (server.transport === 'http') return mcpSignIn.start(server);
+    const message = `MCP server ${server.id} is not an HTTP transport server`;
+    throw new CodedError('INVALID_ARGUMENT', message);
+  });
+  registrar.handle('mcpOauthCancel', ({ loginId, id }) => {
+    const target = loginId || id;
+    return { ok: typeof target === 'string' && mcpSignIn.cancel(target) };
+  });
+
+  registrar.handle('mcpImport', async ({ text }) => {
+    const client = host();
+    const { servers, skipped } = parsePastedServers(text ?? '');
+    const known = new Set((await client.call('mcp.list')).servers.map(({ id }) => id));
+    const imported: McpServerRecord[] = [];
+    const failed = [...skipped];
+    for (const server of servers) {
+      const { id } = server;
+      try {
+        if (known.has(id)) throw new CodedError('CONFLICT', `"${id}" already exists`);
+        imported.push((await client.call('mcp.upsert', { server })).server);
+        known.add(id);
+      } catch (error) {
+        failed.push({ id, reason: messageOf(error).slice(0, 300) });
+      }
+    }
+    await refreshUserMcp();
+    if (imported.length > 0) tell();
+    return { imported, failed };
+  });
+}
