@@ -1,23 +1,52 @@
 import type { Dispatcher } from 'undici';
 import { networkRefusalBehind, PublicNetworkPolicyError } from '#shared/network';
+import { record } from '#shared/values';
 import type { Guard } from './guard.ts';
 
 const MAX_REDIRECTS = 5;
 
+/** Who chose the first address. What it leads to was always written by others. */
+export type PublicOrigin = 'user' | 'third-party';
+
 export interface PublicFetchOptions {
   guard: Guard;
-  dispatcher: Dispatcher;
+  dispatchers: Record<PublicOrigin, Dispatcher>;
+  /** Called before the user's own choice is asked without encryption; false forbids it. */
+  admitInsecure(host: string): boolean;
 }
 
-/** Judges each redirect like the first address. */
-export function createFetchPublic({ guard, dispatcher }: PublicFetchOptions) {
-  return async (address: string, init: RequestInit = {}): Promise<Response> => {
+/** What the system says of a name that it can't look up. */
+const NO_ADDRESS = /^(?:ENOTFOUND|ENODATA|EAI_\w+)$/;
+
+/** The refusal that lies behind a failed request, or its failure as it is. */
+function reasonFor(error: unknown, { hostname }: URL): unknown {
+  const code = record(record(error)?.cause)?.code;
+  return typeof code === 'string' && NO_ADDRESS.test(code)
+    ? new PublicNetworkPolicyError(`hostname does not resolve: ${hostname} (${code})`, {
+        reason: 'resolve-failed',
+        host: hostname,
+        route: 'direct',
+      })
+    : (networkRefusalBehind(error) ?? error);
+}
+
+/** Judges each redirect like an address that somebody else has written. */
+export function createFetchPublic({ guard, dispatchers, admitInsecure }: PublicFetchOptions) {
+  return async (
+    address: string,
+    init: RequestInit = {},
+    chosenBy: PublicOrigin = 'third-party',
+  ): Promise<Response> => {
     let url = new URL(address);
     for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
-      guard.assertUrl(url, 'third-party');
-      const options: object = { dispatcher, redirect: 'manual' };
+      const origin = hop === 0 ? chosenBy : 'third-party';
+      guard.assertUrl(url, origin);
+      if (url.protocol !== 'https:' && !admitInsecure(url.hostname)) {
+        throw new PublicNetworkPolicyError('url is not encrypted', { reason: 'url-syntax' });
+      }
+      const options: object = { dispatcher: dispatchers[origin], redirect: 'manual' };
       const response = await fetch(url, { ...init, ...options }).catch((error) => {
-        throw networkRefusalBehind(error) ?? error;
+        throw reasonFor(error, url);
       });
       const location = response.headers.get('location');
       if (response.status < 300 || response.status > 399 || !location) return response;

@@ -113,6 +113,20 @@ it('holds what others have written to public, encrypted addresses at every redir
   expect(await ask('https://example.com/')).toBe('redirect-limit');
 });
 
+it('lets a source of the user lie in their own network, and lead to public places only', async () => {
+  const { fetchPublic, sendToRenderer, applyNetworkProxyFromAppSettings } = setUp();
+  const port = await startServer();
+  const ask = (url: string) => outcome(fetchPublic(url, {}, 'user'));
+  expect(await ask(`http://here.test:${port}/a`)).toBe('/a');
+  expect(sendToRenderer).toHaveBeenCalledWith('insecureEndpointNotice', { host: 'here.test' });
+  expect(await ask(`http://here.test:${port}/?to=/b`)).toBe('url-syntax');
+  expect(await ask(`http://here.test:${port}/?to=https://here.lan/`)).toBe('non-public-address');
+  expect(await ask('https://metadata.test/')).toBe('non-public-address');
+  expect(await ask('https://nowhere.test/')).toBe('resolve-failed');
+  await applyNetworkProxyFromAppSettings({ networkPolicy: { mode: 'strict' } });
+  expect(await ask(`http://here.test:${port}/a`)).toBe('url-syntax');
+});
+
 it('finds the market on this machine in a development build, whatever the proxy', async () => {
   const standInFor = standInsAt(`http://127.0.0.1:${await startServer()}`);
   const { fetchPublic, applyNetworkProxy } = setUp({}, undefined, standInFor);

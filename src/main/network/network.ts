@@ -12,7 +12,7 @@ import {
 } from '#shared/network';
 import { record } from '#shared/values';
 import { createProxyEnvironment } from './environment.ts';
-import { createFetchPublic } from './fetch-public.ts';
+import { createFetchPublic, type PublicOrigin } from './fetch-public.ts';
 import { createGuard, type GuardOptions } from './guard.ts';
 import { createNetworkPolicy } from './policy.ts';
 import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
@@ -75,9 +75,10 @@ export interface Network {
   testNetworkProxy(proxy: unknown): Promise<NetworkProxyTestResult>;
   /**
    * Reads an address that somebody else has written, or that can lead to one. Each redirect is
-   * judged like the first address: public, encrypted, and by name as well as by where it leads.
+   * judged like the first address: public, encrypted, and by name as well as by where it leads. What
+   * the user chose may lie in their own network, but lead to public addresses only.
    */
-  fetchPublic(address: string, init?: RequestInit): Promise<Response>;
+  fetchPublic(address: string, init?: RequestInit, chosenBy?: PublicOrigin): Promise<Response>;
   /**
    * The way to hosts that a plugin's manifest names. A name that looks public has to lead to a public
    * address. Redirects are left to who asks.
@@ -177,7 +178,14 @@ export function createNetwork({
     testNetworkProxy: async (proxy) =>
       testProxy(await password.reveal(normalizeNetworkProxy(proxy))),
 
-    fetchPublic: createFetchPublic({ guard, dispatcher: cautious.dispatcher }),
+    fetchPublic: createFetchPublic({
+      guard,
+      dispatchers: { user: ordinary.dispatcher, 'third-party': cautious.dispatcher },
+      admitInsecure(host) {
+        policy.noteInsecureUserEndpoint(host);
+        return policy.allowInsecureUserEndpointsEnabled();
+      },
+    }),
     pluginDispatcher: plugins.dispatcher,
   };
 }
