@@ -54,8 +54,8 @@ export const NOT_BUILT = {
     'pluginViewSetBounds',
     'pluginViewSetVisible',
   ],
-  'The use of MCP servers': ['mcpImportScan', 'mcpImportRun', 'mcpMarketSearch'],
-  'Managing skills': ['skillImportScan', 'skillImportRun', 'skillMarketSearch', 'skillMarketFetch'],
+  'The use of MCP servers': ['mcpImportScan', 'mcpImportRun'],
+  'Managing skills': ['skillImportScan', 'skillImportRun'],
 
   'The built-in browser': [
     'browserNavigate',

@@ -2,6 +2,7 @@ import { dirname } from 'node:path';
 import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
+import { registerMarketIpc } from '#main/markets';
 import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
 import { registerAgentExtensionIpc, registerPluginIpc } from '#main/plugins';
@@ -169,6 +170,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     getCurrentWorkspacePath,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
+  registerMarketIpc({ registrar, network, logger });
 
   for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);
   const forgotten = parts.missingRequests();

@@ -29,6 +29,8 @@ export interface SkillDocument {
   body: string;
   /** Other documents that belong to it, by their path beside it. */
   resources?: { path: string; body: string }[];
+  /** There may be others, which could not be read. */
+  isPartial?: boolean;
 }
 
 /** A place where skills are looked for: a document that lists them, or a repository that has them. */

@@ -1,0 +1,69 @@
+import type { Logger } from '#main/log';
+import type { Network } from '#main/network';
+import {
+  type McpCatalogEntry,
+  type McpMarketSource,
+  sanitizeMarketSources,
+  validateMcpCatalogFile,
+} from '#shared/catalogues';
+import type { McpMarketSearchResult, RequestArgs } from '#shared/ipc';
+import { cutText } from '#shared/values';
+import type { ReadPublic } from './read-public.ts';
+import { createRecall } from './recall.ts';
+import { createServerRegistries, type ServerQuery } from './server-registry.ts';
+import { createAskSources, type MarketAnswer, mentions, mergeEntries } from './sources.ts';
+
+const MAX_QUERY = 200;
+
+type ServerAnswer = MarketAnswer<McpCatalogEntry>;
+
+export interface ServerMarketOptions {
+  readPublic: ReadPublic;
+  network: Pick<Network, 'allowInsecureUserEndpointsEnabled'>;
+  logger: Pick<Logger, 'app'>;
+}
+
+/** Looks for MCP servers in registries and catalogues. A search never fails. */
+export function createServerMarket({ readPublic, network, logger }: ServerMarketOptions) {
+  const askSources = createAskSources(logger);
+  const readRegistry = createServerRegistries(readPublic);
+  const catalogues = createRecall<ServerAnswer>();
+
+  async function load({ id, url }: McpMarketSource, signal: AbortSignal): Promise<ServerAnswer> {
+    const document = JSON.parse(await readPublic(url, { signal, chosenBy: 'user' }));
+    const { catalog, warnings } = validateMcpCatalogFile(document);
+    if (catalog.servers.length === 0 && warnings.length > 0) {
+      throw new Error('catalog contains no valid entries');
+    }
+    return { entries: catalog.servers.map((entry) => ({ ...entry, sourceId: id })), isEnd: true };
+  }
+
+  async function readCatalogue(
+    source: McpMarketSource,
+    { words }: ServerQuery,
+    signal: AbortSignal,
+  ): Promise<ServerAnswer> {
+    const key = `${source.id}|${source.url}`;
+    const all = await (catalogues.get(key) ?? catalogues.keep(key, load(source, signal)));
+    return { ...all, entries: all.entries.filter((entry) => !words || mentions(entry, words)) };
+  }
+
+  return async ({
+    query = '',
+    sources,
+    more,
+  }: RequestArgs<'mcpMarketSearch'>[0]): Promise<McpMarketSearchResult> => {
+    const asked = { words: cutText(query.trim().toLowerCase(), MAX_QUERY), more: more === true };
+    const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
+    const answers = await askSources(
+      sanitizeMarketSources(sources, { allowInsecureHttp }),
+      (source, signal) =>
+        (source.kind === 'registry' ? readRegistry : readCatalogue)(source, asked, signal),
+    );
+    return {
+      entries: mergeEntries(answers),
+      failedSources: answers.flatMap(({ source, problem }) => (problem ? source.name : [])),
+      exhausted: answers.every(({ isEnd }) => isEnd !== false),
+    };
+  };
+}

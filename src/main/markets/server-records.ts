@@ -1,0 +1,198 @@
+import {
+  type CatalogCategory,
+  catalogEntryError,
+  type HeaderTokenBinding,
+  type McpCatalogEntry,
+  type RequiredEnvSpec,
+} from '#shared/catalogues';
+import { isPublicHttpsUrl } from '#shared/network';
+import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
+
+/** The first category counts whose words stand in the texts of a server. */
+const CATEGORY_WORDS: [CatalogCategory, RegExp][] = [
+  ['data', /database|sql|postgres|mongo|redis|dataset|warehouse|analytics|supabase|snowflake/],
+  [
+    'productivity',
+    /todo|task|calendar|mail|remind|schedule|slack|notion|jira|linear|asana|habit|time/,
+  ],
+  ['web', /search|scrape|crawl|browser|fetch|playwright|puppeteer|seo|web|surf/],
+  [
+    'devtools',
+    /git(?:hub|lab| )|docker|kubernetes|k8s|deploy|terminal|shell|code|repo|issue|build|lint|test|ci |ide|api|sentry| observability/,
+  ],
+  ['docs', /doc|wiki|knowledge|context|reference|manual|library|framework|changelog|arxiv|paper/],
+];
+
+function categoryOf(...texts: (string | undefined)[]): CatalogCategory {
+  const all = texts.map((text) => text ?? '').join(' ');
+  return CATEGORY_WORDS.find(([, words]) => words.test(all.toLowerCase()))?.[0] ?? 'devtools';
+}
+
+/** "com.acme/My Server!" is "com-acme-my-server". */
+export function registryIdFromName(name: string): string {
+  const id = name
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 60);
+  if (id === '') return 'mcp-server';
+  return /^[a-z]/.test(id) ? id : `mcp-${id}`.slice(0, 64);
+}
+
+/** A text with signs in it, as it is. */
+const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
+
+function wordsOf(list: unknown): string[] {
+  return recordsOf(list).flatMap(({ type, name, value }) => {
+    const isNamed = type === 'named' || (text(name) && type !== 'positional');
+    return [isNamed ? text(name) : undefined, text(value)].filter((word) => word !== undefined);
+  });
+}
+
+function inputOf(name: string, variable: JsonRecord): RequiredEnvSpec {
+  const description = text(variable.description);
+  const { default: usual } = variable;
+  return {
+    name,
+    ...(description && { description }),
+    ...(variable.isRequired !== true && { optional: true }),
+    ...(typeof usual === 'string' && { defaultValue: usual }),
+  };
+}
+
+/** How the packages of a kind are run, and named with their version. */
+const RUNNERS = {
+  npm: { command: 'npx', separator: '@' },
+  pypi: { command: 'uvx', separator: '==', prerequisites: ['Requires uv/uvx on PATH'] },
+};
+
+function runForm({ packages }: JsonRecord): object | undefined {
+  for (const [kind, { command, separator, ...needs }] of Object.entries(RUNNERS)) {
+    const found = recordsOf(packages).find(
+      ({ registryType, identifier }) =>
+        text(registryType)?.toLowerCase() === kind && trimmed(identifier),
+    );
+    if (!found) continue;
+    const version = trimmed(found.version);
+    const name = `${trimmed(found.identifier)}${version ? separator + version : ''}`;
+    const before = wordsOf(found.runtimeArguments);
+    const after = wordsOf(found.packageArguments);
+    const isNamed = [...before, ...after].includes(name);
+    const variables = recordsOf(found.environmentVariables).flatMap((variable) => {
+      const variableName = text(variable.name);
+      const { value } = variable;
+      const input = variableName && inputOf(variableName, variable);
+      return input ? { ...input, ...(typeof value === 'string' && { defaultValue: value }) } : [];
+    });
+    return {
+      transport: 'stdio',
+      command: trimmed(found.runtimeHint) ?? command,
+      args: [...before, ...(isNamed ? [] : [name]), ...after],
+      ...needs,
+      ...(variables.length > 0 && {
+        env: Object.fromEntries(variables.map(({ name }) => [name, `\${${name}}`])),
+        requiredEnv: variables,
+      }),
+    };
+  }
+  return undefined;
+}
+
+const HEADER_TOKEN = /\$?\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
+const ENV_TOKEN = /^\$\{[A-Z_][A-Z0-9_]*\}$/;
+
+interface HeaderToken {
+  token: string;
+  name: string;
+  variable: JsonRecord | undefined;
+}
+
+/** The tokens in a header that stand for something else; others are plain text. */
+function tokensOf({ value, variables }: JsonRecord): HeaderToken[] {
+  const known = record(variables) ?? {};
+  const tokens = new Map<string, HeaderToken>();
+  for (const [token, name = ''] of String(value).matchAll(HEADER_TOKEN)) {
+    const variable = Object.hasOwn(known, name) ? record(known[name]) : undefined;
+    if (variable || ENV_TOKEN.test(token)) tokens.set(token, { token, name, variable });
+  }
+  return [...tokens.values()];
+}
+
+/**
+ * The headers of a remote server, with the inputs that they need. Two headers may mean different
+ * things by the same name, so an input that several name is asked for once for each.
+ */
+function headerForm(list: unknown): object {
+  const byName = new Map<string, JsonRecord>();
+  for (const header of recordsOf(list)) {
+    const name = text(header.name);
+    if (name && typeof header.value === 'string') byName.set(name, header);
+  }
+  const headers = [...byName].map(([header, fields]) => ({
+    header,
+    fields,
+    tokens: tokensOf(fields),
+  }));
+  const isInput = ({ variable }: HeaderToken) => typeof variable?.value !== 'string';
+
+  const uses = new Map<string, number>();
+  for (const { tokens } of headers) {
+    const names = new Set(tokens.filter(isInput).map(({ name }) => name));
+    for (const name of names) uses.set(name, (uses.get(name) ?? 0) + 1);
+  }
+
+  const inputs = new Map<string, RequiredEnvSpec>();
+  const bindings = headers.map(({ header, tokens }, index) => {
+    const given = new Map<string, string>();
+    const inputFor = ({ name, variable }: HeaderToken): string => {
+      const known = given.get(name);
+      if (known) return known;
+      let input = uses.get(name) === 1 ? name : `${name}_${index + 1}`;
+      while (input !== name && (uses.has(input) || inputs.has(input))) input += '_';
+      given.set(name, input);
+      inputs.set(input, inputOf(input, variable ?? { isRequired: true }));
+      return input;
+    };
+    const bound = tokens.map((token): [string, HeaderTokenBinding] => [
+      token.token,
+      isInput(token) ? { input: inputFor(token) } : { value: String(token.variable?.value) },
+    ]);
+    return [header, Object.fromEntries(bound)];
+  });
+  return {
+    headers: Object.fromEntries(headers.map(({ header, fields }) => [header, fields.value])),
+    headerBindings: Object.fromEntries(bindings),
+    ...(inputs.size > 0 && {
+      requiredEnv: [...inputs.values()].sort((left, right) => left.name.localeCompare(right.name)),
+    }),
+  };
+}
+
+function reachForm({ remotes }: JsonRecord): object | undefined {
+  const found = recordsOf(remotes).find(
+    ({ type, url }) => text(type)?.toLowerCase() === 'streamable-http' && isPublicHttpsUrl(url),
+  );
+  return found && { transport: 'http', url: found.url, ...headerForm(found.headers) };
+}
+
+/** A registry's record as an entry; null for a server that can't be run or reached from here. */
+export function mapRegistryServer(value: unknown): McpCatalogEntry | null {
+  const server = record(record(value)?.server);
+  const fullName = text(server?.name);
+  if (!server || !fullName) return null;
+  const title = trimmed(server.title);
+  const description = trimmed(server.description);
+  const { repository } = server;
+  const homepage =
+    trimmed(server.homepage) ?? trimmed(repository) ?? trimmed(record(repository)?.url);
+  const entry = {
+    id: registryIdFromName(fullName),
+    name: title ?? (fullName.split('/').at(-1) || fullName),
+    ...(description && { description }),
+    ...(homepage && { homepage }),
+    categories: [categoryOf(fullName, title, description)],
+    ...(runForm(server) ?? reachForm(server)),
+  };
+  return catalogEntryError(entry) === null ? (entry as McpCatalogEntry) : null;
+}
