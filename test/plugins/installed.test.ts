@@ -81,6 +81,29 @@ it('installs plugins from the market, and updates those that want no more than b
   expect(run?.manifest.version).toBe('1.1.0');
 });
 
+it('has the agent use an installed plugin in the project, also after host-core has died', async () => {
+  const projectPath = join(whole.folder, 'boat');
+  await mkdir(projectPath);
+  await writeFile(join(projectPath, 'hull.js'), '// TODO caulk the seams');
+  const { session } = await ask('sessionCreate', { projectPath, permissionMode: 'auto' });
+  const content = 'use open_ends with {}';
+  const expectAnswers = (count: number) =>
+    vi.waitFor(async () => {
+      const { messages = [] } = (await ask('sessionGet', { id: session.id })).session ?? {};
+      const found = messages.filter(
+        (message) => message.role === 'tool' && JSON.stringify(message).includes('caulk the seams'),
+      );
+      expect(found).toHaveLength(count);
+    }, 20_000);
+  await ask('agentPrompt', { sessionId: session.id, content });
+  await expectAnswers(1);
+
+  whole.application.children.host?.killForRestart();
+  await vi.waitFor(() => ask('agentPrompt', { sessionId: session.id, content }), 20_000);
+  await expectAnswers(2);
+  expect(await find('tessary.open-ends')).toMatchObject({ enabled: true, status: 'ok' });
+}, 60_000);
+
 const CRAB = `
 module.exports = {
   async onLoad() {
@@ -144,4 +167,30 @@ it('keeps what the user has decided over a restart, and updates what is to updat
     10_000,
   );
   expect([...(whole.application.plugins.find('acme.crab')?.granted ?? [])]).toEqual(['notify']);
+});
+
+it('runs a plugin under development once its author has mended it', async () => {
+  const folder = join(whole.folder, 'oar');
+  await mkdir(folder);
+  const facts = { id: 'acme.oar', name: 'Oar', version: '1.0.0', main: 'main.js' };
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify({ ...facts, schemaVersion: 1 }));
+  const main = join(folder, 'main.js');
+  await writeFile(main, 'module.exports = {');
+  await expect(
+    ask('pluginLoadDevConfirm', { path: folder, grantedPermissions: [] }),
+  ).rejects.toThrow();
+  expect(await find('acme.oar')).toMatchObject({ enabled: true, status: 'error' });
+  await writeFile(main, 'module.exports = {};');
+  await vi.waitFor(
+    async () => expect(await find('acme.oar')).toMatchObject({ status: 'ok' }),
+    5000,
+  );
+
+  const wider = { ...facts, schemaVersion: 1, permissions: ['notify'] };
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(wider));
+  const { review } = await ask('pluginReload', 'acme.oar');
+  expect(review).toMatchObject({ kind: 'reload', addedPermissions: ['notify'] });
+  await ask('pluginReloadConfirm', { id: 'acme.oar', grantedPermissions: ['notify'] });
+  expect(await find('acme.oar')).toMatchObject({ permissions: ['notify'] });
+  expect((await ask('pluginReload', 'acme.oar')).review).toBeUndefined();
 });
