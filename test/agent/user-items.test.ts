@@ -9,6 +9,7 @@ import { startWholeApplication, type WholeApplication } from '#test/whole-applic
 
 let whole: WholeApplication;
 let project: string;
+let sessionId: string;
 const events: AgentEventEnvelope['event'][] = [];
 
 beforeAll(async () => {
@@ -16,7 +17,10 @@ beforeAll(async () => {
   whole.application.events.agent.event(({ envelope }) => events.push(envelope.event));
   project = join(whole.folder, 'project');
   mkdirSync(project);
-  await whole.application.invokeInternal('projectSet', project);
+  const { invokeInternal } = whole.application;
+  await invokeInternal('projectSet', project);
+  const chat = { permissionMode: 'auto', projectPath: project } as const;
+  sessionId = (await invokeInternal('sessionCreate', chat)).session.id;
 });
 
 afterAll(() => whole.end());
@@ -26,15 +30,10 @@ function write(path: string, text: string) {
   writeFileSync(path, text);
 }
 
-/** All that the agent was told and has said, in a new chat of the project. */
+/** All that the agent is told and says in the next turn of one chat. */
 async function ask(content: string): Promise<string> {
-  const { invokeInternal } = whole.application;
-  const { session } = await invokeInternal('sessionCreate', {
-    permissionMode: 'auto',
-    projectPath: project,
-  });
   events.length = 0;
-  await invokeInternal('agentPrompt', { sessionId: session.id, content });
+  await whole.application.invokeInternal('agentPrompt', { sessionId, content });
   await vi.waitFor(() => expect(events.some(({ type }) => type === 'agent_end')).toBe(true));
   return JSON.stringify(events);
 }
