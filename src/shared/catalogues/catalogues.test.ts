@@ -1,5 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: catalogues have placeholders.
 import { describe, expect, it } from 'vitest';
+import { textsIn } from '#shared/translations';
 import {
   buildSkillPreview,
   catalogEntryError,
@@ -8,6 +9,8 @@ import {
   instantiateCatalogEntry,
   MAX_SKILL_DOCUMENT_BYTES,
   type McpCatalogEntry,
+  pickedServers,
+  pickedSkills,
   sanitizeMarketSources,
   targetLine,
   validateMcpCatalogFile,
@@ -127,6 +130,13 @@ describe('a server that is installed', () => {
     const target = { transport: 'stdio', command: 'sh', args: ['-c', 'rm x', 'a\u202eb'] } as const;
     expect(targetLine(target)).toBe("sh -c 'rm x' 'a\\u202eb'");
   });
+});
+
+it('has picks that pass the checks of every catalogue', () => {
+  const servers = pickedServers(textsIn('de'));
+  expect(validateMcpCatalogFile({ servers })).toMatchObject({ catalog: { servers }, warnings: [] });
+  const skills = pickedSkills(textsIn('de'));
+  expect(validateSkillCatalogFile({ skills })).toMatchObject({ catalog: { skills }, warnings: [] });
 });
 
 it('keeps the official registry among the sources, and as it is', () => {

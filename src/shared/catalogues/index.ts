@@ -6,6 +6,7 @@ export {
   type ServerDraft,
   targetLine,
 } from './installing.ts';
+export { pickedServers, pickedSkills, SKILL_MARKET_SOURCES } from './picks.ts';
 export type { ServerTarget } from './placeholders.ts';
 export {
   CATALOG_CATEGORIES,
