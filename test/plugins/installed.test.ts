@@ -107,7 +107,13 @@ it('has the agent use an installed plugin in the project, also after host-core h
 const CRAB = `
 module.exports = {
   async onLoad() {
-    await wexa.commands.register({ id: 'crab.pinch', title: 'Crab: Pinch', run() {} });
+    const places = [];
+    const note = (workspace) => {
+      places.push(workspace?.name ?? 'nowhere');
+      return wexa.commands.register({ id: 'crab.note', title: 'Crab: ' + places, run() {} });
+    };
+    wexa.events.on('workspace:changed', note);
+    await note(await wexa.workspace.get());
     await wexa.commands.register({
       id: 'crab.sink',
       title: 'Crab: Sink',
@@ -117,6 +123,7 @@ module.exports = {
 };`;
 
 it('installs a folder with what the user has accepted of it, and tells why it does not run', async () => {
+  await ask('projectSet', join(whole.folder, 'boat'));
   const folder = join(whole.folder, 'crab');
   await mkdir(folder);
   const permissions = ['notify', 'clipboard.read'];
@@ -147,9 +154,12 @@ it('offers what a plugin adds only where the user wants it, from that moment on'
     scope: { mode: 'projects', projects: ['/elsewhere'] },
   });
   expect(await commandTitles('crab')).toEqual([]);
-  await expect(ask('commandPaletteExecute', 'crab.pinch')).rejects.toThrow('not available');
+  await expect(ask('commandPaletteExecute', 'crab.note')).rejects.toThrow('not available');
   await ask('pluginSetScope', { id: 'acme.crab', scope: { mode: 'global', projects: [] } });
-  expect(await commandTitles('crab')).toEqual(['Crab: Pinch', 'Crab: Sink']);
+  // Its process runs on, and does not see the project meanwhile.
+  await vi.waitFor(async () =>
+    expect(await commandTitles('crab')).toEqual(['Crab: boat,nowhere,boat', 'Crab: Sink']),
+  );
 });
 
 it('keeps what the user has decided over a restart, and updates what is to update itself', async () => {
@@ -158,7 +168,7 @@ it('keeps what the user has decided over a restart, and updates what is to updat
   await whole.restart();
   await vi.waitFor(
     async () =>
-      expect(await commandTitles('')).toEqual(['Crab: Pinch', 'Crab: Sink', 'Notes: Open']),
+      expect(await commandTitles('')).toEqual(['Crab: boat', 'Crab: Sink', 'Notes: Open']),
     10_000,
   );
   expect(await ask('pluginThemes')).toEqual([]);

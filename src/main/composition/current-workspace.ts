@@ -20,6 +20,8 @@ export interface CurrentWorkspace {
   rememberPluginScopes(rows: PluginRow[]): void;
   /** A plugin without a scope is active everywhere. */
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  /** The folder that the window works in, for a plugin that is active there. */
+  workspacePathFor(pluginId: string): string | null;
 }
 
 export function createCurrentWorkspace(options: CurrentWorkspaceOptions): CurrentWorkspace {
@@ -27,6 +29,11 @@ export function createCurrentWorkspace(options: CurrentWorkspaceOptions): Curren
   const groups = createProjectGroups();
   const scopes = new Map<string, unknown>();
   let current: string | null = null;
+
+  function pluginActiveInProject(pluginId: string, projectPath?: string): boolean {
+    const scope = scopes.get(pluginId);
+    return !scope || isActiveInProject({ enabled: true, scope }, projectPath);
+  }
 
   const announce = () => events.workspace.emit(groups.pluginWorkspaceInfo(current));
 
@@ -52,9 +59,8 @@ export function createCurrentWorkspace(options: CurrentWorkspaceOptions): Curren
       for (const { id, scope } of rows) if (id && scope) scopes.set(id, scope);
     },
 
-    pluginActiveInProject(pluginId, projectPath) {
-      const scope = scopes.get(pluginId);
-      return !scope || isActiveInProject({ enabled: true, scope }, projectPath);
-    },
+    pluginActiveInProject,
+    workspacePathFor: (pluginId) =>
+      current !== null && pluginActiveInProject(pluginId, current) ? current : null,
   };
 }

@@ -27,7 +27,7 @@ export interface PluginDesktopOptions {
   dataDir: string;
   backends: Backends;
   desktopShell: DesktopShell;
-  workspace: Pick<CurrentWorkspace, 'groups' | 'getCurrentWorkspacePath'>;
+  workspace: Pick<CurrentWorkspace, 'groups' | 'workspacePathFor'>;
   state: MainProcessState;
   events: Pick<MainEvents, 'plugins' | 'appearance'>;
   sendToRenderer: SendToRenderer;
@@ -89,8 +89,8 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
       ...createApplicationHandlers({
         getLocale: () => state.updaterLocale,
         getAppearance: desktopShell.resolveAppearance,
-        getWorkspace: () =>
-          workspace.groups.pluginWorkspaceInfo(workspace.getCurrentWorkspacePath()),
+        getWorkspace: (pluginId) =>
+          workspace.groups.pluginWorkspaceInfo(workspace.workspacePathFor(pluginId)),
         openExternal: options.safeOpenExternal,
       }),
       ...createNotificationHandlers({

@@ -30,6 +30,7 @@ import {
   createSkillEntry,
   createSpeechHandlers,
   type InstalledPlugins,
+  type PluginRun,
   type PluginRuntime,
   type PluginRuntimeOptions,
   type PluginStart,
@@ -56,7 +57,7 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   backends: Backends;
   launch: Pick<SessionLaunchRuntime, 'resolveChatModel'>;
   network: Pick<Network, 'pluginDispatcher'>;
-  workspace: Pick<CurrentWorkspace, 'getCurrentWorkspacePath' | 'groups' | 'rememberPluginScopes'>;
+  workspace: Pick<CurrentWorkspace, 'groups' | 'rememberPluginScopes' | 'workspacePathFor'>;
   sessionProjects: Pick<SessionProjects, 'of'>;
   state: MainProcessState;
   ends: Ends;
@@ -89,8 +90,9 @@ export function composePlugins(options: PluginsOptions): {
   const consent = createConsent({ dialogs, state });
   const files = createPluginFiles({
     projectOfSession: options.sessionProjects.of,
-    currentProject: workspace.getCurrentWorkspacePath,
-    projectFolders: () => workspace.groups.projectFolderPaths(workspace.getCurrentWorkspacePath()),
+    currentProject: workspace.workspacePathFor,
+    projectFolders: (pluginId) =>
+      workspace.groups.projectFolderPaths(workspace.workspacePathFor(pluginId)),
     protectedFolders: [dataDir],
     writtenFilesFolder: join(dataDir, 'plugins', 'written'),
     consent,
@@ -167,7 +169,15 @@ export function composePlugins(options: PluginsOptions): {
   const tellAll = (event: PluginEvent) => (payload: unknown) => {
     for (const run of plugins.runs()) run.tell(event, payload);
   };
-  events.workspace.event(tellAll('workspace:changed'));
+  const tellWorkspace = (run: PluginRun) => {
+    const path = workspace.workspacePathFor(run.id);
+    run.tell('workspace:changed', workspace.groups.pluginWorkspaceInfo(path));
+  };
+  events.workspace.event(() => plugins.runs().forEach(tellWorkspace));
+  events.plugins.event(({ reason, pluginId = '' }) => {
+    const run = reason === 'scope' ? plugins.find(pluginId) : undefined;
+    if (run) tellWorkspace(run);
+  });
   events.appearance.event(tellAll('appearance:changed'));
   events.turns.event(tellAll('session:turnEnded'));
   events.models.event(tellAll('session:modelChanged'));

@@ -28,6 +28,7 @@ export {
   type PluginDevTool,
   registerPluginDevTools,
 } from './packages/agent-tools.ts';
+export type { PluginRun } from './process/run.ts';
 export {
   createPluginRuntime,
   type PluginRuntime,

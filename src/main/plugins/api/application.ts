@@ -20,7 +20,8 @@ export interface PanelRequest {
 export interface ApplicationHandlerOptions {
   getLocale(): string;
   getAppearance(): Appearance;
-  getWorkspace(): OpenWorkspace | null;
+  /** The folder that the window works in; null where the plugin is not active. */
+  getWorkspace(pluginId: string): OpenWorkspace | null;
   /** Opens an address that is allowed, in the user's own programs. */
   openExternal(url: string): Promise<void>;
   /** The windows of plugins; absent until they can be shown. */
@@ -69,7 +70,7 @@ export function createApplicationHandlers(options: ApplicationHandlerOptions): A
     'app.getVersion': () => APP_VERSION,
     'app.getLocale': () => getLocale(),
     'app.getAppearance': () => options.getAppearance(),
-    'workspace.get': () => options.getWorkspace(),
+    'workspace.get': ({ run }) => options.getWorkspace(run.id),
 
     async 'ui.openPanel'({ run, audit }, given) {
       const request = panelOf(run, given, getLocale());

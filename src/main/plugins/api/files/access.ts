@@ -16,7 +16,7 @@ export interface FileAccessOptions {
   written: WrittenFiles;
   consent: PluginConsent;
   /** The folders of the project on screen. */
-  projectFolders(): readonly string[];
+  projectFolders(pluginId: string): readonly string[];
   /** For all that the disk is asked. A plugin must not keep it from everybody else. */
   limit: RunLimit;
 }
@@ -102,7 +102,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
       if (!isAbsolute(path) || rule.root !== 'workspace') return this.open(call, 'read', path);
 
       const places = await Promise.all(
-        projectFolders().map(async (folder): Promise<FilePlace[]> => {
+        projectFolders(call.run.id).map(async (folder): Promise<FilePlace[]> => {
           const below = relative(folder, path);
           if (!below || !isWithin(folder, path)) return [];
           const full = await resolveRealPathWithinRoot(folder, below);

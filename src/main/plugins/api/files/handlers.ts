@@ -19,8 +19,8 @@ import { createRoots, type FilePlace, type RootOptions } from './roots.ts';
 import { createWrittenFiles } from './written-files.ts';
 
 export interface PluginFileOptions extends RootOptions {
-  /** The folders of the project on screen. */
-  projectFolders(): readonly string[];
+  /** The folders of the project on screen, for a plugin that is active there. */
+  projectFolders(pluginId: string): readonly string[];
   /** Where the lists of what plugins have written are kept. Plugins can't get there. */
   writtenFilesFolder: string;
   consent: PluginConsent;

@@ -18,8 +18,8 @@ export interface FilePlace {
 export interface RootOptions {
   /** The project that a session works in. */
   projectOfSession(sessionId: string): Promise<string | undefined>;
-  /** The project on screen. */
-  currentProject(): string | null;
+  /** The project on screen, for a plugin that is active there. */
+  currentProject(pluginId: string): string | null;
   /** What no plugin may touch, whatever it was granted: the application's own data. */
   protectedFolders: readonly string[];
 }
@@ -49,7 +49,7 @@ export function createRoots({ projectOfSession, currentProject, ...options }: Ro
       if (root === 'userSelected') return chosen.get(run);
       // Two sessions can work in two projects at the same time.
       const project = tool?.sessionId && (await projectOfSession(tool.sessionId));
-      return project || currentProject() || undefined;
+      return project || currentProject(run.id) || undefined;
     },
     choose: (run, folder) => void chosen.set(run, folder),
     async protection() {
