@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -77,6 +77,25 @@ it('hands over nothing but the given environment', async () => {
     });
     expect(shown.trim()).toBe('wexa-plugin-demo');
   }
+  child.kill();
+});
+
+it('confines a script to folders, also when its own lies behind a link', async () => {
+  const link = join(folder, 'link');
+  await mkdir(join(folder, 'real'));
+  await symlink(join(folder, 'real'), link);
+  const reads = `(path) => { try { require('fs').readFileSync(path); return true; } catch { return false; } }`;
+  await writeFile(
+    join(link, 'reader.cjs'),
+    `process.on('message', (paths) => process.send(paths.map(${reads})));`,
+  );
+  const child = processes.spawn(join(link, 'reader.cjs'), {
+    serviceName: 'reader',
+    env: {},
+    confinedTo: { read: [], write: [] },
+  });
+  child.postMessage([join(folder, 'real', 'reader.cjs'), entry]);
+  expect(await next(child.onMessage)).toEqual([true, false]);
   child.kill();
 });
 

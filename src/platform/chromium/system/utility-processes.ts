@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { realpathSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import process from 'node:process';
@@ -104,8 +105,10 @@ export function createUtilityProcesses(): UtilityProcesses & { dispose(): void }
   const running = new Set<UtilityProcess>();
   const guard = createUtilityGuard();
   return {
-    spawn(entryFile, options) {
+    spawn(givenFile, options) {
       const { serviceName, args = [], env } = options;
+      // Rights hold for real paths.
+      const entryFile = realpathSync(givenFile);
       const flags = runtimeOptions(entryFile, options);
       const child = spawn(process.execPath, [...flags, entryFile, ...args], {
         env,
