@@ -131,6 +131,21 @@ it('runs resident services, also after a crash, until the plugin is ended', asyn
   expect(runtime.runs()).toEqual([]);
 });
 
+it('ends a plugin that loops as fast as any other that takes its time, whatever it has running', async () => {
+  const { load, runtime, news } = start({ limits: { unloadMs: 200 } });
+  const names = ['one', 'two', 'three'];
+  const register = names.map((id) => `wexa.services.register({ id: '${id}', start() {} });`);
+  const services = names.map((id) => ({ id }));
+  const onLoad = `${register.join('')} setTimeout(() => { for (;;); }, 300);`;
+  await load('a.one', { onLoad, permissions: ['background.service'], contributes: { services } });
+  await vi.waitFor(() => expect(news).toContain('three running'));
+  await new Promise((over) => setTimeout(over, 400));
+  const from = performance.now();
+  await runtime.unload('a.one');
+  expect(performance.now() - from).toBeLessThan(1000);
+  await vi.waitFor(() => expect(runtime.serviceStates()).toEqual([]));
+});
+
 describe('a plugin under development', () => {
   it('runs anew within a second after a save, with what was accepted and no more', async () => {
     const { runtime, write, tool, news } = start();

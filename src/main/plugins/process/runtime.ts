@@ -5,7 +5,12 @@ import { createInOrder, inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
-import { type PluginFsAccess, type PluginManifest, resolveFsAccess } from '#shared/plugins';
+import {
+  PLUGIN_CALL_LIMITS_MS,
+  type PluginFsAccess,
+  type PluginManifest,
+  resolveFsAccess,
+} from '#shared/plugins';
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createToolInvocations } from '../api/invocations.ts';
@@ -231,13 +236,13 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     return manifest;
   }
 
-  /** Lets a plugin tidy up, and ends its process. Call it in the plugin's turn. */
-  async function end(pluginId: string, hookMs = limits.unloadMs): Promise<void> {
+  /** Lets a plugin tidy up, as long as that may take in all, and ends its process. Call it in its turn. */
+  async function end(pluginId: string): Promise<void> {
     const run = runs.get(pluginId);
     if (!run) return;
     run.beginEnd('Plugin unloaded');
-    await services.stop(run);
-    await run.unload(hookMs);
+    const tidying = services.stop(run).then(() => run.unload());
+    await inTime(tidying, limits.unloadMs ?? PLUGIN_CALL_LIMITS_MS['lifecycle.unload']);
     run.finish('Plugin unloaded');
     audit({ pluginId, api: 'plugin.unload', ok: true });
   }
