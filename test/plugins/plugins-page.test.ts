@@ -46,6 +46,30 @@ it('installs a plugin of the market once its review is accepted', async () => {
   expect(await installed()).toMatchObject([{ id: 'tessary.notes', enabled: true }]);
 });
 
+it('ends a download that the user cancels, and installs the plugin when it is asked again', async () => {
+  await press('.market-sheet .icon-btn');
+  await press('.market-entry-name', 'Harbour');
+  await expectText('.market-sheet-lead .btn-primary', 'Install v');
+  whole.service.process.kill('SIGSTOP');
+  try {
+    await press('.market-sheet-lead .btn-primary', 'Install v');
+    await accept('Accept and install');
+    await press('.plugin-dialog .btn', 'Cancel download');
+    await vi.waitFor(
+      async () =>
+        expect(await whole.page.evaluate(`document.querySelector('.plugin-dialog')`)).toBeNull(),
+      PATIENCE,
+    );
+  } finally {
+    whole.service.process.kill('SIGCONT');
+  }
+  expect(await installed()).toHaveLength(1);
+  await press('.market-sheet-lead .btn-primary', 'Install v');
+  await accept('Accept and install');
+  await expectText('.market-sheet-lead', 'Installed');
+  expect(await installed()).toHaveLength(2);
+});
+
 it('shows where a package was asked from that does not match its checksum', async () => {
   await press('.market-sheet .icon-btn');
   await press('.market-entry-name', 'Damaged package');
@@ -55,7 +79,7 @@ it('shows where a package was asked from that does not match its checksum', asyn
   await expectText('.plugin-dialog .btn-primary', 'Retry');
   await press('.plugin-dialog .btn', 'Close');
   await press('.market-sheet .icon-btn');
-  expect(await installed()).toHaveLength(1);
+  expect(await installed()).toHaveLength(2);
 });
 
 it('writes a new plugin, loads it after its review, and opens its folder', async () => {
@@ -67,10 +91,10 @@ it('writes a new plugin, loads it after its review, and opens its folder', async
   await press('.plugin-templates label', 'Everything');
   await press('.plugin-dialog .btn-primary', 'Choose folder');
   await expectText('.plugin-dialog h2', 'Load ');
-  expect(await installed()).toHaveLength(1);
+  expect(await installed()).toHaveLength(2);
   await accept('Load plugin');
   await expectText('.toast', 'opened for development');
-  expect(await installed()).toHaveLength(2);
+  expect(await installed()).toHaveLength(3);
   await press('[data-nav="plugins"]');
   await press('[aria-controls="plugins-panel-installed"]');
   await expectText('.plugins-row', 'Local');

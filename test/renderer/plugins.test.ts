@@ -36,14 +36,15 @@ const MAIN_PROCESS = `
     }),
     '${pluginLoadDevConfirm}': () => ({ plugin: { id: 'new', enabled: true } }),
   };
-  const slow = ['${marketGetDetail}'];
+  const isSlow = (channel, argument) =>
+    channel === '${marketGetDetail}' || ['bel', 'horn'].includes(argument?.query);
   wexaDesktop = {
     platform: 'linux',
     on: () => () => {},
     async invoke(channel, argument) {
       asked.push([channel, argument]);
       if (!answers[channel]) return { ok: false, error: { code: 'UNSUPPORTED', message: 'not here' } };
-      if (slow.includes(channel)) {
+      if (isSlow(channel, argument)) {
         await new Promise((resolve) => waiting.set(channel + JSON.stringify(argument), resolve));
       }
       return { ok: true, data: answers[channel](argument) };
@@ -86,6 +87,26 @@ it('narrows the list with each letter, and asks the market once one rests', asyn
     { query: '', category: '' },
     { query: 'horn', category: '' },
   ]);
+});
+
+it('lists what was searched last, whatever is answered later', async () => {
+  const { page } = gallery;
+  const searchFor = async (query: string) => {
+    await page.locator('.plugins-page .search-field input').fill(query);
+    await page.waitForFunction(`waiting.has('${marketSearch}{"query":"${query}","category":""}')`);
+  };
+  const answerSearch = (query: string) =>
+    page.evaluate(`answer('${marketSearch}', { query: '${query}', category: '' })`);
+  const names = () =>
+    page.$$eval('.market-entry-name', (found) => found.map(({ textContent }) => textContent));
+  await press('[aria-controls="plugins-panel-market"]');
+  await searchFor('bel');
+  await searchFor('horn');
+  await answerSearch('horn');
+  await page.waitForSelector('.market:not([aria-busy])');
+  await answerSearch('bel');
+  await new Promise((passed) => setTimeout(passed, 100));
+  expect(await names()).toEqual(['Horn']);
 });
 
 it('loads a new plugin only after its review, with what the review has named', async () => {

@@ -158,8 +158,9 @@ export function PluginSheet(props: {
   const { value: detail, error, isLoading, retry } = useAnswer(id, readDetail);
   const [chosen, setChosen] = useState<{ id: string; version: string }>();
   const versions = detail?.versions ?? [];
-  const version =
-    versions.find((one) => chosen?.id === id && one.version === chosen?.version) ?? versions[0];
+  // To begin with, the version that the list offers: a newer one may still be without a package.
+  const wanted = chosen?.id === id ? chosen?.version : detail?.latestVersion;
+  const version = versions.find((one) => one.version === wanted) ?? versions[0];
   const { sourceRepository, sourceCommit, builder } = version?.provenance ?? {};
   return (
     <MarketSheet
