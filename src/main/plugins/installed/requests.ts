@@ -43,6 +43,16 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
     return reviewed({ ...review, kind: 'install', path });
   }
 
+  /** Ends a plugin, and then changes the list. If host-core refuses the change, the plugin runs again. */
+  async function endBefore<Answer>(reason: string, id: string, change: () => Promise<Answer>) {
+    await plugins.unload(id);
+    try {
+      return await change();
+    } finally {
+      await settle(reason, id);
+    }
+  }
+
   registrar.handle('pluginLoadDev', async () => {
     const path = await pick('plugins.loadDev', { choose: 'folder' });
     return path ? reviewed(reviewFolder(path)) : CANCELED;
@@ -83,6 +93,8 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
     const plugin = await requireFolder(id);
     const added = plugin.source === 'dev' ? addedAccess(plugin, plugins) : [];
     if (added.length > 0) return { plugin, review: reviewFolder(plugin.path, 'reload', added) };
+    // Whoever reloads a plugin that is off wants it to run.
+    if (!plugin.enabled) await host().call('plugins.enable', { id });
     await settle('reload', id);
     return { plugin };
   });
@@ -96,18 +108,12 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
     await settle('enable', id);
     return answer;
   });
-  registrar.handle('pluginDisable', async (id) => {
-    await plugins.unload(id);
-    const answer = await host().call('plugins.disable', { id });
-    await settle('disable', id);
-    return answer;
-  });
-  registrar.handle('pluginUninstall', async (id) => {
-    await plugins.unload(id);
-    const answer = await host().call('plugins.uninstall', { id });
-    await settle('uninstall', id);
-    return answer;
-  });
+  registrar.handle('pluginDisable', (id) =>
+    endBefore('disable', id, () => host().call('plugins.disable', { id })),
+  );
+  registrar.handle('pluginUninstall', (id) =>
+    endBefore('uninstall', id, () => host().call('plugins.uninstall', { id })),
+  );
 
   registrar.handle('pluginSetAutoUpdate', (change) => host().call('plugins.setAutoUpdate', change));
   registrar.handle('pluginSetScope', async (change) => {
