@@ -88,6 +88,8 @@ async function copyPlainFiles(source: string, target: string): Promise<void> {
 /** `agentsFolder` has those for all projects; those of a project lie in its folder ".agents". */
 export function createDocuments(kind: DocumentKind, agentsFolder: string): Documents {
   const { ending, nameInFolder } = kind;
+  /** Every prompt wants all of them, and so does every letter behind a slash. */
+  const texts = new Map<string, { state: string; text: string | undefined }>();
 
   function rootOf({ level, projectPath }: Place): { root?: string; folder: string } {
     if (level !== 'project') return { folder: join(agentsFolder, kind.folder) };
@@ -95,6 +97,18 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
       throw new CodedError('INVALID_ARGUMENT', 'the path of the project is missing');
     }
     return { root: projectPath, folder: join(projectPath, '.agents', kind.folder) };
+  }
+
+  /** Nothing for what is too long for a document. */
+  async function read(path: string): Promise<string | undefined> {
+    const { mtimeNs, ctimeNs, size, ino } = await stat(path, { bigint: true });
+    const state = [mtimeNs, ctimeNs, size, ino].join();
+    const known = texts.get(path);
+    if (known?.state === state) return known.text;
+    const { bytes, isWhole } = await readRegularFile(path, MAX_BYTES);
+    const text = isWhole ? bytes.toString() : undefined;
+    texts.set(path, { state, text });
+    return text;
   }
 
   async function readFrom(place: Place, name: string): Promise<ItemDocument | undefined> {
@@ -105,8 +119,8 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
     const path = join(folder, name, isFile ? '' : (nameInFolder ?? ''));
     try {
       if (root && (await isBehindLink(root, path))) return undefined;
-      const { bytes, isWhole } = await readRegularFile(path, MAX_BYTES);
-      return isWhole ? { id, path, text: bytes.toString() } : undefined;
+      const text = await read(path);
+      return text === undefined ? undefined : { id, path, text };
     } catch {
       return undefined;
     }
