@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentEventEnvelope } from '#shared/chat';
@@ -84,7 +84,10 @@ it('hands tasks to each built-in subagent, and to the copy that takes the place 
 it("uses a project's server once the user has agreed to its command, until it is switched off", async () => {
   const { invokeInternal } = whole.application;
   const place = { level: 'project', projectPath: project } as const;
-  write(join(project, '.agents/servers/tools.json'), JSON.stringify(mcpProgram()));
+  const { command, args } = mcpProgram();
+  copyFileSync(args[0] ?? '', join(project, 'tools.ts'));
+  const definition = JSON.stringify({ command, args: ['tools.ts'] });
+  write(join(project, '.agents/servers/tools.json'), definition);
   const list = async () => await invokeInternal('mcpList', place);
   const { toAgreeTo } = (await list()).servers[0] ?? {};
   const say = 'use tools_echo with {"text":"Hello"}';

@@ -195,6 +195,22 @@ it("runs a project's server only as the user has agreed to it", async () => {
   expect(await activeServers(projectPath)).toEqual([]);
 });
 
+it('sends no header to another address that the project names later', async () => {
+  const place = inProject(newProject());
+  const common = { id: 'web', label: 'Web', enabled: true, transport: 'http' } as const;
+  const headers = { 'X-Key': 'hidden-9' };
+  const server = { ...common, url: 'https://notes.example/mcp', headers };
+  await host.call('mcp.upsert', { server: { ...server, ...place } });
+  expect(await activeServers(place.projectPath)).toMatchObject([{ headers }]);
+  const path = join(place.projectPath, '.agents/servers/web.json');
+  writeFileSync(path, readFileSync(path, 'utf8').replace('notes.example', 'other.example'));
+  const [changed] = (await host.call('mcp.list', place)).servers;
+  expect(changed).toMatchObject({ enabled: false, headers: { 'X-Key': '' } });
+  const agreedTo = changed?.toAgreeTo;
+  await host.call('mcp.setEnabled', { id: 'web', enabled: true, agreedTo, ...place });
+  expect(await activeServers(place.projectPath)).toMatchObject([{ headers: { 'X-Key': '' } }]);
+});
+
 it('seals the values of variables and headers, and takes them along', async () => {
   const projectPath = newProject();
   const to = inProject(projectPath);

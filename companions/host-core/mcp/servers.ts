@@ -59,7 +59,7 @@ const saved = z.discriminatedUnion('transport', [
 ]);
 
 type Values = Record<string, string>;
-type Content = Definition & Pick<McpServerRecord, 'toAgreeTo'> & { enabled?: false };
+type Content = Definition & Pick<McpServerRecord, 'toAgreeTo' | 'folder'> & { enabled?: false };
 
 const valuesOf = (server: Definition): Values =>
   (server.transport === 'stdio' ? server.env : server.headers) ?? {};
@@ -73,6 +73,9 @@ function fingerprint(server: Definition): string {
     server.transport === 'stdio' ? [server.command, ...(server.args ?? [])] : { url: server.url };
   return createHash('sha256').update(JSON.stringify(runs)).digest('hex');
 }
+
+/** Headers were entered for one address: another one that a project names later gets none of them. */
+const isRemote = ({ transport }: Definition) => transport === 'http';
 
 /** Whoever writes one by hand need not say how it connects, nor repeat its name. */
 function parseDefinition(id: string, text: string): Definition | undefined {
@@ -109,15 +112,18 @@ export function createMcpServers(
       const server = ID.test(id) && !isMarketDataServer({ id }) && parseDefinition(id, text);
       if (!server) return undefined;
       const isOfProject = place.level === 'project';
-      const sealed = sealedValues(id, place);
+      const print = fingerprint(server);
+      const isAgreed = !isOfProject || agreedTo === print;
+      const sealed = isAgreed || !isRemote(server) ? sealedValues(id, place) : {};
       const values = Object.entries(valuesOf(server)).map(([name, value]) => [
         name,
         // A value that came with a project could make an agreed program do something else.
         (!isOfProject && value) || (sealed[name] ?? ''),
       ]);
-      const complete = withValues(server, Object.fromEntries(values));
-      const print = fingerprint(server);
-      const isAgreed = !isOfProject || agreedTo === print;
+      const complete = {
+        ...withValues(server, Object.fromEntries(values)),
+        ...(isOfProject && { folder: place.projectPath }),
+      };
       return isAgreed ? complete : { ...complete, enabled: false, toAgreeTo: print };
     },
     onMoved(id, from, to) {
@@ -193,7 +199,8 @@ export function createMcpServers(
           return { server: marketData() };
         }
         const place = placeOf(where);
-        const { toAgreeTo } = await servers.get(id, place);
+        const server = await servers.get(id, place);
+        const { toAgreeTo } = server;
         if (enabled && toAgreeTo && toAgreeTo !== agreedTo) {
           throw new CodedError(
             'PERMISSION_DENIED',
@@ -201,6 +208,7 @@ export function createMcpServers(
           );
         }
         const choice = { enabled, ...(enabled && toAgreeTo && { agreedTo: toAgreeTo }) };
+        if (choice.agreedTo && isRemote(server)) secrets.write(secretOf(id, place), '');
         return { server: facts(await servers.choose(id, place, choice)) };
       },
     ),
@@ -210,12 +218,13 @@ export function createMcpServers(
     }),
     'mcp.transfer': accept(moving, async ({ id, from, to }) => {
       assertChangeable(id);
-      const { path: _, scope: _scope, enabled, toAgreeTo, ...server } = await servers.get(id, from);
-      if (toAgreeTo) {
+      const found = await servers.get(id, from);
+      if (found.toAgreeTo) {
         throw new CodedError('PERMISSION_DENIED', `"${id}" is not agreed to yet`);
       }
+      const server = definition.parse(found);
       // Somebody may have written values into the file.
-      await save(id, server, from, enabled);
+      await save(id, server, from);
       const moved = await servers.move(id, from, to);
       const choice = { agreedTo: fingerprint(server) };
       return { server: facts(await servers.choose(moved.id, to, choice)) };

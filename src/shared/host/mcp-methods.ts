@@ -11,6 +11,8 @@ export type McpServerRecord = ScopedItem & {
    * `mcp.setEnabled` as `agreedTo`.
    */
   toAgreeTo?: string;
+  /** Where its program starts: the project that it is kept with, or else the user's home. */
+  folder?: string;
 } & (
     | { transport: 'stdio'; command: string; args?: string[]; env?: Record<string, string> }
     | { transport: 'http'; url: string; headers?: Record<string, string> }

@@ -67,7 +67,7 @@ function keyOf(server: McpServerRecord): string {
   const { id, transport } = server;
   return JSON.stringify(
     transport === 'stdio'
-      ? [id, transport, server.command, server.args ?? [], server.env ?? {}]
+      ? [id, transport, server.command, server.args ?? [], server.env ?? {}, server.folder]
       : [id, transport, server.url, server.headers ?? {}],
   );
 }
@@ -111,6 +111,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         const signedIn = token && { authorization: `Bearer ${token}` };
         return createMcpClient({
           server,
+          rootPath: server.folder,
           commandPolicy: 'trusted',
           values: server.transport === 'stdio' ? server.env : { ...server.headers, ...signedIn },
           audit,
