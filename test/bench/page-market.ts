@@ -42,6 +42,8 @@ async function typeWords() {
   await frame();
   document.querySelector<HTMLElement>('[aria-controls="plugins-panel-market"]')?.click();
   while (!document.querySelector('.market-entry')) await frame();
+  // The list itself is laid out before one can type.
+  for (let times = 0; times < 30; times += 1) await frame();
 
   const field = document.querySelector('input');
   const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set;
