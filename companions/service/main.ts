@@ -13,7 +13,6 @@ import { readRelaySettings } from './chat/relay.ts';
 import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
 import { marketRoutes } from './markets/index.ts';
-import { marketDataRoutes } from './markets/market-data.ts';
 import { modelRoutes } from './models.ts';
 import { traceRoutes } from './traces.ts';
 import { updateRoutes } from './updates.ts';
@@ -45,8 +44,7 @@ const server = createHttpServer([
   ]),
   ...accounts.routes,
   ...traceRoutes(join(folder, 'traces.jsonl')),
-  ...marketRoutes(),
-  ...marketDataRoutes(accounts),
+  ...marketRoutes({ keys: accounts, diary: { file: join(folder, 'diary.jsonl'), secret: key } }),
   ...(await updateRoutes(join(folder, 'site'))),
 ]);
 

@@ -1,11 +1,33 @@
 import { type Route, ServiceError, sendJson } from '../http.ts';
+import type { KeyGate } from '../key.ts';
+import { diaryRoutes } from './diary.ts';
+import { marketDataRoutes } from './market-data.ts';
 import { openPluginMarket, type PluginMarket } from './plugins.ts';
+import { registryRoutes } from './registry.ts';
+import { repositoryRoutes } from './repositories.ts';
+import { sourceRoutes } from './sources.ts';
+import { tideRoutes } from './tides.ts';
+
+export interface MarketOptions {
+  keys: Pick<KeyGate, 'admits'>;
+  diary: Parameters<typeof diaryRoutes>[0];
+}
 
 /**
  * Public places that the application looks for elsewhere. A development build asks here instead,
  * under "/hosts/" and the place's name.
  */
-export function marketRoutes(): Route[] {
+export const marketRoutes = ({ keys, diary }: MarketOptions): Route[] => [
+  ...pluginRoutes(),
+  ...registryRoutes,
+  ...repositoryRoutes(),
+  ...sourceRoutes,
+  ...marketDataRoutes(keys),
+  ...tideRoutes,
+  ...diaryRoutes(diary),
+];
+
+function pluginRoutes(): Route[] {
   let market: Promise<PluginMarket> | undefined;
   const open = () => {
     market ??= openPluginMarket().catch((error) => {

@@ -4,6 +4,12 @@ const HOSTS: ReadonlySet<string> = new Set([
   'plugins.tessary.example',
   'plugins-github.tessary.example',
   'plugins-mirror.tessary.example',
+  'tides.tessary.example',
+  'diary.tessary.example',
+  'registry.modelcontextprotocol.io',
+  'api.github.com',
+  'cdn.jsdelivr.net',
+  'data.jsdelivr.com',
 ]);
 
 export interface StandIn {
