@@ -47,8 +47,6 @@ async function assemble() {
   const { createOneShotRequests, createInstructions, createOneShot } = await import(
     '#main/prompts'
   );
-  const { createBrowserHost } = await import('#main/browser');
-  const { createDock } = await import('#main/plugins');
   const { createSidecarEquipment } = await import('../../src/main/composition/desktop-tools.ts');
   const { createBuiltinSkills } = await import('#main/skills');
 
@@ -87,7 +85,7 @@ async function assemble() {
     vendorOAuth: providers.createVendorOAuth(),
     extensions: launches,
     agentExtensions: {} as never,
-    browserHost: createBrowserHost({ events, dock: createDock() }),
+    browserHost: {} as never,
     relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };

@@ -47,7 +47,7 @@ it.each<[PluginTemplateName, string[]]>([
   expect(await commandTitles('sheet')).toEqual(titles);
   expect(await ask('pluginUninstall', made.id)).toEqual({ removed: true });
   expect(await find(made.id)).toBeUndefined();
-  expect(whole.application.plugins.runs()).toEqual([]);
+  expect(whole.application.plugins.find(made.id)).toBeUndefined();
 });
 
 const install = async (id: string, version: string, options: object = {}) => {

@@ -2,7 +2,7 @@ import { type LocalToolHandler, toolRefusal } from '#main/children';
 import type { SendToRenderer, SessionProjects } from '#main/core';
 import { resolveLocalFile } from '#main/workspace';
 import { record, trimmed } from '#shared/values';
-import type { BrowserHost } from './index.ts';
+import type { BrowserHost } from './host.ts';
 
 export interface BrowserPreviewOptions {
   sessionProjects: Pick<SessionProjects, 'of'>;

@@ -2,12 +2,11 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { type BrowserHost, createBrowserHost } from '#main/browser';
+import type { BrowserHost } from '#main/browser';
 import { HostProxy } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
 import { createMainEvents, createSessionProjects, tellPage } from '#main/core';
 import type { AgentExtensionBridge } from '#main/plugins';
-import { createDock } from '#main/plugins';
 import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
@@ -185,11 +184,11 @@ it('opens a page of the project, and nothing else, in the browser', async () => 
   ]);
 
   const without = setUp(session, {
-    browserHost: createBrowserHost({ events: createMainEvents(), dock: createDock() }),
+    browserHost: { previewWorkspaceFile: () => ({ ok: false, content: 'It is switched off.' }) },
   });
   expect(await without.tool('BrowserPreview', { path: 'index.html' })).toMatchObject({
     ok: false,
-    content: expect.stringContaining('Enable wexa.browser'),
+    content: 'It is switched off.',
   });
   expect(await setUp().tool('BrowserPreview', { path: 'index.html' })).toMatchObject({
     content: 'BrowserPreview: no workspace is open.',

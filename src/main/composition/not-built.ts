@@ -56,12 +56,4 @@ export const NOT_BUILT = {
   ],
   'The use of MCP servers': ['mcpImportScan', 'mcpImportRun'],
   'Managing skills': ['skillImportScan', 'skillImportRun'],
-
-  'The built-in browser': [
-    'browserNavigate',
-    'browserAction',
-    'browserSetBounds',
-    'browserSetVisible',
-    'browserGetState',
-  ],
 } as const satisfies Record<string, readonly RequestKey[]>;

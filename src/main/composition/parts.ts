@@ -7,7 +7,7 @@ import {
   type Reporting,
 } from '#main/account';
 import { createSessionLaunchRuntime, type SessionLaunchRuntime } from '#main/agent';
-import { createBrowserHost } from '#main/browser';
+import type { BrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
 import {
@@ -63,6 +63,7 @@ import {
 } from '#main/workspace';
 import type { RequestKey } from '#shared/ipc';
 import { captureOf } from './automation.ts';
+import { composeBrowser } from './browser.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
 import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
 import type { Foundation } from './foundation.ts';
@@ -112,6 +113,7 @@ export interface Parts {
   pluginStart: PluginStart;
   /** What plugins have of the window and of the desktop. */
   pluginDesktop: PluginDesktop;
+  browserHost: BrowserHost;
   contributions: Contributions;
   userMcp: UserMcpRuntime;
   mcpSignIn: McpSignIn;
@@ -186,7 +188,18 @@ export function buildParts(foundation: Foundation): Parts {
   const voice = createVoiceService();
   ends.add('withdrawing from the desktop', () => voice.dispose());
   const dock = createDock();
-  const browserHost = createBrowserHost({ events, dock });
+  const browserHost = composeBrowser({
+    shell,
+    events,
+    dock,
+    contributions,
+    backends,
+    dataDir,
+    sendToRenderer,
+    safeOpenExternal,
+    projectOfSession: (sessionId) => sessionProjects.of(sessionId),
+    getCurrentWorkspacePath: () => workspace.getCurrentWorkspacePath(),
+  });
   const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
@@ -328,6 +341,7 @@ export function buildParts(foundation: Foundation): Parts {
     sendToRenderer,
     safeOpenExternal,
     contributions,
+    browser: browserHost,
     events,
   });
 
@@ -385,6 +399,7 @@ export function buildParts(foundation: Foundation): Parts {
     pluginStart,
     // What is pasted is not kept: no plugin can read it yet.
     pluginDesktop,
+    browserHost,
     contributions,
     userMcp,
     mcpSignIn,

@@ -12,6 +12,7 @@ import {
   createPluginThemes,
   createThemeAssets,
   keepThemeInUse,
+  type PluginBrowser,
   type PluginConsent,
   type PluginRuntimeOptions,
 } from '#main/plugins';
@@ -33,6 +34,7 @@ export interface PluginDesktopOptions {
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
   contributions: Contributions;
+  browser: PluginBrowser;
   consent: PluginConsent;
   audit: PluginRuntimeOptions['audit'];
 }
@@ -100,7 +102,7 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
       }),
       ...createClipboardHandlers({ clipboard: shell.clipboard, history: clipboardHistory }),
       ...createDesktopControlHandlers({ consent: options.consent }),
-      ...createBrowserHandlers(undefined),
+      ...createBrowserHandlers(options.browser),
       ...settings.handlers,
       ...themes.handlers,
       ...shortcuts.handlers,

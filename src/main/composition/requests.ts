@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
+import { registerBrowserIpc } from '#main/browser';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerMarketIpc } from '#main/markets';
 import { registerMcpIpc } from '#main/mcp';
@@ -168,6 +169,12 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     mcpSignIn: parts.mcpSignIn,
     refreshUserMcp: () => launch.refreshUserMcp(),
     getCurrentWorkspacePath,
+  });
+  registerBrowserIpc({
+    registrar,
+    contributions: parts.contributions,
+    browserHost: parts.browserHost,
+    safeOpenExternal: parts.safeOpenExternal,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
   registerMarketIpc({ registrar, network, logger });

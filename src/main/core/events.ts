@@ -1,7 +1,7 @@
 import { Emitter, type ShellWindow } from '#platform';
 import type { AgentEventEnvelope, SessionThinkingLevel } from '#shared/chat';
 import type { NotificationRecord, PlanChange, TurnStatus } from '#shared/host';
-import type { HostStatus, PushContract } from '#shared/ipc';
+import type { BrowserState, HostStatus, PushContract } from '#shared/ipc';
 
 /** Something that an agent did. */
 export interface AgentNews {
@@ -83,6 +83,8 @@ export interface MainEvents {
   /** The window works in another folder, or its project has others; null without a folder. */
   readonly workspace: Emitter<OpenWorkspace | null>;
   readonly appearance: Emitter<Appearance>;
+  /** What the built-in browser's page on screen shows. */
+  readonly browser: Emitter<BrowserState>;
   /** The main window was opened, and its page is about to load; null once the window is gone. */
   readonly mainWindow: Emitter<ShellWindow | null>;
 }
@@ -100,6 +102,7 @@ export function createMainEvents(): MainEvents {
     models: new Emitter(),
     workspace: new Emitter(),
     appearance: new Emitter(),
+    browser: new Emitter(),
     mainWindow: new Emitter(),
   };
 }

@@ -77,4 +77,5 @@ export function tellPage(events: MainEvents, sendToRenderer: SendToRenderer): vo
   events.backends.event((status) => sendToRenderer('hostStatus', status));
   events.storage.event((status) => sendToRenderer('storageStatus', status));
   events.plugins.event((change) => sendToRenderer('pluginChanged', change));
+  events.browser.event((state) => sendToRenderer('browserState', state));
 }

@@ -39,7 +39,7 @@ export interface NetworkOptions {
 export const LARGEST_PLUGIN_MESSAGE = 1024 * 1024;
 
 /** The built-in browser's pages. */
-const BROWSER_PARTITION = 'persist:work-browser';
+export const BROWSER_PARTITION = 'persist:work-browser';
 
 const rulesOf = ({ mode, url = '', bypass }: NetworkProxySettings): ProxyRules =>
   mode === 'custom' ? { mode, rules: url, bypass } : { mode };

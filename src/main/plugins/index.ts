@@ -1,5 +1,5 @@
 export { createApplicationHandlers } from './api/application.ts';
-export { createBrowserHandlers } from './api/browser.ts';
+export { type BrowserTab, createBrowserHandlers, type PluginBrowser } from './api/browser.ts';
 export { createBusHandlers } from './api/bus.ts';
 export { createClipboardHandlers } from './api/clipboard/handlers.ts';
 export { createClipboardHistory } from './api/clipboard/history.ts';
@@ -36,6 +36,6 @@ export {
 } from './process/runtime.ts';
 export { registerPluginIpc } from './requests.ts';
 export { createDock } from './surfaces/dock.ts';
-export type { BrowserTabs, DockedPlace } from './surfaces/docked-view.ts';
+export type { BrowserTabs, DockedPlace, DockedView } from './surfaces/docked-view.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';

@@ -53,10 +53,6 @@ export function registerAppIpc(options: AppIpcOptions): void {
     return { ok: true };
   });
   registrar.handle('systemFontsList', createFontList());
-  registrar.handle('browserOpenExternal', async ({ url }) => {
-    await options.safeOpenExternal(url);
-    return { ok: true };
-  });
 
   registrar.handle('pluginLauncherToggle', async () => {
     await options.togglePluginLauncher();

@@ -101,6 +101,8 @@ export interface Page {
   readonly onNavigated: Event<Navigation>;
   readonly onLoadStarted: Event;
   readonly onLoadFinished: Event;
+  /** Loading has ended, however it did, or the history has grown: `canGoBack` and so on are true now. */
+  readonly onSettled: Event;
   readonly onLoadFailed: Event<{
     code: number;
     description: string;
@@ -134,6 +136,8 @@ export interface Navigation {
   isMainFrame: boolean;
   /** The document stays: an anchor, or the history interface. */
   isInPage: boolean;
+  /** The browser only tells there why the wanted document can't be had. */
+  isErrorPage?: boolean;
 }
 
 export interface KeyCombination {

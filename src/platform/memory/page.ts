@@ -55,6 +55,7 @@ export class MemoryPage implements Page {
   readonly #navigated = new Emitter<Navigation>();
   readonly #loadStarted = new Emitter();
   readonly #loadFinished = new Emitter();
+  readonly #settled = new Emitter();
   readonly #loadFailed = new Emitter<{
     code: number;
     description: string;
@@ -74,6 +75,7 @@ export class MemoryPage implements Page {
   readonly onNavigated = this.#navigated.event;
   readonly onLoadStarted = this.#loadStarted.event;
   readonly onLoadFinished = this.#loadFinished.event;
+  readonly onSettled = this.#settled.event;
   readonly onLoadFailed = this.#loadFailed.event;
   readonly onTitleChanged = this.#titleChanged.event;
   readonly onKey = this.#key.event;
@@ -263,6 +265,7 @@ export class MemoryPage implements Page {
     this.#navigated.emit(navigation);
     this.isLoading = false;
     this.#loadFinished.emit();
+    this.#settled.emit();
   }
 
   #bridgeHost(globals: Record<string, unknown>): BridgeHost {

@@ -2,9 +2,9 @@ import { expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
 import { fakePluginRun } from '#test/plugin-run';
 import { createBrowserHandlers, type PluginBrowser } from './browser.ts';
-import type { Handlers } from './handler.ts';
+import type { Handlers, HostCall } from './handler.ts';
 
-function bench(id: string, page?: Page) {
+function bench(id: string, page?: Page, tool?: { sessionId: string }) {
   const browser = {
     navigate: vi.fn(async () => null),
     action: vi.fn(),
@@ -14,7 +14,7 @@ function bench(id: string, page?: Page) {
   const handlers = createBrowserHandlers(browser as unknown as PluginBrowser);
   const { call } = fakePluginRun({ id });
   const ask = (name: keyof Handlers<'browser'>, ...args: unknown[]) =>
-    handlers[name]({ ...call, ...(page && { page }) }, ...args);
+    handlers[name]({ ...call, page, tool } as HostCall, ...args);
   return { browser, ask };
 }
 
@@ -37,12 +37,18 @@ it('takes arguments one by one and as an object, and no action that it does not 
   await ask('browser.fill', 'e1', 'text');
   await ask('browser.fill', { uid: 'e1', text: 'text' });
   expect(browser.fill.mock.calls).toEqual([
-    ['e1', 'text'],
-    ['e1', 'text'],
+    ['e1', 'text', {}],
+    ['e1', 'text', {}],
   ]);
   await ask('browser.action', 'close');
   await ask('browser.action', { action: 'back' });
   expect(browser.action.mock.calls).toEqual([['back', {}]]);
   await ask('browser.cdp', 'DOM.enable', { depth: 1 });
-  expect(browser.cdpCommand).toHaveBeenCalledWith('DOM.enable', { depth: 1 });
+  expect(browser.cdpCommand).toHaveBeenCalledWith('DOM.enable', { depth: 1 }, {});
+});
+
+it('keeps the agent to the pages of its own session', async () => {
+  const { browser, ask } = bench('a.one', undefined, { sessionId: 'chat' });
+  await ask('browser.fill', 'e1', 'text', { sessionId: 'other', tabId: '2' });
+  expect(browser.fill).toHaveBeenCalledWith('e1', 'text', { sessionId: 'chat' });
 });

@@ -3,7 +3,10 @@ import { record } from '#shared/values';
 import type { Handler, Handlers, HostCall } from './handler.ts';
 import { refusal } from './refusal.ts';
 
-/** A tab of the built-in browser; without one, the page that is on screen is meant. */
+/**
+ * A tab of the built-in browser. Without a tab's id, the one that the session has last shown is meant;
+ * without a session, the page that is on screen.
+ */
 export interface BrowserTab {
   sessionId?: string;
   tabId?: string;
@@ -13,26 +16,26 @@ const ACTIONS = ['back', 'forward', 'reload', 'stop'] as const;
 
 /** What plugins can do with the built-in browser. */
 export interface PluginBrowser {
-  /** Null when the page is not on screen yet: then it opens there later. */
+  /** Null when nothing came of it; `getState` tells why. A session without a page gets one. */
   navigate(to: { url?: string; path?: string }, tab: BrowserTab): Promise<BrowserState | null>;
   action(action: (typeof ACTIONS)[number], tab: BrowserTab): void;
   openExternal(tab: BrowserTab): Promise<void>;
-  getState(): BrowserState | null;
+  getState(tab: BrowserTab): BrowserState | null;
   /** Where the page shows within the plugin's docked view; answers where it really does. */
   setGuestHole(pluginId: string, hole: unknown): unknown;
   setGuestVisible(pluginId: string, isVisible: boolean): void;
-  snapshot(): Promise<{ tree: string; url: string; title: string }>;
+  snapshot(tab: BrowserTab): Promise<{ tree: string; url: string; title: string }>;
   /** The session's folder keeps the picture, too. */
   screenshot(
     options: { fullPage: boolean },
-    sessionId: string | undefined,
+    tab: BrowserTab,
   ): Promise<{ mimeType: string; data: string; path?: string }>;
   /** By the marks of the last snapshot. */
-  click(uid: string): Promise<void>;
-  fill(uid: string, text: string): Promise<void>;
-  evaluate(expression: string): Promise<unknown>;
-  console(limit: number | undefined): { messages: unknown[] };
-  cdpCommand(method: string, params: unknown): Promise<unknown>;
+  click(uid: string, tab: BrowserTab): Promise<void>;
+  fill(uid: string, text: string, tab: BrowserTab): Promise<void>;
+  evaluate(expression: string, tab: BrowserTab): Promise<unknown>;
+  console(limit: number | undefined, tab: BrowserTab): Promise<{ messages: unknown[] }>;
+  cdpCommand(method: string, params: unknown, tab: BrowserTab): Promise<unknown>;
 }
 
 /** The plugin of our own that draws the browser's tabs: no other may choose one. */
@@ -40,12 +43,14 @@ const BROWSER_PLUGIN_ID = 'wexa.browser';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-function tabOf({ run, page }: HostCall, given: unknown): BrowserTab {
+/** The agent works in the pages of its own session, whatever the user looks at meanwhile. */
+function tabOf({ run, page, tool }: HostCall, given?: unknown): BrowserTab {
   const { sessionId, tabId } = record(given) ?? {};
   const isChosen = page && run.id === BROWSER_PLUGIN_ID;
-  return isChosen && typeof sessionId === 'string' && typeof tabId === 'string'
-    ? { sessionId, tabId }
-    : {};
+  if (isChosen && typeof sessionId === 'string' && typeof tabId === 'string') {
+    return { sessionId, tabId };
+  }
+  return tool?.sessionId ? { sessionId: tool.sessionId } : {};
 }
 
 /** Arguments come by themselves, or all as members of one object. */
@@ -71,11 +76,7 @@ export function createBrowserHandlers(browser: PluginBrowser | undefined): Handl
         ...(typeof url === 'string' && { url }),
         ...(typeof path === 'string' && { path }),
       };
-      const { sessionId } = call.tool ?? {};
-      const state = await host.navigate(target, {
-        ...(sessionId && { sessionId }),
-        ...tabOf(call, given),
-      });
+      const state = await host.navigate(target, tabOf(call, given));
       call.audit({ ok: true });
       return state;
     }),
@@ -88,33 +89,35 @@ export function createBrowserHandlers(browser: PluginBrowser | undefined): Handl
       await host.openExternal(tabOf(call, given));
       call.audit({ ok: true });
     }),
-    'browser.getState': withBrowser((host) => host.getState()),
+    'browser.getState': withBrowser((host, call, given) => host.getState(tabOf(call, given))),
     'browser.setBounds': withBrowser((host, { run }, hole) => host.setGuestHole(run.id, hole)),
     'browser.setVisible': withBrowser((host, { run }, ...args) =>
       host.setGuestVisible(run.id, read(['visible'], args).visible === true),
     ),
-    'browser.snapshot': withBrowser((host) => host.snapshot()),
-    'browser.screenshot': withBrowser((host, { tool }, given) =>
-      host.screenshot({ fullPage: record(given)?.fullPage === true }, tool?.sessionId),
+    'browser.snapshot': withBrowser((host, call) => host.snapshot(tabOf(call))),
+    'browser.screenshot': withBrowser((host, call, given) =>
+      host.screenshot({ fullPage: record(given)?.fullPage === true }, tabOf(call)),
     ),
-    'browser.click': withBrowser((host, _, ...args) => host.click(textOf(read(['uid'], args).uid))),
-    'browser.fill': withBrowser((host, _, ...args) => {
+    'browser.click': withBrowser((host, call, ...args) =>
+      host.click(textOf(read(['uid'], args).uid), tabOf(call)),
+    ),
+    'browser.fill': withBrowser((host, call, ...args) => {
       const { uid, text } = read(['uid', 'text'], args);
-      return host.fill(textOf(uid), textOf(text));
+      return host.fill(textOf(uid), textOf(text), tabOf(call));
     }),
-    'browser.console': withBrowser((host, _, ...args) => {
+    'browser.console': withBrowser((host, call, ...args) => {
       const { limit } = read(['limit'], args);
-      return host.console(typeof limit === 'number' ? limit : undefined);
+      return host.console(typeof limit === 'number' ? limit : undefined, tabOf(call));
     }),
     // These two can do anything in a page, so the log has them also when they fail.
-    'browser.evaluate': withBrowser((host, { audit }, ...args) => {
-      audit({ ok: true });
-      return host.evaluate(textOf(read(['expression'], args).expression));
+    'browser.evaluate': withBrowser((host, call, ...args) => {
+      call.audit({ ok: true });
+      return host.evaluate(textOf(read(['expression'], args).expression), tabOf(call));
     }),
-    'browser.cdp': withBrowser((host, { audit }, ...args) => {
+    'browser.cdp': withBrowser((host, call, ...args) => {
       const { method, params } = read(['method', 'params'], args);
-      audit({ ok: true, method: textOf(method) });
-      return host.cdpCommand(textOf(method), params);
+      call.audit({ ok: true, method: textOf(method) });
+      return host.cdpCommand(textOf(method), params, tabOf(call));
     }),
   };
 }

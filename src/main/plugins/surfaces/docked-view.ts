@@ -11,6 +11,8 @@ export interface DockedView {
    * `setHoles` of whatever is laid over it.
    */
   readonly holes: readonly Rectangle[];
+  /** Pixels of the window for one of the view's page. */
+  readonly zoom: number;
 }
 
 /** Where in the main window a plugin's view shows; null while there is none. */

@@ -45,6 +45,7 @@ export class PageNavigation {
   readonly navigated = new Emitter<Navigation>();
   readonly loadStarted = new Emitter();
   readonly loadFinished = new Emitter();
+  readonly settled = new Emitter();
   readonly loadFailed = new Emitter<{
     code: number;
     description: string;
@@ -101,9 +102,16 @@ export class PageNavigation {
       // Set when the document only tells that the wanted one cannot be had.
       const { unreachableUrl } = frame;
       const url = unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
-      if (unreachableUrl && isMainFrame && !this.#isOwn) this.#tellFailure(protocol, url);
+      // What `load` asked for is answered there.
+      if (unreachableUrl && isMainFrame && !this.#loading) this.#tellFailure(protocol, url);
       if (isMainFrame) this.#arrive(url, frame.loaderId);
-      this.navigated.emit({ url, isMainFrame, isInPage: false });
+      const isErrorPage = unreachableUrl !== undefined;
+      this.navigated.emit({
+        url,
+        isMainFrame,
+        isInPage: false,
+        ...(isErrorPage && { isErrorPage }),
+      });
     });
     protocol.on('Page.navigatedWithinDocument', ({ frameId: frame, url }) => {
       if (isMain(frame)) {
@@ -239,5 +247,6 @@ export class PageNavigation {
     if (!history) return;
     this.canGoBack = history.currentIndex > 0;
     this.canGoForward = history.currentIndex < history.entries.length - 1;
+    this.settled.emit();
   }
 }

@@ -94,6 +94,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly onNavigated = this.#navigation.navigated.event;
   readonly onLoadStarted = this.#navigation.loadStarted.event;
   readonly onLoadFinished = this.#navigation.loadFinished.event;
+  readonly onSettled = this.#navigation.settled.event;
   readonly onLoadFailed = this.#navigation.loadFailed.event;
   readonly onTitleChanged = this.#titleChanged.event;
   readonly onKey: Page['onKey'] = (listener) => {

@@ -1,0 +1,141 @@
+/* global wexa */
+
+/** Characters of a page that come with every answer, and when it is asked for. */
+const GLANCE = 6_000;
+const WHOLE = 40_000;
+/** How long a page may load before it is read as it is. */
+const PATIENCE_MS = 10_000;
+/** Pages draw themselves for a while after they have loaded. */
+const REST_MS = 250;
+
+const DESCRIPTION = `Looks at a page of the web or of the project in the application's browser, where the user sees it too, and works in it. Start the project's server first if the page needs one.
+- open: goes to \`address\`, such as "localhost:5173" or "docs/index.html". Open it again to load it anew.
+- read: what is on the page, an element a line. Its mark ("e12") names it for click and fill, until the next answer.
+- picture: what the page looks like; with \`whole\`, all of it.
+- console: what the page has logged, its errors and failed requests.
+- click and fill: need \`element\`; fill also needs \`text\`.
+- evaluate: runs \`script\` in the page and answers its value.`;
+
+const SCHEMA = {
+  type: 'object',
+  properties: {
+    action: {
+      type: 'string',
+      enum: ['open', 'read', 'picture', 'console', 'click', 'fill', 'evaluate'],
+    },
+    address: { type: 'string' },
+    element: { type: 'string', description: 'The mark of an element.' },
+    text: { type: 'string' },
+    script: { type: 'string', description: 'An expression. A promise is waited for.' },
+    whole: { type: 'boolean' },
+  },
+  required: ['action'],
+};
+
+const rest = (ms) => new Promise((done) => setTimeout(done, ms));
+
+async function untilLoaded(signal) {
+  const latest = Date.now() + PATIENCE_MS;
+  await rest(REST_MS);
+  while ((await wexa.browser.getState())?.isLoading) {
+    if (signal.aborted || Date.now() > latest) return;
+    await rest(100);
+  }
+  await rest(REST_MS);
+}
+
+function cut(text, most) {
+  if (text.length <= most) return text;
+  const end = text.lastIndexOf('\n', most);
+  return `${text.slice(0, end > 0 ? end : most)}\n(There is more.)`;
+}
+
+const line = ({ type, text }) => `[${type}] ${text}`;
+
+/** What went wrong on the page since it was opened. */
+async function troubles() {
+  const { messages } = await wexa.browser.console(100);
+  const opened = messages.findLastIndex(({ type }) => type === 'page');
+  const errors = messages.slice(opened + 1).filter(({ type }) => type === 'error');
+  if (errors.length === 0) return '';
+  return `\n\nErrors in the console:\n${cut(errors.map(line).join('\n'), 2_000)}`;
+}
+
+async function look(most) {
+  const { url, title, tree } = await wexa.browser.snapshot();
+  return `${title || 'A page without a title'}\n${url}\n\n${cut(tree, most)}`;
+}
+
+const REASONS = {
+  ERR_CONNECTION_REFUSED: 'nothing answers there. Is the server running, and on this port?',
+  ERR_NAME_NOT_RESOLVED: 'there is no such host.',
+  ERR_TIMED_OUT: 'the server takes too long to answer.',
+  LOCAL_FILE_NOT_ALLOWED: 'there is no such file in the project.',
+  INVALID_URL: 'this is neither an address of the web nor a file of the project.',
+};
+
+async function open(address) {
+  if (!address) throw new Error('`address` is missing.');
+  if (await wexa.browser.navigate({ url: address })) return;
+  const reason = (await wexa.browser.getState())?.loadError ?? 'another page was opened meanwhile.';
+  throw new Error(`${address} could not be opened: ${REASONS[reason] ?? reason}`);
+}
+
+const ACTIONS = {
+  async open({ address }, signal) {
+    await open(address);
+    await untilLoaded(signal);
+    return (await look(GLANCE)) + (await troubles());
+  },
+  read: () => look(WHOLE),
+  async picture({ whole }) {
+    const { data, mimeType, path } = await wexa.browser.screenshot({ fullPage: whole === true });
+    const text = path ? `The picture is kept as ${path}` : 'The page:';
+    return {
+      content: [
+        { type: 'text', text },
+        { type: 'image', data, mimeType },
+      ],
+    };
+  },
+  async console() {
+    const { messages } = await wexa.browser.console(100);
+    return cut(messages.map(line).join('\n'), WHOLE) || 'The console is empty.';
+  },
+  async click({ element }, signal) {
+    await wexa.browser.click(element);
+    await untilLoaded(signal);
+    return (await look(GLANCE)) + (await troubles());
+  },
+  async fill({ element, text = '' }, signal) {
+    await wexa.browser.fill(element, text);
+    await untilLoaded(signal);
+    return (await look(GLANCE)) + (await troubles());
+  },
+  async evaluate({ script }) {
+    const value = await wexa.browser.evaluate(script);
+    return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
+  },
+};
+
+async function execute(args, { signal }) {
+  const run = Object.hasOwn(ACTIONS, args?.action) && ACTIONS[args.action];
+  if (!run) throw new Error(`There is no action ${JSON.stringify(args?.action)}.`);
+  try {
+    return await run(args, signal);
+  } catch (error) {
+    if (error?.code === 'UNAVAILABLE') throw new Error('No page is open. Open one first.');
+    throw error;
+  }
+}
+
+module.exports = {
+  onLoad: () =>
+    wexa.agent.registerTool({
+      name: 'page',
+      description: DESCRIPTION,
+      schema: SCHEMA,
+      planSafeActions: ['open', 'read', 'picture', 'console'],
+      execute,
+    }),
+};

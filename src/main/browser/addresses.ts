@@ -1,0 +1,47 @@
+import { realpathSync } from 'node:fs';
+import { isAbsolute, resolve } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { isWithin } from '#main/core';
+import { resolveLocalFile } from '#main/workspace';
+
+const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
+/** "localhost:3000" would be read as a scheme. */
+const HOST_AND_PORT = /^(localhost|[a-z0-9-]+(\.[a-z0-9-]+)+):\d+(?=$|[/?#])/i;
+
+/** What somebody typed as an address of the web; nothing when it is none. */
+export function webAddress(text: string): string | undefined {
+  const typed = text.trim();
+  if (!typed) return undefined;
+  const isWhole = SCHEME.test(typed) && !HOST_AND_PORT.test(typed);
+  const url = URL.parse(isWhole ? typed : `http://${typed}`);
+  return url && /^https?:$/.test(url.protocol) ? url.href : undefined;
+}
+
+export const isFileAddress = (url: string) => /^file:/i.test(url);
+
+/** What a page shows of a place: its address, or why there is none. */
+export type Target = { address: string } | { refusal: 'LOCAL_FILE_NOT_ALLOWED' | 'INVALID_URL' };
+
+/** A file is only shown when it lies in the folder `root`. */
+export async function targetOf(text: string, root: string | undefined): Promise<Target> {
+  const typed = text.trim();
+  const file = root && (await resolveLocalFile(typed.replace(/^(file:[^?#]*).*/i, '$1'), root));
+  if (file) {
+    const { search = '', hash = '' } = (isFileAddress(typed) && URL.parse(typed)) || {};
+    return { address: pathToFileURL(file).href + search + hash };
+  }
+  if (isFileAddress(typed) || isAbsolute(typed)) return { refusal: 'LOCAL_FILE_NOT_ALLOWED' };
+  const address = webAddress(typed);
+  return address ? { address } : { refusal: 'INVALID_URL' };
+}
+
+/** The path behind a file's address; nothing unless it lies in the folder, with all links followed. */
+export function fileWithin(url: string, root: string | undefined): string | undefined {
+  if (!root || !isFileAddress(url)) return undefined;
+  try {
+    const path = realpathSync(fileURLToPath(url));
+    return isWithin(realpathSync(resolve(root)), path) ? path : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,250 @@
+import { inTime } from '#main/core';
+import type { Page } from '#platform';
+import { CodedError } from '#shared/errors';
+import { record } from '#shared/values';
+import { type ConsoleMessage, createConsoleLog } from './console-log.ts';
+import { writePageTree } from './page-tree.ts';
+
+export interface PageSnapshot {
+  /** An element a line, each with a mark for `click` and `fill`. */
+  tree: string;
+  url: string;
+  title: string;
+}
+
+export interface PagePicture {
+  mimeType: 'image/jpeg';
+  /** In base64. */
+  data: string;
+}
+
+/** Reads and works one page by the browser's debugging protocol. */
+export interface PageDriver {
+  /** Hears the console from now on. Everything else does this by itself. */
+  attach(): Promise<void>;
+  detach(): void;
+  snapshot(): Promise<PageSnapshot>;
+  screenshot(options: { fullPage: boolean }): Promise<PagePicture>;
+  click(uid: string): Promise<void>;
+  fill(uid: string, text: string): Promise<void>;
+  /** Long values are cut. */
+  evaluate(expression: string): Promise<unknown>;
+  console(limit: number | undefined): Promise<ConsoleMessage[]>;
+  /** One of the few commands that are open to plugins. */
+  command(method: string, params: unknown): Promise<unknown>;
+}
+
+/** Nothing here reaches cookies, storage, the network or other pages. */
+const OPEN_COMMANDS: ReadonlySet<string> = new Set([
+  'Page.enable',
+  'Page.reload',
+  'Page.captureScreenshot',
+  'Page.getLayoutMetrics',
+  'Page.bringToFront',
+  'DOM.enable',
+  'DOM.getDocument',
+  'DOM.querySelector',
+  'DOM.querySelectorAll',
+  'DOM.getBoxModel',
+  'DOM.describeNode',
+  'DOM.scrollIntoViewIfNeeded',
+  'DOM.getOuterHTML',
+  'DOM.getAttributes',
+  'Runtime.enable',
+  'Runtime.evaluate',
+  'Runtime.callFunctionOn',
+  'Runtime.getProperties',
+  'Runtime.awaitPromise',
+  'Input.dispatchMouseEvent',
+  'Input.dispatchKeyEvent',
+  'Input.insertText',
+  'Accessibility.enable',
+  'Accessibility.getFullAXTree',
+  'Accessibility.getPartialAXTree',
+  'Console.enable',
+]);
+
+const LONGEST_VALUE = 64 * 1024;
+const WIDEST_PICTURE = 1280;
+/** In pixels of the page: some pages have no end. */
+const HIGHEST_PICTURE = 8_000;
+const PATIENCE_MS = 20_000;
+const SCRIPT_MS = 15_000;
+
+/** Runs in the page. Frameworks replace `value` on their fields, and would not notice a change. */
+const FILL = `function (text) {
+  this.focus();
+  if ('value' in this) {
+    const own = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value');
+    if (own?.set) own.set.call(this, text);
+    else this.value = text;
+  } else this.textContent = text;
+  this.dispatchEvent(new Event('input', { bubbles: true }));
+  if ('value' in this) this.dispatchEvent(new Event('change', { bubbles: true }));
+}`;
+
+const failure = (code: string, message: string) => new CodedError(code, message);
+
+export function createPageDriver(page: Page): PageDriver {
+  const { debugger: protocol } = page;
+  const messages = createConsoleLog();
+  let nodes: ReadonlyMap<string, number> = new Map();
+  let attaching: Promise<void> | undefined;
+  /** Calls that wait for the page: what it asks its user meanwhile, nobody would answer. */
+  let busy = 0;
+
+  protocol.onMessage(({ method, params }) => {
+    messages.hear(method, params);
+    if (method !== 'Page.javascriptDialogOpening' || busy === 0) return;
+    const { type, message } = record(params) ?? {};
+    const accept = type === 'alert' || type === 'beforeunload';
+    messages.note('dialog', `${type}: ${message} (${accept ? 'accepted' : 'dismissed'})`);
+    protocol.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+  });
+  page.onNavigated(({ url, isMainFrame, isInPage }) => {
+    if (isMainFrame && !isInPage && protocol.isAttached) messages.note('page', url);
+  });
+
+  async function send(method: string, params: object = {}): Promise<Record<string, unknown>> {
+    busy += 1;
+    try {
+      const answer = await inTime(protocol.send(method, params), PATIENCE_MS);
+      if (answer === undefined) throw failure('TIMEOUT', 'the page does not answer');
+      return record(answer) ?? {};
+    } finally {
+      busy -= 1;
+    }
+  }
+
+  async function enable(): Promise<void> {
+    nodes = new Map();
+    await protocol.attach();
+    // What was said before is told again.
+    for (const domain of ['Runtime', 'Log', 'Page', 'DOM', 'Accessibility']) {
+      await send(`${domain}.enable`);
+    }
+  }
+
+  async function attach(): Promise<void> {
+    if (page.isDestroyed) throw failure('UNAVAILABLE', 'browser guest is not available');
+    if (protocol.isAttached && !attaching) return;
+    attaching ??= enable()
+      .catch((error) => {
+        protocol.detach();
+        throw error;
+      })
+      .finally(() => {
+        attaching = undefined;
+      });
+    await attaching;
+  }
+
+  function nodeOf(uid: string): number {
+    const node = nodes.get(uid.trim());
+    if (node !== undefined) return node;
+    throw failure('INVALID_ARGUMENT', `unknown or stale uid "${uid}"; call snapshot first`);
+  }
+
+  async function wholePage() {
+    const { cssContentSize, contentSize } = await send('Page.getLayoutMetrics');
+    const { width, height } = record(cssContentSize) ?? record(contentSize) ?? {};
+    const size = {
+      width: Math.max(1, Number(width) || 0),
+      height: Math.min(HIGHEST_PICTURE, Math.max(1, Number(height) || 0)),
+    };
+    const clip = { x: 0, y: 0, ...size, scale: Math.min(1, WIDEST_PICTURE / size.width) };
+    return { clip, captureBeyondViewport: true };
+  }
+
+  return {
+    attach,
+    detach() {
+      nodes = new Map();
+      protocol.detach();
+    },
+
+    async snapshot() {
+      await attach();
+      const tree = writePageTree((await send('Accessibility.getFullAXTree')).nodes);
+      nodes = tree.nodes;
+      return { tree: tree.text, url: page.url, title: page.title };
+    },
+
+    async screenshot({ fullPage }) {
+      await attach();
+      const { data } = await send('Page.captureScreenshot', {
+        format: 'jpeg',
+        quality: 70,
+        ...(fullPage && (await wholePage())),
+      });
+      if (typeof data !== 'string' || !data) throw new Error('screenshot produced no data');
+      return { mimeType: 'image/jpeg', data };
+    },
+
+    async click(uid) {
+      const backendNodeId = nodeOf(uid);
+      await attach();
+      await send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
+      const { model } = await send('DOM.getBoxModel', { backendNodeId }).catch(() => ({
+        model: {},
+      }));
+      const corners = record(model)?.content;
+      if (!Array.isArray(corners) || corners.length < 8) {
+        throw failure('NOT_FOUND', `no box model for ${uid}`);
+      }
+      const middle = (first: number) =>
+        [0, 2, 4, 6].reduce((sum, at) => sum + Number(corners[at + first]), 0) / 4;
+      const place = { x: middle(0), y: middle(1) };
+      const press = { ...place, button: 'left', clickCount: 1 };
+      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
+      await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
+      await send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press });
+    },
+
+    async fill(uid, text) {
+      const backendNodeId = nodeOf(uid);
+      await attach();
+      const objectId = record((await send('DOM.resolveNode', { backendNodeId })).object)?.objectId;
+      if (!objectId) throw failure('NOT_FOUND', `could not resolve ${uid}`);
+      const call = { objectId, functionDeclaration: FILL, arguments: [{ value: text }] };
+      const { exceptionDetails } = await send('Runtime.callFunctionOn', call);
+      if (exceptionDetails) throw failure('TOOL_FAILED', `${uid} can't be filled`);
+    },
+
+    async evaluate(expression) {
+      await attach();
+      const { result, exceptionDetails } = await send('Runtime.evaluate', {
+        expression,
+        returnByValue: true,
+        awaitPromise: true,
+        // One that loops would keep the page from everything else.
+        timeout: SCRIPT_MS,
+      });
+      const thrown = record(exceptionDetails);
+      if (thrown) {
+        const words = record(thrown.exception)?.description ?? thrown.text ?? 'evaluation failed';
+        throw failure('TOOL_FAILED', String(words));
+      }
+      const { value, description } = record(result) ?? {};
+      const answer = value ?? description ?? null;
+      const text = JSON.stringify(answer);
+      return text.length > LONGEST_VALUE
+        ? { truncated: true, value: text.slice(0, LONGEST_VALUE) }
+        : answer;
+    },
+
+    async console(limit) {
+      await attach();
+      return messages.last(limit);
+    },
+
+    async command(method, params) {
+      const name = method.trim();
+      if (!OPEN_COMMANDS.has(name)) {
+        throw failure('PERMISSION_DENIED', `CDP method not allowed: ${method}`);
+      }
+      await attach();
+      return send(name, record(params));
+    },
+  };
+}

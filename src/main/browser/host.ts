@@ -1,0 +1,264 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Contributions } from '#main/contributions';
+import type { MainEvents } from '#main/core';
+import type { BrowserTab, BrowserTabs, DockedPlace, PluginBrowser } from '#main/plugins';
+import type { Page, ShellWindow } from '#platform';
+import { CodedError } from '#shared/errors';
+import type { BrowserState } from '#shared/ipc';
+import { trimmed } from '#shared/values';
+import { createPageDriver, type PageDriver } from './driver.ts';
+import { BrowserPane, type PaneOptions } from './pane.ts';
+import { type Hole, placeInView, readRectangle } from './placement.ts';
+
+export interface BrowserHostOptions extends Pick<PaneOptions, 'windows' | 'session' | 'system'> {
+  /**
+   * The main window is where the pages stand. Whenever the window's own page loads, it knows none of
+   * them any more.
+   */
+  events: Pick<MainEvents, 'mainWindow' | 'browser'>;
+  /** Where the view stands whose plugin draws the frame of the pages. */
+  dock: DockedPlace;
+  contributions: Pick<Contributions, 'find' | 'onChange'>;
+  /** The folder whose files a session's pages may show. */
+  getFileRoot(sessionId: string | undefined): Promise<string | undefined>;
+  /** Where a session keeps files that belong to no project. */
+  getScratchDir(sessionId: string): string | undefined;
+  /** Has the window open a tab of its work panel that shows the address. */
+  openTab(sessionId: string, address: string): void;
+  /** A page wants a window of its own for an address of the web, or of mail. */
+  onOpenUrl(url: string, sessionId: string | undefined): void;
+}
+
+/** The built-in browser, whose pages are tabs of the main window's work panel. */
+export interface BrowserHost extends BrowserTabs, PluginBrowser {
+  /** Whether it can show a file of a session's project, or why not, in words for the agent. */
+  previewWorkspaceFile(
+    sessionId: string,
+    path: string,
+    root: string,
+  ): { ok: true } | { ok: false; content: string };
+}
+
+/** The plugin of our own that draws the frame of the pages. */
+export const BROWSER_PLUGIN_ID = 'wexa.browser';
+
+interface TabPage {
+  sessionId: string | undefined;
+  /** Absent while the window has yet to make the tab. */
+  tabId: string | undefined;
+  /** What the tab was asked to show when the agent opened the page before there was a tab. */
+  announced: string | undefined;
+  pane: BrowserPane;
+}
+
+const keyOf = (sessionId?: string, tabId?: string) => JSON.stringify([sessionId, tabId]);
+const BLANK: BrowserState = {
+  url: '',
+  title: '',
+  isLoading: false,
+  canGoBack: false,
+  canGoForward: false,
+};
+
+export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
+  const { events, dock, contributions } = options;
+  let pages: TabPage[] = [];
+  const drivers = new WeakMap<Page, PageDriver>();
+  /** What each tab shows, or showed when its page was there. */
+  const locations = new Map<string, string>();
+  /** The tab of each session that was last on screen. */
+  const selected = new Map<string, string>();
+  let active: TabPage | undefined;
+  let window: ShellWindow | null = null;
+  let hole: Hole | undefined;
+  let isHidden = false;
+
+  const find = (sessionId?: string, tabId?: string) =>
+    pages.find((page) => page.sessionId === sessionId && page.tabId === tabId);
+  const stateOf = ({ sessionId, tabId, pane }: TabPage): BrowserState => ({
+    ...(pane.state ?? BLANK),
+    ...(sessionId && { sessionId }),
+    ...(tabId && { tabId }),
+  });
+
+  function create(sessionId?: string, tabId?: string): TabPage {
+    const pane = new BrowserPane({
+      ...options,
+      onChange: () => noteChange(page),
+      onOpenUrl: (url) => options.onOpenUrl(url, sessionId),
+    });
+    const page: TabPage = { sessionId, tabId, announced: undefined, pane };
+    pages = [...pages, page];
+    return page;
+  }
+
+  function noteChange(page: TabPage): void {
+    if (!pages.includes(page)) return;
+    const { url } = page.pane.state ?? BLANK;
+    if (url) locations.set(keyOf(page.sessionId, page.tabId), url);
+    if (page !== active) return;
+    events.browser.emit(stateOf(page));
+    arrange();
+  }
+
+  /** Shows the active page in the hole of the plugin's view, or takes it off. */
+  function arrange(): void {
+    if (!active) return;
+    const { current } = dock;
+    const isFramed = current !== null && hole?.pluginId === current.pluginId && !isHidden;
+    const bounds = isFramed && hole ? placeInView(current, hole) : undefined;
+    if (!window || !bounds || !active.pane.isShowable) active.pane.hide();
+    else active.pane.show({ window, bounds, holes: current?.holes ?? [] });
+  }
+
+  async function navigate(page: TabPage, to: string): Promise<BrowserState | null> {
+    locations.set(keyOf(page.sessionId, page.tabId), to);
+    const root = await options.getFileRoot(page.sessionId);
+    if (!pages.includes(page)) return null;
+    const state = await page.pane.navigate(to, root);
+    return state && pages.includes(page) ? stateOf(page) : null;
+  }
+
+  function end(ended: readonly TabPage[]): void {
+    pages = pages.filter((page) => !ended.includes(page));
+    if (active && ended.includes(active)) active = undefined;
+    for (const { pane } of ended) pane.dispose();
+  }
+
+  /** Each tab opens at its last location when the browser is back. */
+  function endAll(): void {
+    hole = undefined;
+    end(pages);
+  }
+
+  events.mainWindow.event((next) => {
+    window = next;
+    if (!next) endAll();
+    else next.page.onLoadStarted(endAll);
+  });
+  dock.onChange(arrange);
+  contributions.onChange((kinds) => {
+    if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID)) endAll();
+  });
+
+  /** The page that a call is about: the one of a tab, of the agent's session, or on screen. */
+  function pageOf({ sessionId, tabId }: BrowserTab): TabPage | undefined {
+    if (!sessionId) return active;
+    return (
+      find(sessionId, tabId ?? selected.get(sessionId)) ?? (tabId ? undefined : find(sessionId))
+    );
+  }
+
+  function driverOf(tab: BrowserTab): PageDriver {
+    const { page, isShowable } = pageOf(tab)?.pane ?? {};
+    if (!page || !isShowable) {
+      throw new CodedError('UNAVAILABLE', 'browser guest is not available');
+    }
+    const driver = drivers.get(page) ?? createPageDriver(page);
+    drivers.set(page, driver);
+    return driver;
+  }
+
+  return {
+    choose(sessionId, tabId, location) {
+      const tab = tabId ?? (active?.sessionId === sessionId ? active.tabId : undefined);
+      const chosen = tab ?? selected.get(sessionId);
+      const wanted = trimmed(location);
+      const early = find(sessionId);
+      const isAwaited = wanted !== undefined && early?.announced === wanted;
+      if (early && isAwaited && chosen && !find(sessionId, chosen)) early.tabId = chosen;
+      const page = find(sessionId, chosen) ?? create(sessionId, chosen);
+      if (chosen) selected.set(sessionId, chosen);
+      if (page === active) return;
+      active?.pane.hide();
+      active = page;
+      const target = locations.get(keyOf(sessionId, chosen)) ?? wanted;
+      if (target && !page.pane.state) void navigate(page, target);
+      events.browser.emit(stateOf(page));
+      arrange();
+    },
+
+    close(sessionId, tabId) {
+      const isMeant = (page: TabPage) =>
+        page.sessionId === sessionId && (tabId === undefined || page.tabId === tabId);
+      end(pages.filter(isMeant));
+      if (tabId === undefined || selected.get(sessionId) === tabId) selected.delete(sessionId);
+      for (const key of locations.keys()) {
+        const [session, tab] = JSON.parse(key);
+        if (session === sessionId && (tabId === undefined || tab === tabId)) locations.delete(key);
+      }
+    },
+
+    previewWorkspaceFile: () =>
+      contributions.find('plugins', BROWSER_PLUGIN_ID)
+        ? { ok: true }
+        : {
+            ok: false,
+            content:
+              'BrowserPreview: the Browser plugin is disabled. Enable wexa.browser in Plugins to preview HTML.',
+          },
+
+    async navigate({ path, url }, tab) {
+      const to = trimmed(path) ?? trimmed(url);
+      if (!to) return this.getState(tab);
+      const { sessionId, tabId } = tab;
+      const known = pageOf(tab);
+      if (known) return navigate(known, to);
+      if (!sessionId || tabId) return null;
+      const page = create(sessionId, selected.get(sessionId));
+      if (!page.tabId) {
+        page.announced = to;
+        options.openTab(sessionId, to);
+      }
+      return navigate(page, to);
+    },
+    action: (action, tab) => pageOf(tab)?.pane.act(action),
+    async openExternal(tab) {
+      await pageOf(tab)?.pane.openExternal();
+    },
+    getState(tab) {
+      const page = pageOf(tab);
+      return page ? stateOf(page) : null;
+    },
+
+    setGuestHole(pluginId, given) {
+      const inView = readRectangle(given);
+      const { current } = dock;
+      const { width = 0, height = 0 } = current?.bounds ?? {};
+      hole = inView && { pluginId, inView, measuredIn: { width, height } };
+      arrange();
+      const isFramed = hole && current?.pluginId === pluginId;
+      return (isFramed && hole && placeInView(current, hole)) || null;
+    },
+    setGuestVisible(pluginId, isVisible) {
+      if (!isVisible && hole?.pluginId !== pluginId) return;
+      isHidden = !isVisible;
+      arrange();
+    },
+
+    snapshot: async (tab) => driverOf(tab).snapshot(),
+    async screenshot(wanted, tab) {
+      const picture = await driverOf(tab).screenshot(wanted);
+      const sessionId = tab.sessionId ?? pageOf(tab)?.sessionId;
+      const folder = sessionId && options.getScratchDir(sessionId);
+      if (!folder) return picture;
+      const path = join(folder, `browser-screenshot-${Date.now()}.jpg`);
+      try {
+        await mkdir(folder, { recursive: true });
+        await writeFile(path, Buffer.from(picture.data, 'base64'));
+        return { ...picture, path };
+      } catch {
+        return picture;
+      }
+    },
+    click: async (uid, tab) => driverOf(tab).click(uid),
+    fill: async (uid, text, tab) => driverOf(tab).fill(uid, text),
+    evaluate: async (expression, tab) => driverOf(tab).evaluate(expression),
+    async console(limit, tab) {
+      if (!pageOf(tab)?.pane.isShowable) return { messages: [] };
+      return { messages: await driverOf(tab).console(limit) };
+    },
+    cdpCommand: async (method, params, tab) => driverOf(tab).command(method, params),
+  };
+}

@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest';
+import { writePageTree } from './page-tree.ts';
+
+const node = (nodeId: string, role: string, name = '', childIds: string[] = [], more = {}) => ({
+  nodeId,
+  role: { value: role },
+  name: { value: name },
+  childIds,
+  ...more,
+});
+
+it('writes a line for each element that means something, and knows what stands behind it', () => {
+  const { text, nodes } = writePageTree([
+    node('1', 'RootWebArea', 'Tides', ['2', '7', 'missing']),
+    node('2', 'generic', '', ['3', '5']),
+    node('3', 'heading', 'High\n"water"', ['4'], { backendDOMNodeId: 30 }),
+    node('4', 'StaticText', 'High\n"water"', ['6']),
+    node('5', 'textbox', 'Pier', [], { value: { value: 7 }, backendDOMNodeId: 50 }),
+    node('6', 'InlineTextBox', 'High'),
+    node('7', 'none', '', ['8'], { ignored: true }),
+    // Nothing stops a page from telling of a circle.
+    node('8', '', '', ['7']),
+  ]);
+  expect(text).toBe(
+    [
+      '- e1 RootWebArea "Tides"',
+      '  - e2 heading "High\\n\\"water\\""',
+      '  - e3 textbox "Pier" = "7"',
+      '  - e4 Generic',
+    ].join('\n'),
+  );
+  expect([...nodes]).toEqual([
+    ['e2', 30],
+    ['e3', 50],
+  ]);
+  expect(writePageTree(undefined).text).toBe('(empty)');
+});

@@ -1,0 +1,311 @@
+import { dirname } from 'node:path';
+import { openPath } from '#main/core';
+import type {
+  BrowserSession,
+  EmbeddedView,
+  Page,
+  Rectangle,
+  ShellWindow,
+  SystemShell,
+  Windows,
+} from '#platform';
+import { messageOf } from '#shared/errors';
+import type { BrowserState } from '#shared/ipc';
+import { isAllowedHttpUrl, parseAllowedExternalUrl } from '#shared/network';
+import { fileWithin, isFileAddress, targetOf } from './addresses.ts';
+import { createLiveReload } from './live-reload.ts';
+
+export type PaneAction = 'back' | 'forward' | 'reload' | 'stop';
+
+/** Where in the window the page shows, and what lies over it: in the window's pixels. */
+export interface PanePlace {
+  window: ShellWindow;
+  bounds: Rectangle;
+  holes: readonly Rectangle[];
+}
+
+export interface PaneOptions {
+  windows: Pick<Windows, 'createView'>;
+  session: BrowserSession;
+  system: Pick<SystemShell, 'openExternal' | 'openPath'>;
+  /** What `state` answers has changed. */
+  onChange(): void;
+  /** The page wants a window of its own for an address that may be opened. */
+  onOpenUrl(url: string): void;
+}
+
+interface Loading {
+  name: 'loading';
+  target: string;
+  /** Ends the wait: with the reason of a failure, or without one. */
+  end(reason?: string): void;
+}
+
+type Phase =
+  { name: 'empty' } | Loading | { name: 'shown' } | { name: 'failed'; url: string; reason: string };
+
+const PATIENCE_MS = 15_000;
+/** What a page has that has never been on screen: the agent may look at it all the same. */
+const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
+const PAPER = '#ffffff';
+const ABORTED = 'ERR_ABORTED';
+
+const withoutAnchor = (url: string) => url.replace(/#.*/s, '');
+
+/** The browser's name of a failure, such as "ERR_CONNECTION_REFUSED", else its words. */
+const reasonOf = (words: string) => /\bERR_\w+/.exec(words)?.[0] ?? words;
+
+/** Runs in the page of a local file. */
+const FILES_OF_PAGE = `performance.getEntriesByType('resource').map(({ name }) => name)`;
+
+/** One page of the built-in browser. It shows the web, and files of one folder. */
+export class BrowserPane {
+  readonly #options: PaneOptions;
+  readonly #liveReload = createLiveReload(() => {
+    if (this.page && isFileAddress(this.page.url)) this.page.reload({ ignoreCache: true });
+  });
+  #view: EmbeddedView | undefined;
+  #window: ShellWindow | undefined;
+  #phase: Phase = { name: 'empty' };
+  #root: string | undefined;
+  /** There is a document, whatever has failed since. */
+  #hasDocument = false;
+
+  constructor(options: PaneOptions) {
+    this.#options = options;
+  }
+
+  get page(): Page | undefined {
+    return this.#view?.page;
+  }
+
+  /** Nothing before the first navigation. */
+  get state(): BrowserState | undefined {
+    const phase = this.#phase;
+    if (phase.name === 'empty') return undefined;
+    const { url = '', title = '', isLoading = false } = this.page ?? {};
+    const { canGoBack = false, canGoForward = false } = this.page ?? {};
+    const history = { canGoBack: canGoBack || this.#isCovered, canGoForward };
+    if (phase.name === 'failed') {
+      return { url: phase.url, title, isLoading: false, loadError: phase.reason, ...history };
+    }
+    if (phase.name === 'loading') {
+      return { url: phase.target, title, isLoading: true, ...history };
+    }
+    return { url, title, isLoading, ...history };
+  }
+
+  /** There is something to look at. While the next page loads, that is the one before. */
+  get isShowable(): boolean {
+    return this.#hasDocument && this.#phase.name !== 'failed';
+  }
+
+  /** A document stands behind the news of a failure. */
+  get #isCovered(): boolean {
+    return this.#hasDocument && this.#phase.name === 'failed';
+  }
+
+  /**
+   * Goes to an address, or to a file in the folder `root`. Answers what is there once it shows, and
+   * nothing when it failed or something else was asked for meanwhile.
+   */
+  async navigate(text: string, root?: string): Promise<BrowserState | undefined> {
+    if (root) this.#root = root;
+    const loading = this.#begin(text.trim());
+    const target = await targetOf(text, this.#root);
+    if (this.#phase !== loading) return undefined;
+    if ('refusal' in target) return this.#fail(text, target.refusal);
+
+    loading.target = target.address;
+    if (!isFileAddress(target.address)) this.#liveReload.end();
+    const reason = await this.#load(this.#open(), loading);
+    if (this.#phase !== loading) return undefined;
+    if (reason !== undefined) return this.#fail(loading.target, reason);
+    this.#phase = { name: 'shown' };
+    this.#options.onChange();
+    return this.state;
+  }
+
+  act(action: PaneAction): void {
+    const phase = this.#phase;
+    if (action === 'stop' && phase.name === 'loading') phase.end(ABORTED);
+    if (action === 'reload' && phase.name === 'failed') {
+      void this.navigate(phase.url);
+      return;
+    }
+    if (action === 'back' && this.#isCovered) {
+      this.#phase = { name: 'shown' };
+      this.#options.onChange();
+      return;
+    }
+    const { page } = this;
+    if (!page) return;
+    if (action === 'stop') page.stop();
+    else if (action === 'reload') page.reload();
+    else if (action === 'back' && page.canGoBack) page.goBack();
+    else if (action === 'forward' && page.canGoForward) page.goForward();
+  }
+
+  async openExternal(): Promise<void> {
+    const { url = '' } = this.state ?? {};
+    const { system } = this.#options;
+    const address = parseAllowedExternalUrl(url);
+    const file = fileWithin(url, this.#root);
+    if (address) await system.openExternal(address);
+    else if (file) await openPath(system, file);
+  }
+
+  show({ window, bounds, holes }: PanePlace): void {
+    if (!this.#view) return;
+    if (this.#window && this.#window !== window) this.hide();
+    this.#view.setBounds(bounds);
+    this.#view.setHoles(holes);
+    if (window.views.all.at(-1) !== this.#view) window.views.add(this.#view);
+    this.#window = window;
+  }
+
+  hide(): void {
+    if (this.#view) this.#window?.views.remove(this.#view);
+    this.#window = undefined;
+  }
+
+  dispose(): void {
+    this.#begin('');
+    this.#phase = { name: 'empty' };
+    this.#discard();
+  }
+
+  /** Whatever was on its way before is over. */
+  #begin(target: string): Loading {
+    const before = this.#phase;
+    const loading: Loading = { name: 'loading', target, end() {} };
+    this.#phase = loading;
+    if (before.name === 'loading') before.end();
+    return loading;
+  }
+
+  #fail(url: string, reason: string): undefined {
+    this.#phase = { name: 'failed', url, reason };
+    this.#options.onChange();
+  }
+
+  /** Settles when the document is there, or with the reason why it is not. */
+  async #load(page: Page, loading: Loading): Promise<string | undefined> {
+    const { target } = loading;
+    const places = new Set([withoutAnchor(target)]);
+    let resolve: Loading['end'] = () => {};
+    const outcome = new Promise<string | undefined>((settle) => {
+      resolve = settle;
+    });
+    loading.end = resolve;
+    const listening = [
+      page.onRedirected(({ url, isMainFrame }) => {
+        if (isMainFrame) places.add(withoutAnchor(url));
+      }),
+      page.onNavigated(({ url, isMainFrame, isErrorPage }) => {
+        if (isMainFrame && !isErrorPage && places.has(withoutAnchor(url))) resolve(undefined);
+      }),
+    ];
+    const timeout = setTimeout(resolve, PATIENCE_MS, 'ERR_TIMED_OUT');
+    this.#options.onChange();
+    page.load(target).then(
+      () => resolve(undefined),
+      (error) => resolve(reasonOf(messageOf(error))),
+    );
+    try {
+      return await outcome;
+    } finally {
+      clearTimeout(timeout);
+      for (const stop of listening) stop();
+    }
+  }
+
+  #open(): Page {
+    if (this.#view) return this.#view.page;
+    const { windows, session } = this.#options;
+    const view = windows.createView({
+      session,
+      backgroundThrottling: true,
+      backgroundColor: PAPER,
+      title: 'Browser',
+    });
+    view.setBounds(UNSEEN);
+    this.#view = view;
+    this.#follow(view.page);
+    return view.page;
+  }
+
+  #follow(page: Page): void {
+    const tell = () => {
+      if (this.#phase.name !== 'loading') this.#options.onChange();
+    };
+    page.onLoadStarted(tell);
+    page.onSettled(tell);
+    page.onTitleChanged(tell);
+    page.onLoadFinished(() => void this.#followFiles(page));
+
+    page.setWindowOpenHandler((address) => {
+      const url = parseAllowedExternalUrl(address);
+      if (url) this.#options.onOpenUrl(url);
+      return 'deny';
+    });
+    page.onWillNavigate(({ url, isMainFrame, refuse }) => {
+      const isAllowed = isFileAddress(url)
+        ? fileWithin(url, this.#root) !== undefined
+        : !isMainFrame || isAllowedHttpUrl(url);
+      if (!isAllowed) refuse();
+    });
+    page.onNavigated(({ url, isMainFrame, isErrorPage }) => {
+      if (!isMainFrame) return;
+      this.#hasDocument = !isErrorPage;
+      const phase = this.#phase;
+      if (phase.name === 'loading') return;
+      // A server that was given up may answer after all.
+      if (!isErrorPage) this.#phase = { name: 'shown' };
+      else if (phase.name !== 'failed' || phase.url !== url) {
+        this.#phase = { name: 'failed', url, reason: 'ERR_FAILED' };
+      }
+      this.#options.onChange();
+    });
+    page.onLoadFailed(({ url, description, isMainFrame }) => {
+      const phase = this.#phase;
+      if (!isMainFrame || phase.name !== 'failed' || phase.url !== url) return;
+      this.#fail(url, reasonOf(description));
+    });
+
+    const lose = () => {
+      if (this.page !== page) return;
+      const url = this.state?.url || page.url;
+      const phase = this.#phase;
+      this.#discard();
+      if (phase.name === 'loading') phase.end('PAGE_GONE');
+      else this.#fail(url, 'PAGE_GONE');
+    };
+    page.onGone(lose);
+    page.onDestroyed(lose);
+  }
+
+  /** Watches the folders of a local page and of what it has loaded. */
+  async #followFiles(page: Page): Promise<void> {
+    const own = fileWithin(page.url, this.#root);
+    if (!own) {
+      this.#liveReload.end();
+      return;
+    }
+    const names = await page.evaluate(FILES_OF_PAGE).catch(() => []);
+    if (this.page !== page) return;
+    const files = (Array.isArray(names) ? names : []).flatMap(
+      (name) => fileWithin(String(name), this.#root) ?? [],
+    );
+    this.#liveReload.follow([...new Set([own, ...files].map((file) => dirname(file)))]);
+  }
+
+  #discard(): void {
+    this.#liveReload.end();
+    this.hide();
+    const view = this.#view;
+    this.#view = undefined;
+    this.#hasDocument = false;
+    view?.destroy();
+  }
+}

@@ -1,0 +1,43 @@
+import type { DockedView } from '#main/plugins';
+import type { Rectangle } from '#platform';
+import { record } from '#shared/values';
+
+/** The part of a plugin's view that it leaves to the browser's page. */
+export interface Hole {
+  pluginId: string;
+  /** In pixels of the view's page. */
+  inView: Rectangle;
+  /** The view's size when that was measured, in pixels of the window. */
+  measuredIn: { width: number; height: number };
+}
+
+/** What a plugin says of the hole; nothing when it is no rectangle. */
+export function readRectangle(value: unknown): Rectangle | undefined {
+  const { x, y, width, height } = record(value) ?? {};
+  const [left, top, wide, high] = [x, y, width, height].map((side) =>
+    side === undefined || side === null ? Number.NaN : Number(side),
+  );
+  const rectangle = { x: left ?? 0, y: top ?? 0, width: wide ?? 0, height: high ?? 0 };
+  return Object.values(rectangle).every(Number.isFinite) ? rectangle : undefined;
+}
+
+/**
+ * Where the browser's page shows, in pixels of the window; nothing when there is no room. It never
+ * reaches beyond the view. The view's page measures the hole a moment after its size has changed:
+ * until then, the hole grows and shrinks with the view.
+ */
+export function placeInView(
+  { bounds, zoom }: Pick<DockedView, 'bounds' | 'zoom'>,
+  { inView, measuredIn }: Pick<Hole, 'inView' | 'measuredIn'>,
+): Rectangle | undefined {
+  const left = bounds.x + Math.max(0, inView.x * zoom);
+  const top = bounds.y + Math.max(0, inView.y * zoom);
+  const grownX = bounds.width - measuredIn.width;
+  const grownY = bounds.height - measuredIn.height;
+  const right = bounds.x + Math.min(bounds.width, (inView.x + inView.width) * zoom + grownX);
+  const bottom = bounds.y + Math.min(bounds.height, (inView.y + inView.height) * zoom + grownY);
+  const width = Math.floor(right - left);
+  const height = Math.floor(bottom - top);
+  if (width < 1 || height < 1) return undefined;
+  return { x: Math.floor(left), y: Math.floor(top), width, height };
+}

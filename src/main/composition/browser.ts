@@ -1,0 +1,51 @@
+import { join } from 'node:path';
+import { type BrowserHost, createBrowserHost } from '#main/browser';
+import type { Contributions } from '#main/contributions';
+import type { Backends, MainEvents, SendToRenderer } from '#main/core';
+import { BROWSER_PARTITION } from '#main/network';
+import type { DockedPlace } from '#main/plugins';
+import type { Shell } from '#platform';
+import { isAllowedHttpUrl } from '#shared/network';
+
+export interface BrowserCompositionOptions {
+  shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
+  events: Pick<MainEvents, 'mainWindow' | 'browser'>;
+  dock: DockedPlace;
+  contributions: Contributions;
+  backends: Backends;
+  dataDir: string;
+  sendToRenderer: SendToRenderer;
+  safeOpenExternal(url: string): Promise<void>;
+  projectOfSession(sessionId: string): Promise<string | undefined>;
+  getCurrentWorkspacePath(): string | null;
+}
+
+/** The built-in browser, and where its pages' links lead. */
+export function composeBrowser(options: BrowserCompositionOptions): BrowserHost {
+  const { shell, dataDir, backends, sendToRenderer, safeOpenExternal } = options;
+  const scratchOf = (sessionId: string) => join(dataDir, 'scratch', sessionId);
+
+  async function openLink(url: string, sessionId: string | undefined): Promise<void> {
+    const settings = await backends
+      .getHost()
+      ?.call('settings.get')
+      .catch(() => undefined);
+    const isOwn = isAllowedHttpUrl(url) && settings?.linkOpenTarget !== 'external';
+    if (isOwn && sessionId) sendToRenderer('browserPreview', { sessionId, url });
+    else await safeOpenExternal(url);
+  }
+
+  return createBrowserHost({
+    ...options,
+    windows: shell.windows,
+    session: shell.sessions.of(BROWSER_PARTITION),
+    system: shell.system,
+    getScratchDir: scratchOf,
+    async getFileRoot(sessionId) {
+      const project = sessionId && (await options.projectOfSession(sessionId));
+      return project || options.getCurrentWorkspacePath() || undefined;
+    },
+    openTab: (sessionId, url) => sendToRenderer('browserPreview', { sessionId, url }),
+    onOpenUrl: (url, sessionId) => void openLink(url, sessionId).catch(() => {}),
+  });
+}

@@ -1,0 +1,108 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+const BROWSER = 'plugin_wexa_browser_page';
+
+const FILES = {
+  'index.html': `<!doctype html>
+<title>Harbour</title>
+<h1>Departures</h1>
+<label>Pier <input id="pier"></label>
+<button onclick="show()">Show</button>
+<output></output>
+<script src="show.js"></script>`,
+  'show.js': `function show() {
+  document.querySelector('output').value = 'Boats at pier ' + peir.value;
+}`,
+  'serve.mjs': `import { createServer } from 'node:http';
+import { readFile, writeFile } from 'node:fs/promises';
+const server = createServer(async ({ url }, response) => {
+  const name = url === '/' ? 'index.html' : url.slice(1);
+  response.setHeader('content-type', name.endsWith('.js') ? 'text/javascript' : 'text/html');
+  response.end(await readFile(name).catch(() => ''));
+});
+server.listen(0, '127.0.0.1', () => writeFile('port', String(server.address().port)));
+setTimeout(() => process.exit(), 60_000);`,
+};
+
+let whole: WholeApplication;
+let project: string;
+let sessionId: string;
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+  project = join(whole.folder, 'harbour');
+  await mkdir(project);
+  for (const [name, text] of Object.entries(FILES)) await writeFile(join(project, name), text);
+  const { session } = await whole.application.invokeInternal('sessionCreate', {
+    permissionMode: 'auto',
+    projectPath: project,
+  });
+  sessionId = session.id;
+  await vi.waitFor(
+    () => expect(whole.application.plugins.find('wexa.browser')?.state).toBe('running'),
+    20_000,
+  );
+});
+afterAll(() => whole?.end());
+
+const lastResult = async () => {
+  const { session } = await whole.application.invokeInternal('sessionGet', { id: sessionId });
+  const message = session?.messages.findLast(({ role }) => role === 'tool');
+  return {
+    id: message?.id,
+    text: JSON.stringify(message?.toolResult ?? '').replaceAll('\\n', '\n'),
+  };
+};
+
+/** Has the agent use a tool, and answers what came of it. */
+async function use(tool: string, args: object): Promise<string> {
+  const before = await lastResult();
+  const content = `use ${tool} with ${JSON.stringify(args)}`;
+  const ask = () => whole.application.invokeInternal('agentPrompt', { sessionId, content });
+  await vi.waitFor(ask, 20_000);
+  const now = await vi.waitFor(async () => {
+    const result = await lastResult();
+    expect(result.id).not.toBe(before.id);
+    return result;
+  }, 30_000);
+  return now.text;
+}
+const look = (action: string, args: object = {}) => use(BROWSER, { action, ...args });
+/** The mark of the line that holds the words. */
+const markOf = (tree: string, words: string) =>
+  new RegExp(`- (e\\d+) ${words}`).exec(tree)?.[1] ?? `no ${words} in ${tree}`;
+
+it('has the agent start a server, find a fault in its page, and mend it', async () => {
+  await use('Bash', { command: 'node serve.mjs > /dev/null 2>&1 &' });
+  await vi.waitFor(() => expect(existsSync(join(project, 'port'))).toBe(true), 10_000);
+  const address = `localhost:${await readFile(join(project, 'port'), 'utf8')}`;
+
+  const press = async () => {
+    const opened = await look('open', { address });
+    const filled = await look('fill', { element: markOf(opened, 'textbox'), text: '7' });
+    return look('click', { element: markOf(filled, 'button') });
+  };
+  expect(await press()).toContain('ReferenceError: peir is not defined');
+  await use('Read', { path: 'show.js' });
+  const [, faulty = ''] = FILES['show.js'].split('\n');
+  const ops = [
+    '<<<<<<< SEARCH',
+    faulty,
+    '=======',
+    faulty.replace('peir', 'pier'),
+    '>>>>>>> REPLACE',
+  ];
+  await use('Edit', { path: 'show.js', ops: ops.join('\n') });
+  expect(await press()).toContain('Boats at pier 7');
+  expect(await look('picture')).toContain('The picture is kept as');
+}, 120_000);
+
+it('tells the agent in plain words why a page can not be had', async () => {
+  expect(await look('open', { address: 'localhost:49151' })).toContain('Is the server running');
+  expect(await look('open', { address: '/etc/hosts' })).toContain('no such file in the project');
+  expect(await look('read')).toContain('Open one first');
+});
