@@ -37,6 +37,7 @@ const PLUGIN_HOST = 'companions/plugin-host/main.ts';
 /** Scripts that run before a page's own. */
 const BRIDGES = {
   'bridge/main-window': 'src/bridge/main-window.ts',
+  'bridge/plugin-page': 'src/bridge/plugin-page.ts',
   'bridge/panel': 'src/platform/chromium/system/panels/pages/panel.ts',
 };
 

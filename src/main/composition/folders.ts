@@ -7,6 +7,8 @@ export interface BundledFiles extends ApplicationFolders {
   renderer: RendererPage;
   /** The program that runs a plugin. It may read all that lies beside it. */
   pluginHost: string;
+  /** The script that gives plugins' pages their bridge. */
+  pluginPageBridge: string;
 }
 
 /** `programs` is the folder that the build writes; `resourcesPath` what is shipped unchanged. */
@@ -19,6 +21,7 @@ export function bundledFiles(
     resourcesPath,
     programPath: join(programs, 'main'),
     pluginHost: join(programs, 'plugin-host', 'plugin-host.cjs'),
+    pluginPageBridge: join(programs, 'bridge', 'plugin-page.js'),
     renderer: {
       bridge: join(programs, 'bridge', 'main-window.js'),
       file: join(programs, 'renderer', 'index.html'),

@@ -45,15 +45,7 @@ export const NOT_BUILT = {
     'configSyncDisconnect',
   ],
 
-  'The use of plugins': [
-    'pluginImportExtension',
-    'pluginOpenPanel',
-    'pluginViews',
-    'pluginViewOpen',
-    'pluginViewClose',
-    'pluginViewSetBounds',
-    'pluginViewSetVisible',
-  ],
+  'The use of plugins': ['pluginImportExtension'],
   'The use of MCP servers': ['mcpImportScan', 'mcpImportRun'],
   'Managing skills': ['skillImportScan', 'skillImportRun'],
 } as const satisfies Record<string, readonly RequestKey[]>;

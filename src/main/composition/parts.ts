@@ -69,6 +69,7 @@ import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.t
 import type { Foundation } from './foundation.ts';
 import { composeMcp } from './mcp.ts';
 import type { PluginDesktop } from './plugin-desktop.ts';
+import type { PluginSurfaces } from './plugin-surfaces.ts';
 import { composePlugins } from './plugins.ts';
 import { composeTurns, type Turns } from './turns.ts';
 
@@ -113,6 +114,8 @@ export interface Parts {
   pluginStart: PluginStart;
   /** What plugins have of the window and of the desktop. */
   pluginDesktop: PluginDesktop;
+  /** What plugins show. */
+  surfaces: PluginSurfaces;
   browserHost: BrowserHost;
   contributions: Contributions;
   userMcp: UserMcpRuntime;
@@ -325,12 +328,14 @@ export function buildParts(foundation: Foundation): Parts {
   });
 
   // Plugins can use nearly everything, and what they add is read in `contributions`.
-  const { plugins, pluginDesktop, installed, pluginStart } = composePlugins({
+  const { plugins, pluginDesktop, surfaces, installed, pluginStart } = composePlugins({
     shell,
     network,
     workspace,
     sessionProjects,
     hostEntry: files.pluginHost,
+    bridgePath: files.pluginPageBridge,
+    dock,
     dataDir,
     logger,
     backends,
@@ -399,6 +404,7 @@ export function buildParts(foundation: Foundation): Parts {
     pluginStart,
     // What is pasted is not kept: no plugin can read it yet.
     pluginDesktop,
+    surfaces,
     browserHost,
     contributions,
     userMcp,

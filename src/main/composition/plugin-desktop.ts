@@ -14,6 +14,7 @@ import {
   keepThemeInUse,
   type PluginBrowser,
   type PluginConsent,
+  type PluginPanels,
   type PluginRuntimeOptions,
 } from '#main/plugins';
 import type { DesktopShell } from '#main/shell';
@@ -36,6 +37,7 @@ export interface PluginDesktopOptions {
   contributions: Contributions;
   browser: PluginBrowser;
   consent: PluginConsent;
+  panels: PluginPanels;
   audit: PluginRuntimeOptions['audit'];
 }
 
@@ -91,6 +93,7 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
       ...createApplicationHandlers({
         getLocale: () => state.updaterLocale,
         getAppearance: desktopShell.resolveAppearance,
+        panels: options.panels,
         getWorkspace: (pluginId) =>
           workspace.groups.pluginWorkspaceInfo(workspace.workspacePathFor(pluginId)),
         openExternal: options.safeOpenExternal,

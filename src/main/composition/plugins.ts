@@ -29,6 +29,7 @@ import {
   createSessionHandlers,
   createSkillEntry,
   createSpeechHandlers,
+  type Dock,
   type InstalledPlugins,
   type PluginRun,
   type PluginRuntime,
@@ -47,11 +48,16 @@ import {
   type PluginDesktop,
   type PluginDesktopOptions,
 } from './plugin-desktop.ts';
+import { composePluginSurfaces, type PluginSurfaces } from './plugin-surfaces.ts';
 
-export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'consent'> {
+export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'consent' | 'panels'> {
   shell: Shell;
   /** The program that runs a plugin. */
   hostEntry: string;
+  /** The script that gives its pages their bridge. */
+  bridgePath: string;
+  /** Where views are shown. */
+  dock: Dock;
   dataDir: string;
   logger: Pick<Logger, 'app'>;
   backends: Backends;
@@ -67,7 +73,7 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   /** Plugins hear of these as the page does. */
   events: Pick<
     MainEvents,
-    'plugins' | 'sessions' | 'workspace' | 'appearance' | 'turns' | 'models'
+    'plugins' | 'sessions' | 'workspace' | 'appearance' | 'turns' | 'models' | 'mainWindow'
   >;
 }
 
@@ -75,6 +81,7 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
 export function composePlugins(options: PluginsOptions): {
   plugins: PluginRuntime;
   pluginDesktop: PluginDesktop;
+  surfaces: PluginSurfaces;
   installed: InstalledPlugins;
   pluginStart: PluginStart;
 } {
@@ -101,7 +108,17 @@ export function composePlugins(options: PluginsOptions): {
     trash: (path) => system.trashItem(path),
   });
 
-  const pluginDesktop = composePluginDesktop({ ...options, consent, audit });
+  const surfaces = composePluginSurfaces({
+    ...options,
+    audit,
+    callFromPage: (call) => plugins.callFromPage(call),
+  });
+  const { panels, views } = surfaces;
+  // Before the plugins end: what closing pages still ask is answered.
+  ends.add('withdrawing from the desktop', () => panels.closeAll());
+  ends.add('withdrawing from the desktop', () => views.closeAll());
+
+  const pluginDesktop = composePluginDesktop({ ...options, consent, audit, panels });
   const api = createHostApi({
     ...pluginDesktop.handlers,
     ...createRegistrationHandlers({ contributions }),
@@ -145,7 +162,10 @@ export function composePlugins(options: PluginsOptions): {
       installed.noteFault(pluginId, message);
       events.plugins.emit({ reason: 'crash', pluginId });
     },
-    onEnded() {},
+    onEnded(run) {
+      views.closeOf(run);
+      void panels.closeOf(run);
+    },
     onServiceChange({ pluginId, serviceId, state, restarts }) {
       const data = { serviceId, state, restarts };
       logger.app('plugin', 'info', 'plugin.service', { pluginId, data });
@@ -199,5 +219,5 @@ export function composePlugins(options: PluginsOptions): {
       events.plugins.emit({ reason: 'start' });
     },
   });
-  return { plugins, pluginDesktop, installed, pluginStart };
+  return { plugins, pluginDesktop, surfaces, installed, pluginStart };
 }

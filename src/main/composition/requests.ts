@@ -6,7 +6,11 @@ import { registerDiagnosticsIpc } from '#main/diagnostics';
 import { registerMarketIpc } from '#main/markets';
 import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
-import { registerAgentExtensionIpc, registerPluginIpc } from '#main/plugins';
+import {
+  registerAgentExtensionIpc,
+  registerPluginIpc,
+  registerPluginSurfaceIpc,
+} from '#main/plugins';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
@@ -175,6 +179,16 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     contributions: parts.contributions,
     browserHost: parts.browserHost,
     safeOpenExternal: parts.safeOpenExternal,
+  });
+  registerPluginSurfaceIpc({
+    registrar,
+    windows: shell.windows,
+    plugins: parts.plugins,
+    ...parts.surfaces,
+    browserTabs: parts.browserHost,
+    state,
+    pluginActiveInProject: workspace.pluginActiveInProject,
+    getCurrentWorkspacePath,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
   registerMarketIpc({ registrar, network, logger });

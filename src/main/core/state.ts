@@ -1,6 +1,7 @@
 import type { Rectangle, ShellWindow, TrayIcon } from '#platform';
 import type { AppMenuCommand } from '#shared/app';
 import type { CloseBehavior } from '#shared/ipc';
+import type { KeybindingOverrides } from '#shared/keys';
 
 /** The plugin launcher's window and the two shortcuts that work everywhere. */
 export interface LauncherState {
@@ -74,6 +75,8 @@ export interface AppearanceState {
   broadcastAppearanceSignature: string;
   appliedMenuSettings: string | null;
   developerMode: boolean;
+  /** The shortcuts that the user has changed. */
+  keybindings: KeybindingOverrides | undefined;
 }
 
 /**
@@ -129,5 +132,6 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     broadcastAppearanceSignature: '',
     appliedMenuSettings: null,
     developerMode: false,
+    keybindings: undefined,
   };
 }

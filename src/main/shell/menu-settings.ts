@@ -45,6 +45,7 @@ export function createMenuSettings(options: MenuSettingsOptions) {
     const { palette, fontFamily } = settings;
     options.applyDialogLook({ palette, fontFamily, fontScale: resolveFontScale(settings) });
     const keybindings = migrateKeybindingOverrides(settings.keybindings);
+    state.keybindings = keybindings;
     options.applyShortcuts(keybindings);
 
     const menus = { locale, keybindings, developerMode: developerMode === true };

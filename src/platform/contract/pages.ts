@@ -77,6 +77,11 @@ export interface Page {
 
   /** One payload to the page's listeners of that channel. Lost on a page that is going away. */
   send(channel: string, payload?: unknown): void;
+  /**
+   * Whether the page's scripts run, and not one of them without an end. A page that has put a question
+   * to its user, or is being debugged, may take its time.
+   */
+  responds(withinMs: number): Promise<boolean>;
   /** Runs a script in the page and answers its value. */
   evaluate(script: string): Promise<unknown>;
   /** Presses a key on the page, which gets the keyboard of its window. */

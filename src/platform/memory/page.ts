@@ -45,6 +45,8 @@ export class MemoryPage implements Page {
   /** The edit commands that were carried out. */
   readonly edits: EditCommand[] = [];
 
+  /** Set it for a page whose script never ends. */
+  hangs = false;
   isDestroyed = false;
   isLoading = false;
   title = '';
@@ -168,6 +170,10 @@ export class MemoryPage implements Page {
     queueMicrotask(() => {
       for (const { call } of [...(this.#listeners.get(channel) ?? [])]) call(sent);
     });
+  }
+
+  responds(): Promise<boolean> {
+    return Promise.resolve(!this.hangs);
   }
 
   async evaluate(script: string): Promise<unknown> {

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react';
 import { joinClassNames } from './elements.ts';
+import { useFloating } from './floating.ts';
 import { portalToBody } from './overlays.tsx';
 import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN, type Size } from './popup-position.ts';
 
@@ -145,6 +146,7 @@ function OpenHoverCard(props: HoverCardProps) {
   const { keepVisible, scheduleHide } = props;
   const card = useRef<HTMLDivElement>(null);
   const position = useHoverPosition(card, props);
+  useFloating(card);
   return (
     <div
       ref={card}

@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { joinClassNames } from './elements.ts';
 import { fadeAway } from './fade-away.ts';
+import { useFloating } from './floating.ts';
 import { moveFocusByKey } from './list-keys.ts';
 import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
 import { clampPopupPosition, type Point } from './popup-position.ts';
@@ -36,6 +37,7 @@ function OpenPointMenu({ point, label, onClose, children, className }: PointMenu
   const close = useEffectEvent(onClose);
 
   useOverlayPresence();
+  useFloating(menu);
   useEscape(true, onClose);
 
   useLayoutEffect(() => {

@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { joinClassNames } from './elements.ts';
 import { fadeAway } from './fade-away.ts';
+import { useFloating } from './floating.ts';
 import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
 import { type AnchoredPopup, anchoredPosition, type PopupPosition } from './popup-position.ts';
 import { keepTabInside } from './tab-stops.ts';
@@ -92,6 +93,7 @@ function OpenPopup(props: OpenPopupProps) {
   const isPlaced = position !== undefined;
 
   useOverlayPresence();
+  useFloating(popup);
   useEscape(true, props.onClose);
 
   const closeOutside = useEffectEvent((event: MouseEvent) => {

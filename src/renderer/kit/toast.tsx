@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
+import { useFloating } from './floating.ts';
 import { CloseIcon } from './named-icons.ts';
 import { useAnyModalOpen } from './overlays.tsx';
 import { NOTICE_ICONS, type NoticeTone } from './panels.tsx';
@@ -38,6 +39,8 @@ function useCountdown(duration: number, onEnd: () => void) {
 export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: number): void }) {
   const { t } = useTranslator();
   const [isClosing, setClosing] = useState(false);
+  const toast = useRef<HTMLDivElement>(null);
+  useFloating(toast);
   const { pause, resume } = useCountdown(item.duration, () => setClosing(true));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the countdown begins with the toast
   useEffect(() => {
@@ -48,6 +51,7 @@ export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: numb
   const isUrgent = item.variant === 'error' || item.variant === 'warning';
   return (
     <div
+      ref={toast}
       role={isUrgent ? 'alert' : 'status'}
       className={joinClassNames(
         'toast',

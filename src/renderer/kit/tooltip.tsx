@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react';
 import { joinClassNames } from './elements.ts';
+import { useFloating } from './floating.ts';
 import { portalToBody } from './overlays.tsx';
 import { leaveSlot, showInSlot, watchPage } from './tooltip-slot.ts';
 
@@ -152,6 +153,7 @@ export function TooltipBubble(props: {
 }) {
   const { label, position, className } = props;
   const bubble = useRef<HTMLSpanElement>(null);
+  useFloating(bubble);
   // Measured after every change that may move it, and placed before it is painted.
   // biome-ignore lint/correctness/useExhaustiveDependencies: label and class change the size
   useLayoutEffect(() => {

@@ -333,6 +333,7 @@ export const IPC = {
   event: {
     pluginChanged: 'wexa-desktop/event/pluginChanged',
     pluginInstallProgress: 'wexa-desktop/plugin/event/installProgress',
+    pluginViewLost: 'wexa-desktop/plugin/event/viewLost',
     settingsChanged: 'wexa-desktop/app/event/settingsChanged',
     configSyncChanged: 'wexa-desktop/configSync/event/changed',
     configSyncProgress: 'wexa-desktop/configSync/event/progress',

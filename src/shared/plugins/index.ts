@@ -40,6 +40,7 @@ export {
   parseNetDomains,
 } from './network-policy.ts';
 export { createPackageNameCheck } from './package-names.ts';
+export * from './page-bridge.ts';
 export * from './permissions.ts';
 export { relativePathError } from './relative-path.ts';
 export * from './theme-assets.ts';

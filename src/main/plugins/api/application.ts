@@ -24,10 +24,10 @@ export interface ApplicationHandlerOptions {
   getWorkspace(pluginId: string): OpenWorkspace | null;
   /** Opens an address that is allowed, in the user's own programs. */
   openExternal(url: string): Promise<void>;
-  /** The windows of plugins; absent until they can be shown. */
-  panels?: {
+  /** The windows of plugins. */
+  panels: {
     open(run: PluginRun, request: PanelRequest): Promise<void>;
-    close(run: PluginRun): void;
+    close(pluginId: string): Promise<void>;
   };
 }
 
@@ -41,7 +41,12 @@ export type ApplicationHandlers = Handlers<'workspace' | 'shell' | 'audio'> &
 const MOST_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
 
-function panelOf({ manifest, path }: PluginRun, wanted: unknown, locale: string): PanelRequest {
+/** Refuses a window whose page is missing, or lies outside the plugin's folder. */
+export function panelOf(
+  { manifest, path }: PluginRun,
+  wanted: unknown,
+  locale: string,
+): PanelRequest {
   const { panel, title } = manifest.ui ?? {};
   if (!panel) throw notFound('plugin does not declare ui.panel');
   const htmlPath = join(path, panel);
@@ -74,11 +79,11 @@ export function createApplicationHandlers(options: ApplicationHandlerOptions): A
 
     async 'ui.openPanel'({ run, audit }, given) {
       const request = panelOf(run, given, getLocale());
-      if (!panels) throw refusal('UNSUPPORTED', 'host api not available: ui.openPanel');
       await panels.open(run, request);
       audit({ ok: true });
     },
-    'ui.closePanel': ({ run }) => panels?.close(run),
+    // The page that asks for it would not hear the answer.
+    'ui.closePanel': ({ run }) => void panels.close(run.id),
 
     async 'shell.openExternal'({ run, audit }, given) {
       const url = parseAllowedExternalUrl(given);

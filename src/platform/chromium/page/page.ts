@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { access } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { CodedError } from '#shared/errors';
 import type { Event, Refusable } from '../../contract/events.ts';
 import type { Size } from '../../contract/geometry.ts';
@@ -72,6 +73,8 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #pictureHosts = new Set<string>();
   #pressedAt = Number.NEGATIVE_INFINITY;
   #protocol: ProtocolSession | undefined;
+  /** The page stands still until its user has answered. */
+  #isAsking = false;
   #inSession: SessionPage | undefined;
   #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
 
@@ -172,6 +175,12 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#target.resolve({ id, targets });
     this.#protocol = protocol;
     this.#navigation.listen(protocol, id, openedAt);
+    protocol.on('Page.javascriptDialogOpening', () => {
+      this.#isAsking = true;
+    });
+    protocol.on('Page.javascriptDialogClosed', () => {
+      this.#isAsking = false;
+    });
     this.#showTheme();
     if (this.#zoomFactor !== 1) this.#showZoom();
     await this.#bridge.attach(protocol);
@@ -299,6 +308,17 @@ export class ChromiumPage implements Page, TrafficSource {
 
   send(channel: string, payload?: unknown): void {
     this.#bridge.push(channel, payload);
+  }
+
+  async responds(withinMs: number): Promise<boolean> {
+    const answered = this.#attached.promise.then(async (protocol) => {
+      await protocol.send('Runtime.evaluate', { expression: '0' });
+      return true;
+    });
+    // One whose process has ended, or that is closed, does not hang.
+    const answer = answered.catch(() => true);
+    const late = sleep(withinMs, false, { ref: false });
+    return (await Promise.race([answer, late])) || this.#isAsking || this.devTools.isOpen;
   }
 
   async evaluate(script: string): Promise<unknown> {

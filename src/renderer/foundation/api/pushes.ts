@@ -61,6 +61,7 @@ export const subscriptions = {
   onNotificationActivated: push('notificationActivated'),
   onUpdateState: push('updatesState'),
   onPluginInstallProgress: push('pluginInstallProgress'),
+  onPluginViewLost: push('pluginViewLost'),
   onPluginChanged: optionalPush('pluginChanged'),
   onSettingsChanged: optionalPush('settingsChanged'),
   onConfigSyncChanged: push('configSyncChanged'),

@@ -21,6 +21,7 @@ import type { PluginView } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 import { FilesTab } from './files-tab.tsx';
 import { PlanDocument } from './plan-document.tsx';
+import { PluginViewTab } from './plugin-view.tsx';
 import { ReviewTab } from './review-tab.tsx';
 
 type Translate = (key: TextKey) => string;
@@ -28,8 +29,8 @@ type Translate = (key: TextKey) => string;
 interface TabKind {
   icon: Icon;
   titleOf(tab: WorkPanelTab, t: Translate, views: readonly PluginView[]): string;
-  /** The content below the strip while the tab is selected. */
-  content(tab: WorkPanelTab): ReactNode;
+  /** The content below the strip while the tab is selected. `isLeaving` when the panel is. */
+  content(tab: WorkPanelTab, isLeaving: boolean): ReactNode;
   /** The tabs of this kind that a new tab can become. */
   offered?(views: readonly PluginView[]): WorkPanelTab[];
 }
@@ -62,8 +63,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
       const view = views.find(({ pluginId, viewId }) => `${pluginId}/${viewId}` === resource);
       return view?.title ?? resource ?? t('panel.tabs.plugin');
     },
-    // Views of plugins are still to be built.
-    content: () => null,
+    content: (tab, isLeaving) => <PluginViewTab tab={tab} isLeaving={isLeaving} />,
     offered: (views) => views.map(({ pluginId, viewId }) => pluginTab(pluginId, viewId)),
   },
   subagent: {

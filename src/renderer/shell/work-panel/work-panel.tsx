@@ -196,7 +196,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
           aria-labelledby={`${id}-tab-${tabs.indexOf(active)}`}
           className="work-panel-pane"
         >
-          <CrashBoundary>{TAB_KINDS[active.kind].content(active)}</CrashBoundary>
+          <CrashBoundary>{TAB_KINDS[active.kind].content(active, isExiting)}</CrashBoundary>
         </div>
       )}
     </aside>

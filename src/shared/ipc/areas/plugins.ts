@@ -81,7 +81,11 @@ export interface PluginRequests {
     sessionId?: string;
     tabId?: string;
     location?: string;
-  }): { ok: boolean };
+  }): {
+    ok: boolean;
+    /** False where no page can be laid into the window: the view has one of its own then. */
+    isEmbedded: boolean;
+  };
   /** For the built-in browser, closes one tab's page, or without a tab all of the session. */
   pluginViewClose(request: {
     pluginId: string;
@@ -89,9 +93,8 @@ export interface PluginRequests {
     sessionId?: string;
     tabId?: string;
   }): { ok: boolean };
-  pluginViewSetBounds(bounds: { x: number; y: number; width: number; height: number }): {
-    ok: boolean;
-  };
+  /** In pixels of the page. Holes are what lies over the view. */
+  pluginViewSetBounds(place: Box & { holes?: Box[] }): { ok: boolean };
   pluginViewSetVisible(request: {
     pluginId: string;
     viewId: string;
@@ -147,6 +150,15 @@ export interface PluginPushes {
   pluginChanged: { reason: string; pluginId?: string };
   /** As host-core tells it, while it installs or updates one. */
   pluginInstallProgress: PluginInstallProgress;
+  /** A view's page has died or hangs, or the user has closed its window. */
+  pluginViewLost: { pluginId: string; viewId: string; reason: 'crashed' | 'hangs' | 'closed' };
+}
+
+interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
 }
 
 export interface PluginRecord extends Omit<PluginRow, 'settings'> {

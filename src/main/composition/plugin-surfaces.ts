@@ -1,0 +1,79 @@
+import type { MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
+import {
+  createPluginPages,
+  createPluginPanels,
+  createPluginViews,
+  type Dock,
+  type PluginRuntime,
+  type PluginRuntimeOptions,
+} from '#main/plugins';
+import type { Shell } from '#platform';
+import { stableCode } from '#shared/errors';
+import { resolveLocale } from '#shared/locales';
+import { loggableUrl } from '#shared/network';
+import { textsIn } from '#shared/translations';
+
+export interface PluginSurfacesOptions {
+  shell: Pick<Shell, 'windows' | 'requests' | 'sessions' | 'menus'>;
+  /** The script that gives plugins' pages their bridge. */
+  bridgePath: string;
+  dock: Dock;
+  state: MainProcessState;
+  events: Pick<MainEvents, 'mainWindow' | 'workspace' | 'appearance' | 'turns'>;
+  logger: Pick<Logger, 'app'>;
+  sendToRenderer: SendToRenderer;
+  safeOpenExternal(url: string): Promise<void>;
+  callFromPage: PluginRuntime['callFromPage'];
+  audit: PluginRuntimeOptions['audit'];
+}
+
+export type PluginSurfaces = ReturnType<typeof composePluginSurfaces>;
+
+/** What plugins show: windows of their own, and views in the main window. */
+export function composePluginSurfaces(options: PluginSurfacesOptions) {
+  const { shell, state, events, logger, sendToRenderer, audit } = options;
+  const pages = createPluginPages({
+    requests: shell.requests,
+    sessions: shell.sessions,
+    state,
+    bridgePath: options.bridgePath,
+    callFromPage: options.callFromPage,
+    onRefused: ({ pluginId, url }) =>
+      audit({ pluginId, api: 'page.request', ok: false, url: loggableUrl(url) }),
+    onCallFailed(pluginId, channel, error) {
+      const code = stableCode(error) ?? 'PANEL_BRIDGE_FAILED';
+      logger.app('plugin', 'warn', 'plugin.panel.bridge', { pluginId, code, data: { channel } });
+    },
+  });
+  const panels = createPluginPanels({
+    windows: shell.windows,
+    menus: shell.menus,
+    pages,
+    state,
+    onLost({ id: pluginId, manifest }, loss) {
+      audit({ pluginId, api: 'page.lost', ok: false, errorCode: loss });
+      const { text } = textsIn(resolveLocale(state.updaterLocale));
+      const message = text('pluginNotice.panelLost', { name: manifest.name });
+      sendToRenderer('toast', { message });
+    },
+  });
+  const views = createPluginViews({
+    windows: shell.windows,
+    pages,
+    dock: options.dock,
+    events,
+    state,
+    openExternal: options.safeOpenExternal,
+    onLost(name, loss) {
+      audit({ pluginId: name.pluginId, api: 'page.lost', ok: false, errorCode: loss });
+      sendToRenderer('pluginViewLost', { ...name, reason: loss });
+    },
+  });
+
+  const tellPages = (event: string) => (payload: unknown) => pages.broadcast(event, payload);
+  events.workspace.event(tellPages('workspace:changed'));
+  events.appearance.event(tellPages('appearance:changed'));
+  events.turns.event(tellPages('session:turnEnded'));
+  return { pages, panels, views };
+}

@@ -1,0 +1,158 @@
+import type { AppearanceState } from '#main/core';
+import type { BrowserSessions, Page, PageOptions, PageRequests, RequestSender } from '#platform';
+import {
+  isNetUrlAllowed,
+  isPluginWindowAction,
+  PLUGIN_PAGE_ARGUMENTS,
+  PLUGIN_PAGE_CHANNELS,
+  type PluginWindowAction,
+  parseNetDomains,
+  pluginFolderName,
+  pluginPageEvent,
+} from '#shared/plugins';
+import { record } from '#shared/values';
+import type { PageCalls } from '../api/page-calls.ts';
+import type { PluginRun } from '../process/run.ts';
+import { createDroppedPaths } from './dropped-paths.ts';
+import { THEME_ASSET_SCHEME } from './theme-assets.ts';
+
+export type PluginPageKind = 'panel' | 'widget' | 'view';
+
+/** A page of a plugin, and what it may do with its window when that is its own. */
+export interface PluginSurface {
+  readonly page: Page;
+  readonly run: PluginRun;
+  /** Answers whether the window is maximised then. */
+  readonly controlWindow?: (action: PluginWindowAction) => boolean;
+}
+
+/**
+ * All pages of plugins. The caller behind a page is known by the page itself, never by what it sends;
+ * it stays known until the page is gone, for what a page says as it closes.
+ */
+export interface PluginPages {
+  /** What a page of the plugin is made with. */
+  optionsFor(run: PluginRun, kind: PluginPageKind): PageOptions;
+  add(surface: PluginSurface): void;
+  /** Tells the pages of all plugins. */
+  broadcast(event: string, payload: unknown): void;
+}
+
+export interface PluginPagesOptions {
+  requests: PageRequests;
+  sessions: Pick<BrowserSessions, 'of'>;
+  state: Pick<AppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
+  /** The script that gives pages their bridge. */
+  bridgePath: string;
+  /** The runtime is made later than what it can ask for. */
+  callFromPage: PageCalls;
+  /** A page has asked for something that its plugin has not declared. */
+  onRefused(refusal: { pluginId: string; url: string }): void;
+  /** A call has failed whose page does not wait for it. */
+  onCallFailed(pluginId: string, channel: string, error: unknown): void;
+}
+
+const domainsOf = ({ manifest }: PluginRun): string[] => {
+  const parsed = parseNetDomains(manifest.net?.domains);
+  return parsed.ok ? parsed.domains : [];
+};
+
+export function createPluginPages(options: PluginPagesOptions): PluginPages {
+  const { requests, state, callFromPage } = options;
+  const surfaces = new Map<
+    Page,
+    PluginSurface & { dropped: ReturnType<typeof createDroppedPaths> }
+  >();
+
+  async function call(
+    { page }: RequestSender,
+    [given, payload]: unknown[],
+    mayRegisterFiles: boolean,
+  ): Promise<unknown> {
+    const surface = surfaces.get(page);
+    if (!surface) {
+      if (page.isDestroyed) return undefined;
+      throw new Error('invalid panel invoker');
+    }
+    const channel = String(given ?? '');
+    const fields = record(payload) ?? {};
+    const isFile = mayRegisterFiles && channel === 'fs.registerDropped';
+    const droppedPath = isFile ? surface.dropped.take(fields.path) : undefined;
+    return callFromPage({
+      run: surface.run,
+      page,
+      channel,
+      payload: fields,
+      ...(droppedPath !== undefined && { droppedPath }),
+    });
+  }
+
+  requests.handle(PLUGIN_PAGE_CHANNELS.invoke, (sender, ...args) => call(sender, args, true));
+  requests.listen(PLUGIN_PAGE_CHANNELS.send, (sender, ...args) => {
+    const surface = surfaces.get(sender.page);
+    if (!surface) return;
+    call(sender, args, false).catch((error) =>
+      options.onCallFailed(surface.run.id, String(args[0] ?? ''), error),
+    );
+  });
+  requests.listen(PLUGIN_PAGE_CHANNELS.drop, ({ page }, paths) => {
+    if (!Array.isArray(paths)) return;
+    surfaces.get(page)?.dropped.add(paths.filter((path) => typeof path === 'string'));
+  });
+  requests.handle(PLUGIN_PAGE_CHANNELS.windowControl, ({ page }, action) => {
+    const control = surfaces.get(page)?.controlWindow;
+    if (page.isDestroyed) return undefined;
+    if (!control) throw new Error('invalid panel window control invoker');
+    if (!isPluginWindowAction(action)) throw new Error('unsupported panel window control action');
+    return { maximized: control(action) };
+  });
+
+  return {
+    optionsFor(run, kind) {
+      const mayListen = kind !== 'view' && run.granted.has('ui.microphone');
+      const name = `wexa-plugin-${pluginFolderName(run.id)}`;
+      const session = options.sessions.of(`persist:${name}`);
+      session.setPermissionHandler(
+        ({ permission }) => permission === 'microphone' && run.granted.has('ui.microphone'),
+      );
+      const { locale, theme, widget, view, development } = PLUGIN_PAGE_ARGUMENTS;
+      return {
+        bridge: { path: options.bridgePath },
+        arguments: [
+          `${locale}${encodeURIComponent(state.updaterLocale)}`,
+          `${theme}${state.pluginPanelTheme}`,
+          ...(kind === 'widget' ? [widget] : []),
+          ...(kind === 'view' ? [view] : []),
+          ...(run.isDevelopment && kind !== 'view' ? [development] : []),
+        ],
+        session,
+        site: {
+          name,
+          folder: run.path,
+          hosts: domainsOf(run),
+          schemes: [THEME_ASSET_SCHEME],
+          mayListen,
+        },
+      };
+    },
+
+    add(surface) {
+      const { page, run } = surface;
+      const domains = domainsOf(run);
+      surfaces.set(page, { ...surface, dropped: createDroppedPaths() });
+      page.onDestroyed(() => surfaces.delete(page));
+      page.onRequestRefused((url) => options.onRefused({ pluginId: run.id, url }));
+      // Elsewhere the page would still have its bridge, and with it what the plugin may do.
+      page.onWillNavigate(({ url, isMainFrame, refuse }) => {
+        const isOwn = URL.parse(url)?.origin === URL.parse(page.url)?.origin;
+        if (isOwn || (!isMainFrame && isNetUrlAllowed(url, domains))) return;
+        refuse();
+        options.onRefused({ pluginId: run.id, url });
+      });
+    },
+
+    broadcast(event, payload) {
+      for (const { page } of surfaces.values()) page.send(pluginPageEvent(event), payload);
+    },
+  };
+}

@@ -1,0 +1,171 @@
+import { type AppearanceState, inTime } from '#main/core';
+import type { Menus, ShellWindow, WindowOptions, Windows } from '#platform';
+import { resolveLocale } from '#shared/locales';
+import { PLUGIN_PAGE_CHANNELS, type PluginWindowAction } from '#shared/plugins';
+import { builtinWindowBackground } from '#shared/settings';
+import { textsIn } from '#shared/translations';
+import type { PanelRequest } from '../api/application.ts';
+import type { PluginRun } from '../process/run.ts';
+import { type PageLoss, watchPage } from './lost-pages.ts';
+import type { PluginPages } from './pages.ts';
+
+/** The windows of plugins: each has at most one, a panel or a widget. */
+export interface PluginPanels {
+  /** Settles when the window stands. One that is there already only comes forward. */
+  open(run: PluginRun, request: PanelRequest): Promise<void>;
+  /** The page may still say goodbye; settles when it is gone. */
+  close(pluginId: string): Promise<void>;
+  closeOf(run: PluginRun): Promise<void>;
+  closeAll(): Promise<void>;
+}
+
+export interface PluginPanelsOptions {
+  windows: Pick<Windows, 'create'>;
+  menus: Pick<Menus, 'popup'>;
+  pages: PluginPages;
+  state: Pick<AppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
+  /** The window was taken away, since nothing could be done in it any more. */
+  onLost(run: PluginRun, loss: PageLoss): void;
+}
+
+const PANEL = { size: { width: 480, height: 360 }, least: { width: 360, height: 280 } };
+const WIDGET = { size: { width: 220, height: 220 }, least: { width: 120, height: 120 } };
+const CLOSE_MS = 1_000;
+
+interface OpenPanel {
+  run: PluginRun;
+  window: ShellWindow;
+  /** Settles when the page has loaded. */
+  loaded: Promise<void>;
+}
+
+/** What the manifest says about the window, as far as it makes sense. */
+function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 'title'> {
+  const { ui = {} } = manifest;
+  const isWidget = ui.shape === 'widget';
+  const { size, least } = isWidget ? WIDGET : PANEL;
+  // A widget without a size gets the one of a panel, as callers have always given it.
+  const wanted = (given: unknown, usual: number) => Number(given ?? usual) || 0;
+  const common = {
+    size: {
+      width: Math.max(least.width, wanted(ui.width, PANEL.size.width) || size.width),
+      height: Math.max(least.height, wanted(ui.height, PANEL.size.height) || size.height),
+    },
+    minimumSize: least,
+    show: false,
+    frame: 'none' as const,
+    resizable: ui.resizable ?? !isWidget,
+  };
+  if (!isWidget) return common;
+  return {
+    ...common,
+    transparent: true,
+    backgroundColor: '#00000000',
+    shadow: false,
+    alwaysOnTop: ui.alwaysOnTop === true,
+    skipTaskbar: true,
+    maximizable: false,
+    fullScreenable: false,
+  };
+}
+
+function act(window: ShellWindow, action: PluginWindowAction): void {
+  if (action === 'minimize') window.minimize();
+  else if (action === 'close') window.close();
+  else if (action === 'toggleMaximize') {
+    if (window.isMaximized) window.restore();
+    else window.maximize();
+  }
+}
+
+export function createPluginPanels(options: PluginPanelsOptions): PluginPanels {
+  const { pages, state } = options;
+  const panels = new Map<string, OpenPanel>();
+
+  /** A widget has no buttons. This is how its user gets rid of it, whatever the plugin has drawn. */
+  function showWidgetMenu(window: ShellWindow, locale: string): void {
+    const { text } = textsIn(resolveLocale(locale));
+    const items = [
+      {
+        type: 'checkbox' as const,
+        label: text('pluginPanelWidget.alwaysOnTop'),
+        checked: window.isAlwaysOnTop,
+        click: (isOnTop: boolean) => window.setAlwaysOnTop(isOnTop),
+      },
+      { type: 'separator' as const },
+      { label: text('pluginPanelWidget.minimize'), click: () => window.minimize() },
+      { label: text('pluginPanelWidget.close'), click: () => window.close() },
+    ];
+    options.menus.popup(items, window);
+  }
+
+  function create(run: PluginRun, { title, htmlPath }: PanelRequest): OpenPanel {
+    const isWidget = run.manifest.ui?.shape === 'widget';
+    const locale = state.updaterLocale;
+    const window = options.windows.create({
+      backgroundColor: builtinWindowBackground(state.pluginPanelTheme),
+      ...windowOptions(run),
+      title,
+      page: pages.optionsFor(run, isWidget ? 'widget' : 'panel'),
+    });
+    const { page } = window;
+    pages.add({
+      page,
+      run,
+      controlWindow(action) {
+        if (action !== 'contextMenu') act(window, action);
+        else if (isWidget) showWidgetMenu(window, locale);
+        return window.isMaximized;
+      },
+    });
+    const tellState = () =>
+      page.send(PLUGIN_PAGE_CHANNELS.windowState, { maximized: window.isMaximized });
+    window.onStateChange(tellState);
+    page.onLoadFinished(tellState);
+    window.onSystemMenu(({ refuse }) => refuse());
+    window.onClosed(() => {
+      if (panels.get(run.id)?.window === window) panels.delete(run.id);
+    });
+    watchPage(page, (loss) => {
+      window.destroy();
+      options.onLost(run, loss);
+    });
+    const loaded = page.loadFile(htmlPath).catch((error) => {
+      window.destroy();
+      throw error;
+    });
+    return { run, window, loaded };
+  }
+
+  async function close(pluginId: string): Promise<void> {
+    const window = panels.get(pluginId)?.window;
+    if (!window) return;
+    const closed = new Promise<void>((resolve) => window.onClosed(resolve));
+    window.close();
+    await inTime(closed, CLOSE_MS);
+    // Nobody is to see a page whose plugin has ended.
+    window.destroy();
+  }
+
+  return {
+    async open(run, request) {
+      // The window of a former run may still be on its way out.
+      if (panels.get(run.id)?.run !== run) await close(run.id);
+      run.ended.throwIfAborted();
+      const panel = panels.get(run.id) ?? create(run, request);
+      panels.set(run.id, panel);
+      await panel.loaded;
+      const { window } = panel;
+      if (window.isMinimized) window.restore();
+      window.show();
+      window.focus();
+    },
+    close,
+    async closeOf(run) {
+      if (panels.get(run.id)?.run === run) await close(run.id);
+    },
+    async closeAll() {
+      await Promise.all([...panels.keys()].map(close));
+    },
+  };
+}

@@ -1,0 +1,117 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { type AppearanceState, type IpcRegistrar, isWithin } from '#main/core';
+import type { Windows } from '#platform';
+import type { PluginView } from '#shared/ipc';
+import { type PluginViewContribution, resolvePluginLocalizedString } from '#shared/plugins';
+import { panelOf } from '../api/application.ts';
+import type { PluginRun } from '../process/run.ts';
+import type { PluginRuntime } from '../process/runtime.ts';
+import type { BrowserTabs } from './docked-view.ts';
+import type { PluginPanels } from './panels.ts';
+import type { PluginViews, ViewName } from './views.ts';
+
+export interface PluginSurfaceIpcOptions {
+  registrar: Pick<IpcRegistrar, 'handle'>;
+  windows: Pick<Windows, 'canEmbed'>;
+  plugins: Pick<PluginRuntime, 'find' | 'runs'>;
+  panels: PluginPanels;
+  views: PluginViews;
+  browserTabs: BrowserTabs;
+  state: Pick<AppearanceState, 'updaterLocale'>;
+  pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
+  getCurrentWorkspacePath(): string | null;
+}
+
+/** The view in which the built-in browser's pages stand. */
+const isBrowser = ({ pluginId, viewId }: ViewName) =>
+  pluginId === 'wexa.browser' && viewId === 'browser';
+
+/** The file of a view's page; nothing when it isn't there, or lies outside the plugin's folder. */
+function pageOf({ path }: PluginRun, { entry }: PluginViewContribution): string | undefined {
+  const file = join(path, entry);
+  return isWithin(path, file) && existsSync(file) ? file : undefined;
+}
+
+/** Registers the requests with which the window shows what plugins have drawn. */
+export function registerPluginSurfaceIpc(options: PluginSurfaceIpcOptions): void {
+  const { registrar, plugins, panels, views, browserTabs, state } = options;
+
+  const isActive = ({ id }: PluginRun) =>
+    options.pluginActiveInProject(id, options.getCurrentWorkspacePath() ?? undefined);
+
+  function viewsOf(run: PluginRun): PluginView[] {
+    if (!run.granted.has('ui.view') || !isActive(run)) return [];
+    const { id: pluginId, manifest } = run;
+    return (manifest.contributes?.views ?? []).flatMap((view, index) => {
+      if (!view.id || !view.entry || !pageOf(run, view)) return [];
+      return {
+        pluginId,
+        viewId: view.id,
+        ref: `${pluginId}/${view.id}`,
+        title: resolvePluginLocalizedString(view.title, state.updaterLocale, view.id),
+        pluginName: manifest.name,
+        ...(typeof view.icon === 'string' && { icon: view.icon }),
+        order: Number.isFinite(view.order) ? Number(view.order) : index,
+      };
+    });
+  }
+
+  registrar.handle('pluginOpenPanel', async (pluginId) => {
+    const run = plugins.find(pluginId);
+    if (!run) throw new Error('plugin not loaded');
+    if (!run.manifest.ui?.panel) throw new Error('plugin has no panel');
+    if (!run.granted.has('ui.panel')) throw new Error('PERMISSION_DENIED: ui.panel');
+    await panels.open(run, panelOf(run, undefined, state.updaterLocale));
+    return { ok: true };
+  });
+
+  registrar.handle('pluginViews', () =>
+    plugins
+      .runs()
+      .flatMap(viewsOf)
+      .sort(
+        (one, other) =>
+          one.order - other.order ||
+          one.pluginName.localeCompare(other.pluginName) ||
+          one.viewId.localeCompare(other.viewId),
+      ),
+  );
+
+  registrar.handle('pluginViewOpen', ({ pluginId, viewId, sessionId, tabId, location }) => {
+    const run = plugins.find(pluginId);
+    if (!run) throw new Error('plugin not loaded');
+    if (!run.granted.has('ui.view')) throw new Error('PERMISSION_DENIED: ui.view');
+    if (!isActive(run)) throw new Error('plugin is not active in this project');
+    const view = run.manifest.contributes?.views?.find(({ id }) => id === viewId);
+    if (!view) throw new Error('plugin has no such view');
+    const htmlPath = pageOf(run, view);
+    if (!htmlPath) throw new Error('view entry missing');
+    const name = { pluginId, viewId };
+    if (isBrowser(name) && sessionId) browserTabs.choose(sessionId, tabId, location);
+    views.open(run, {
+      viewId,
+      title: resolvePluginLocalizedString(view.title, state.updaterLocale, run.manifest.name),
+      htmlPath,
+      location: isBrowser(name) ? undefined : location,
+    });
+    return { ok: true, isEmbedded: options.windows.canEmbed };
+  });
+
+  registrar.handle('pluginViewClose', ({ sessionId, tabId, ...name }) => {
+    if (isBrowser(name) && sessionId !== undefined) browserTabs.close(sessionId, tabId);
+    else views.close(name);
+    return { ok: true };
+  });
+
+  registrar.handle('pluginViewSetBounds', ({ holes = [], ...bounds }) => {
+    views.setPlace(bounds, holes);
+    return { ok: true };
+  });
+
+  registrar.handle('pluginViewSetVisible', ({ visible, sessionId, ...name }) => {
+    if (visible && isBrowser(name) && sessionId) browserTabs.choose(sessionId);
+    views.setVisible(name, visible === true);
+    return { ok: true };
+  });
+}

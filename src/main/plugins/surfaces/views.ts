@@ -1,0 +1,223 @@
+import { type AppearanceState, inTime, type MainEvents } from '#main/core';
+import type { EmbeddedView, Rectangle, ShellWindow, Windows } from '#platform';
+import { pluginPageEvent, VIEW_LOCATION_EVENT, VIEW_LOCATION_PARAMETER } from '#shared/plugins';
+import { builtinWindowBackground } from '#shared/settings';
+import type { PluginRun } from '../process/run.ts';
+import type { Dock } from './dock.ts';
+import { type PageLoss, watchPage } from './lost-pages.ts';
+import type { PluginPages } from './pages.ts';
+import { windowKeys } from './window-keys.ts';
+
+/** What names a view. */
+export interface ViewName {
+  pluginId: string;
+  viewId: string;
+}
+
+export interface ViewRequest {
+  viewId: string;
+  title: string;
+  /** The view's page, below the plugin's folder. */
+  htmlPath: string;
+  /** What the view is to show: a file, say. */
+  location?: string | undefined;
+}
+
+/**
+ * The pages that plugins show beside the conversation, one at a time. Some stay alive while another
+ * one shows, so that they come back as they were left.
+ */
+export interface PluginViews {
+  /** Makes the page, or tells the one that is there what to show. Nobody sees it yet. */
+  open(run: PluginRun, request: ViewRequest): void;
+  /** Where the page has room for a view, and what lies over that: in pixels of the window's page. */
+  setPlace(bounds: Rectangle, holes: readonly Rectangle[]): void;
+  /** Shows this view and no other, or takes it off. */
+  setVisible(name: ViewName, isVisible: boolean): void;
+  close(name: ViewName): void;
+  /** Closes all that a run has opened. */
+  closeOf(run: PluginRun): void;
+  /** Settles when all pages are gone, or have had their time. */
+  closeAll(): Promise<void>;
+}
+
+export interface PluginViewsOptions {
+  windows: Pick<Windows, 'createView'>;
+  pages: PluginPages;
+  dock: Dock;
+  events: Pick<MainEvents, 'mainWindow'>;
+  state: Pick<AppearanceState, 'pluginPanelTheme' | 'keybindings'>;
+  openExternal(url: string): Promise<void>;
+  /** The page has died or hangs, or its user has closed the window that it had to itself. */
+  onLost(name: ViewName, loss: PageLoss | 'closed'): void;
+}
+
+const MOST_ALIVE = 4;
+const CLOSE_MS = 1_000;
+
+interface LiveView extends ViewName {
+  run: PluginRun;
+  view: EmbeddedView;
+  location: string | undefined;
+  isLoaded: boolean;
+  isClosing: boolean;
+}
+
+const isNamed = (one: ViewName, other: ViewName) =>
+  one.pluginId === other.pluginId && one.viewId === other.viewId;
+
+const scaled = ({ x, y, width, height }: Rectangle, factor: number): Rectangle => {
+  const pixels = (value: number) => Math.max(0, Math.round((Number(value) || 0) * factor));
+  return { x: pixels(x), y: pixels(y), width: pixels(width), height: pixels(height) };
+};
+
+export function createPluginViews(options: PluginViewsOptions): PluginViews {
+  const { pages, dock, state } = options;
+  /** The one that was used last stands at the end. */
+  let views: LiveView[] = [];
+  let shown: LiveView | undefined;
+  let window: ShellWindow | null = null;
+  let bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  let holes: readonly Rectangle[] = [];
+
+  options.events.mainWindow.event((next) => {
+    takeOff();
+    window = next;
+    // The page that comes knows nothing of the view, and could not get it out of its way.
+    next?.page.onLoadStarted(takeOff);
+  });
+
+  const find = (name: ViewName) => views.find((one) => isNamed(one, name));
+
+  function touch(view: LiveView): void {
+    views = [...views.filter((other) => other !== view), view];
+  }
+
+  function place(): void {
+    if (!shown) return;
+    const { view, pluginId, viewId } = shown;
+    const zoom = window?.page.zoomFactor ?? 1;
+    if (view.page.zoomFactor !== zoom) view.page.zoomFactor = zoom;
+    view.setBounds(bounds);
+    view.setHoles(holes);
+    dock.set({ pluginId, viewId, bounds, holes, zoom });
+  }
+
+  function takeOff(): void {
+    if (!shown) return;
+    window?.views.remove(shown.view);
+    shown = undefined;
+    dock.set(null);
+  }
+
+  function end(live: LiveView): void {
+    live.isClosing = true;
+    if (shown === live) takeOff();
+    views = views.filter((other) => other !== live);
+    live.view.destroy();
+  }
+
+  function create(run: PluginRun, request: ViewRequest): LiveView {
+    const { viewId, title, location } = request;
+    const view = options.windows.createView({
+      ...pages.optionsFor(run, 'view'),
+      backgroundColor: builtinWindowBackground(state.pluginPanelTheme),
+      title,
+    });
+    const { page } = view;
+    const live: LiveView = {
+      pluginId: run.id,
+      viewId,
+      run,
+      view,
+      location,
+      isLoaded: false,
+      isClosing: false,
+    };
+    pages.add({ page, run });
+    const lose = (loss: PageLoss | 'closed') => {
+      if (live.isClosing) return;
+      end(live);
+      options.onLost({ pluginId: run.id, viewId }, loss);
+    };
+    watchPage(page, lose);
+    page.onDestroyed(() => lose('closed'));
+    page.onLoadFinished(() => {
+      live.isLoaded = true;
+    });
+    page.setWindowOpenHandler((address) => {
+      options.openExternal(address).catch(() => {});
+      return 'deny';
+    });
+    page.onReservedKey((key) => window?.page.pressKey(key));
+    return live;
+  }
+
+  function load({ view, location }: LiveView, htmlPath: string): void {
+    const query: Record<string, string> = location ? { [VIEW_LOCATION_PARAMETER]: location } : {};
+    // What the page shows then says more than a refusal here, which nobody waits for.
+    view.page.loadFile(htmlPath, query).catch(() => {});
+  }
+
+  return {
+    open(run, request) {
+      const name = { pluginId: run.id, viewId: request.viewId };
+      const location = request.location?.trim() || undefined;
+      const known = find(name);
+      if (known && known.run === run) {
+        touch(known);
+        if (!location || location === known.location) return;
+        known.location = location;
+        if (!known.isLoaded) load(known, request.htmlPath);
+        else known.view.page.send(pluginPageEvent(VIEW_LOCATION_EVENT), { path: location });
+        return;
+      }
+      if (known) end(known);
+      const live = create(run, { ...request, location });
+      touch(live);
+      load(live, request.htmlPath);
+      const tooMany = views.length - MOST_ALIVE;
+      for (const old of views.filter((one) => one !== shown).slice(0, Math.max(0, tooMany))) {
+        end(old);
+      }
+    },
+
+    setPlace(nextBounds, nextHoles) {
+      const factor = window?.page.zoomFactor ?? 1;
+      bounds = scaled(nextBounds, factor);
+      holes = nextHoles.map((hole) => scaled(hole, factor));
+      place();
+    },
+
+    setVisible(name, isVisible) {
+      const live = find(name);
+      if (!isVisible) {
+        if (live && live === shown) takeOff();
+        return;
+      }
+      if (!live) return;
+      if (live !== shown) takeOff();
+      touch(live);
+      if (!window || window.isDestroyed) return;
+      live.view.page.reserveKeys(windowKeys(state.keybindings));
+      if (live !== shown) window.views.add(live.view);
+      shown = live;
+      place();
+    },
+
+    close(name) {
+      const live = find(name);
+      if (live) end(live);
+    },
+    closeOf(run) {
+      for (const live of views) if (live.run === run) end(live);
+    },
+    async closeAll() {
+      const gone = views.map(
+        ({ view }) => new Promise<void>((resolve) => view.page.onDestroyed(resolve)),
+      );
+      for (const live of views) end(live);
+      await inTime(Promise.all(gone), CLOSE_MS);
+    },
+  };
+}

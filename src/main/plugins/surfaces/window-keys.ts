@@ -1,0 +1,30 @@
+import process from 'node:process';
+import type { KeyCombination } from '#platform';
+import { KEYBOARD_SHORTCUTS, type KeybindingOverrides, resolveKeybinding } from '#shared/keys';
+
+function pressOf(binding: string): KeyCombination {
+  const parts = binding.split('+');
+  const key = parts.pop() ?? '';
+  const isMac = process.platform === 'darwin';
+  const prefix = /^[A-Z]$/.test(key) ? 'Key' : /^\d$/.test(key) ? 'Digit' : '';
+  return {
+    code: prefix + key,
+    alt: parts.includes('Alt'),
+    control: parts.includes('Ctrl') || (!isMac && parts.includes('Mod')),
+    meta: isMac && parts.includes('Mod'),
+    shift: parts.includes('Shift'),
+  };
+}
+
+/**
+ * The keys that mean the same everywhere in the window, also while a page laid into it has the
+ * keyboard. Keys without a modifier belong to who types.
+ */
+export function windowKeys(overrides: KeybindingOverrides | undefined): KeyCombination[] {
+  const bindings = KEYBOARD_SHORTCUTS.map((shortcut) =>
+    resolveKeybinding(shortcut, overrides, process.platform),
+  );
+  return [...bindings, 'Mod+Q']
+    .filter((binding) => binding !== null && /\+|^F\d/.test(binding))
+    .map((binding) => pressOf(String(binding)));
+}

@@ -1,0 +1,158 @@
+import './plugin-view.css';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { api, useTranslator } from '#renderer/foundation';
+import { type Box, Button, EmptyState, useAnyModalOpen, watchFloating } from '#renderer/kit';
+import {
+  isBrowserTab,
+  parsePluginViewResource,
+  useAppStore,
+  type WorkPanelTab,
+} from '#renderer/store';
+import type { TextKey } from '#shared/texts';
+
+interface PluginViewTabProps {
+  tab: WorkPanelTab;
+  /** The panel is on its way out. */
+  isLeaving: boolean;
+}
+
+/**
+ * "shown" when the view's page lies over the panel. Where none can, it has a window of its own, which is
+ * "apart" or "closed".
+ */
+type ViewState = 'opening' | 'shown' | 'apart' | 'closed' | 'failed' | 'lost';
+
+const NOTES: Partial<Record<ViewState, TextKey>> = {
+  apart: 'panel.pluginView.ownWindow',
+  closed: 'panel.pluginView.ownWindow',
+  failed: 'panel.pluginView.failed',
+  lost: 'panel.pluginView.lost',
+};
+
+/** The part of a box that lies over another one; nothing when none does. */
+function overlap(box: Box, area: Box): Box | undefined {
+  const x = Math.max(box.x, area.x);
+  const y = Math.max(box.y, area.y);
+  const width = Math.min(box.x + box.width, area.x + area.width) - x;
+  const height = Math.min(box.y + box.height, area.y + area.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : undefined;
+}
+
+/** Keeps the main process told of the surface's place, and of what floats over it. */
+function useViewPlace(isShown: boolean) {
+  const surface = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = surface.current;
+    if (!element || !isShown) return;
+    let floating: Box[] = [];
+    let told = '';
+    const tell = () => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      const bounds = { x, y, width, height };
+      const holes = floating.flatMap((box) => overlap(box, bounds) ?? []);
+      const place = { ...bounds, holes };
+      const text = JSON.stringify(place);
+      if (text === told) return;
+      told = text;
+      api.pluginViewSetBounds(place).catch(() => {});
+    };
+    const stopFloating = watchFloating((boxes) => {
+      floating = boxes;
+      tell();
+    });
+    // Called in the frame in which the panel changes, so that the view moves with its edge.
+    const sizes = new ResizeObserver(tell);
+    sizes.observe(element);
+    window.addEventListener('resize', tell);
+    return () => {
+      stopFloating();
+      sizes.disconnect();
+      window.removeEventListener('resize', tell);
+    };
+  }, [isShown]);
+  return surface;
+}
+
+/**
+ * The place in which the main process lays the page of a plugin. It stands above all of this page, so
+ * it makes way for dialogs, and gets holes where something smaller floats.
+ */
+export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
+  const { t } = useTranslator();
+  const { id: tabId, location } = tab;
+  const { pluginId = '', viewId = '' } = parsePluginViewResource(tab.resource) ?? {};
+  const sessionId = useAppStore((state) => state.activeSessionId) ?? undefined;
+  const isCovered = useAppStore((state) => state.page === 'settings');
+  const isModalOpen = useAnyModalOpen();
+  const [state, setState] = useState<ViewState>('opening');
+  const attempt = useRef(0);
+
+  const isThere = state === 'shown' || state === 'apart';
+  const isBlocked = isLeaving || isCovered || (isModalOpen && state === 'shown');
+  const show = useEffectEvent(() => {
+    api.pluginViewSetVisible(pluginId, viewId, true, sessionId).catch(() => {});
+  });
+
+  const open = useEffectEvent(async () => {
+    attempt.current += 1;
+    const own = attempt.current;
+    const options = { tabId, ...(sessionId && { sessionId }), ...(location && { location }) };
+    const next = await api.pluginViewOpen(pluginId, viewId, options).then(
+      ({ isEmbedded }): ViewState => (isEmbedded ? 'shown' : 'apart'),
+      (): ViewState => 'failed',
+    );
+    if (own !== attempt.current) return;
+    setState(next);
+    // The page may be a new one, of a plugin that was loaded again.
+    if (isThere && !isBlocked) show();
+  });
+
+  // The browser has an address bar of its own: where it goes is no reason to open it again.
+  const subject = isBrowserTab(tab) ? undefined : location;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them names another view
+  useEffect(() => {
+    void open();
+    return () => {
+      attempt.current += 1;
+    };
+  }, [pluginId, viewId, sessionId, tabId, subject]);
+
+  useEffect(() => {
+    const endChanges = api.onPluginChanged((change) => {
+      if (!change.pluginId || change.pluginId === pluginId) void open();
+    });
+    const endLosses = api.onPluginViewLost((lost) => {
+      if (lost.pluginId === pluginId && lost.viewId === viewId) {
+        setState(lost.reason === 'closed' ? 'closed' : 'lost');
+      }
+    });
+    return () => {
+      endChanges();
+      endLosses();
+    };
+  }, [pluginId, viewId]);
+
+  const surface = useViewPlace(state === 'shown');
+  useEffect(() => {
+    if (!isThere || isBlocked) return;
+    show();
+    return () => {
+      api.pluginViewSetVisible(pluginId, viewId, false).catch(() => {});
+    };
+  }, [isThere, isBlocked, pluginId, viewId]);
+
+  const note = NOTES[state];
+  if (!note) return <div ref={surface} className="plugin-view" />;
+  return (
+    <div className="work-panel-empty">
+      <EmptyState
+        title={t(note)}
+        action={
+          state !== 'apart' && (
+            <Button onClick={() => void open()}>{t('panel.pluginView.openAgain')}</Button>
+          )
+        }
+      />
+    </div>
+  );
+}

@@ -1,0 +1,37 @@
+/** What a plugin's page and the main process call each other's parts. Both programs read it here. */
+
+/** Channels of the bridge. */
+export const PLUGIN_PAGE_CHANNELS = {
+  /** Calls the application or the plugin's own code, and waits. */
+  invoke: 'wexa-plugin-panel-invoke',
+  /** The same, for pages that do not care for the answer. */
+  send: 'wexa-plugin-panel-bridge',
+  /** The paths of files that were dropped onto the page. */
+  drop: 'wexa-plugin-panel-drop',
+  windowControl: 'wexa-plugin-panel-window-control',
+  windowState: 'wexa-plugin-panel-window-state',
+} as const;
+
+/** How an event of the application reaches pages. */
+export const pluginPageEvent = (event: string) => `wexa-plugin-panel-event:${event}`;
+
+/** What a page learns before its first script. A value follows those that end in "=". */
+export const PLUGIN_PAGE_ARGUMENTS = {
+  /** URI-encoded. */
+  locale: '--wexa-plugin-panel-locale=',
+  theme: '--wexa-plugin-panel-theme=',
+  widget: '--wexa-plugin-panel-widget=1',
+  view: '--wexa-plugin-panel-embedded=1',
+  development: '--wexa-plugin-panel-development=1',
+} as const;
+
+const WINDOW_ACTIONS = ['getState', 'minimize', 'toggleMaximize', 'contextMenu', 'close'] as const;
+/** What a page may do with the window that is its own. */
+export type PluginWindowAction = (typeof WINDOW_ACTIONS)[number];
+
+export const isPluginWindowAction = (value: unknown): value is PluginWindowAction =>
+  WINDOW_ACTIONS.some((action) => action === value);
+
+/** A view learns what it is to show by this parameter of its address, or later by this event. */
+export const VIEW_LOCATION_PARAMETER = 'wexaViewOpen';
+export const VIEW_LOCATION_EVENT = 'view:open';
