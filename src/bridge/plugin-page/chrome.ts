@@ -26,6 +26,9 @@ const STYLE = `
     height: ${BAR_HEIGHT}px; color: var(--foreground); font: 10px/1 system-ui, sans-serif;
     -webkit-app-region: drag; user-select: none; }
   :host([data-chrome-mode="legacy"]), :host([data-chrome-mode="safe-area"]) { pointer-events: auto; }
+  /* Without a frame of the system, the window would run into what lies behind it. */
+  .edge { position: fixed; inset: 0; pointer-events: none;
+    border: 1px solid color-mix(in srgb, currentcolor 16%, transparent); }
   .hint { position: absolute; left: 10px; top: 0; line-height: ${BAR_HEIGHT}px; pointer-events: none;
     max-width: calc(100% - 126px); overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
     color: color-mix(in srgb, currentcolor 46%, transparent); }
@@ -145,7 +148,9 @@ function addPanelChrome(host: BridgeHost): void {
   capsule.setAttribute('role', 'group');
   // Seen from outside the press is one on the bar, and would move the window.
   capsule.addEventListener('pointerdown', (event) => event.preventDefault());
-  inside.append(style, capsule);
+  const edge = document.createElement('div');
+  edge.className = 'edge';
+  inside.append(style, edge, capsule);
   const isDevelopment = host.arguments.includes(PLUGIN_PAGE_ARGUMENTS.development);
   if (isDevelopment && mode === 'safe-area') inside.append(hint);
 
@@ -176,6 +181,7 @@ function addPanelChrome(host: BridgeHost): void {
     chrome.ariaLabel = labels.toolbar;
     capsule.ariaLabel = labels.toolbar;
     hint.textContent = labels.safeArea;
+    edge.hidden = isMaximized;
     draw(minimize, 'minimize');
     draw(maximize, isMaximized ? 'restore' : 'maximize');
     draw(close, 'close');

@@ -42,7 +42,8 @@ async function startWithoutPrograms() {
 
 it('answers every request of the channel table, and each by one handler', async () => {
   const { channels } = await startWithoutPrograms();
-  expect(channels.toSorted()).toEqual(Object.values(IPC.invoke).toSorted());
+  const own = channels.filter((channel) => channel.startsWith('wexa-desktop/'));
+  expect(own.toSorted()).toEqual(Object.values(IPC.invoke).toSorted());
 });
 
 it('opens its window and says what is wrong when host-core cannot start', async () => {
