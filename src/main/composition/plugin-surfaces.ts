@@ -20,7 +20,7 @@ export interface PluginSurfacesOptions {
   bridgePath: string;
   dock: Dock;
   state: MainProcessState;
-  events: Pick<MainEvents, 'mainWindow' | 'workspace' | 'appearance' | 'turns'>;
+  events: Pick<MainEvents, 'mainWindow'>;
   logger: Pick<Logger, 'app'>;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
@@ -71,9 +71,5 @@ export function composePluginSurfaces(options: PluginSurfacesOptions) {
     },
   });
 
-  const tellPages = (event: string) => (payload: unknown) => pages.broadcast(event, payload);
-  events.workspace.event(tellPages('workspace:changed'));
-  events.appearance.event(tellPages('appearance:changed'));
-  events.turns.event(tellPages('session:turnEnded'));
   return { pages, panels, views };
 }

@@ -189,17 +189,23 @@ export function composePlugins(options: PluginsOptions): {
   const tellAll = (event: PluginEvent) => (payload: unknown) => {
     for (const run of plugins.runs()) run.tell(event, payload);
   };
+  const tellPagesToo = (event: PluginEvent) => (payload: unknown) => {
+    tellAll(event)(payload);
+    surfaces.pages.tell(event, payload);
+  };
   const tellWorkspace = (run: PluginRun) => {
     const path = workspace.workspacePathFor(run.id);
-    run.tell('workspace:changed', workspace.groups.pluginWorkspaceInfo(path));
+    const info = workspace.groups.pluginWorkspaceInfo(path);
+    run.tell('workspace:changed', info);
+    surfaces.pages.tell('workspace:changed', info, run);
   };
   events.workspace.event(() => plugins.runs().forEach(tellWorkspace));
   events.plugins.event(({ reason, pluginId = '' }) => {
     const run = reason === 'scope' ? plugins.find(pluginId) : undefined;
     if (run) tellWorkspace(run);
   });
-  events.appearance.event(tellAll('appearance:changed'));
-  events.turns.event(tellAll('session:turnEnded'));
+  events.appearance.event(tellPagesToo('appearance:changed'));
+  events.turns.event(tellPagesToo('session:turnEnded'));
   events.models.event(tellAll('session:modelChanged'));
   const installed = createInstalledPlugins({
     backends,

@@ -5,7 +5,7 @@ import { createApplicationHandlers } from './application.ts';
 import type { Handler } from './handler.ts';
 import { createNotificationHandlers } from './notifications.ts';
 
-const panels = { open: vi.fn(async () => {}), close() {} };
+const panels = { open: vi.fn(async () => {}), close: async () => {} };
 const openExternal = vi.fn(async () => {});
 const handlers = createApplicationHandlers({
   getLocale: () => 'zh-CN',

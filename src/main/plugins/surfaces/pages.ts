@@ -34,8 +34,8 @@ export interface PluginPages {
   /** What a page of the plugin is made with. */
   optionsFor(run: PluginRun, kind: PluginPageKind): PageOptions;
   add(surface: PluginSurface): void;
-  /** Tells the pages of all plugins. */
-  broadcast(event: string, payload: unknown): void;
+  /** Tells the pages of one plugin, or of all. */
+  tell(event: string, payload: unknown, run?: PluginRun): void;
 }
 
 export interface PluginPagesOptions {
@@ -151,8 +151,10 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       });
     },
 
-    broadcast(event, payload) {
-      for (const { page } of surfaces.values()) page.send(pluginPageEvent(event), payload);
+    tell(event, payload, only) {
+      for (const { page, run } of surfaces.values()) {
+        if (!only || run === only) page.send(pluginPageEvent(event), payload);
+      }
     },
   };
 }
