@@ -87,14 +87,18 @@ describe('a search for servers', () => {
     expect([times('gone'), times('nowhere')]).toEqual([1, 3]);
   });
 
-  it('waits for a source that hangs only once in a while', async () => {
+  it('holds up nobody by a source that hangs, and leaves it alone for a while', async () => {
     stopTheClock();
     web['slow.example.com'] = never;
     const search = createServerMarket(parts());
     const sources = [source('slow')];
-    const found = search({ sources });
-    await vi.advanceTimersByTimeAsync(8_000);
-    expect(await found).toMatchObject({ failedSources: ['slow'] });
+    const first = search({ sources });
+    await vi.advanceTimersByTimeAsync(1_500);
+    expect(await first).toMatchObject({ entries: [{}], pendingSources: ['slow'] });
+    const second = search({ sources, patient: true });
+    await vi.advanceTimersByTimeAsync(6_500);
+    expect(await second).toMatchObject({ failedSources: ['slow'], pendingSources: [] });
+    expect(asked.filter((url) => url.includes('slow'))).toHaveLength(1);
     web['slow.example.com'] = () => ({ servers: [] });
     expect(await search({ sources, query: 'o' })).toMatchObject({ failedSources: ['slow'] });
     await vi.advanceTimersByTimeAsync(30_000);
@@ -207,7 +211,8 @@ describe('the market of skills', () => {
     expect(entries).toMatchObject([
       { id: 'maps', author: 'ours', sourceId: 'r', categories: ['workflow'] },
     ]);
-    const [entry = { url: '' }] = entries;
+    const [entry] = entries;
+    if (!entry) throw new Error('nothing found');
     expect(await market.read(entry)).toEqual({
       name: 'Maps',
       body: 'Read a.md.',
@@ -221,7 +226,7 @@ describe('the market of skills', () => {
     expect(asked).toHaveLength(before);
 
     web['data.jsdelivr.com'] = () => new Response('', { status: 404 });
-    const other = await market.read({ url: entry.url.replace('maps', 'other') });
+    const other = await market.read({ ...entry, url: entry.url.replace('maps', 'other') });
     expect(other).toMatchObject({ isPartial: true });
   });
 
@@ -242,7 +247,7 @@ describe('the market of skills', () => {
       ['Gone', { reason: 'url-syntax', host: 'plain.example.com' }],
       ['__proto__', { kind: 'unresolved', host: 'gone.example.com' }],
     ]);
-    await expect(read({ url: 'https://127.0.0.1/SKILL.md' })).rejects.toMatchObject({
+    await expect(read({ name: 'Here', url: 'https://127.0.0.1/SKILL.md' })).rejects.toMatchObject({
       errorCode: 'NETWORK_POLICY_BLOCKED',
     });
   });

@@ -11,7 +11,13 @@ import { cutText } from '#shared/values';
 import type { ReadPublic } from './read-public.ts';
 import { createRecall } from './recall.ts';
 import { createServerRegistries, type ServerQuery } from './server-registry.ts';
-import { createAskSources, type MarketAnswer, mentions, mergeEntries } from './sources.ts';
+import {
+  createAskSources,
+  type MarketAnswer,
+  mentions,
+  mergeEntries,
+  pendingIn,
+} from './sources.ts';
 
 const MAX_QUERY = 200;
 
@@ -52,17 +58,21 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
     query = '',
     sources,
     more,
+    patient = false,
   }: RequestArgs<'mcpMarketSearch'>[0]): Promise<McpMarketSearchResult> => {
     const asked = { words: cutText(query.trim().toLowerCase(), MAX_QUERY), more: more === true };
     const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
-    const answers = await askSources(
-      sanitizeMarketSources(sources, { allowInsecureHttp }),
-      (source, signal) =>
+    const answers = await askSources({
+      sources: sanitizeMarketSources(sources, { allowInsecureHttp }),
+      read: (source, signal) =>
         (source.kind === 'registry' ? readRegistry : readCatalogue)(source, asked, signal),
-    );
+      // What a registry has shown already must not be gone while it reads on.
+      waitsForAll: patient || asked.more,
+    });
     return {
       entries: mergeEntries(answers),
       failedSources: answers.flatMap(({ source, problem }) => (problem ? source.name : [])),
+      pendingSources: pendingIn(answers),
       exhausted: answers.every(({ isEnd }) => isEnd !== false),
     };
   };

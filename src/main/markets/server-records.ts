@@ -5,7 +5,7 @@ import {
   type McpCatalogEntry,
   type RequiredEnvSpec,
 } from '#shared/catalogues';
-import { isPublicHttpsUrl } from '#shared/network';
+import { isAllowedHttpUrl, isPublicHttpsUrl } from '#shared/network';
 import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 
 /** The first category counts whose words stand in the texts of a server. */
@@ -184,13 +184,15 @@ export function mapRegistryServer(value: unknown): McpCatalogEntry | null {
   const title = trimmed(server.title);
   const description = trimmed(server.description);
   const { repository } = server;
-  const homepage =
-    trimmed(server.homepage) ?? trimmed(repository) ?? trimmed(record(repository)?.url);
+  const homepage = [server.homepage, repository, record(repository)?.url].find(isAllowedHttpUrl);
+  const [publisher, ...rest] = fullName.split('/');
   const entry = {
     id: registryIdFromName(fullName),
-    name: title ?? (fullName.split('/').at(-1) || fullName),
+    name: title ?? (rest.at(-1) || fullName),
+    // Anybody may call a server "Postgres". This part of its name, the registry has checked.
+    ...(rest.length > 0 && { author: publisher }),
     ...(description && { description }),
-    ...(homepage && { homepage }),
+    ...(homepage !== undefined && { homepage }),
     categories: [categoryOf(fullName, title, description)],
     ...(runForm(server) ?? reachForm(server)),
   };

@@ -94,10 +94,10 @@ export function createServerRegistries(readPublic: ReadPublic) {
       const pages = words ? PAGES.search : PAGES.browseMore;
       listing.reading ??= readOn(source, words, listing, pages, signal).finally(() => {
         listing.reading = undefined;
+        void listings.keep(key, Promise.resolve(listing));
       });
-      await listing.reading;
-      void listings.keep(key, Promise.resolve(listing));
     }
+    await listing.reading;
     const { entries, isEnd, problem } = listing;
     return { entries: [...entries.values()], isEnd, problem };
   };

@@ -24,7 +24,7 @@ import {
 import type { ReadPublic } from './read-public.ts';
 import { createRecall } from './recall.ts';
 import { isRepository, listRepository, readBeside } from './skill-repository.ts';
-import { createAskSources, mentions, mergeEntries } from './sources.ts';
+import { createAskSources, mentions, mergeEntries, pendingIn } from './sources.ts';
 
 /** What reading a skill may take, with the documents beside it. */
 const DOCUMENT_LIMIT_MS = 20_000;
@@ -96,16 +96,20 @@ export function createSkillMarket({
   }
 
   return {
-    async search({ query = '', sources = [] }) {
+    async search({ query = '', sources = [], patient = false }) {
       const words = query.trim().toLocaleLowerCase();
       const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
-      const answers = await askSources(sources, async ({ id, url }, signal) => {
-        if (!isSafeMarketSourceUrl(url, { allowInsecureHttp })) {
-          throw new PublicNetworkPolicyError('no address for a source', { reason: 'url-syntax' });
-        }
-        const all = await (lists.get(url) ?? lists.keep(url, load(url, signal)));
-        const entries = all.filter((entry) => !words || mentions(entry, words));
-        return { entries: entries.map((entry) => ({ ...entry, sourceId: id })), isEnd: true };
+      const answers = await askSources({
+        sources,
+        waitsForAll: patient,
+        async read({ id, url }, signal) {
+          if (!isSafeMarketSourceUrl(url, { allowInsecureHttp })) {
+            throw new PublicNetworkPolicyError('no address for a source', { reason: 'url-syntax' });
+          }
+          const all = await (lists.get(url) ?? lists.keep(url, load(url, signal)));
+          const entries = all.filter((entry) => !words || mentions(entry, words));
+          return { entries: entries.map((entry) => ({ ...entry, sourceId: id })), isEnd: true };
+        },
       });
 
       const failures = new Map<string, SkillMarketFailure>();
@@ -119,6 +123,7 @@ export function createSkillMarket({
       return {
         entries: mergeEntries(answers),
         failedSources: failed.map(({ source }) => source.name),
+        pendingSources: pendingIn(answers),
         failureKinds: Object.fromEntries([...failures].map(([name, { kind }]) => [name, kind])),
         failureDetails: Object.fromEntries(failures),
       };

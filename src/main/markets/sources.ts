@@ -1,8 +1,11 @@
+import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import { ErrorCodes, messageOf, stableCode } from '#shared/errors';
 
 /** What one source may take for an answer. */
 const LIMIT_MS = 8_000;
+/** For so long, the quick ones wait for the others. */
+const PATIENCE_MS = 1_500;
 /** For so long, a source that gave none in time holds up no other search. */
 const REST_MS = 30_000;
 
@@ -21,12 +24,20 @@ export interface MarketAnswer<Entry> {
 
 export interface Asked<Source, Entry> extends Partial<MarketAnswer<Entry>> {
   source: Source;
+  /** It is still being read. Who asks again, and waits for all, gets what comes of that. */
+  isPending?: true;
+}
+
+export interface Asking<Source, Entry> {
+  sources: readonly Source[];
+  read(source: Source, signal: AbortSignal): Promise<MarketAnswer<Entry>>;
+  /** Wait until each has answered or failed, instead of answering with what the quick ones have. */
+  waitsForAll?: boolean;
 }
 
 /** Asks all sources at once. Never fails: what is wrong with one costs the others nothing. */
 export type AskSources = <Source extends MarketSource, Entry>(
-  sources: readonly Source[],
-  read: (source: Source, signal: AbortSignal) => Promise<MarketAnswer<Entry>>,
+  asking: Asking<Source, Entry>,
 ) => Promise<Asked<Source, Entry>[]>;
 
 export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
@@ -41,22 +52,37 @@ export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
     });
   }
 
-  return (sources, read) =>
-    Promise.all(
-      sources.map(async (source) => {
-        const rest = resting.get(source.url);
-        if (rest && Date.now() < rest.until) return { source, problem: rest.problem };
-        resting.delete(source.url);
-        try {
-          const answer = await read(source, AbortSignal.timeout(LIMIT_MS));
-          if (answer.problem) note(source, answer.problem);
-          return { source, ...answer };
-        } catch (problem) {
-          note(source, problem);
-          return { source, problem };
-        }
+  async function askOne<Source extends MarketSource, Entry>(
+    source: Source,
+    read: Asking<Source, Entry>['read'],
+  ): Promise<Asked<Source, Entry>> {
+    const rest = resting.get(source.url);
+    if (rest && Date.now() < rest.until) return { source, problem: rest.problem };
+    resting.delete(source.url);
+    try {
+      const answer = await read(source, AbortSignal.timeout(LIMIT_MS));
+      if (answer.problem) note(source, answer.problem);
+      return { source, ...answer };
+    } catch (problem) {
+      note(source, problem);
+      return { source, problem };
+    }
+  }
+
+  return async <Source extends MarketSource, Entry>({
+    sources,
+    read,
+    waitsForAll = false,
+  }: Asking<Source, Entry>) => {
+    const answers = sources.map((source): Asked<Source, Entry> => ({ source, isPending: true }));
+    const all = Promise.all(
+      sources.map(async (source, index) => {
+        answers[index] = await askOne(source, read);
       }),
     );
+    await (waitsForAll ? all : inTime(all, PATIENCE_MS));
+    return [...answers];
+  };
 }
 
 /** Whether one of the texts that describe an entry has the words that somebody looks for. */
@@ -75,3 +101,7 @@ export function mergeEntries<Entry extends { id: string }>(
   }
   return [...merged.values()];
 }
+
+/** The names of the sources that are still being read. */
+export const pendingIn = (answers: readonly Asked<MarketSource, unknown>[]) =>
+  answers.flatMap(({ source, isPending }) => (isPending ? source.name : []));

@@ -71,7 +71,14 @@ const SOURCE_TEXTS = {
 const SOURCE = { id: 'shelf', name: 'Harbour shelf', url: 'https://example.com/skills.json' };
 
 const textsOf = ({ name, description, author }: Skill) => [name, description, author];
-const search = async () => ({ entries: FOUND });
+/** One source is slower than the others. */
+const search = async () => ({
+  entries: FOUND.slice(0, 60),
+  async rest() {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    return { entries: FOUND };
+  },
+});
 const readDocument = async (id: string) => `The document of ${id}`;
 
 /** A market on made-up entries, as the pages of skills and servers have theirs. */

@@ -8,6 +8,8 @@ export interface MarketAnswer<Entry> {
   hasMore?: boolean;
   /** Stands above the list: which sources had nothing to say, and why. */
   note?: ReactNode;
+  /** Some sources take long: brings what all of them have, in place of this answer. */
+  rest?: (() => Promise<MarketAnswer<Entry>>) | undefined;
 }
 
 export interface MarketOptions<Entry> {
@@ -49,14 +51,18 @@ export function useMarket<Entry extends MarketEntry>(options: MarketOptions<Entr
       latest.current += 1;
       const request = latest.current;
       setUnderWay(more ? 'more' : 'search');
-      const result = await search(words, more).then(
-        (found) => ({ found, failure: undefined }),
-        (error) => ({ found: undefined, failure: messageOf(error) }),
-      );
-      if (latest.current !== request) return;
-      // After a failure, what was found before is still there to be used.
-      if (result.found) setAnswer({ ...result.found, query: words });
-      setProblem(result.failure);
+      let next: MarketAnswer<Entry>['rest'] = () => search(words, more);
+      while (next) {
+        const result: { found?: MarketAnswer<Entry>; failure?: string } = await next().then(
+          (found) => ({ found }),
+          (error) => ({ failure: messageOf(error) }),
+        );
+        if (latest.current !== request) return;
+        // After a failure, what was found before is still there to be used.
+        if (result.found) setAnswer({ ...result.found, query: words });
+        setProblem(result.failure);
+        next = result.found?.rest;
+      }
       setUnderWay(undefined);
     },
     [search],

@@ -85,7 +85,13 @@ describe('an entry of a catalogue', () => {
 
   it('costs the others nothing when it is bad, nor takes their id', () => {
     const { catalog, warnings } = validateMcpCatalogFile({
-      servers: [null, { ...files, name: 7 }, files, { ...files, name: 'Again' }, notes],
+      servers: [
+        null,
+        { ...files, name: 7 },
+        { ...files, homepage: 'javascript:x' },
+        { ...files, name: 'Again' },
+        notes,
+      ],
     });
     expect(catalog.servers).toEqual([files, notes]);
     expect(warnings).toEqual([
@@ -171,7 +177,7 @@ describe('a skill', () => {
       ],
     });
     expect(catalog.skills).toEqual([
-      { id: 'my-skill', url, categories: ['docs'] },
+      { id: 'my-skill', url, name: 'my-skill', categories: ['docs'] },
       { id: 'skill-1', url, name: 'Maps' },
     ]);
     expect(warnings).toEqual(['plain: catalog documents must be https', 'duplicate id: my-skill']);

@@ -1,3 +1,4 @@
+import { isAllowedHttpUrl } from '#shared/network';
 import { record } from '#shared/values';
 import type { McpCatalogEntry, McpCatalogFile } from './server-entry.ts';
 import { catalogEntryError } from './server-rules.ts';
@@ -45,7 +46,11 @@ export function validateMcpCatalogFile(value: unknown): {
     errorOf: catalogEntryError,
     idOf: (id) => id,
   });
-  return { catalog: { ...facts, servers: entries as McpCatalogEntry[] }, warnings };
+  const servers = (entries as McpCatalogEntry[]).map(({ homepage, ...entry }) => ({
+    ...entry,
+    ...(isAllowedHttpUrl(homepage) && { homepage }),
+  }));
+  return { catalog: { ...facts, servers }, warnings };
 }
 
 /** The same for a document that lists skills. */

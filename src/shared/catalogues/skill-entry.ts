@@ -1,9 +1,9 @@
-/** A skill that can be installed. Only `id` and `url` are sure to be what they should be. */
+/** A skill that can be installed. */
 export interface SkillCatalogEntry {
   id: string;
   /** Of its document. */
   url: string;
-  name?: string;
+  name: string;
   description?: string;
   author?: string;
   homepage?: string;

@@ -1,3 +1,4 @@
+import { isAllowedHttpUrl } from '#shared/network';
 import { record, trimmed } from '#shared/values';
 import type { SkillCatalogEntry } from './skill-entry.ts';
 
@@ -27,18 +28,16 @@ export function skillEntryError(value: unknown): string | null {
 
 /** What a stranger's entry says of a skill, without members that are something else than expected. */
 export function readSkillEntry(fields: SkillCatalogEntry): SkillCatalogEntry {
-  const { id, url, categories, verified } = fields;
-  const name = trimmed(fields.name);
+  const { id, url, homepage, categories, verified } = fields;
   const description = trimmed(fields.description);
   const author = trimmed(fields.author);
-  const homepage = trimmed(fields.homepage);
   return {
     id,
     url,
-    ...(name && { name }),
+    name: trimmed(fields.name) ?? id,
     ...(description && { description }),
     ...(author && { author }),
-    ...(homepage && { homepage }),
+    ...(isAllowedHttpUrl(homepage) && { homepage }),
     ...(Array.isArray(categories) && {
       categories: categories.filter((category) => typeof category === 'string'),
     }),

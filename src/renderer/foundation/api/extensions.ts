@@ -41,11 +41,14 @@ export const extensionRequests = {
   searchMcpMarketRegistry: (
     query: string,
     sources: McpMarketSource[],
-    options?: { more?: boolean },
+    options?: { more?: boolean; patient?: boolean },
   ) => invoke('mcpMarketSearch', { query, sources, ...options }),
 
-  searchSkillMarket: (query: string, sources: SkillMarketSource[]) =>
-    invoke('skillMarketSearch', { query, sources }),
+  searchSkillMarket: (
+    query: string,
+    sources: SkillMarketSource[],
+    options?: { patient?: boolean },
+  ) => invoke('skillMarketSearch', { query, sources, ...options }),
   fetchSkillMarketDocument: (entry: RequestArgs<'skillMarketFetch'>[0]['entry']) =>
     invoke('skillMarketFetch', { entry }),
   scanExternalSkills: (options?: Options | null) => invoke('skillImportScan', options ?? {}),

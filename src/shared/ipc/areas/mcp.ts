@@ -35,6 +35,8 @@ export interface McpRequests {
     query?: string;
     sources?: McpMarketSource[];
     more?: boolean;
+    /** Waits for all sources, which may take some seconds. */
+    patient?: boolean;
   }): McpMarketSearchResult;
 }
 
@@ -43,6 +45,8 @@ export interface McpMarketSearchResult {
   entries: McpCatalogEntry[];
   /** The names of the sources that could not be asked, or had no sensible answer. */
   failedSources: string[];
+  /** Those that take long. The same search has their part, too, when it is `patient`. */
+  pendingSources: string[];
   /** The others have nothing more. */
   exhausted: boolean;
 }
