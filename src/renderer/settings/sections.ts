@@ -73,6 +73,10 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
       'settings.defaultsTitle': [],
       'settings.mode': [],
       'settings.commandShell': [],
+      'settings.linkOpenTarget': [
+        'settings.linkOpenTargetWorkpanel',
+        'settings.linkOpenTargetExternal',
+      ],
       'settings.enterToSend': [],
       'settings.infiniteProviderRetry': ['settings.infiniteProviderRetryDesc'],
       'settings.smoothStreaming': ['settings.smoothStreamingDesc'],

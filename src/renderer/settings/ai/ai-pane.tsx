@@ -1,6 +1,5 @@
 import { useTranslator } from '#renderer/foundation';
 import { SettingsCard, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
-import { BROWSER_VIEW, hasPluginView, useAppStore } from '#renderer/store';
 import { normalizeGlobalPermissionMode } from '#shared/chat';
 import { PromptEnhancementCard } from '../enhancement/prompt-enhancement-card.tsx';
 import { ChoiceRow, optionsOf, ToggleRow } from '../rows.tsx';
@@ -56,7 +55,6 @@ function PermissionModeRow() {
 
 /** How new sessions begin, and how one works with the agent. */
 export function AiPane() {
-  const hasBrowser = useAppStore((state) => hasPluginView(state.pluginViews, BROWSER_VIEW));
   return (
     <>
       <SettingsCard titleKey="settings.permissions">
@@ -70,9 +68,7 @@ export function AiPane() {
           choices={MODES}
         />
         <CommandShellRow />
-        {hasBrowser && (
-          <ChoiceRow name="linkOpenTarget" title="settings.linkOpenTarget" choices={LINK_TARGETS} />
-        )}
+        <ChoiceRow name="linkOpenTarget" title="settings.linkOpenTarget" choices={LINK_TARGETS} />
         <ChoiceRow
           name="thinkingDisplayMode"
           title="settings.thinkingDisplayMode"
