@@ -57,6 +57,8 @@ export interface Appearance {
   theme: string;
   /** "system" when the user's theme belongs to a plugin that is not loaded. */
   base: 'light' | 'dark' | 'system';
+  /** The colours of the application's own themes. */
+  palette: string;
   locale: string;
   pluginTheme: { id: string; base: 'light' | 'dark'; css: string } | null;
 }

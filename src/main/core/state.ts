@@ -2,6 +2,7 @@ import type { Rectangle, ShellWindow, TrayIcon } from '#platform';
 import type { AppMenuCommand } from '#shared/app';
 import type { CloseBehavior } from '#shared/ipc';
 import type { KeybindingOverrides } from '#shared/keys';
+import { DEFAULT_PALETTE_ID, type PaletteId } from '#shared/settings';
 
 /** The plugin launcher's window and the two shortcuts that work everywhere. */
 export interface LauncherState {
@@ -71,6 +72,7 @@ export interface AppearanceState {
   updaterLocale: string;
   pluginPanelTheme: 'light' | 'dark';
   appThemePreference: string;
+  palette: PaletteId;
   /** What was last published, as text, so that nothing is published twice. */
   broadcastAppearanceSignature: string;
   appliedMenuSettings: string | null;
@@ -129,6 +131,7 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     updaterLocale: 'en',
     pluginPanelTheme: systemIsDark ? 'dark' : 'light',
     appThemePreference: 'system',
+    palette: DEFAULT_PALETTE_ID,
     broadcastAppearanceSignature: '',
     appliedMenuSettings: null,
     developerMode: false,

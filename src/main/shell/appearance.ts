@@ -38,6 +38,7 @@ export function createAppearance(options: AppearanceOptions) {
     return {
       theme: preference,
       base: found?.base ?? (isPluginTheme(preference) ? 'system' : state.pluginPanelTheme),
+      palette: state.palette,
       locale: state.updaterLocale,
       pluginTheme: found ? { id: found.id, base: found.base, css: found.css } : null,
     };

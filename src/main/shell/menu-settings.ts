@@ -1,7 +1,12 @@
 import type { AppearanceState, Backends, MainEvents } from '#main/core';
 import type { DialogLook } from '#platform';
 import { type KeybindingOverrides, migrateKeybindingOverrides } from '#shared/keys';
-import { type AppSettings, resolveFontScale } from '#shared/settings';
+import {
+  type AppSettings,
+  DEFAULT_PALETTE_ID,
+  isPaletteId,
+  resolveFontScale,
+} from '#shared/settings';
 
 export interface MenuSettingsOptions {
   state: AppearanceState;
@@ -41,8 +46,9 @@ export function createMenuSettings(options: MenuSettingsOptions) {
       options.refreshReleaseNotes();
       void tellPluginsTheLocale(locale);
     }
-    options.applyAppThemePreference(theme);
     const { palette, fontFamily } = settings;
+    state.palette = isPaletteId(palette) ? palette : DEFAULT_PALETTE_ID;
+    options.applyAppThemePreference(theme);
     options.applyDialogLook({ palette, fontFamily, fontScale: resolveFontScale(settings) });
     const keybindings = migrateKeybindingOverrides(settings.keybindings);
     state.keybindings = keybindings;

@@ -57,11 +57,28 @@ function show(next) {
   if (!url && !isSameTab) input.focus();
 }
 
-function applyAppearance({ base, locale, palette } = {}) {
+/** The colours of a plugin's theme. Its other rules are about the application's own page. */
+function applyTheme(css = '') {
+  const { style } = document.documentElement;
+  style.removeProperty('--paper');
+  style.removeProperty('--accent');
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  for (const rule of sheet.cssRules) {
+    if (!rule.selectorText?.startsWith(':root')) continue;
+    for (const name of ['paper', 'accent']) {
+      const color = rule.style.getPropertyValue(`--ds-${name}`);
+      if (color) style.setProperty(`--${name}`, color);
+    }
+  }
+}
+
+function applyAppearance({ base, locale, palette, pluginTheme } = {}) {
   const root = document.documentElement;
   if (base === 'light' || base === 'dark') root.style.colorScheme = base;
   else root.style.removeProperty('color-scheme');
-  if (palette) root.dataset.palette = palette;
+  root.dataset.palette = palette;
+  applyTheme(pluginTheme?.css);
   if (!locale) return;
   root.lang = locale;
   texts = textsFor(locale);

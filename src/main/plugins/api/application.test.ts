@@ -9,7 +9,13 @@ const panels = { open: vi.fn(async () => {}), close: async () => {} };
 const openExternal = vi.fn(async () => {});
 const handlers = createApplicationHandlers({
   getLocale: () => 'zh-CN',
-  getAppearance: () => ({ theme: 'dark', base: 'dark', locale: 'en', pluginTheme: null }),
+  getAppearance: () => ({
+    theme: 'dark',
+    base: 'dark',
+    palette: 'ember',
+    locale: 'en',
+    pluginTheme: null,
+  }),
   getWorkspace: () => null,
   openExternal,
   panels,

@@ -117,12 +117,12 @@ describe('the settings', () => {
     application.events.appearance.event((appearance) => heard.push(appearance));
     const apply = desktopShell.applyApplicationMenuSettings;
 
-    apply({ theme: 'plugin:a:night', language: 'fr' });
-    apply({ theme: 'plugin:a:night', language: 'fr' });
+    apply({ theme: 'plugin:a:night', palette: 'ocean', language: 'fr' });
+    apply({ theme: 'plugin:a:night', palette: 'ocean', language: 'fr' });
     expect(shell.theme.source).toBe('dark');
     expect(releaseNotes).toHaveBeenCalledTimes(1);
     expect(host.calls).toEqual([['plugins.setLocale', { locale: 'fr' }]]);
-    const appearance = { theme: 'plugin:a:night', base: 'dark', locale: 'fr' };
+    const appearance = { theme: 'plugin:a:night', base: 'dark', palette: 'ocean', locale: 'fr' };
     expect(heard).toEqual([{ ...appearance, pluginTheme: theme }]);
 
     contributions.release(plugin);

@@ -1,0 +1,179 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createContributions } from '#main/contributions';
+import { createMainEvents } from '#main/core';
+import { createDock } from '#main/plugins';
+import { createMemoryShell, type MemoryPage } from '#platform/memory';
+import type { BrowserState } from '#shared/ipc';
+import { createBrowserHost } from './host.ts';
+
+const BROWSER = 'wexa.browser';
+const VIEW = {
+  pluginId: BROWSER,
+  viewId: 'browser',
+  bounds: { x: 100, y: 0, width: 400, height: 300 },
+  holes: [],
+  zoom: 1,
+};
+const HOLE = { x: 0, y: 36, width: 400, height: 264 };
+
+function bench() {
+  const shell = createMemoryShell();
+  const events = createMainEvents();
+  const dock = createDock();
+  const contributions = createContributions();
+  const plugin = {};
+  contributions.add('plugins', plugin, { pluginId: BROWSER, name: 'Browser', path: '/' });
+  const openTab = vi.fn();
+  const onOpenUrl = vi.fn();
+  const host = createBrowserHost({
+    windows: shell.windows,
+    session: shell.sessions.default,
+    system: shell.system,
+    events,
+    dock,
+    contributions,
+    getFileRoot: async () => undefined,
+    getScratchDir: () => undefined,
+    openTab,
+    onOpenUrl,
+  });
+  const window = shell.windows.create({ title: '', size: { width: 900, height: 600 }, page: {} });
+  events.mainWindow.emit(window);
+  const states: BrowserState[] = [];
+  events.browser.event((state) => states.push(state));
+  dock.set(VIEW);
+  host.setGuestHole(BROWSER, HOLE);
+  const shown = () => window.views.all.map(({ page }) => page.url);
+  const expectShown = (...urls: string[]) => vi.waitFor(() => expect(shown()).toEqual(urls));
+  const pageOnScreen = () => window.views.all[0]?.page as MemoryPage;
+  return {
+    host,
+    window,
+    dock,
+    contributions,
+    plugin,
+    openTab,
+    onOpenUrl,
+    states,
+    expectShown,
+    pageOnScreen,
+  };
+}
+
+let one: ReturnType<typeof bench>;
+beforeEach(() => {
+  one = bench();
+});
+const go = (url: string, sessionId: string, tabId?: string) =>
+  one.host.navigate({ url }, { sessionId, ...(tabId && { tabId }) });
+
+it('shows the page of the tab that is chosen, as it was left', async () => {
+  const { host, expectShown, states, pageOnScreen } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  host.choose('b', '2', 'two.example');
+  await expectShown('http://two.example/');
+  const page = pageOnScreen();
+  host.choose('a');
+  await expectShown('http://one.example/');
+  host.choose('b');
+  expect(pageOnScreen()).toBe(page);
+  expect(states.at(-1)).toMatchObject({ url: 'http://two.example/', sessionId: 'b', tabId: '2' });
+});
+
+it('opens tabs where they were after the window has loaded anew, and forgets closed ones', async () => {
+  const { host, window, expectShown, pageOnScreen, dock } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  pageOnScreen().navigate('http://one.example/next');
+  await expectShown('http://one.example/next');
+
+  window.page.reload();
+  await expectShown();
+  dock.set(VIEW);
+  host.setGuestHole(BROWSER, HOLE);
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/next');
+
+  host.close('a', '1');
+  await expectShown();
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+});
+
+it('opens a page for the agent without taking that of another session off the screen', async () => {
+  const { host, openTab, expectShown } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  expect(await go('agent.example', 'b')).toMatchObject({ url: 'http://agent.example/' });
+  expect(openTab.mock.calls).toEqual([['b', 'agent.example']]);
+  await expectShown('http://one.example/');
+  expect(host.getState({ sessionId: 'b' })?.url).toBe('http://agent.example/');
+  expect(host.getState({})?.url).toBe('http://one.example/');
+
+  // The tab that the window makes of it has the same page.
+  await go('agent.example/next', 'b');
+  host.choose('b', '2', 'agent.example');
+  await expectShown('http://agent.example/next');
+  expect(openTab).toHaveBeenCalledTimes(1);
+});
+
+it('shows a page only in the view of the plugin that has made room for it', async () => {
+  const { host, dock, expectShown } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  dock.set({ ...VIEW, pluginId: 'other.plugin' });
+  await expectShown();
+  dock.set(VIEW);
+  await expectShown('http://one.example/');
+  host.setGuestVisible('other.plugin', false);
+  await expectShown('http://one.example/');
+  host.setGuestHole('other.plugin', HOLE);
+  await expectShown();
+});
+
+it('tells why a page can not be had, and tries it again when asked to', async () => {
+  const { host, states, expectShown } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  expect(await go('gone.invalid', 'a', '1')).toBeNull();
+  await expectShown();
+  expect(states.at(-1)).toMatchObject({
+    url: 'http://gone.invalid/',
+    isLoading: false,
+    loadError: 'ERR_NAME_NOT_RESOLVED',
+  });
+  await expect(host.snapshot({})).rejects.toMatchObject({ errorCode: 'UNAVAILABLE' });
+  expect(await host.console(undefined, {})).toEqual({ messages: [] });
+
+  states.length = 0;
+  host.action('reload', {});
+  await vi.waitFor(() =>
+    expect(states.map(({ isLoading }) => isLoading)).toEqual(expect.arrayContaining([true, false])),
+  );
+  host.action('back', {});
+  await expectShown('http://one.example/');
+});
+
+it('follows no link to files or other schemes, and opens no windows', async () => {
+  const { host, onOpenUrl, expectShown, pageOnScreen } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  const page = pageOnScreen();
+  for (const url of ['file:///etc/passwd', 'about:blank', 'data:text/html,a', 'ftp://a.example']) {
+    expect(page.navigate(url)).toBe(false);
+  }
+  page.openWindow('https://two.example');
+  page.openWindow('file:///etc/passwd');
+  expect(onOpenUrl.mock.calls).toEqual([['https://two.example/', 'a']]);
+});
+
+it('ends its pages with its plugin', async () => {
+  const { host, contributions, plugin, expectShown } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  expect(host.previewWorkspaceFile('a', 'index.html', '/')).toEqual({ ok: true });
+  contributions.release(plugin);
+  await expectShown();
+  expect(host.previewWorkspaceFile('a', 'index.html', '/')).toMatchObject({ ok: false });
+});
