@@ -7,11 +7,19 @@ beforeAll(async () => {
 });
 afterAll(() => gallery.close());
 
+/** Notes each number of entries that the market has told. */
+const WATCH = `
+  counts = [];
+  new MutationObserver(() => {
+    const count = document.querySelector('.market-pager-info')?.textContent.match(/\\d+(?= skills)/)?.[0];
+    if (count && !counts.includes(count)) counts.push(count);
+  }).observe(document, { subtree: true, childList: true, characterData: true });
+`;
+
 it('shows what quick sources have, and then what slow ones add', async () => {
+  await gallery.page.evaluateOnNewDocument(WATCH);
   await gallery.open('market');
-  await gallery.page.waitForSelector('.market-pager-info');
-  const count = () =>
-    gallery.page.$eval('.market-pager-info', ({ textContent }) => textContent?.split('·')[1]);
-  await vi.waitFor(async () => expect(await count()).toBe(' 63 skills'));
-  await vi.waitFor(async () => expect(await count()).toBe(' 153 skills'));
+  await vi.waitFor(async () =>
+    expect(await gallery.page.evaluate('counts')).toEqual(['63', '153']),
+  );
 });
