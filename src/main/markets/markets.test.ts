@@ -92,10 +92,10 @@ describe('a search for servers', () => {
     web['slow.example.com'] = never;
     const search = createServerMarket(parts());
     const sources = [source('slow')];
-    const first = search({ sources });
+    const first = search({ sources, quick: true });
     await vi.advanceTimersByTimeAsync(1_500);
     expect(await first).toMatchObject({ entries: [{}], pendingSources: ['slow'] });
-    const second = search({ sources, patient: true });
+    const second = search({ sources });
     await vi.advanceTimersByTimeAsync(6_500);
     expect(await second).toMatchObject({ failedSources: ['slow'], pendingSources: [] });
     expect(asked.filter((url) => url.includes('slow'))).toHaveLength(1);

@@ -58,7 +58,7 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
     query = '',
     sources,
     more,
-    patient = false,
+    quick = false,
   }: RequestArgs<'mcpMarketSearch'>[0]): Promise<McpMarketSearchResult> => {
     const asked = { words: cutText(query.trim().toLowerCase(), MAX_QUERY), more: more === true };
     const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
@@ -67,7 +67,7 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
       read: (source, signal) =>
         (source.kind === 'registry' ? readRegistry : readCatalogue)(source, asked, signal),
       // What a registry has shown already must not be gone while it reads on.
-      waitsForAll: patient || asked.more,
+      isQuick: quick && !asked.more,
     });
     return {
       entries: mergeEntries(answers),

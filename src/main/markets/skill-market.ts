@@ -96,12 +96,12 @@ export function createSkillMarket({
   }
 
   return {
-    async search({ query = '', sources = [], patient = false }) {
+    async search({ query = '', sources = [], quick = false }) {
       const words = query.trim().toLocaleLowerCase();
       const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
       const answers = await askSources({
         sources,
-        waitsForAll: patient,
+        isQuick: quick,
         async read({ id, url }, signal) {
           if (!isSafeMarketSourceUrl(url, { allowInsecureHttp })) {
             throw new PublicNetworkPolicyError('no address for a source', { reason: 'url-syntax' });

@@ -4,7 +4,7 @@ import { ErrorCodes, messageOf, stableCode } from '#shared/errors';
 
 /** What one source may take for an answer. */
 const LIMIT_MS = 8_000;
-/** For so long, the quick ones wait for the others. */
+/** For so long, a quick search waits for the slow ones. */
 const PATIENCE_MS = 1_500;
 /** For so long, a source that gave none in time holds up no other search. */
 const REST_MS = 30_000;
@@ -24,15 +24,15 @@ export interface MarketAnswer<Entry> {
 
 export interface Asked<Source, Entry> extends Partial<MarketAnswer<Entry>> {
   source: Source;
-  /** It is still being read. Who asks again, and waits for all, gets what comes of that. */
+  /** It is still being read. Who asks again gets what comes of that. */
   isPending?: true;
 }
 
 export interface Asking<Source, Entry> {
   sources: readonly Source[];
   read(source: Source, signal: AbortSignal): Promise<MarketAnswer<Entry>>;
-  /** Wait until each has answered or failed, instead of answering with what the quick ones have. */
-  waitsForAll?: boolean;
+  /** Answer with what the quick ones have, instead of waiting until each has answered or failed. */
+  isQuick?: boolean;
 }
 
 /** Asks all sources at once. Never fails: what is wrong with one costs the others nothing. */
@@ -72,7 +72,7 @@ export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
   return async <Source extends MarketSource, Entry>({
     sources,
     read,
-    waitsForAll = false,
+    isQuick = false,
   }: Asking<Source, Entry>) => {
     const answers = sources.map((source): Asked<Source, Entry> => ({ source, isPending: true }));
     const all = Promise.all(
@@ -80,7 +80,7 @@ export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
         answers[index] = await askOne(source, read);
       }),
     );
-    await (waitsForAll ? all : inTime(all, PATIENCE_MS));
+    await (isQuick ? inTime(all, PATIENCE_MS) : all);
     return [...answers];
   };
 }

@@ -41,14 +41,11 @@ export const extensionRequests = {
   searchMcpMarketRegistry: (
     query: string,
     sources: McpMarketSource[],
-    options?: { more?: boolean; patient?: boolean },
+    options?: { more?: boolean; quick?: boolean },
   ) => invoke('mcpMarketSearch', { query, sources, ...options }),
 
-  searchSkillMarket: (
-    query: string,
-    sources: SkillMarketSource[],
-    options?: { patient?: boolean },
-  ) => invoke('skillMarketSearch', { query, sources, ...options }),
+  searchSkillMarket: (query: string, sources: SkillMarketSource[], options?: { quick?: boolean }) =>
+    invoke('skillMarketSearch', { query, sources, ...options }),
   fetchSkillMarketDocument: (entry: RequestArgs<'skillMarketFetch'>[0]['entry']) =>
     invoke('skillMarketFetch', { entry }),
   scanExternalSkills: (options?: Options | null) => invoke('skillImportScan', options ?? {}),

@@ -35,8 +35,8 @@ export interface McpRequests {
     query?: string;
     sources?: McpMarketSource[];
     more?: boolean;
-    /** Waits for all sources, which may take some seconds. */
-    patient?: boolean;
+    /** Answers soon, without the sources that take long. */
+    quick?: boolean;
   }): McpMarketSearchResult;
 }
 
@@ -45,7 +45,7 @@ export interface McpMarketSearchResult {
   entries: McpCatalogEntry[];
   /** The names of the sources that could not be asked, or had no sensible answer. */
   failedSources: string[];
-  /** Those that take long. The same search has their part, too, when it is `patient`. */
+  /** Those that a quick search did not wait for. The same search brings their part later. */
   pendingSources: string[];
   /** The others have nothing more. */
   exhausted: boolean;

@@ -30,8 +30,8 @@ export interface SkillRequests {
   skillMarketSearch(request: {
     query?: string;
     sources?: SkillMarketSource[];
-    /** Waits for all sources, which may take some seconds. */
-    patient?: boolean;
+    /** Answers soon, without the sources that take long. */
+    quick?: boolean;
   }): SkillMarketSearchResult;
   /** Reads the document of a skill, and those beside it. What is installed is what this answers. */
   skillMarketFetch(request: { entry: Pick<SkillCatalogEntry, 'url' | 'name'> }): SkillDocument;
@@ -42,7 +42,7 @@ export interface SkillMarketSearchResult {
   entries: SkillCatalogEntry[];
   /** The names of the sources that could not be asked, or had no sensible answer. */
   failedSources: string[];
-  /** Those that take long. The same search has their part, too, when it is `patient`. */
+  /** Those that a quick search did not wait for. The same search brings their part later. */
   pendingSources: string[];
   /** By the names of those sources. */
   failureKinds: Record<string, SkillMarketFailureKind>;
