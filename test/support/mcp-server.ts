@@ -1,6 +1,7 @@
-// An MCP server for tests, as a program or over HTTP. Each argument is one way to misbehave.
+// An MCP server for tests, as a program or over HTTP. Each habit is one way to misbehave.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { resolve } from 'node:path';
 import process from 'node:process';
 import { createInterface } from 'node:readline';
 
@@ -11,8 +12,10 @@ import { createInterface } from 'node:readline';
  * - `floods`: prints without ever ending a line, as soon as a tool is called
  * - `shuffles`: lists its tools in another order each time
  * - `streams`: answers over HTTP with events, and leaves the stream open
+ * - `streams-shortly`: the same, and ends the stream, as it should
  */
-export type Habit = 'silent' | 'babbles' | 'repeats' | 'floods' | 'shuffles' | 'streams';
+export type Habit =
+  'silent' | 'babbles' | 'repeats' | 'floods' | 'shuffles' | 'streams' | 'streams-shortly';
 
 interface Message {
   id?: number;
@@ -22,17 +25,25 @@ interface Message {
 
 const OTHER_TOOLS = ['fail', 'environment', 'die', 'hang', 'cancelled'];
 
+const inputSchema = { type: 'object' };
+
 const text = (value: unknown) => ({ content: [{ type: 'text', text: String(value) }] });
 const cancelled: unknown[] = [];
 
 /** What the server answers; nothing where it keeps silent. */
 function resultOf({ method, params = {} }: Message): unknown {
-  if (method === 'initialize') return { protocolVersion: '2024-11-05', capabilities: {} };
+  if (method === 'initialize') {
+    const serverInfo = { name: 'test', version: '1' };
+    return { protocolVersion: '2024-11-05', capabilities: { tools: {} }, serverInfo };
+  }
   if (method === 'ping') return {};
   if (method === 'tools/list') {
     return params.cursor
-      ? { tools: [...OTHER_TOOLS, '  '].map((name) => ({ name })) }
-      : { tools: [{ name: ' echo ', description: 'Says it again' }], nextCursor: 'more' };
+      ? { tools: [...OTHER_TOOLS, '  '].map((name) => ({ name, inputSchema })) }
+      : {
+          tools: [{ name: ' echo ', description: 'Says it again', inputSchema }],
+          nextCursor: 'more',
+        };
   }
   if (method !== 'tools/call') return undefined;
   if (params.name === 'echo') return text(params.arguments?.text);
@@ -59,7 +70,7 @@ function answer(message: Message, habits: readonly string[]): unknown[] {
   return habits.includes('repeats') ? [reply, reply] : [reply];
 }
 
-function serveStdio(habits: readonly string[]): void {
+export function serveStdio(habits: readonly string[]): void {
   createInterface(process.stdin).on('line', (line) => {
     const message: Message = JSON.parse(line);
     if (habits.includes('babbles')) process.stdout.write('hello\n\n{"half": \n');
@@ -90,6 +101,10 @@ export async function startMcpWebServer(
   let session = 1;
   const server = createServer(async (request, response) => {
     if (handle(request, response)) return;
+    if (request.method !== 'POST') {
+      response.writeHead(405).end();
+      return;
+    }
     let body = '';
     for await (const piece of request.setEncoding('utf8')) body += piece;
     const message: Message = JSON.parse(body);
@@ -105,11 +120,12 @@ export async function startMcpWebServer(
       return;
     }
     const replies = answer(message, habits);
-    if (habits.includes('streams')) {
+    if (habits.some((habit) => habit.startsWith('streams'))) {
       response.writeHead(200, { 'content-type': 'text/event-stream' });
       for (const reply of replies) {
         response.write(`event: message\r\ndata: ${JSON.stringify(reply)}\r\n\r\n`);
       }
+      if (!habits.includes('streams')) response.end();
     } else if (replies.length > 0) {
       response.setHeader('content-type', 'application/json');
       response.end(JSON.stringify(replies.length > 1 ? replies : replies[0]));
@@ -134,7 +150,5 @@ export async function startMcpWebServer(
 export const mcpProgram = (...habits: Habit[]) => ({
   transport: 'stdio' as const,
   command: process.execPath,
-  args: [import.meta.filename, ...habits],
+  args: [resolve('test/support/mcp-program.ts'), ...habits],
 });
-
-if (import.meta.main) serveStdio(process.argv.slice(2));

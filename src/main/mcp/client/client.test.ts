@@ -49,9 +49,10 @@ describe('a server, whichever way it is reached', () => {
   it.each(ways)('%s lists its tools and runs them', async (_, start) => {
     const client = await start();
     const [tools, again] = await Promise.all([client.connect(), client.connect()]);
+    const inputSchema = { type: 'object' };
     expect(tools.slice(0, 2)).toEqual([
-      { name: 'echo', description: 'Says it again' },
-      { name: 'fail' },
+      { name: 'echo', description: 'Says it again', inputSchema },
+      { name: 'fail', inputSchema },
     ]);
     expect(tools).toHaveLength(6);
     expect(again).toBe(tools);
@@ -86,6 +87,21 @@ describe('a server that fails', () => {
   it('floods: it is ended, whatever it still prints', async () => {
     const { client } = startProgram(['floods']);
     await expect(client.callTool('echo')).rejects.toThrow('mcp server sent an oversized message');
+  });
+
+  it('sends more than anybody wants to read: the call fails, and others go on', async () => {
+    const server = ending(
+      await startMcpWebServer([], (request, response) => {
+        if (request.headers['x-flood'] === undefined) return false;
+        const flood = (error?: Error | null) =>
+          error || response.write('x'.repeat(1024 * 1024), flood);
+        flood();
+        return true;
+      }),
+    );
+    const flooding = connectTo(server, { 'x-flood': 'yes' });
+    await expect(flooding.connect()).rejects.toMatchObject({ errorCode: 'LIMIT_EXCEEDED' });
+    expect(await connectTo(server).connect()).toHaveLength(6);
   });
 
   it('hangs in its handshake: the connection fails in time', async () => {
