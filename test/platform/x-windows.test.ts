@@ -182,6 +182,28 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     window.destroy();
   });
 
+  it('keeps the order of its views, whichever of them paints last', async () => {
+    const window = await open();
+    const [below, above] = [shell.windows.createView({}), shell.windows.createView({})];
+    const load = ({ page }: typeof above) => page.loadFile(files.path('app/index.html'));
+    for (const view of [below, above]) {
+      view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+      window.views.add(view);
+    }
+    await load(above);
+    await load(below);
+    const isClicked = () => above.page.evaluate('document.hasFocus()');
+    await isDrawn(window);
+    below.setBounds({ x: 90, y: 90, width: 270, height: 170 });
+    await eventually(async () => {
+      x('mousemove', '250', '230', 'click', '1');
+      expect(await isClicked()).toBe(true);
+    });
+    below.destroy();
+    above.destroy();
+    window.destroy();
+  });
+
   it('gives the keyboard to the view that is clicked', async () => {
     const window = await open();
     const view = shell.windows.createView({});

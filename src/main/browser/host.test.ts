@@ -29,6 +29,7 @@ function bench() {
     windows: shell.windows,
     session: shell.sessions.default,
     system: shell.system,
+    windowKeys: () => [],
     events,
     dock,
     contributions,

@@ -11,7 +11,8 @@ import { createPageDriver, type PageDriver } from './driver.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
 import { type Hole, placeInView, readRectangle } from './placement.ts';
 
-export interface BrowserHostOptions extends Pick<PaneOptions, 'windows' | 'session' | 'system'> {
+export interface BrowserHostOptions
+  extends Pick<PaneOptions, 'windows' | 'session' | 'system' | 'windowKeys'> {
   /**
    * The main window is where the pages stand. Whenever the window's own page loads, it knows none of
    * them any more.

@@ -3,6 +3,7 @@ import { openPath } from '#main/core';
 import type {
   BrowserSession,
   EmbeddedView,
+  KeyCombination,
   Page,
   Rectangle,
   ShellWindow,
@@ -28,6 +29,8 @@ export interface PaneOptions {
   windows: Pick<Windows, 'createView'>;
   session: BrowserSession;
   system: Pick<SystemShell, 'openExternal' | 'openPath'>;
+  /** The keys that belong to the window, also while the page has the keyboard. */
+  windowKeys(): KeyCombination[];
   /** What `state` answers has changed. */
   onChange(): void;
   /** The page wants a window of its own for an address that may be opened. */
@@ -161,6 +164,7 @@ export class BrowserPane {
     this.#view.setBounds(bounds);
     this.#view.setHoles(holes);
     if (window.views.all.at(-1) !== this.#view) window.views.add(this.#view);
+    if (!this.#window) this.#view.page.reserveKeys(this.#options.windowKeys());
     this.#window = window;
   }
 
@@ -243,6 +247,7 @@ export class BrowserPane {
     page.onSettled(tell);
     page.onTitleChanged(tell);
     page.onLoadFinished(() => void this.#followFiles(page));
+    page.onReservedKey((key) => this.#window?.page.pressKey(key));
 
     page.setWindowOpenHandler((address) => {
       const url = parseAllowedExternalUrl(address);

@@ -1,15 +1,16 @@
 import { join } from 'node:path';
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import type { Contributions } from '#main/contributions';
-import type { Backends, MainEvents, SendToRenderer } from '#main/core';
+import type { AppearanceState, Backends, MainEvents, SendToRenderer } from '#main/core';
 import { BROWSER_PARTITION } from '#main/network';
-import type { DockedPlace } from '#main/plugins';
+import { type DockedPlace, windowKeys } from '#main/plugins';
 import type { Shell } from '#platform';
 import { isAllowedHttpUrl } from '#shared/network';
 
 export interface BrowserCompositionOptions {
   shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
   events: Pick<MainEvents, 'mainWindow' | 'browser'>;
+  state: Pick<AppearanceState, 'keybindings'>;
   dock: DockedPlace;
   contributions: Contributions;
   backends: Backends;
@@ -40,6 +41,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     windows: shell.windows,
     session: shell.sessions.of(BROWSER_PARTITION),
     system: shell.system,
+    windowKeys: () => windowKeys(options.state.keybindings),
     getScratchDir: scratchOf,
     async getFileRoot(sessionId) {
       const project = sessionId && (await options.projectOfSession(sessionId));

@@ -194,6 +194,7 @@ export function buildParts(foundation: Foundation): Parts {
   const browserHost = composeBrowser({
     shell,
     events,
+    state,
     dock,
     contributions,
     backends,

@@ -73,7 +73,14 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   /** Plugins hear of these as the page does. */
   events: Pick<
     MainEvents,
-    'plugins' | 'sessions' | 'workspace' | 'appearance' | 'turns' | 'models' | 'mainWindow'
+    | 'plugins'
+    | 'sessions'
+    | 'workspace'
+    | 'appearance'
+    | 'browser'
+    | 'turns'
+    | 'models'
+    | 'mainWindow'
   >;
 }
 
@@ -207,6 +214,12 @@ export function composePlugins(options: PluginsOptions): {
   events.appearance.event(tellPagesToo('appearance:changed'));
   events.turns.event(tellPagesToo('session:turnEnded'));
   events.models.event(tellAll('session:modelChanged'));
+  // What the user looks at is nobody's business but theirs who may use the browser.
+  events.browser.event((state) => {
+    for (const run of plugins.runs()) {
+      if (run.granted.has('browser.cdp')) surfaces.pages.tell('browser:state', state, run);
+    }
+  });
   const installed = createInstalledPlugins({
     backends,
     logger,

@@ -43,3 +43,4 @@ export { registerPluginSurfaceIpc } from './surfaces/requests.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';
 export { createPluginViews } from './surfaces/views.ts';
+export { windowKeys } from './surfaces/window-keys.ts';

@@ -14,6 +14,8 @@ export class ChromiumView implements EmbeddedView {
   #native: NativeView | undefined;
   #parent: NativeWindow | undefined;
   #stack: ViewStack | undefined;
+  /** Where it is on the screen. */
+  #shownIn: NativeWindow | undefined;
   #bounds = NOWHERE;
   #holes: readonly Rectangle[] = [];
   #isVisible = true;
@@ -77,9 +79,17 @@ export class ChromiumView implements EmbeddedView {
     this.#show();
   }
 
+  raise(): void {
+    if (!this.page.isDestroyed) this.#native?.raise();
+  }
+
   #show(): void {
     const parent = this.#isVisible && this.#hasPainted ? this.#parent : undefined;
-    if (!this.page.isDestroyed) this.#native?.place(parent, this.#bounds, this.#holes);
+    if (this.page.isDestroyed || !this.#native) return;
+    this.#native.place(parent, this.#bounds, this.#holes);
+    const appears = parent !== undefined && parent !== this.#shownIn;
+    this.#shownIn = parent;
+    if (appears) this.#stack?.appeared(this);
   }
 }
 
@@ -102,6 +112,12 @@ export class ViewStack implements EmbeddedViews {
     if (!(view instanceof ChromiumView)) return;
     this.#all = [...this.#all.filter((other) => other !== view), view];
     view.moveTo(this, this.#window);
+    view.raise();
+  }
+
+  /** A view appears above all others, also when its place is below them. */
+  appeared(view: ChromiumView): void {
+    for (const above of this.#all.slice(this.#all.indexOf(view) + 1)) above.raise();
   }
 
   remove(view: EmbeddedView): void {

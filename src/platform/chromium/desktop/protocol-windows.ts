@@ -58,6 +58,7 @@ export class VisibleWindows implements WindowSystem {
           if (isShown) native.show(bounds);
           else native.hide();
         },
+        raise() {},
       },
     };
   }
@@ -87,7 +88,7 @@ export class HeadlessWindows implements WindowSystem {
     const { target, protocol, windowId } = await this.#open(opening);
     const place: NativeView['place'] = (_parent, { width, height }) =>
       protocol.post('Browser.setContentsSize', { windowId, width, height });
-    return { target, native: { place, setBackgroundColor() {} } };
+    return { target, native: { place, raise() {}, setBackgroundColor() {} } };
   }
 
   async #open({ browser, address, session, take }: OpenOptions) {

@@ -26,8 +26,10 @@ export interface OpenOptions {
 export interface NativeView {
   /** "#rrggbb": shows where the page has not painted yet. */
   setBackgroundColor(color: string): void;
-  /** Shows it in a window, above what is there and save the holes; or nowhere. */
+  /** Shows it in a window, save the holes; or nowhere. It appears above what is there. */
   place(parent: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void;
+  /** Puts it above the other views of its window. */
+  raise(): void;
 }
 
 /** How this desktop opens windows of the browser and moves them about. One opens at a time. */

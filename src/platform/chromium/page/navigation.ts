@@ -245,8 +245,10 @@ export class PageNavigation {
   async #readHistory(protocol: ProtocolSession): Promise<void> {
     const history = await protocol.send('Page.getNavigationHistory').catch(() => undefined);
     if (!history) return;
-    this.canGoBack = history.currentIndex > 0;
-    this.canGoForward = history.currentIndex < history.entries.length - 1;
+    const { entries, currentIndex } = history;
+    const before = entries[currentIndex - 1];
+    this.canGoBack = before !== undefined && before.url !== BLANK_PAGE;
+    this.canGoForward = currentIndex < entries.length - 1;
     this.settled.emit();
   }
 }

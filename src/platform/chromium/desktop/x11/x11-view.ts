@@ -62,9 +62,13 @@ export class X11View implements NativeView {
       client.ConfigureWindow(this.#id, { width, height });
       return;
     }
-    client.ConfigureWindow(this.#id, { ...this.#place, stackMode: 0 });
+    client.ConfigureWindow(this.#id, this.#place);
     client.MapWindow(this.#id);
     this.#tellPlace();
+  }
+
+  raise(): void {
+    this.#server.client.ConfigureWindow(this.#id, { stackMode: 0 });
   }
 
   /** The parts stay as they are when the window grows, so there are none without a hole. */
