@@ -111,7 +111,6 @@ export function createNetwork({
     guard,
     origin: 'plugin',
     proxyFor,
-    standInFor,
     largestMessage: LARGEST_PLUGIN_MESSAGE,
   });
   const ways = [ordinary, cautious, plugins];

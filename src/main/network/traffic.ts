@@ -23,7 +23,8 @@ export interface TrafficOptions {
   origin: RequestOrigin;
   /** The proxy for an address; nothing for one that is reached directly. */
   proxyFor: ProxyFor;
-  standInFor: StandInFor;
+  /** None for plugins: they ask the real places, also while somebody works on the application. */
+  standInFor?: StandInFor;
   /** For web sockets, in bytes. */
   largestMessage?: number;
 }
@@ -48,7 +49,7 @@ export function createTraffic(options: TrafficOptions) {
   const dispatcher: Dispatcher = direct.compose((dispatch) => (options, handler) => {
     const url = new URL(options.path, options.origin);
     guard.assertUrl(url, origin);
-    const standIn = standInFor(url);
+    const standIn = standInFor?.(url);
     if (standIn) return dispatch({ ...options, ...standIn }, handler);
     const send = (proxy: string | undefined) => {
       if (!proxy) return dispatch(options, handler);
