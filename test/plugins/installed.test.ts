@@ -104,6 +104,27 @@ it('has the agent use an installed plugin in the project, also after host-core h
   expect(await find('tessary.open-ends')).toMatchObject({ enabled: true, status: 'ok' });
 }, 60_000);
 
+it("closes a plugin's window whenever the plugin ends", async () => {
+  const create = vi.spyOn(whole.shell.windows, 'create');
+  const id = 'tessary.notes';
+  const ends: [string, () => Promise<unknown>][] = [
+    ['an update', () => install(id, '1.1.0')],
+    ['a reload', () => ask('pluginReload', id)],
+    ['switching it off', () => ask('pluginDisable', id)],
+    ['removing it', () => ask('pluginUninstall', id)],
+  ];
+  for (const [what, end] of ends) {
+    await install(id, '1.0.0', { enable: true });
+    await ask('commandPaletteExecute', 'notes.open');
+    const window = create.mock.results.at(-1)?.value;
+    expect(window.isDestroyed, `open before ${what}`).toBe(false);
+    await end();
+    await vi.waitFor(() => expect(window.isDestroyed, `closed by ${what}`).toBe(true), 3000);
+  }
+  create.mockRestore();
+  await install(id, '1.1.0', { autoUpdate: true });
+}, 30_000);
+
 const CRAB = `
 module.exports = {
   async onLoad() {
