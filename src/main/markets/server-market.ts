@@ -14,7 +14,7 @@ import { createServerRegistries, type ServerQuery } from './server-registry.ts';
 import {
   createAskSources,
   type MarketAnswer,
-  mentions,
+  mentionsWords,
   mergeEntries,
   pendingIn,
 } from './sources.ts';
@@ -51,7 +51,7 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
   ): Promise<ServerAnswer> {
     const key = `${source.id}|${source.url}`;
     const all = await (catalogues.get(key) ?? catalogues.keep(key, load(source, signal)));
-    return { ...all, entries: all.entries.filter((entry) => !words || mentions(entry, words)) };
+    return { ...all, entries: all.entries.filter((entry) => mentionsWords(entry, words)) };
   }
 
   return async ({

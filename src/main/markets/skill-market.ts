@@ -24,7 +24,7 @@ import {
 import type { ReadPublic } from './read-public.ts';
 import { createRecall } from './recall.ts';
 import { isRepository, listRepository, readBeside } from './skill-repository.ts';
-import { createAskSources, mentions, mergeEntries, pendingIn } from './sources.ts';
+import { createAskSources, mentionsWords, mergeEntries, pendingIn } from './sources.ts';
 
 /** What reading a skill may take, with the documents beside it. */
 const DOCUMENT_LIMIT_MS = 20_000;
@@ -107,7 +107,7 @@ export function createSkillMarket({
             throw new PublicNetworkPolicyError('no address for a source', { reason: 'url-syntax' });
           }
           const all = await (lists.get(url) ?? lists.keep(url, load(url, signal)));
-          const entries = all.filter((entry) => !words || mentions(entry, words));
+          const entries = all.filter((entry) => mentionsWords(entry, words));
           return { entries: entries.map((entry) => ({ ...entry, sourceId: id })), isEnd: true };
         },
       });

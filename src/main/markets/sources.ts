@@ -1,5 +1,6 @@
 import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
+import { mentions } from '#shared/catalogues';
 import { ErrorCodes, messageOf, stableCode } from '#shared/errors';
 
 /** What one source may take for an answer. */
@@ -86,10 +87,10 @@ export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
 }
 
 /** Whether one of the texts that describe an entry has the words that somebody looks for. */
-export const mentions = (
+export const mentionsWords = (
   { name, description, author }: { name?: string; description?: string; author?: string },
   words: string,
-) => [name, description, author].some((text) => text?.toLocaleLowerCase().includes(words));
+) => mentions([name, description, author], words);
 
 /** The entries of all answers, each id once: an earlier source counts before a later one. */
 export function mergeEntries<Entry extends { id: string }>(

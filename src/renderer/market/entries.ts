@@ -1,3 +1,5 @@
+import { mentions } from '#shared/catalogues';
+
 /** What a market offers, as far as every market knows it. */
 export interface MarketEntry {
   id: string;
@@ -34,8 +36,7 @@ export function matchingEntries<Entry extends MarketEntry>(
   textsOf: (entry: Entry) => readonly (string | undefined)[],
 ): Entry[] {
   const words = wordsOf(query);
-  const matches = (entry: Entry) =>
-    words === '' || textsOf(entry).some((text) => text?.toLocaleLowerCase().includes(words));
+  const matches = (entry: Entry) => mentions(textsOf(entry), words);
   const known = new Set(builtIn.map(({ id }) => id));
   const others = found.filter(({ id }) => !known.has(id));
   return [

@@ -8,6 +8,7 @@ export {
 } from './installing.ts';
 export { pickedServers, pickedSkills, SKILL_MARKET_SOURCES } from './picks.ts';
 export type { ServerTarget } from './placeholders.ts';
+export { mentions } from './search.ts';
 export {
   CATALOG_CATEGORIES,
   type CatalogCategory,
