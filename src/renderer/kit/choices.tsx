@@ -1,6 +1,7 @@
 import './choices.css';
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { joinClassNames } from './elements.ts';
+import type { Icon } from './icons.tsx';
 import { moveChoiceByKey } from './list-keys.ts';
 
 export interface CheckboxProps extends Omit<ComponentProps<'input'>, 'type'> {
@@ -49,6 +50,9 @@ export function SettingsToggle({ checked, label, busy, disabled, onChange }: Set
 export interface Segment<Value extends string> {
   value: Value;
   label: string;
+  icon?: Icon;
+  /** How many there are. */
+  count?: number;
   /** The tab's element id; else made of the group's label and the value. */
   id?: string;
   /** The id of the panel that a tab shows. */
@@ -98,7 +102,9 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
             {...segmentRole(role, option, isActive, label)}
             onClick={() => onChange(option.value)}
           >
+            {option.icon && <option.icon size={14} />}
             {option.label}
+            {option.count !== undefined && <span className="tabular"> {option.count}</span>}
           </button>
         );
       })}

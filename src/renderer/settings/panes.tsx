@@ -1,4 +1,4 @@
-import { Keyboard, MessagesSquare, ScrollText, Settings2 } from 'lucide-react';
+import { BookOpen, Keyboard, MessagesSquare, ScrollText, Settings2 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import {
   AgentIcon,
@@ -46,6 +46,10 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
     icon: AgentIcon,
     content: lazyPart(async () => (await import('./models/models-pane.tsx')).ModelConfigPane),
     needsSettings: true,
+  },
+  skills: {
+    icon: scaledIcon(BookOpen),
+    content: lazyPart(async () => (await import('./skills/skills-pane.tsx')).SkillsPane),
   },
   about: {
     icon: InfoIcon,

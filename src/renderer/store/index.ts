@@ -32,7 +32,7 @@ export { loadRecentProjects, type RecentProject } from './sidebar/recent-project
 export * from './sidebar/sessions.ts';
 export * from './sidebar/sizes.ts';
 export type * from './state.ts';
-export { readStoredText, writeStoredText } from './storage.ts';
+export { readStored, readStoredText, writeStored, writeStoredText } from './storage.ts';
 export { isCutMessage } from './transcripts/history-window.ts';
 export { mergeTranscripts } from './transcripts/message-lists.ts';
 export { isShownMessage, messageThinking } from './transcripts/messages.ts';

@@ -1,4 +1,5 @@
 export {
+  ADDRESS_KINDS,
   type AddressKind,
   classifyIpLiteral,
   isCloudMetadataAddress,

@@ -1,0 +1,267 @@
+import { ChartColumn } from 'lucide-react';
+import { useCallback, useMemo, useRef, useState } from 'react';
+import { showError, useTask } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  CodeIcon,
+  DiagramIcon,
+  EditIcon,
+  type Icon,
+  Notice,
+  ReadIcon,
+  scaledIcon,
+} from '#renderer/kit';
+import {
+  EVERYTHING,
+  MarketHead,
+  type MarketRow,
+  MarketSheet,
+  type MarketTexts,
+  MarketView,
+  SheetSection,
+  SourcesDialog,
+  useAnswer,
+  useMarket,
+} from '#renderer/market';
+import {
+  buildSkillPreview,
+  pickedSkills,
+  SKILL_MARKET_SOURCES,
+  type SkillCatalogEntry,
+  sanitizeSkillMarketSources,
+} from '#shared/catalogues';
+import { messageOf } from '#shared/errors';
+import { legible, legibleName } from '#shared/legible';
+import { GLOBAL_SCOPE } from '#shared/projects';
+import { useMarketSources } from '../capabilities/market-sources.ts';
+import { saySuccess } from '../capabilities/use-entries.ts';
+import { documentFailureOf, FAILURES, FailedSources } from './market-failures.tsx';
+
+/** By category, in the order of the tabs. */
+const ICONS: Record<string, Icon> = {
+  workflow: DiagramIcon,
+  writing: EditIcon,
+  coding: CodeIcon,
+  data: scaledIcon(ChartColumn),
+  docs: ReadIcon,
+};
+const CATEGORIES = ['workflow', 'writing', 'coding', 'data', 'docs'] as const;
+const isCategory = (word: string) => CATEGORIES.find((category) => category === word);
+
+const TEXTS: MarketTexts = {
+  search: 'settings.sklm.searchPlaceholder',
+  categories: 'settings.sklm.title',
+  allCategories: 'settings.sklm.categoryAll',
+  loading: 'settings.sklm.remoteLoading',
+  empty: 'settings.sklm.empty',
+  verified: 'settings.sklm.verified',
+  pager: {
+    pageInfo: 'settings.sklm.pageInfo',
+    pagePrev: 'settings.sklm.pagePrev',
+    pageNext: 'settings.sklm.pageNext',
+    pageJump: 'settings.sklm.pageJump',
+  },
+};
+const SOURCE_TEXTS = {
+  title: 'settings.sklm.manageSources',
+  hint: 'settings.sklm.sourcesHint',
+  name: 'settings.sklm.namePlaceholder',
+  url: 'settings.sklm.urlHint',
+  add: 'settings.sklm.addSource',
+  remove: 'extensions.mcp.remove',
+} as const;
+
+type Skill = SkillCatalogEntry & { name: string };
+const named = (entry: SkillCatalogEntry): Skill => ({ ...entry, name: entry.name || entry.id });
+const textsOf = ({ name, description, author }: Skill) => [name, description, author];
+
+function SkillMark({ skill }: { skill: Skill | undefined }) {
+  const Mark = ICONS[skill?.categories?.[0] ?? ''] ?? ReadIcon;
+  return <Mark size={15} />;
+}
+
+/** Skills to find, read and install. */
+export function SkillMarket(props: { installed: readonly string[]; onBack(): void }) {
+  const { installed, onBack } = props;
+  const { t } = useTranslator();
+  const [choice, onChoose] = useState(EVERYTHING);
+  const [open, setOpen] = useState<Skill>();
+  const [showsSources, setShowsSources] = useState(false);
+  const own = useMarketSources({
+    storageKey: 'wexa.skill-market.sources.v1',
+    sanitize: sanitizeSkillMarketSources,
+    unsafe: 'settings.sklm.sourceUnsafe',
+  });
+  const sources = useMemo(() => [...SKILL_MARKET_SOURCES, ...own.sources], [own.sources]);
+  const builtIn = useMemo(() => pickedSkills({ text: t }).map(named), [t]);
+
+  const searchAgain = useRef(() => {});
+  const search = useCallback(
+    async (query: string) => {
+      const answer = await api.searchSkillMarket(query, sources).catch((error) => {
+        throw new Error(
+          `${t('settings.sklm.remoteErrorQuery')} · ${t('settings.sklm.failureDetail')}${messageOf(error)}`,
+        );
+      });
+      return {
+        entries: answer.entries.map(named),
+        note: answer.failedSources.length > 0 && (
+          <FailedSources answer={answer} onRetry={() => searchAgain.current()} />
+        ),
+      };
+    },
+    [sources, t],
+  );
+  const market = useMarket<Skill>({ choice, onChoose, builtIn, textsOf, search });
+  searchAgain.current = () => void market.searchAgain();
+
+  const rowOf = useCallback(
+    (skill: Skill): MarketRow => {
+      const source = sources.find(({ id }) => id === skill.sourceId);
+      const category = isCategory(skill.categories?.[0] ?? '');
+      const isInstalled = installed.includes(skill.id);
+      return {
+        mark: <SkillMark skill={skill} />,
+        isVerified: skill.verified === true,
+        object: skill.author || skill.id,
+        facts: [
+          skill.sourceId && (source?.name ?? t('settings.sklm.remoteBadge')),
+          category && t(`settings.sklm.category.${category}`),
+        ],
+        description: skill.description,
+        action: (
+          <Button
+            size="sm"
+            variant={isInstalled ? 'ghost' : 'secondary'}
+            disabled={isInstalled}
+            title={skill.homepage}
+            onClick={() => setOpen(skill)}
+          >
+            {t(isInstalled ? 'settings.sklm.installed' : 'settings.sklm.install')}
+          </Button>
+        ),
+      };
+    },
+    [installed, sources, t],
+  );
+  return (
+    <>
+      <MarketHead
+        back="settings.sklm.back"
+        title="settings.sklm.title"
+        hint="settings.sklm.subtitle"
+        onBack={onBack}
+      >
+        <Button onClick={() => setShowsSources(true)}>
+          {t('settings.sklm.manageSources')} · {sources.length}
+        </Button>
+      </MarketHead>
+      <MarketView
+        market={market}
+        texts={TEXTS}
+        categories={CATEGORIES}
+        nameOfCategory={(word) => {
+          const category = isCategory(word);
+          return category ? t(`settings.sklm.category.${category}`) : word;
+        }}
+        rowOf={rowOf}
+        openId={open?.id}
+      />
+      <SkillPreviewSheet skill={open} onClose={() => setOpen(undefined)} onInstalled={onBack} />
+      {showsSources && (
+        <SourcesDialog
+          texts={SOURCE_TEXTS}
+          sources={[
+            ...SKILL_MARKET_SOURCES.map((source) => ({
+              ...source,
+              kind: 'GitHub',
+              isBuiltIn: true,
+            })),
+            ...own.sources,
+          ]}
+          kinds={[{ value: 'catalog', label: t('settings.mcpMarket.kindCatalog') }]}
+          onAdd={({ name, url }) => own.add({ name, url })}
+          onRemove={own.remove}
+          onClose={() => setShowsSources(false)}
+        />
+      )}
+    </>
+  );
+}
+
+/** The whole document of a skill. What is installed is exactly what it shows. */
+function SkillPreviewSheet(props: {
+  skill: Skill | undefined;
+  onClose(): void;
+  onInstalled(): void;
+}) {
+  const { skill, onClose, onInstalled } = props;
+  const { t } = useTranslator();
+  const { isBusy, run } = useTask();
+  const read = useCallback(async () => {
+    if (!skill) throw new Error('there is no skill to read');
+    return buildSkillPreview(await api.fetchSkillMarketDocument(skill), skill);
+  }, [skill]);
+  const { value: preview, error, isLoading, retry } = useAnswer(skill?.id, read);
+  const failure = error === undefined ? undefined : documentFailureOf(error);
+  const install = () =>
+    run(async () => {
+      if (!skill || !preview) return;
+      const { name, description, body } = preview;
+      const fields = { id: skill.id, name, description, body, enabled: true };
+      await api.createUserSkill({ ...fields, level: 'global', scope: GLOBAL_SCOPE });
+      saySuccess('settings.sklm.installSuccess', { name });
+      onInstalled();
+    });
+  const detail = messageOf(error);
+  const hint = failure && FAILURES[failure].hint;
+  return (
+    <MarketSheet
+      open={skill !== undefined}
+      busy={isBusy}
+      name={skill?.name ?? ''}
+      mark={<SkillMark skill={skill} />}
+      verifiedLabel={skill?.verified && t('settings.sklm.verified')}
+      facts={[skill?.description]}
+      onClose={onClose}
+      footer={
+        <>
+          <span className="draft-note">{t('settings.sklm.sheetNote')}</span>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant="primary"
+            disabled={isBusy || !preview || preview.tooLarge}
+            onClick={() => void install().catch(showError)}
+          >
+            {t(isBusy ? 'common.saving' : 'settings.sklm.install')}
+          </Button>
+        </>
+      }
+    >
+      <SheetSection title={t('settings.sklm.willInstall')}>
+        <code className="market-target">{legibleName(skill?.url ?? '')}</code>
+      </SheetSection>
+      <SheetSection title={t('settings.sklm.preview')}>
+        {isLoading && <p role="status">{t('common.loading')}</p>}
+        {failure && (
+          <Notice
+            tone="error"
+            title={t(FAILURES[failure].document)}
+            actions={
+              <Button size="sm" disabled={isBusy} onClick={retry}>
+                {t('settings.sklm.retryPreview')}
+              </Button>
+            }
+          >
+            {hint && t(hint)} {detail && `${t('settings.sklm.failureDetail')}${detail}`}
+          </Notice>
+        )}
+        {preview?.tooLarge && <Notice tone="warning" title={t('settings.sklm.documentTooLarge')} />}
+        {preview && <pre className="market-document">{legible(preview.body)}</pre>}
+      </SheetSection>
+    </MarketSheet>
+  );
+}

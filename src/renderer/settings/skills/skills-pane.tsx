@@ -1,0 +1,136 @@
+import { useCallback, useState } from 'react';
+import { showError, useTask } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import { MenuItem, OpenFolderIcon, TooltipButton } from '#renderer/kit';
+import type { UserSkill } from '#shared/host';
+import type { Place } from '#shared/projects';
+import { useSheet } from '../capabilities/draft-sheet.tsx';
+import { LevelPane } from '../capabilities/level-pane.tsx';
+import { loadLevels, useLevels } from '../capabilities/levels.ts';
+import { type Entry, saySuccess, useEntries } from '../capabilities/use-entries.ts';
+import { EMPTY_SKILL, type SkillDraft, skillDraftOf } from './skill-draft.ts';
+import { SkillMarket } from './skill-market.tsx';
+import { SkillSheet } from './skill-sheet.tsx';
+
+const TEXTS = {
+  search: 'extensions.skills.searchPlaceholder',
+  add: 'settings.newSkill',
+  addFirst: 'extensions.skills.add',
+  market: 'settings.sklm.browse',
+  empty: 'settings.skillsEmpty',
+  remove: 'extensions.skills.remove',
+} as const;
+
+const nameOf = ({ name, id }: UserSkill) => name || id;
+const textsOf = ({ name, id, description }: UserSkill) => [name, id, description];
+
+/** Takes over skills that lie elsewhere on this machine. */
+function ImportButtons({ place }: { place: Place }) {
+  const { t } = useTranslator();
+  const { isBusy, run } = useTask();
+  const take = (sourceKind: 'file' | 'dir') =>
+    run(async () => {
+      const answer = await api.importUserSkill({ sourceKind, ...place });
+      if (!answer.canceled) saySuccess('settings.skillImported', { name: nameOf(answer.skill) });
+    });
+  const tooltip = t(
+    place.level === 'project'
+      ? 'settings.capabilityImportToProject'
+      : 'settings.capabilityImportToGlobal',
+  );
+  return (['file', 'dir'] as const).map((kind) => (
+    <TooltipButton
+      key={kind}
+      className="btn btn-ghost text-xs"
+      tooltip={tooltip}
+      disabled={isBusy}
+      onClick={() => void take(kind)}
+    >
+      {t(kind === 'file' ? 'settings.importSkillFile' : 'settings.importSkillDir')}
+    </TooltipButton>
+  ));
+}
+
+/** The user's skills, and the market for more. */
+export function SkillsPane() {
+  const { t } = useTranslator();
+  const levels = useLevels();
+  const projectPath = levels.project?.path;
+  const load = useCallback(
+    () => loadLevels(projectPath, async (place) => (await api.listUserSkills(place)).skills),
+    [projectPath],
+  );
+  const entries = useEntries<UserSkill>(load);
+  const { sheet, open } = useSheet<{ start: SkillDraft; place: Place }>();
+  const [isMarket, setMarket] = useState(false);
+
+  const edit = (entry: Entry<UserSkill>) =>
+    entries.change(entry, async () => {
+      const { item, place } = entry;
+      const { skill = item, body = '' } = await api.readUserSkill(item.id, place);
+      open({ start: skillDraftOf(skill, body), place });
+    });
+  const reveal = ({ item, place }: Entry<UserSkill>) =>
+    api.revealUserSkill(item.id, place).catch(showError);
+
+  if (isMarket) {
+    const installed = (entries.all ?? []).map(({ item }) => item.id);
+    return <SkillMarket installed={installed} onBack={() => setMarket(false)} />;
+  }
+  return (
+    <>
+      <LevelPane
+        levels={levels}
+        entries={entries}
+        folder="skills"
+        texts={TEXTS}
+        nameOf={nameOf}
+        textsOf={textsOf}
+        lookOf={({ item, place }) => ({
+          name: nameOf(item),
+          hiddenFacts: [
+            t(
+              place.level === 'project'
+                ? 'settings.capabilityFilterProject'
+                : 'settings.capabilityFilterGlobal',
+            ),
+          ],
+          facts: item.source === 'imported' && <span>{t('settings.imported')}</span>,
+          description: item.description,
+        })}
+        menuOf={(entry, closeMenu) => (
+          <MenuItem
+            icon={OpenFolderIcon}
+            onClick={() => {
+              closeMenu();
+              void reveal(entry);
+            }}
+          >
+            {t('extensions.skills.reveal')}
+          </MenuItem>
+        )}
+        groupActions={(place) => <ImportButtons place={place} />}
+        onAdd={(place) => open({ start: EMPTY_SKILL, place })}
+        onMarket={() => setMarket(true)}
+        onEdit={(entry) => void edit(entry)}
+        onSwitch={(entry) =>
+          void entries.toggle(entry, nameOf(entry.item), (isOn) =>
+            api.setUserSkillEnabled(entry.item.id, isOn, entry.place),
+          )
+        }
+        move={async (request) => (await api.transferUserSkill(request)).skill}
+        remove={api.removeUserSkill}
+      />
+      {sheet && (
+        <SkillSheet
+          key={sheet.number}
+          open={sheet.isOpen}
+          {...sheet.subject}
+          projectName={levels.project?.name}
+          settle={entries.settle}
+          onClose={sheet.close}
+        />
+      )}
+    </>
+  );
+}
