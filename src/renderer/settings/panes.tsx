@@ -1,4 +1,4 @@
-import { BookOpen, Keyboard, MessagesSquare, ScrollText, Settings2 } from 'lucide-react';
+import { BookOpen, Keyboard, MessagesSquare, Plug, ScrollText, Settings2 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import {
   AgentIcon,
@@ -50,6 +50,10 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   skills: {
     icon: scaledIcon(BookOpen),
     content: lazyPart(async () => (await import('./skills/skills-pane.tsx')).SkillsPane),
+  },
+  mcp: {
+    icon: scaledIcon(Plug),
+    content: lazyPart(async () => (await import('./mcp/mcp-pane.tsx')).McpPane),
   },
   about: {
     icon: InfoIcon,

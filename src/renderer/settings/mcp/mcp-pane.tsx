@@ -1,0 +1,231 @@
+import { Activity, KeyRound } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api, translator, useTranslator } from '#renderer/foundation';
+import { Button, FetchIcon, MenuItem, scaledIcon } from '#renderer/kit';
+import { useAppStore } from '#renderer/store';
+import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import type { McpServerStatus } from '#shared/ipc';
+import type { Place } from '#shared/projects';
+import { useSheet } from '../capabilities/draft-sheet.tsx';
+import { LevelPane } from '../capabilities/level-pane.tsx';
+import { loadLevels, useLevels } from '../capabilities/levels.ts';
+import { type Entry, saySuccess, useEntries } from '../capabilities/use-entries.ts';
+import { AgreementDialog } from './agreement-dialog.tsx';
+import { ServerMarket } from './server-market.tsx';
+import { ServerSheet } from './server-sheet.tsx';
+import { ProgramIcon, ServerStatus, signInOf, statusOf } from './server-status.tsx';
+import { useSignIn } from './use-sign-in.ts';
+
+const TestIcon = scaledIcon(Activity);
+const SignInIcon = scaledIcon(KeyRound);
+
+const TEXTS = {
+  search: 'extensions.mcp.searchPlaceholder',
+  add: 'settings.addMcp',
+  addFirst: 'settings.addMcp',
+  market: 'settings.mcpMarket.browse',
+  empty: 'settings.mcpEmpty',
+  remove: 'extensions.mcp.remove',
+} as const;
+
+type ServerEntry = Entry<McpServerRecord>;
+
+const nameOf = ({ label, id }: McpServerRecord) => label || id;
+const targetOf = (server: McpServerRecord) =>
+  server.transport === 'http' ? server.url : server.command;
+const textsOf = (server: McpServerRecord) => [
+  server.label,
+  server.id,
+  server.description,
+  targetOf(server),
+];
+
+/** Tests one server at a time, and remembers what came of it. */
+function useTest() {
+  const [key, setKey] = useState<string>();
+  const [results, setResults] = useState<Readonly<Record<string, McpServerStatus>>>({});
+  return {
+    /** Which is being tested. */
+    key,
+    results,
+    async test({ key: wanted, item, place }: ServerEntry) {
+      if (key) return;
+      setKey(wanted);
+      try {
+        const { status } = await api.testMcpServer(item.id, place);
+        setResults((others) => ({ ...others, [wanted]: status }));
+        const { state, toolCount, authRequired, message } = status;
+        if (state === 'ready') {
+          saySuccess('extensions.mcp.testReady', { count: toolCount });
+        } else if (authRequired || state === 'failed') {
+          const text = authRequired
+            ? translator.t('extensions.mcp.authRequired')
+            : message || translator.t('extensions.mcp.testFailed');
+          useAppStore.getState().showToast(text, { variant: 'error' });
+        }
+      } catch (error) {
+        showError(error);
+      }
+      setKey(undefined);
+    },
+  };
+}
+
+/** The user's MCP servers, and the market for more. */
+export function McpPane() {
+  const { t } = useTranslator();
+  const levels = useLevels();
+  const projectPath = levels.project?.path;
+  const [statuses, setStatuses] = useState<readonly McpServerStatus[]>([]);
+  const load = useCallback(
+    () =>
+      loadLevels(projectPath, async (place) => {
+        const answer = await api.listMcpServers(place);
+        setStatuses(answer.statuses);
+        return answer.servers;
+      }),
+    [projectPath],
+  );
+  const entries = useEntries<McpServerRecord>(load);
+  const { sheet, open } = useSheet<{ entry?: ServerEntry; place: Place }>();
+  const [toAllow, setToAllow] = useState<ServerEntry>();
+  const [isMarket, setMarket] = useState(false);
+  const testing = useTest();
+  const signIn = useSignIn();
+
+  const all = entries.all ?? [];
+  const statusFor = (entry: ServerEntry) =>
+    statusOf(entry, all, statuses) ?? testing.results[entry.key];
+  const toggle = (entry: ServerEntry) => {
+    const { id, toAgreeTo } = entry.item;
+    if (toAgreeTo !== undefined && !entry.isOn) return setToAllow(entry);
+    void entries.toggle(entry, nameOf(entry.item), (isOn) =>
+      api.setMcpServerEnabled(id, isOn, entry.place),
+    );
+  };
+
+  if (isMarket) {
+    return (
+      <ServerMarket installed={all.map(({ item }) => item.id)} onBack={() => setMarket(false)} />
+    );
+  }
+  return (
+    <>
+      <LevelPane
+        levels={levels}
+        entries={entries}
+        folder="servers"
+        texts={TEXTS}
+        nameOf={nameOf}
+        textsOf={textsOf}
+        lookOf={(entry) => {
+          const { item, place } = entry;
+          const isManaged = isMarketDataServer(item);
+          const isRemote = item.transport === 'http';
+          return {
+            name: nameOf(item),
+            mark: isRemote ? <FetchIcon size={15} /> : <ProgramIcon size={15} />,
+            hiddenFacts: [
+              t(
+                place.level === 'project'
+                  ? 'settings.capabilityFilterProject'
+                  : 'settings.capabilityFilterGlobal',
+              ),
+              t(isRemote ? 'settings.transportHttp' : 'settings.transportStdio'),
+            ],
+            object: isManaged ? undefined : targetOf(item),
+            facts: (
+              <>
+                {isManaged && <span>{t('extensions.mcp.marvaneBuiltin')}</span>}
+                <ServerStatus
+                  server={item}
+                  status={statusFor(entry)}
+                  isSigningIn={signIn.key === entry.key}
+                />
+              </>
+            ),
+            description: isManaged ? t('extensions.mcp.marvaneDescription') : item.description,
+          };
+        }}
+        rowOf={(entry) => ({
+          ...(isMarketDataServer(entry.item) && { onEdit: undefined }),
+          control:
+            signIn.key === entry.key ? (
+              <Button size="sm" onClick={signIn.cancel}>
+                {t('common.cancel')}
+              </Button>
+            ) : (
+              signInOf(entry.item, statusFor(entry)).isRequired && (
+                <Button
+                  size="sm"
+                  disabled={signIn.key !== undefined || entries.isBusy(entry)}
+                  onClick={() => void signIn.start(entry)}
+                >
+                  {t('extensions.mcp.authorize')}
+                </Button>
+              )
+            ),
+        })}
+        menuOf={(entry, closeMenu) => {
+          const { isPossible, isDone } = signInOf(entry.item, statusFor(entry));
+          const rests = [testing.key, signIn.key].includes(entry.key);
+          const choose = (action: (entry: ServerEntry) => unknown) => () => {
+            closeMenu();
+            void action(entry);
+          };
+          return (
+            <>
+              <MenuItem
+                icon={TestIcon}
+                disabled={rests || entry.item.toAgreeTo !== undefined}
+                onClick={choose(testing.test)}
+              >
+                {t('extensions.mcp.test')}
+              </MenuItem>
+              {isPossible && (
+                <MenuItem icon={SignInIcon} disabled={rests} onClick={choose(signIn.start)}>
+                  {t(isDone ? 'extensions.mcp.reauthorize' : 'extensions.mcp.authorize')}
+                </MenuItem>
+              )}
+            </>
+          );
+        }}
+        canMove={(server) => !isMarketDataServer(server) && server.toAgreeTo === undefined}
+        canRemove={(server) => !isMarketDataServer(server)}
+        onAdd={(place) => open({ place })}
+        onMarket={() => setMarket(true)}
+        onEdit={(entry) => open({ entry, place: entry.place })}
+        onSwitch={toggle}
+        move={async (request) => (await api.transferMcpServer(request)).server}
+        remove={api.removeMcpServer}
+      />
+      {sheet && (
+        <ServerSheet
+          key={sheet.number}
+          open={sheet.isOpen}
+          server={sheet.subject.entry?.item}
+          place={sheet.subject.place}
+          projectName={levels.project?.name}
+          status={sheet.subject.entry && statusFor(sheet.subject.entry)}
+          isTesting={testing.key !== undefined && testing.key === sheet.subject.entry?.key}
+          onTest={() => sheet.subject.entry && void testing.test(sheet.subject.entry)}
+          settle={entries.settle}
+          onClose={sheet.close}
+        />
+      )}
+      {toAllow && (
+        <AgreementDialog
+          server={toAllow.item}
+          onAgree={async () => {
+            const { id, toAgreeTo } = toAllow.item;
+            await api.setMcpServerEnabled(id, true, { ...toAllow.place, agreedTo: toAgreeTo });
+            await entries.settle();
+            saySuccess('settings.capabilityEnabled', { name: nameOf(toAllow.item) });
+          }}
+          onClose={() => setToAllow(undefined)}
+        />
+      )}
+    </>
+  );
+}

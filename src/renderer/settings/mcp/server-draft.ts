@@ -1,0 +1,120 @@
+import { type KeyValuePair, pairsToRecord, recordToPairs } from '#renderer/kit';
+import type { McpServerRecord } from '#shared/host';
+import type { ActivationScope } from '#shared/projects';
+import type { TextKey } from '#shared/texts';
+import { joinCommandArgs, splitCommandArgs } from './command-args.ts';
+
+/** A server as its form has it: with the fields of both transports, so that one can go back. */
+export interface ServerDraft {
+  id: string;
+  label: string;
+  description: string;
+  transport: 'stdio' | 'http';
+  command: string;
+  /** All of them on one line. */
+  args: string;
+  env: KeyValuePair[];
+  url: string;
+  headers: KeyValuePair[];
+  enabled: boolean;
+}
+
+export const EMPTY_SERVER: ServerDraft = {
+  id: '',
+  label: '',
+  description: '',
+  transport: 'stdio',
+  command: 'npx',
+  args: '',
+  env: [],
+  url: '',
+  headers: [],
+  enabled: true,
+};
+
+export function serverDraftOf(server: McpServerRecord): ServerDraft {
+  const { id, label, description = '', transport, enabled } = server;
+  const common = { ...EMPTY_SERVER, id, label, description, transport, enabled: enabled === true };
+  return server.transport === 'http'
+    ? { ...common, command: '', url: server.url, headers: recordToPairs(server.headers) }
+    : {
+        ...common,
+        command: server.command,
+        args: joinCommandArgs(server.args ?? []),
+        env: recordToPairs(server.env),
+      };
+}
+
+/**
+ * The server as it is saved, with the fields of its own transport only. `before` is what it was when
+ * the form was opened: a line of arguments that nobody has touched stands for just those.
+ */
+export function serverOf(
+  draft: ServerDraft,
+  scope: ActivationScope,
+  before?: McpServerRecord,
+): McpServerRecord {
+  const id = draft.id.trim();
+  const description = draft.description.trim();
+  const common = {
+    id,
+    label: draft.label.trim() || id,
+    ...(description && { description }),
+    enabled: draft.enabled,
+    scope,
+  };
+  const stored = before?.transport === 'stdio' ? (before.args ?? []) : [];
+  return draft.transport === 'http'
+    ? {
+        ...common,
+        transport: 'http',
+        url: draft.url.trim(),
+        headers: pairsToRecord(draft.headers),
+      }
+    : {
+        ...common,
+        transport: 'stdio',
+        command: draft.command.trim(),
+        args: draft.args === joinCommandArgs(stored) ? stored : splitCommandArgs(draft.args),
+        env: pairsToRecord(draft.env),
+      };
+}
+
+export const LAUNCHERS = ['npx', 'uvx'] as const;
+export type Launcher = (typeof LAUNCHERS)[number] | 'custom';
+
+export const launcherOf = (command: string): Launcher =>
+  LAUNCHERS.find((launcher) => launcher === command.trim().toLowerCase()) ?? 'custom';
+
+/** The id that a name suggests; empty where it would not begin with a letter. */
+export function serverIdOf(name: string): string {
+  const plain = name
+    .trim()
+    .toLocaleLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '-');
+  const id = plain.replace(/^-+|-+$/g, '').slice(0, 64);
+  return /^[a-z]/.test(id) ? id : '';
+}
+
+/** What is to be mended before the server can be saved. */
+export function serverProblem(draft: ServerDraft): TextKey | undefined {
+  const [id, url] = [draft.id.trim(), draft.url.trim()];
+  if (!id) return 'extensions.mcp.errorId';
+  if (!/^[a-z][\w-]{0,63}$/i.test(id)) return 'extensions.mcp.errorIdShape';
+  if (draft.transport === 'stdio') {
+    if (!draft.command.trim()) return 'extensions.mcp.errorCommand';
+    return draft.command.includes('..') ? 'extensions.mcp.errorCommandDots' : undefined;
+  }
+  if (!url) return 'extensions.mcp.errorUrl';
+  const protocol = URL.parse(url)?.protocol;
+  if (!protocol) return 'extensions.mcp.errorUrlShape';
+  return /^https?:$/.test(protocol) ? undefined : 'extensions.mcp.errorUrlScheme';
+}
+
+/** Whether others could read what is sent there: not encrypted, and not on this machine. */
+export function isOpenToOthers(address: string): boolean {
+  const url = URL.parse(address.trim());
+  if (url?.protocol !== 'http:') return false;
+  const host = url.hostname.replace(/^\[|\]$/g, '').toLowerCase();
+  return host !== 'localhost' && host !== '::1' && !/^127(?:\.\d{1,3}){3}$/.test(host);
+}

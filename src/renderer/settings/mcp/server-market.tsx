@@ -1,0 +1,290 @@
+import { Database } from 'lucide-react';
+import { useCallback, useMemo, useState } from 'react';
+import { useTask } from '#renderer/commands';
+import { api, translator, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  FetchIcon,
+  Field,
+  type Icon,
+  Notice,
+  PasswordInput,
+  PlanIcon,
+  ReadIcon,
+  scaledIcon,
+  ToolIcon,
+} from '#renderer/kit';
+import {
+  EVERYTHING,
+  MarketHead,
+  type MarketRow,
+  MarketSheet,
+  type MarketTexts,
+  MarketView,
+  SheetSection,
+  SourcesDialog,
+  useMarket,
+} from '#renderer/market';
+import {
+  CATALOG_CATEGORIES,
+  type CatalogCategory,
+  DEFAULT_MARKET_SOURCE,
+  draftServer,
+  instantiateCatalogEntry,
+  type McpCatalogEntry,
+  pickedServers,
+  sanitizeMarketSources,
+  targetLine,
+} from '#shared/catalogues';
+import { legible } from '#shared/legible';
+import { GLOBAL_SCOPE } from '#shared/projects';
+import { useMarketSources } from '../capabilities/market-sources.ts';
+import { saySuccess } from '../capabilities/use-entries.ts';
+import { ProgramIcon } from './server-status.tsx';
+
+const ICONS: Record<CatalogCategory, Icon> = {
+  devtools: ToolIcon,
+  web: FetchIcon,
+  docs: ReadIcon,
+  data: scaledIcon(Database),
+  productivity: PlanIcon,
+};
+
+const TEXTS: MarketTexts = {
+  search: 'settings.mcpMarket.searchPlaceholder',
+  categories: 'settings.mcpMarket.title',
+  allCategories: 'settings.mcpMarket.categoryAll',
+  loading: 'settings.mcpMarket.remoteLoading',
+  empty: 'settings.mcpMarket.empty',
+  verified: 'settings.mcpMarket.verified',
+  loadMore: 'settings.mcpMarket.loadMore',
+  pager: {
+    pageInfo: 'settings.mcpMarket.pageInfo',
+    pagePrev: 'settings.mcpMarket.pagePrev',
+    pageNext: 'settings.mcpMarket.pageNext',
+    pageJump: 'settings.mcpMarket.pageJump',
+  },
+};
+const SOURCE_TEXTS = {
+  title: 'settings.mcpMarket.manageSources',
+  hint: 'settings.mcpMarket.sourcesHint',
+  name: 'settings.mcpMarket.namePlaceholder',
+  url: 'settings.mcpMarket.urlHint',
+  add: 'settings.mcpMarket.addSource',
+  remove: 'extensions.mcp.remove',
+} as const;
+const SOURCE_KINDS = {
+  registry: 'settings.mcpMarket.kindRegistry',
+  catalog: 'settings.mcpMarket.kindCatalog',
+} as const;
+
+const textsOf = ({ name, description, author }: McpCatalogEntry) => [name, description, author];
+
+function ServerMark({ entry }: { entry: McpCatalogEntry | undefined }) {
+  const [category] = entry?.categories ?? [];
+  const Mark = category ? ICONS[category] : entry?.transport === 'http' ? FetchIcon : ProgramIcon;
+  return <Mark size={15} />;
+}
+
+/** MCP servers to find and install. */
+export function ServerMarket(props: { installed: readonly string[]; onBack(): void }) {
+  const { installed, onBack } = props;
+  const { t } = useTranslator();
+  const [choice, onChoose] = useState(EVERYTHING);
+  const [open, setOpen] = useState<McpCatalogEntry>();
+  const [showsSources, setShowsSources] = useState(false);
+  const { sources, add, remove } = useMarketSources({
+    storageKey: 'wexa.mcp-market.sources.v1',
+    sanitize: sanitizeMarketSources,
+    unsafe: 'settings.mcpMarket.sourceUnsafe',
+  });
+  const builtIn = useMemo(() => pickedServers({ text: t }), [t]);
+  const nameOfSource = useCallback(
+    (id: string) =>
+      id === DEFAULT_MARKET_SOURCE.id
+        ? t('settings.mcpMarket.officialSource')
+        : (sources.find((source) => source.id === id)?.name ?? t('settings.mcpMarket.remoteBadge')),
+    [sources, t],
+  );
+
+  const search = useCallback(
+    async (query: string, more: boolean) => {
+      const answer = await api.searchMcpMarketRegistry(query, sources, { more });
+      const { entries, failedSources, exhausted } = answer;
+      // What the others have found says enough.
+      if (entries.length === 0 && failedSources.length > 0) {
+        throw new Error(`${t('settings.mcpMarket.remoteError')} (${failedSources.join(', ')})`);
+      }
+      return { entries, hasMore: !exhausted };
+    },
+    [sources, t],
+  );
+  const market = useMarket<McpCatalogEntry>({ choice, onChoose, builtIn, textsOf, search });
+
+  const rowOf = useCallback(
+    (entry: McpCatalogEntry): MarketRow => {
+      const [category] = entry.categories ?? [];
+      const isInstalled = installed.includes(entry.id);
+      return {
+        mark: <ServerMark entry={entry} />,
+        isVerified: entry.verified === true,
+        object: targetLine(entry),
+        facts: [
+          entry.sourceId && nameOfSource(entry.sourceId),
+          category && t(`settings.mcpMarket.category.${category}`),
+        ],
+        description: entry.description ?? entry.notes,
+        action: (
+          <Button
+            size="sm"
+            variant={isInstalled ? 'ghost' : 'secondary'}
+            disabled={isInstalled}
+            title={entry.homepage}
+            onClick={() => setOpen(entry)}
+          >
+            {t(isInstalled ? 'settings.mcpMarket.installed' : 'settings.mcpMarket.install')}
+          </Button>
+        ),
+      };
+    },
+    [installed, nameOfSource, t],
+  );
+  return (
+    <>
+      <MarketHead
+        back="settings.mcpMarket.back"
+        title="settings.mcpMarket.title"
+        hint="settings.mcpMarket.subtitle"
+        onBack={onBack}
+      >
+        <Button onClick={() => setShowsSources(true)}>
+          {t('settings.mcpMarket.manageSources')} · {sources.length}
+        </Button>
+      </MarketHead>
+      <MarketView
+        market={market}
+        texts={TEXTS}
+        categories={CATALOG_CATEGORIES}
+        nameOfCategory={(category) =>
+          t(`settings.mcpMarket.category.${category as CatalogCategory}`)
+        }
+        rowOf={rowOf}
+        openId={open?.id}
+      />
+      <InstallSheet
+        key={open?.id}
+        entry={open}
+        onClose={() => setOpen(undefined)}
+        onInstalled={onBack}
+      />
+      {showsSources && (
+        <SourcesDialog
+          texts={SOURCE_TEXTS}
+          sources={sources.map((source) => ({
+            ...source,
+            name: nameOfSource(source.id),
+            kind: t(SOURCE_KINDS[source.kind]),
+            isBuiltIn: source.builtin === true,
+          }))}
+          kinds={[
+            { value: 'registry', label: t(SOURCE_KINDS.registry) },
+            { value: 'catalog', label: t(SOURCE_KINDS.catalog) },
+          ]}
+          onAdd={add}
+          onRemove={remove}
+          onClose={() => setShowsSources(false)}
+        />
+      )}
+    </>
+  );
+}
+
+/** What will run or be asked, and the values that it needs. */
+function InstallSheet(props: {
+  entry: McpCatalogEntry | undefined;
+  onClose(): void;
+  onInstalled(): void;
+}) {
+  const { entry, onClose, onInstalled } = props;
+  const { t } = useTranslator();
+  const { isBusy, run } = useTask();
+  const [values, setValues] = useState<Record<string, string>>({});
+  const [wasRefused, setRefused] = useState(false);
+  const inputs = entry?.requiredEnv ?? [];
+  const missing = wasRefused && entry ? draftServer(entry, values).missing : [];
+  const install = async () => {
+    if (!entry) return;
+    const isDone = await run(async () => {
+      const server = instantiateCatalogEntry(entry, values);
+      const { servers } = await api.listMcpServers({ level: 'global' });
+      // Saving would write over a server that was set up meanwhile.
+      if (servers.some(({ id }) => id === server.id)) {
+        throw new Error(translator.t('settings.mcpDuplicate'));
+      }
+      await api.upsertMcpServer({ ...server, level: 'global', scope: GLOBAL_SCOPE });
+      saySuccess('settings.mcpMarket.installSuccess', { name: entry.name });
+    });
+    if (isDone) onInstalled();
+    else setRefused(true);
+  };
+  return (
+    <MarketSheet
+      open={entry !== undefined}
+      busy={isBusy}
+      name={entry?.name ?? ''}
+      mark={<ServerMark entry={entry} />}
+      verifiedLabel={entry?.verified && t('settings.mcpMarket.verified')}
+      facts={[entry?.description]}
+      onClose={onClose}
+      footer={
+        <>
+          <span className="draft-note">{t('settings.mcpMarket.sheetNote')}</span>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="primary" disabled={isBusy} onClick={install}>
+            {t(isBusy ? 'common.saving' : 'settings.mcpMarket.install')}
+          </Button>
+        </>
+      }
+    >
+      <SheetSection title={t('settings.mcpMarket.willRun')}>
+        <code className="market-target">{entry && targetLine(entry)}</code>
+      </SheetSection>
+      {entry?.prerequisites && entry.prerequisites.length > 0 && (
+        <Notice
+          title={legible(t('settings.mcpMarket.prerequisites') + entry.prerequisites.join('; '))}
+        />
+      )}
+      {entry?.notes && <Notice title={legible(t('settings.mcpMarket.notes') + entry.notes)} />}
+      {inputs.length > 0 && (
+        <SheetSection title={t('settings.mcpMarket.requiredValues')}>
+          <div className="market-values">
+            {inputs.map(({ name, description = '', optional, defaultValue = '' }) => (
+              <Field
+                key={name}
+                label={name}
+                note={[
+                  description && legible(description),
+                  optional && t('settings.mcpMarket.optionalHint'),
+                ]
+                  .filter(Boolean)
+                  .join(' · ')}
+              >
+                <PasswordInput
+                  showLabel={t('settings.platformShowToken')}
+                  hideLabel={t('settings.platformHideToken')}
+                  autoComplete="off"
+                  placeholder={defaultValue || name}
+                  aria-invalid={missing.includes(name)}
+                  value={values[name] ?? defaultValue}
+                  onChange={({ target }) => setValues({ ...values, [name]: target.value })}
+                />
+              </Field>
+            ))}
+          </div>
+        </SheetSection>
+      )}
+    </MarketSheet>
+  );
+}

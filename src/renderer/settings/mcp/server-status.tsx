@@ -1,0 +1,89 @@
+import { SquareTerminal } from 'lucide-react';
+import { useTranslator } from '#renderer/foundation';
+import { type Status, StatusMark, scaledIcon } from '#renderer/kit';
+import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import type { McpServerStatus } from '#shared/ipc';
+import { legibleName } from '#shared/legible';
+import type { Entry } from '../capabilities/use-entries.ts';
+
+/** A server that runs on this machine. */
+export const ProgramIcon = scaledIcon(SquareTerminal);
+
+/**
+ * Statuses go by ids, of which two levels may share one. Then the project's server is the one that
+ * works, if it is switched on.
+ */
+export function statusOf(
+  entry: Entry<McpServerRecord>,
+  all: readonly Entry<McpServerRecord>[],
+  statuses: readonly McpServerStatus[],
+): McpServerStatus | undefined {
+  const { item, place, key } = entry;
+  const other = all.find((one) => one.item.id === item.id && one.key !== key);
+  const isWorking = place.level === 'project' ? entry.isOn || !other?.isOn : !other?.isOn;
+  return isWorking ? statuses.find(({ serverId }) => serverId === item.id) : undefined;
+}
+
+export interface SignInState {
+  /** The user can sign in there. */
+  isPossible: boolean;
+  /** The server answers nobody else. */
+  isRequired: boolean;
+  isDone: boolean;
+}
+
+/** Whoever has set a header for it needs no sign-in. */
+export function signInOf(
+  server: McpServerRecord,
+  status: McpServerStatus | undefined,
+): SignInState {
+  const isDone = status?.hasOauth === true;
+  const isRemote =
+    server.transport === 'http' && !isMarketDataServer(server) && server.toAgreeTo === undefined;
+  const hasHeader =
+    server.transport === 'http' &&
+    Object.keys(server.headers ?? {}).some((name) => name.toLowerCase() === 'authorization');
+  return {
+    isPossible: isRemote && (isDone || !hasHeader),
+    isRequired: isRemote && !hasHeader && status?.authRequired === true,
+    isDone,
+  };
+}
+
+const MARKS: Record<Exclude<McpServerStatus['state'], 'idle'>, Status> = {
+  connecting: 'running',
+  ready: 'completed',
+  failed: 'failed',
+};
+
+/** How a server's connection stands, in a mark and a word. */
+export function ServerStatus(props: {
+  server: McpServerRecord;
+  status: McpServerStatus | undefined;
+  isSigningIn: boolean;
+}) {
+  const { server, status, isSigningIn } = props;
+  const { t } = useTranslator();
+  const { isRequired, isDone } = signInOf(server, status);
+  const named = (mark: Status, label: string) => (
+    <StatusMark showsLabel status={mark} label={label} />
+  );
+  if (server.toAgreeTo !== undefined) return named('permission', t('extensions.mcp.notAllowed'));
+  if (isSigningIn) return named('running', t('extensions.mcp.authorizing'));
+  if (isRequired) return named('permission', t('extensions.mcp.authRequired'));
+  return (
+    <>
+      {status && status.state !== 'idle' && (
+        <span title={status.message && legibleName(status.message)}>
+          {named(
+            MARKS[status.state],
+            status.state === 'ready'
+              ? t('extensions.mcp.toolCount', { count: status.toolCount })
+              : t(`extensions.mcp.state.${status.state}`),
+          )}
+        </span>
+      )}
+      {isDone && <span>{t('extensions.mcp.oauthBadge')}</span>}
+    </>
+  );
+}

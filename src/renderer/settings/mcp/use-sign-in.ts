@@ -1,0 +1,67 @@
+import { useEffect, useRef, useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api, translator } from '#renderer/foundation';
+import { useAppStore } from '#renderer/store';
+import type { McpServerRecord } from '#shared/host';
+import { type Entry, saySuccess } from '../capabilities/use-entries.ts';
+
+/** Signs the user in to one server at a time, in the browser. */
+export function useSignIn() {
+  const [key, setKey] = useState<string>();
+  const current = useRef<{ loginId?: string; end(): void }>(undefined);
+  useEffect(() => () => current.current?.end(), []);
+
+  const say = (text: string, variant: 'info' | 'error') =>
+    useAppStore.getState().showToast(text, { variant });
+
+  async function start({ key: wanted, item, place }: Entry<McpServerRecord>) {
+    if (current.current) return;
+    const fail = (message = '') =>
+      say(message || translator.t('extensions.mcp.authFailed'), 'error');
+    const stop = api.onMcpOAuth((event) => {
+      const { loginId } = login;
+      if (event.serverId !== item.id || (loginId && event.loginId !== loginId)) return;
+      if (event.kind === 'progress') return;
+      if (event.kind === 'authUrl') {
+        // Without a browser, the user needs the address.
+        if (!event.opened) say(event.url, 'info');
+        return;
+      }
+      login.end();
+      if (event.kind === 'error') fail(event.message);
+      if (event.kind === 'done') {
+        saySuccess('extensions.mcp.authReady', { count: event.status.toolCount });
+      }
+    });
+    const login: { loginId?: string; end(): void } = {
+      end() {
+        stop();
+        if (current.current !== login) return;
+        current.current = undefined;
+        setKey(undefined);
+      },
+    };
+    current.current = login;
+    setKey(wanted);
+    try {
+      const { ok, loginId } = await api.startMcpOAuth(item.id, place);
+      login.loginId = loginId;
+      if (ok) return;
+      login.end();
+      fail();
+    } catch (error) {
+      login.end();
+      showError(error);
+    }
+  }
+  return {
+    /** Whose sign-in is under way. */
+    key,
+    start,
+    /** The browser may have been closed: nobody need wait for it. */
+    async cancel() {
+      const { loginId } = current.current ?? {};
+      if (loginId) await api.cancelMcpOAuth({ loginId }).catch(showError);
+    },
+  };
+}
