@@ -55,6 +55,10 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
     icon: scaledIcon(Plug),
     content: lazyPart(async () => (await import('./mcp/mcp-pane.tsx')).McpPane),
   },
+  subagents: {
+    icon: AgentIcon,
+    content: lazyPart(async () => (await import('./subagents/subagents-pane.tsx')).SubagentsPane),
+  },
   about: {
     icon: InfoIcon,
     content: lazyPart(async () => (await import('./about/about-pane.tsx')).AboutPane),

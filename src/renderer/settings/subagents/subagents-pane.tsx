@@ -1,0 +1,214 @@
+import './subagents-pane.css';
+import { useState } from 'react';
+import { showError } from '#renderer/commands';
+import { api, useTranslator } from '#renderer/foundation';
+import {
+  Button,
+  ConfirmMenuItem,
+  CopyIcon,
+  DeleteIcon,
+  MenuItem,
+  OpenFolderIcon,
+  SearchField,
+  TooltipButton,
+} from '#renderer/kit';
+import { mentions } from '#shared/catalogues';
+import type { UserSubagent } from '#shared/host';
+import type { SubagentDefinition } from '#shared/sidecar';
+import { builtinSubagents } from '#shared/subagents';
+import {
+  CapabilityGroup,
+  CapabilityList,
+  CapabilityRow,
+} from '../capabilities/capability-list.tsx';
+import { useSheet } from '../capabilities/draft-sheet.tsx';
+import { type Entry, entriesOf, saySuccess, useEntries } from '../capabilities/use-entries.ts';
+import { presetName } from './presets.ts';
+import {
+  copiedSubagent,
+  EMPTY_SUBAGENT,
+  type SubagentDraft,
+  subagentDraftOf,
+} from './subagent-draft.ts';
+import { SubagentSheet } from './subagent-sheet.tsx';
+
+/** One of the user, or one that comes with the application. */
+type Subagent = UserSubagent | (SubagentDefinition & { id: string; enabled: boolean });
+
+const isOwn = (subagent: Subagent): subagent is UserSubagent => 'path' in subagent;
+
+async function load(): Promise<Entry<Subagent>[]> {
+  const { subagents } = await api.listUserSubagents();
+  const replaced = new Set(subagents.filter(({ enabled }) => enabled).map(({ id }) => id));
+  const builtins = await api.subagentCatalog().then(
+    (catalog) => catalog.builtins,
+    () => builtinSubagents().map((definition) => ({ ...definition, enabled: true })),
+  );
+  const shown = builtins
+    .filter(({ name }) => !replaced.has(name))
+    .map((definition) => ({ ...definition, id: definition.name }));
+  return [
+    ...entriesOf<Subagent>(shown, {}).map((entry) => ({ ...entry, key: `builtin:${entry.key}` })),
+    ...entriesOf<Subagent>(subagents, { level: 'global' }),
+  ];
+}
+
+/** The subagents that come with the application, and the user's own. */
+export function SubagentsPane() {
+  const { t } = useTranslator();
+  const [query, setQuery] = useState('');
+  const entries = useEntries<Subagent>(load);
+  const { sheet, open } = useSheet<{ start: SubagentDraft; presetId?: string }>();
+
+  const nameOf = (subagent: Subagent) =>
+    isOwn(subagent) ? subagent.name || subagent.id : presetName(subagent.name, t);
+  const all = entries.all ?? [];
+  const found = all.filter(({ item }) =>
+    mentions([nameOf(item), item.name, item.id, item.description], query),
+  );
+  const builtins = found.filter(({ item }) => !isOwn(item));
+  const own = found.filter(({ item }) => isOwn(item));
+  const isSought = query.trim() !== '';
+  const add = () => open({ start: EMPTY_SUBAGENT });
+
+  const toggle = ({ item }: Entry<Subagent>) =>
+    isOwn(item)
+      ? (isOn: boolean) => api.setUserSubagentEnabled(item.id, isOn)
+      : (isOn: boolean) => api.setBuiltinSubagentEnabled(item.name, isOn);
+  const edit = (entry: Entry<Subagent>, item: UserSubagent) =>
+    entries.change(entry, async () => {
+      const { subagent = item, body = '' } = await api.readUserSubagent(item.id);
+      open({ start: subagentDraftOf(subagent, body) });
+    });
+  const remove = (entry: Entry<Subagent>) =>
+    entries.change(entry, async () => {
+      await api.removeUserSubagent(entry.item.id);
+      saySuccess('settings.capabilityDeleted', { name: nameOf(entry.item) });
+    });
+
+  const rowOf = (entry: Entry<Subagent>) => {
+    const { item } = entry;
+    const name = nameOf(item);
+    const common = {
+      entry,
+      isBusy: entries.isBusy(entry),
+      onSwitch: () => void entries.toggle(entry, name, toggle(entry)),
+    };
+    const look = { name, description: item.description, tools: item.tools };
+    if (!isOwn(item)) {
+      const isCopied = all.some((other) => isOwn(other.item) && other.item.id === item.name);
+      return (
+        <CapabilityRow
+          key={entry.key}
+          {...common}
+          look={{
+            ...look,
+            object: t('extensions.subagents.handle', { name: item.name }),
+            hiddenFacts: [t('extensions.subagents.sourceBuiltin')],
+          }}
+          button={
+            !isCopied && (
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('extensions.subagents.copy')}
+                ariaLabel={t('common.labelled', {
+                  label: t('extensions.subagents.copy'),
+                  value: name,
+                })}
+                onClick={() => open({ start: copiedSubagent(item), presetId: item.name })}
+              >
+                <CopyIcon size={15} />
+              </TooltipButton>
+            )
+          }
+        />
+      );
+    }
+    return (
+      <CapabilityRow
+        key={entry.key}
+        {...common}
+        look={{ ...look, facts: <span>{t('settings.globalOnly')}</span> }}
+        onEdit={() => void edit(entry, item)}
+        menu={(closeMenu) => (
+          <>
+            <MenuItem
+              icon={OpenFolderIcon}
+              onClick={() => {
+                closeMenu();
+                void api.revealSubagent({ id: item.id }).catch(showError);
+              }}
+            >
+              {t('extensions.subagents.reveal')}
+            </MenuItem>
+            <ConfirmMenuItem
+              icon={DeleteIcon}
+              question={t('settings.capabilityRemoveConfirm')}
+              onConfirm={() => {
+                closeMenu();
+                void remove(entry);
+              }}
+            >
+              {t('extensions.subagents.remove')}
+            </ConfirmMenuItem>
+          </>
+        )}
+      />
+    );
+  };
+  return (
+    <>
+      <div className="capability-toolbar">
+        <SearchField
+          placeholder={t('extensions.subagents.searchPlaceholder')}
+          value={query}
+          onChange={setQuery}
+        />
+        <Button variant="primary" onClick={add}>
+          {t('extensions.subagents.add')}
+        </Button>
+      </div>
+      <CapabilityList entries={entries}>
+        {isSought && found.length === 0 && (
+          <div className="capability-empty">
+            {t('settings.capabilityNoMatches')}
+            <Button size="sm" onClick={() => setQuery('')}>
+              {t('settings.clearSearch')}
+            </Button>
+          </div>
+        )}
+        {builtins.length > 0 && (
+          <CapabilityGroup label={t('extensions.subagents.sourceBuiltin')} count={builtins.length}>
+            {builtins.map(rowOf)}
+          </CapabilityGroup>
+        )}
+        {(own.length > 0 || !isSought) && (
+          <CapabilityGroup
+            label={t('settings.globalLevel')}
+            folder="~/.agents/subagents"
+            count={own.length}
+            empty={
+              <>
+                {t('settings.subagentsEmpty')}
+                <Button size="sm" onClick={add}>
+                  {t('extensions.subagents.add')}
+                </Button>
+              </>
+            }
+          >
+            {own.map(rowOf)}
+          </CapabilityGroup>
+        )}
+      </CapabilityList>
+      {sheet && (
+        <SubagentSheet
+          key={sheet.number}
+          open={sheet.isOpen}
+          {...sheet.subject}
+          settle={entries.settle}
+          onClose={sheet.close}
+        />
+      )}
+    </>
+  );
+}
