@@ -59,6 +59,9 @@ const SCREENS = [
   'question',
   'tasks',
   'general',
+  'skills',
+  'mcp',
+  'subagents',
   'account-panel',
   'account-form',
   'account-code',
@@ -88,6 +91,18 @@ const PRESSED = {
   'plugins-sheet': ['plugins', MARKET_TAB, '.market-entry-name'],
   'plugins-review': ['plugins', '[data-updatable] .btn'],
   'plugins-progress': ['plugins', MARKET_TAB, '.market-entry .btn', '.dialog .btn-primary'],
+  'skills-sheet': ['skills', '[aria-label="Edit Release notes"]'],
+  'skills-market': ['skills', '.capability-toolbar .btn:not(.btn-primary)'],
+  'skills-preview': [
+    'skills',
+    '.capability-toolbar .btn:not(.btn-primary)',
+    '.market-entry .btn:not(:disabled)',
+  ],
+  'mcp-sheet': ['mcp', '[aria-label="Edit Logbook"]'],
+  'mcp-menu': ['mcp', '[aria-label="Actions for Logbook"]'],
+  'mcp-allow': ['mcp', '[aria-label="Toggle Soundings"]'],
+  'mcp-market': ['mcp', '.capability-toolbar .btn:not(.btn-primary)'],
+  'subagents-sheet': ['subagents', '[aria-label$="Code reviewer"]:not([role="switch"])'],
   'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
 };
 

@@ -2,6 +2,7 @@ import type { ScheduledRun, ScheduledTask } from '#shared/host';
 import { IPC, type RequestKey } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { accountAnswers } from './account.ts';
+import { CAPABILITY_ANSWERS } from './capabilities.ts';
 import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
 
 const TIDES: ScheduledTask = {
@@ -83,6 +84,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   },
   ...accountAnswers(new URLSearchParams(globalThis.location?.search).get('view') ?? ''),
   ...PLUGIN_ANSWERS,
+  ...CAPABILITY_ANSWERS,
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {

@@ -535,6 +535,9 @@ SAMPLES.steps = () => {
 SAMPLES.tasks = () => ({ page: 'scheduled' });
 SAMPLES.general = () => ({ page: 'settings' });
 SAMPLES.ai = () => ({ page: 'settings', settingsTab: 'ai' });
+for (const settingsTab of ['skills', 'mcp', 'subagents']) {
+  SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
+}
 SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });
 
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);

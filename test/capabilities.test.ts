@@ -1,0 +1,149 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { AgentEventEnvelope } from '#shared/chat';
+import { mcpProgram } from '#test/mcp-server';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+// Skills, servers and subagents in the settings of the whole application.
+
+const PATIENCE = 20_000;
+
+let whole: WholeApplication;
+let ask: WholeApplication['application']['invokeInternal'];
+let project: string;
+const events: AgentEventEnvelope['event'][] = [];
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+  ask = whole.application.invokeInternal;
+  whole.application.events.agent.event(({ envelope }) => events.push(envelope.event));
+  project = join(whole.folder, 'harbor-times');
+  mkdirSync(join(project, '.agents/servers'), { recursive: true });
+  const server = JSON.stringify({ ...mcpProgram(), label: 'Soundings' });
+  writeFileSync(join(project, '.agents/servers/soundings.json'), server);
+  await ask('projectSet', project);
+  await press('[aria-label^="Settings"]');
+});
+afterAll(() => whole.end());
+
+/** Waits for an element with this text, and does something with it. */
+const withElement = (selector: string, text: string, action = '') =>
+  vi.waitFor(async () => {
+    const isFound = await whole.page.evaluate(`(() => {
+      const found = [...document.querySelectorAll(${JSON.stringify(selector)})]
+        .find((element) => element.textContent.includes(${JSON.stringify(text)}) && !element.disabled);
+      if (found) found${action};
+      return Boolean(found);
+    })()`);
+    if (!isFound) throw new Error(`There is no ${selector} with "${text}"`);
+  }, PATIENCE);
+const see = (selector: string, text: string) => withElement(selector, text);
+const press = (selector: string, text = '') => withElement(selector, text, '.click()');
+async function type(selector: string, text: string) {
+  await withElement(selector, '', '.focus()');
+  await whole.page.evaluate(
+    `document.execCommand('selectAll'), document.execCommand('insertText', false, ${JSON.stringify(text)})`,
+  );
+}
+const waitUntilGone = (selector: string) =>
+  vi.waitFor(async () => {
+    const found = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
+    expect(await whole.page.evaluate(found)).toBe(false);
+  }, PATIENCE);
+const show = (section: string) => press('.settings-nav-item', section);
+
+async function replyTo(content: string) {
+  const { session } = await ask('sessionCreate', { permissionMode: 'auto', projectPath: project });
+  events.length = 0;
+  await ask('agentPrompt', { sessionId: session.id, content });
+  await vi.waitFor(() => expect(events.some(({ type: kind }) => kind === 'agent_end')).toBe(true));
+  return JSON.stringify(events);
+}
+
+it('installs the skill that was read, and keeps what is edited, switched, moved and deleted', async () => {
+  await show('Skills');
+  await press('.capability-toolbar .btn', 'Market');
+  await type('.market .search-field input', 'release notes');
+  await see('.market-entry:first-child:last-child', 'release-notes');
+  await press('.market-entry .btn', 'Install');
+  await see('.market-document', 'Attached resource: example.md');
+  await press('.market-sheet .btn-primary', 'Install');
+  await see('.capability-row', 'release');
+  expect(await replyTo('/release-notes')).toContain('Attached resource: example.md');
+
+  await press('[aria-label^="Edit "]');
+  await type('.draft-sheet input.field-input', 'Log of changes');
+  await press('.draft-sheet .btn-primary', 'Save');
+  await see('.capability-row', 'Log of changes');
+
+  const inProject = { level: 'project', projectPath: project } as const;
+  await press('[aria-label^="Actions for"]');
+  await press('.menu-item', 'Move into harbor-times');
+  await vi.waitFor(async () => {
+    const { skills } = await ask('skillList', inProject);
+    expect(skills).toMatchObject([{ id: 'release-notes', name: 'Log of changes', enabled: true }]);
+  }, PATIENCE);
+  await press('[aria-label="Toggle Log of changes"][aria-checked="true"]');
+  await see('.capability-row.is-off', 'Log of changes');
+  expect((await ask('skillList', inProject)).skills).toMatchObject([{ enabled: false }]);
+
+  await press('[aria-label^="Actions for"]');
+  await press('.menu-item', 'Delete');
+  await press('.menu-item.is-armed', 'Click again to delete');
+  await waitUntilGone('.capability-row');
+  expect((await ask('skillList', inProject)).skills).toEqual([]);
+});
+
+it('uses a server of the market, and one of the project once its command was allowed', async () => {
+  await show('MCP');
+  await press('.capability-toolbar .btn', 'Market');
+  await type('.market .search-field input', 'tides');
+  await see('.market-entry:first-child', 'ides');
+  await press('.market-entry .btn', 'Install');
+  await press('.market-sheet .btn-primary', 'Install');
+  await see('.capability-row .status-mark-named', '1 tool');
+
+  const say = 'use soundings_echo with {"text":"Four fathoms"}';
+  expect(await replyTo(say)).toContain('I have no tool');
+  await press('[aria-label="Toggle Soundings"][aria-checked="false"]');
+  await see('.agreement-dialog pre', mcpProgram().args.at(-1) ?? '');
+  await new Promise((passed) => setTimeout(passed, 600));
+  await press('.agreement-dialog .btn-primary', 'Allow');
+  await see('.capability-row:not(.is-off)', 'Soundings');
+  expect(await replyTo(say)).toContain('It answered: Four fathoms');
+
+  await press('[aria-label="Edit Soundings"]');
+  await press('.draft-sheet .btn', 'Test connection');
+  await see('.server-test', 'Connected');
+  await press('.draft-sheet .btn', 'Cancel');
+});
+
+it('tells what is wrong with a new server, and loses nothing of it', async () => {
+  await press('.capability-toolbar .btn', 'Add');
+  await type('.draft-sheet .draft-pair input', 'Soundings');
+  await press('.draft-sheet .btn-primary', 'Save');
+  await waitUntilGone('.draft-sheet');
+  await press('.capability-toolbar .btn', 'Add');
+  await type('.draft-sheet .draft-pair input', 'Soundings');
+  await press('.draft-sheet .btn-primary', 'Save');
+  await see('.draft-problem', 'already exists at this level');
+  expect(await whole.page.evaluate(`document.querySelector('.draft-pair input').value`)).toBe(
+    'Soundings',
+  );
+  await press('.draft-sheet .btn', 'Cancel');
+});
+
+it('delegates to the copy of a built-in subagent', async () => {
+  await show('Subagents');
+  await press('[aria-label$=": Explorer"]');
+  await press('.draft-sheet .ui-checkbox', 'Bash');
+  await press('.draft-sheet .btn-primary', 'Save');
+  await see('.capability-row', 'Global only');
+  const { subagents } = await ask('subagentCatalog');
+  expect(subagents).toContainEqual(
+    expect.objectContaining({ name: 'explorer', source: 'user', tools: ['Read', 'Glob', 'Grep'] }),
+  );
+  await press('[aria-label="Toggle Explorer"][aria-checked="true"]');
+  await see('.capability-row', 'Task(explorer)');
+});
