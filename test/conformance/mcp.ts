@@ -10,6 +10,7 @@ import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { McpSignInEvent } from '#shared/ipc';
 
+const LIMIT_MS = 10_000;
 const SUITE = '@modelcontextprotocol/conformance@0.1.16';
 
 /** What our client leaves out on purpose. The suite also complains when one of these passes. */
@@ -97,7 +98,7 @@ function runSuite(): number {
     [
       ...['exec', '--yes', `--package=${SUITE}`, '--', 'conformance', 'client', '--suite', 'all'],
       ...['--command', command.join(' '), '--expected-failures', baseline],
-      ...['--output-dir', join(folder, 'results'), '--timeout', '10000'],
+      ...['--output-dir', join(folder, 'results'), '--timeout', String(LIMIT_MS)],
     ],
     {
       stdio: 'inherit',
@@ -111,5 +112,8 @@ function runSuite(): number {
   return status ?? 1;
 }
 
-if (process.env.MCP_CONFORMANCE_SCENARIO) await meetServer(process.argv.at(-1) ?? '');
-else process.exitCode = runSuite();
+if (process.env.MCP_CONFORMANCE_SCENARIO) {
+  // The suite waits for the end of a program that it has given up.
+  setTimeout(() => process.exit(1), LIMIT_MS).unref();
+  await meetServer(process.argv.at(-1) ?? '');
+} else process.exitCode = runSuite();

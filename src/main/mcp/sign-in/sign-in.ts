@@ -5,10 +5,11 @@ import { messageOf } from '#shared/errors';
 import { isMarketDataServer, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus, McpSignInEvent } from '#shared/ipc';
 import type { JsonRecord } from '#shared/values';
-import { ask, askForToken } from './ask.ts';
+import { askForToken } from './ask.ts';
 import { type Callback, type CallbackPage, openCallback } from './callback.ts';
 import { createAssertProtected, discoverSignIn, type SignInPlace } from './discovery.ts';
-import { createSignInTokens, readGrant, type SignInClient, type StoredToken } from './tokens.ts';
+import { chooseClient, knownPort } from './registration.ts';
+import { createSignInTokens, readGrant, type SignInClient } from './tokens.ts';
 
 /** Signs the user in to servers that want it, in the browser, and keeps what comes of it. */
 export interface McpSignIn {
@@ -43,62 +44,6 @@ export interface McpSignInOptions {
 }
 
 const LIMIT_MS = 5 * 60_000;
-/** Known to services that register nobody. */
-const FIXED_CLIENT = 'wexa-desktop';
-/** Services that go by the standard let the port of such an address vary. */
-const ANY_PORT = 'http://127.0.0.1/callback';
-
-function portOf(uris: string[] = []): number | undefined {
-  const ports = uris.map((uri) => /^http:\/\/127\.0\.0\.1:(\d+)\//.exec(uri)?.[1]);
-  return Number(ports.find(Boolean)) || undefined;
-}
-
-async function register(endpoint: string, redirectUris: string[], signal: AbortSignal) {
-  const wishes = {
-    client_name: 'Wexa-Desktop',
-    redirect_uris: redirectUris,
-    grant_types: ['authorization_code', 'refresh_token'],
-    response_types: ['code'],
-    token_endpoint_auth_method: 'none',
-  };
-  const headers = { 'content-type': 'application/json', accept: 'application/json' };
-  const answer = await ask(
-    endpoint,
-    { method: 'POST', headers, body: JSON.stringify(wishes) },
-    signal,
-  );
-  if (!answer.ok) throw new Error(`Dynamic client registration failed (HTTP ${answer.status})`);
-  const { client_id: clientId, client_secret: clientSecret } = answer.body ?? {};
-  if (typeof clientId !== 'string' || !clientId) {
-    throw new Error('Dynamic client registration response missing client_id');
-  }
-  return {
-    clientId,
-    ...(typeof clientSecret === 'string' && { clientSecret }),
-    registrationEndpoint: endpoint,
-    redirectUris,
-  };
-}
-
-/** The client of an earlier sign-in, where the service still takes it; else a new one. */
-async function chooseClient(
-  { registrationEndpoint }: SignInPlace,
-  earlier: StoredToken | undefined,
-  redirectUri: string,
-  signal: AbortSignal,
-): Promise<SignInClient> {
-  const known = earlier?.redirectUris ?? [];
-  const isKnown = known.includes(ANY_PORT) || known.includes(redirectUri);
-  if (earlier && isKnown && earlier.registrationEndpoint === registrationEndpoint) {
-    const { clientId, clientSecret, redirectUris } = earlier;
-    return { clientId, clientSecret, registrationEndpoint, redirectUris };
-  }
-  if (!registrationEndpoint) return { clientId: FIXED_CLIENT };
-  return register(registrationEndpoint, [ANY_PORT, redirectUri], signal).catch(() => {
-    signal.throwIfAborted();
-    return register(registrationEndpoint, [redirectUri], signal);
-  });
-}
 
 /** The page of the service on which the user agrees. */
 function consentPage(
@@ -211,7 +156,7 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
   ): Promise<void> {
     const place = await discoverSignIn(server.url, assertProtected, signal);
     const earlier = await tokens.read(server.id);
-    const callback = await openCallback(portOf(earlier?.redirectUris), renderPage);
+    const callback = await openCallback(knownPort(earlier), renderPage);
     try {
       const client = await chooseClient(place, earlier, callback.redirectUri, signal);
       await signInWith(callback, server, place, client, signal, (url, opened) =>
