@@ -29,15 +29,18 @@ export interface HttpFailure {
   wwwAuthenticate?: string;
 }
 
+/** People put keys behind the path, which are nothing for a message. */
+const shown = ({ origin, pathname }: URL) => origin + pathname;
+
 function redirectTarget(response: Response, from: URL): URL {
   const location = response.headers.get('location');
   if (!location) throw mcpError('HTTP_REDIRECT', 'redirect without a location header');
   if (!URL.canParse(location, from.href)) {
-    throw mcpError('HTTP_REDIRECT', `invalid redirect from ${from}`);
+    throw mcpError('HTTP_REDIRECT', `invalid redirect from ${shown(from)}`);
   }
   const target = new URL(location, from);
   if (!/^https?:$/.test(target.protocol)) {
-    throw mcpError('HTTP_REDIRECT', `unsupported redirect from ${from}`);
+    throw mcpError('HTTP_REDIRECT', `unsupported redirect from ${shown(from)}`);
   }
   return target;
 }
@@ -119,7 +122,8 @@ export function openHttpTransport(
         throw mcpError('HTTP_ERROR', `mcp server returned ${status}`, failure);
       }
       const target = redirectTarget(response, address);
-      if (hop === MAX_REDIRECTS) throw mcpError('HTTP_REDIRECT', `too many redirects: ${url}`);
+      if (hop === MAX_REDIRECTS)
+        throw mcpError('HTTP_REDIRECT', `too many redirects: ${shown(new URL(url))}`);
       if (!isHome(target)) session = undefined;
       address = target;
     }

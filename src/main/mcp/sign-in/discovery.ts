@@ -139,7 +139,7 @@ export async function discoverSignIn(
   const registrationEndpoint = trimmed(found?.registration_endpoint);
   if (!authorizationEndpoint || !tokenEndpoint) {
     throw new Error(
-      `MCP OAuth metadata discovery failed: authorization_endpoint or token_endpoint missing for ${server}`,
+      `MCP OAuth metadata discovery failed: authorization_endpoint or token_endpoint missing for ${new URL(server).host}`,
     );
   }
   assertProtected(authorizationEndpoint, 'authorization_endpoint', server);
