@@ -32,7 +32,9 @@ async function accept(text: string) {
   await new Promise((passed) => setTimeout(passed, 600));
   await press('.plugin-dialog .btn-primary', text);
 }
-const installed = async () => (await whole.application.invokeInternal('pluginList')).plugins;
+/** Without those that come with the application. */
+const installed = async () =>
+  (await whole.application.invokeInternal('pluginList')).plugins.filter(({ bundled }) => !bundled);
 
 it('installs a plugin of the market once its review is accepted', async () => {
   await press('[aria-controls="plugins-panel-market"]');
