@@ -74,7 +74,7 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
 ]);
 
 /** Answered as not available yet. */
-type LaterMethods = keyof ConfigSyncMethods;
+type LaterMethods = Exclude<keyof ConfigSyncMethods, 'configSync.getState'>;
 
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;
@@ -181,6 +181,12 @@ export function createStore(
     handlers: {
       ...createAppHandlers(core, { providers, settings }),
       ...settings.handlers,
+      'configSync.getState': () => ({
+        configured: false,
+        locked: false,
+        paused: false,
+        status: 'notConfigured',
+      }),
       ...secrets.handlers,
       ...providers.handlers,
       ...createProjectHandlers(core, { projects, groups, sessions }),

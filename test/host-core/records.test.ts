@@ -31,7 +31,6 @@ it.each([
     'INVALID_PARAMS',
     'message.role',
   ],
-  ['configSync.getState', {}, 'UNSUPPORTED', 'not available yet'],
   ['session.vanish', {}, 'UNSUPPORTED', 'not available yet'],
   ['session.getScratchPath', { sessionId: '../..' }, 'INVALID_ARGUMENT', 'invalid session id'],
   ['nonsense.do', {}, 'METHOD_NOT_FOUND', 'nonsense.do'],

@@ -29,22 +29,6 @@ export const NOT_BUILT = {
     'remoteHostBootstrap',
   ],
 
-  'Keeping several devices equal': [
-    'configSyncGetState',
-    'configSyncConfigure',
-    'configSyncTest',
-    'configSyncSyncNow',
-    'configSyncPause',
-    'configSyncUnlock',
-    'configSyncApprove',
-    'configSyncReject',
-    'configSyncMapProject',
-    'configSyncListHistory',
-    'configSyncRestore',
-    'configSyncChangePassword',
-    'configSyncDisconnect',
-  ],
-
   'The use of plugins': ['pluginImportExtension'],
   'The use of MCP servers': ['mcpImportScan', 'mcpImportRun'],
   'Managing skills': ['skillImportScan', 'skillImportRun'],

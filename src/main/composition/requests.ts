@@ -15,7 +15,7 @@ import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
-import { registerInstructionIpc, registerSettingsIpc } from '#main/settings';
+import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } from '#main/settings';
 import { registerAppIpc } from '#main/shell';
 import { registerSkillIpc } from '#main/skills';
 import { registerUpdateIpc } from '#main/updates';
@@ -71,6 +71,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     proxyPassword: network.password,
     resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
   });
+  registerConfigSyncIpc({ registrar, backends, sendToRenderer });
   registerInstructionIpc({
     registrar,
     backends,
