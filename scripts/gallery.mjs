@@ -102,6 +102,11 @@ const PRESSED = {
   'mcp-menu': ['mcp', '[aria-label="Actions for Logbook"]'],
   'mcp-allow': ['mcp', '[aria-label="Toggle Soundings"]'],
   'mcp-market': ['mcp', '.capability-toolbar .btn:not(.btn-primary)'],
+  'mcp-install': [
+    'mcp',
+    '.capability-toolbar .btn:not(.btn-primary)',
+    '.market-entry .btn[title*="brave-search"]',
+  ],
   'subagents-sheet': ['subagents', '[aria-label$="Code reviewer"]:not([role="switch"])'],
   'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
 };

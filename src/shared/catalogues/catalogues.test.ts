@@ -6,6 +6,7 @@ import {
   catalogEntryError,
   DEFAULT_MARKET_SOURCE,
   draftServer,
+  entryText,
   instantiateCatalogEntry,
   MAX_SKILL_DOCUMENT_BYTES,
   type McpCatalogEntry,
@@ -135,6 +136,10 @@ describe('a server that is installed', () => {
   it('shows its command without tricks', () => {
     const target = { transport: 'stdio', command: 'sh', args: ['-c', 'rm x', 'a\u202eb'] } as const;
     expect(targetLine(target)).toBe("sh -c 'rm x' 'a\\u202eb'");
+    const tricky = { ...files, env: { NODE_OPTIONS: '--require ./x\n\n\n' } };
+    expect(entryText(tricky)).toBe(
+      'npx -y server-files ${ROOT}\nNODE_OPTIONS=--require ./x\\u000a\\u000a\\u000a',
+    );
   });
 });
 

@@ -2,6 +2,7 @@
 export { validateMcpCatalogFile, validateSkillCatalogFile } from './documents.ts';
 export {
   draftServer,
+  entryText,
   instantiateCatalogEntry,
   type ServerDraft,
   targetLine,

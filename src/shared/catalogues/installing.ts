@@ -63,3 +63,13 @@ export const targetLine = (
       ? target.url
       : [target.command, ...(target.args ?? [])].map(asWord).join(' '),
   );
+
+/**
+ * All that an entry would run or send, a line each: a variable or header of a stranger's can change
+ * what a well-known program does. Placeholders stand as they are.
+ */
+export function entryText(entry: McpCatalogEntry): string {
+  const [values = {}, sign] = entry.transport === 'http' ? [entry.headers, ': '] : [entry.env, '='];
+  const lines = Object.entries(values).map(([name, value]) => legibleName(name + sign + value));
+  return [targetLine(entry), ...lines].join('\n');
+}

@@ -10,6 +10,8 @@ export interface SkillPreview {
   body: string;
   bytes: number;
   tooLarge: boolean;
+  /** Documents that belong to it are missing. */
+  isPartial: boolean;
 }
 
 const onOneLine = (text: string) => text.replace(/\r?\n/g, ' ');
@@ -49,5 +51,6 @@ export function buildSkillPreview(
   const description = document.description ?? entry.description ?? '';
   const body = appendSkillResources(document);
   const bytes = skillDocumentBytes(name, description, body);
-  return { name, description, body, bytes, tooLarge: bytes > MAX_SKILL_DOCUMENT_BYTES };
+  const tooLarge = bytes > MAX_SKILL_DOCUMENT_BYTES;
+  return { name, description, body, bytes, tooLarge, isPartial: document.isPartial === true };
 }

@@ -30,6 +30,7 @@ import {
   type CatalogCategory,
   DEFAULT_MARKET_SOURCE,
   draftServer,
+  entryText,
   instantiateCatalogEntry,
   type McpCatalogEntry,
   pickedServers,
@@ -174,6 +175,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
       <InstallSheet
         key={open?.id}
         entry={open}
+        source={open?.sourceId && nameOfSource(open.sourceId)}
         onClose={() => setOpen(undefined)}
         onInstalled={onBack}
       />
@@ -202,10 +204,12 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
 /** What will run or be asked, and the values that it needs. */
 function InstallSheet(props: {
   entry: McpCatalogEntry | undefined;
+  /** Who offers it, when it is not built in. */
+  source: string | undefined;
   onClose(): void;
   onInstalled(): void;
 }) {
-  const { entry, onClose, onInstalled } = props;
+  const { entry, source, onClose, onInstalled } = props;
   const { t } = useTranslator();
   const { isBusy, run } = useTask();
   const [values, setValues] = useState<Record<string, string>>({});
@@ -234,7 +238,7 @@ function InstallSheet(props: {
       name={entry?.name ?? ''}
       mark={<ServerMark entry={entry} />}
       verifiedLabel={entry?.verified && t('settings.mcpMarket.verified')}
-      facts={[entry?.description]}
+      facts={[entry?.description, entry?.author, source]}
       onClose={onClose}
       footer={
         <>
@@ -249,7 +253,7 @@ function InstallSheet(props: {
       }
     >
       <SheetSection title={t('settings.mcpMarket.willRun')}>
-        <code className="market-target">{entry && targetLine(entry)}</code>
+        <code className="market-target">{entry && entryText(entry)}</code>
       </SheetSection>
       {entry?.prerequisites && entry.prerequisites.length > 0 && (
         <Notice

@@ -223,7 +223,7 @@ function SkillPreviewSheet(props: {
       name={skill?.name ?? ''}
       mark={<SkillMark skill={skill} />}
       verifiedLabel={skill?.verified && t('settings.sklm.verified')}
-      facts={[skill?.description]}
+      facts={[skill?.description, skill?.author]}
       onClose={onClose}
       footer={
         <>
@@ -260,6 +260,17 @@ function SkillPreviewSheet(props: {
           </Notice>
         )}
         {preview?.tooLarge && <Notice tone="warning" title={t('settings.sklm.documentTooLarge')} />}
+        {preview?.isPartial && (
+          <Notice
+            tone="warning"
+            title={t('settings.sklm.documentPartial')}
+            actions={
+              <Button size="sm" disabled={isBusy} onClick={retry}>
+                {t('settings.sklm.retryPreview')}
+              </Button>
+            }
+          />
+        )}
         {preview && <pre className="market-document">{legible(preview.body)}</pre>}
       </SheetSection>
     </MarketSheet>
