@@ -10,6 +10,7 @@ import { startWholeApplication, type WholeApplication } from '#test/whole-applic
 let whole: WholeApplication;
 let project: string;
 let sessionId: string;
+let endedTurns = 0;
 const events: AgentEventEnvelope['event'][] = [];
 
 beforeAll(async () => {
@@ -17,6 +18,9 @@ beforeAll(async () => {
   whole.application.events.agent.event(({ envelope }) => events.push(envelope.event));
   project = join(whole.folder, 'project');
   mkdirSync(project);
+  whole.application.events.turns.event(() => {
+    endedTurns += 1;
+  });
   const { invokeInternal } = whole.application;
   await invokeInternal('projectSet', project);
   const chat = { permissionMode: 'auto', projectPath: project } as const;
@@ -33,8 +37,9 @@ function write(path: string, text: string) {
 /** All that the agent is told and says in the next turn of one chat. */
 async function ask(content: string): Promise<string> {
   events.length = 0;
+  endedTurns = 0;
   await whole.application.invokeInternal('agentPrompt', { sessionId, content });
-  await vi.waitFor(() => expect(events.some(({ type }) => type === 'agent_end')).toBe(true));
+  await vi.waitFor(() => expect(endedTurns).toBe(1), { timeout: 10_000 });
   return JSON.stringify(events);
 }
 
