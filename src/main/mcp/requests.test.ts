@@ -1,0 +1,88 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createMainEvents } from '#main/core';
+import type { McpServerRecord } from '#shared/host';
+import type { McpServerStatus } from '#shared/ipc';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
+import { createRequests } from '#test/requests';
+import { registerMcpIpc } from './index.ts';
+
+const server = (id: string, fields: Partial<McpServerRecord> = {}): McpServerRecord => {
+  const common = { id, label: id, enabled: true, transport: 'stdio', command: 'x' } as const;
+  return Object.assign(common, fields);
+};
+
+let stored: McpServerRecord[];
+let told: (string | undefined)[];
+
+function setUp() {
+  const host = createFakeHost({
+    'mcp.list': () => ({ servers: stored }),
+    'mcp.upsert': ({ server: saved }) => {
+      stored.push(saved);
+      return { server: saved };
+    },
+    'mcp.remove': { ok: true },
+    'mcp.transfer': ({ id }) => ({ server: server(`${id}-2`) }),
+  });
+  const { registrar, invoke } = createRequests();
+  const events = createMainEvents();
+  events.plugins.event(({ pluginId }) => told.push(pluginId));
+  const status: McpServerStatus = { serverId: 'a', state: 'ready', toolCount: 1, updatedAt: 0 };
+  const mcpSignIn = {
+    start: vi.fn(),
+    cancel: vi.fn(),
+    hasToken: async () => true,
+    forget: vi.fn(async () => {}),
+    move: vi.fn(async () => {}),
+  };
+  registerMcpIpc({
+    registrar,
+    backends: fakeBackends(() => host),
+    events,
+    userMcp: { readStatuses: async () => [status], test: async () => status, forget: vi.fn() },
+    mcpSignIn,
+    refreshUserMcp: async () => {},
+    getCurrentWorkspacePath: () => '/work',
+  });
+  return { host, invoke, mcpSignIn };
+}
+
+beforeEach(() => {
+  stored = [server('known')];
+  told = [];
+});
+
+it('takes over pasted servers, and writes over none that is there', async () => {
+  const { invoke } = setUp();
+  const text = JSON.stringify({
+    known: { command: 'y' },
+    'a b': { url: 'u' },
+    'a-b': { url: 'v' },
+  });
+  const { imported, failed } = await invoke('mcpImport', { text });
+  expect(imported).toMatchObject([{ id: 'a-b', url: 'u' }]);
+  expect(failed.map(({ id }) => id)).toEqual(['known', 'a-b']);
+  expect(stored).toHaveLength(2);
+  expect(told).toEqual([undefined]);
+});
+
+it.each([
+  [true, 2],
+  [false, 1],
+])('tells of a saved server and of its test: enabled %s, %i times', async (enabled, times) => {
+  const { invoke } = setUp();
+  await invoke('mcpUpsert', server('new', { enabled }));
+  await vi.waitFor(() => expect(told).toEqual(Array(times).fill('new')));
+});
+
+it('forgets a sign-in with the last server of its name, and takes it along to a new name', async () => {
+  const { invoke, mcpSignIn } = setUp();
+  await invoke('mcpRemove', { id: 'known', level: 'global' });
+  expect(mcpSignIn.forget).not.toHaveBeenCalled();
+  stored = [];
+  await invoke('mcpRemove', { id: 'known', level: 'project', projectPath: '/work' });
+  expect(mcpSignIn.forget).toHaveBeenCalledWith('known');
+  await invoke('mcpTransfer', { id: 'known', from: {}, to: { level: 'project' } });
+  expect(mcpSignIn.move).toHaveBeenCalledWith('known', 'known-2');
+  expect(told.at(-1)).toBe('known-2');
+});
