@@ -150,7 +150,7 @@ export function PluginLauncher() {
           }}
           onKeyDown={handleKey}
         />
-        <kbd>{shortcutLabel('openPluginLauncher')}</kbd>
+        <span>{shortcutLabel('openPluginLauncher')}</span>
       </div>
       <div
         id={LIST_ID}

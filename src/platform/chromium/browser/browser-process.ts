@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { readlinkSync } from 'node:fs';
+import { readlinkSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
@@ -120,14 +120,21 @@ export class BrowserProcess {
   /** Takes a profile off the disk, with the history of its pages and all that was typed there. */
   #discard(profile: string): void {
     this.#profiles.delete(profile);
-    const waited = new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS).unref());
-    Promise.race([waited, this.ended])
-      .then(async () => {
-        if (this.#profiles.has(profile)) return;
-        await rm(join(this.#folder, profile), { recursive: true, force: true, maxRetries: 3 });
-      })
-      // What is still in use goes at the next start.
-      .catch(() => {});
+    const path = join(this.#folder, profile);
+    const timer = setTimeout(() => {
+      if (this.#profiles.has(profile)) return;
+      rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    }, LAST_WORDS_MS);
+    timer.unref();
+    // The browser may have written there once more. The application ends with it, so this waits.
+    this.ended.then(() => {
+      clearTimeout(timer);
+      try {
+        if (!this.#profiles.has(profile)) rmSync(path, { recursive: true, force: true });
+      } catch {
+        // It goes at the next start.
+      }
+    });
   }
 
   /** Shows an address in the user's own browser: the same program, with the user's own files. */

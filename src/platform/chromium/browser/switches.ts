@@ -11,6 +11,8 @@ export interface BrowserLook {
 const FEATURES_OFF = [
   // A document that came back from there would not say hello again.
   'BackForwardCache',
+  // Once it has taken a profile down with its last window, the browser crashes as it ends.
+  'DestroyProfileOnBrowserClose',
   'Translate',
   'MediaRouter',
   'OptimizationHints',

@@ -1,5 +1,5 @@
 import './launcher.css';
-import { FileDiff, Files, Plug } from 'lucide-react';
+import { FileDiff, Files } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { AddIcon, AgentIcon, type Icon, scaledIcon } from '#renderer/kit';
@@ -23,11 +23,12 @@ import { FilesTab } from './files-tab.tsx';
 import { PlanDocument } from './plan-document.tsx';
 import { PluginViewTab } from './plugin-view.tsx';
 import { ReviewTab } from './review-tab.tsx';
+import { viewIcon } from './view-icons.ts';
 
 type Translate = (key: TextKey) => string;
 
 interface TabKind {
-  icon: Icon;
+  iconOf(tab: WorkPanelTab, views: readonly PluginView[]): Icon;
   titleOf(tab: WorkPanelTab, t: Translate, views: readonly PluginView[]): string;
   /** The content below the strip while the tab is selected. `isLeaving` when the panel is. */
   content(tab: WorkPanelTab, isLeaving: boolean): ReactNode;
@@ -35,39 +36,44 @@ interface TabKind {
   offered?(views: readonly PluginView[]): WorkPanelTab[];
 }
 
+const ReviewIcon = scaledIcon(FileDiff);
+const FilesIcon = scaledIcon(Files);
+
+const viewOf = ({ resource }: WorkPanelTab, views: readonly PluginView[]) =>
+  views.find(({ ref }) => ref === resource);
+
 /** Every kind of tab. The strip, the panel and the choice in a new tab follow from it. */
 export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
   new: {
-    icon: AddIcon,
+    iconOf: () => AddIcon,
     titleOf: (_, t) => t('panel.new.title'),
     content: (tab) => <Launcher replaced={tab} />,
   },
   review: {
-    icon: scaledIcon(FileDiff),
+    iconOf: () => ReviewIcon,
     titleOf: (_, t) => t('panel.tabs.review'),
     content: () => <ReviewTab />,
     offered: () => [fixedWorkPanelTab('review')],
   },
   file: {
-    icon: scaledIcon(Files),
+    iconOf: () => FilesIcon,
     titleOf: ({ resource }, t) => resource?.split('/').findLast(Boolean) ?? t('panel.tabs.file'),
     content: (tab) => <FileContent tab={tab} />,
     // The project itself, unless a plugin shows that.
     offered: (views) => (hasPluginView(views, FILE_MANAGER_VIEW) ? [] : [fileTab('')]),
   },
   plugin: {
-    icon: scaledIcon(Plug),
+    iconOf: (tab, views) => viewIcon(viewOf(tab, views)?.icon),
     titleOf(tab, t, views) {
       const { resource, label } = tab;
       if (isBrowserTab(tab) && label) return label;
-      const view = views.find(({ pluginId, viewId }) => `${pluginId}/${viewId}` === resource);
-      return view?.title ?? resource ?? t('panel.tabs.plugin');
+      return viewOf(tab, views)?.title ?? resource ?? t('panel.tabs.plugin');
     },
     content: (tab, isLeaving) => <PluginViewTab tab={tab} isLeaving={isLeaving} />,
     offered: (views) => views.map(({ pluginId, viewId }) => pluginTab(pluginId, viewId)),
   },
   subagent: {
-    icon: AgentIcon,
+    iconOf: () => AgentIcon,
     titleOf: ({ label }, t) => label || t('panel.tabs.subagent'),
     content: ({ resource = '' }) => <SubagentTranscript delegationId={resource} />,
   },
@@ -107,7 +113,7 @@ export function Launcher({ replaced }: { replaced: WorkPanelTab | undefined }) {
     <nav className="work-panel-launcher" aria-label={t('panel.toolsAndPanels')}>
       <h2>{t('panel.new.title')}</h2>
       {tabs.map((tab, index) => {
-        const { icon: TabIcon } = TAB_KINDS[tab.kind];
+        const TabIcon = TAB_KINDS[tab.kind].iconOf(tab, views);
         return (
           <button
             key={tab.id}

@@ -94,7 +94,7 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
     >
       {tabs.map((tab, index) => {
         const title = titles[index] ?? '';
-        const { icon: TabIcon } = TAB_KINDS[tab.kind];
+        const TabIcon = TAB_KINDS[tab.kind].iconOf(tab, views);
         const isActive = index === activeAt;
         const { onPointerDown, onDragStart } = sortable.handleProps(tab.id);
         return (
