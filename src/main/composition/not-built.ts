@@ -30,6 +30,4 @@ export const NOT_BUILT = {
   ],
 
   'The use of plugins': ['pluginImportExtension'],
-  'The use of MCP servers': ['mcpImportScan', 'mcpImportRun'],
-  'Managing skills': ['skillImportScan', 'skillImportRun'],
 } as const satisfies Record<string, readonly RequestKey[]>;

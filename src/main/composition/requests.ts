@@ -3,6 +3,7 @@ import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerBrowserIpc } from '#main/browser';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
+import { registerImportIpc } from '#main/imports';
 import { registerMarketIpc } from '#main/markets';
 import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
@@ -174,6 +175,13 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     mcpSignIn: parts.mcpSignIn,
     refreshUserMcp: () => launch.refreshUserMcp(),
     getCurrentWorkspacePath,
+  });
+  registerImportIpc({
+    registrar,
+    backends,
+    events,
+    logger,
+    refreshUserMcp: () => launch.refreshUserMcp(),
   });
   registerBrowserIpc({
     registrar,

@@ -1,6 +1,5 @@
 export { ModelsDevCatalog } from './catalog.ts';
 export { provideDevelopmentService } from './development.ts';
-export * from './import/index.ts';
 export { visionFromModelConfig } from './model-config.ts';
 export { registerProviderIpc } from './requests.ts';
 export {

@@ -1,4 +1,5 @@
-/** The desktop's sessions as pages and plugins use them, and what other coding tools bring along. */
+/** The desktop's sessions as pages and plugins use them. */
+export { withAllMessages } from './long-transcripts.ts';
 export { pluginCompleteContext, pluginSessionContextFromSession } from './plugin-context.ts';
 export {
   asPluginThinkingLevel,

@@ -11,8 +11,6 @@ import { createSessionChanges } from './commands/changes.ts';
 import { createSessionReading } from './commands/reading.ts';
 import { createScratchCommands } from './commands/scratch.ts';
 import { createTranscriptCommands } from './commands/transcripts.ts';
-import { createSessionImport } from './history/import.ts';
-import { createModelConfigImport } from './model-configs/import.ts';
 import { searchSessionsAcrossSources } from './search.ts';
 
 export interface SessionIpcOptions extends SessionCommandOptions {
@@ -23,17 +21,15 @@ export interface SessionIpcOptions extends SessionCommandOptions {
 
 const MAX_SESSION_ID_LENGTH = 256;
 
-/** Registers the requests about sessions, and those that import from other coding tools. */
+/** Registers the requests about sessions. */
 export function registerSessionIpc(options: SessionIpcOptions): void {
-  const { registrar, events, backends, logger } = options;
+  const { registrar, events, backends } = options;
   const access = createSessionAccess(options);
   const { host } = access;
   const reading = createSessionReading(access, backends.getSidecar);
   const changes = createSessionChanges(options, access);
   const transcripts = createTranscriptCommands(access);
   const scratch = createScratchCommands(options, access);
-  const history = createSessionImport({ logger });
-  const modelConfigs = createModelConfigImport({ logger });
 
   /** Tells everybody of a change but whoever has asked for it. */
   const announced =
@@ -89,12 +85,4 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
 
   registrar.handle('sessionGetScratchPath', scratch.getPath);
   registrar.handle('sessionOpenScratchPath', scratch.open);
-
-  registrar.handle('sessionImportScan', history.scan);
-  registrar.handle(
-    'sessionImportRun',
-    announced('import', (selections) => history.run(host, selections)),
-  );
-  registrar.handle('modelConfigImportScan', modelConfigs.scan);
-  registrar.handle('modelConfigImportRun', (selections) => modelConfigs.run(host(), selections));
 }

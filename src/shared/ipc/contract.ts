@@ -3,6 +3,7 @@ import type { AppPushes, AppRequests } from './areas/app.ts';
 import type { BrowserPushes, BrowserRequests } from './areas/browser.ts';
 import type { ChatPushes, ChatRequests } from './areas/chat.ts';
 import type { FileRequests } from './areas/files.ts';
+import type { ImportRequests } from './areas/imports.ts';
 import type { McpPushes, McpRequests } from './areas/mcp.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
 import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
@@ -28,6 +29,7 @@ export interface RequestContract
     BrowserRequests,
     ChatRequests,
     FileRequests,
+    ImportRequests,
     McpRequests,
     NotificationRequests,
     PluginRequests,

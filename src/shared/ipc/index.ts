@@ -3,6 +3,7 @@ export type * from './areas/app.ts';
 export type * from './areas/browser.ts';
 export type * from './areas/chat.ts';
 export type * from './areas/files.ts';
+export type * from './areas/imports.ts';
 export type * from './areas/mcp.ts';
 export type * from './areas/notifications.ts';
 export type * from './areas/plugins.ts';

@@ -10,7 +10,6 @@ import type {
   TranscriptRevision,
 } from '#shared/chat';
 import type { HostMethods, SessionCollaboration, SessionSearchHit } from '#shared/host';
-import type { ApiStyle } from '#shared/models';
 
 /**
  * Sessions whose id begins with "native-wexa:" belong to the agent runtime's own history. They can
@@ -92,22 +91,6 @@ export interface SessionRequests {
   sessionGetScratchPath(request: { sessionId: string }): { path: string };
   /** Makes that folder and shows it in the system's file manager. */
   sessionOpenScratchPath(request: { sessionId: string }): { ok: boolean; path: string };
-
-  /** Looks for the chats that other coding tools keep on this machine, newest change first. */
-  sessionImportScan(): {
-    sessions: ImportSessionSummary[];
-    /** Tools with more chats than are looked at, each with that limit. */
-    truncated?: Partial<Record<ImportSource, number>>;
-  };
-  /** Only what the latest scan has answered can be imported. */
-  sessionImportRun(selections: Pick<ImportSessionSummary, 'source' | 'externalId'>[]): ImportCounts;
-
-  /** Looks for settings of other coding tools that use the service. */
-  modelConfigImportScan(): { providers: ModelConfigImportCandidate[] };
-  /** The same for these; their keys never leave the main process. */
-  modelConfigImportRun(
-    selections: Pick<ModelConfigImportCandidate, 'source' | 'externalId'>[],
-  ): ImportCounts;
 }
 
 export interface SessionPushes {
@@ -134,38 +117,4 @@ export interface SessionSearchPage {
   hits: SessionSearchHit[];
   /** Where the next page begins; null on the last one. */
   nextOffset: number | null;
-}
-
-/** The tools whose chats can be imported. */
-export type ImportSource = 'claude-code' | 'opencode' | 'codex' | 'wexa';
-
-export interface ImportSessionSummary {
-  source: ImportSource;
-  /** The session's id in the other tool. */
-  externalId: string;
-  title: string;
-  projectPath: string | null;
-  model: string | null;
-  createdAt: string;
-  updatedAt: string;
-  /** null when the file is too large to be counted. */
-  messageCount: number | null;
-}
-
-export interface ModelConfigImportCandidate {
-  source: ImportSource | 'cc-switch';
-  /** The provider's key in the other tool. */
-  externalId: string;
-  name: string;
-  baseUrl: string | null;
-  apiStyle: ApiStyle;
-  modelIds: string[];
-  hasSecret: boolean;
-}
-
-/** How an import ended. What the desktop has already counts as skipped. */
-export interface ImportCounts {
-  imported: number;
-  skipped: number;
-  failed: number;
 }

@@ -1,10 +1,9 @@
 import { homedir } from 'node:os';
 import type { Logger } from '#main/log';
+import { withAllMessages } from '#main/sessions';
 import type { HostClient } from '#shared/host';
 import type { ImportCounts, ImportSessionSummary, ImportSource } from '#shared/ipc';
-import { withAllMessages } from '../long-transcripts.ts';
-import { compareTexts } from '../order.ts';
-import { LatestScan } from '../selections.ts';
+import { LatestScan } from '../latest-scan.ts';
 import { createClaudeCodeImporter } from './claude-code.ts';
 import { createCodexImporter } from './codex.ts';
 import type { ImportCandidate, SessionImporter, ToIso } from './importer.ts';
@@ -31,9 +30,14 @@ function createToIso(logger: Pick<Logger, 'app'>): ToIso {
   };
 }
 
+const idOf = ({ source, externalId }: ImportCandidate) => `import-${source}-${externalId}`;
+
+/** Chats are read side by side, while host-core stores those before them. */
+const AT_ONCE = 4;
+
 /** Makes desktop sessions of the chats that other coding tools keep below the home folder. */
 export function createSessionImport({ logger, home = homedir() }: SessionImportOptions) {
-  const latest = new LatestScan<ImportCandidate>();
+  const latest = new LatestScan<ImportCandidate>('session', logger);
   const tools = { home, toIso: createToIso(logger) };
   const importers: SessionImporter[] = [
     createClaudeCodeImporter(tools),
@@ -43,8 +47,11 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
   ];
 
   return {
-    /** Never fails: a tool whose files cannot be read has no chats. */
-    async scan(): Promise<{
+    /**
+     * Never fails: a tool whose files cannot be read has no chats. `known` has the ids of the sessions
+     * that the desktop has.
+     */
+    async scan(known: ReadonlySet<string> = new Set()): Promise<{
       sessions: ImportSessionSummary[];
       truncated?: Partial<Record<ImportSource, number>>;
     }> {
@@ -58,25 +65,32 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
       );
       const newestFirst = found
         .flat()
-        .sort((left, right) => compareTexts(right.updatedAt, left.updatedAt));
+        .sort((left, right) =>
+          left.updatedAt === right.updatedAt ? 0 : left.updatedAt < right.updatedAt ? 1 : -1,
+        );
       const sessions = latest.replace(newestFirst);
       return {
-        sessions: sessions.map(({ filePath: _, ...summary }) => summary),
+        sessions: sessions.map((candidate) => {
+          const { filePath: _, ...summary } = candidate;
+          return known.has(idOf(candidate)) ? { ...summary, isKnown: true } : summary;
+        }),
         ...(Object.keys(truncated).length > 0 && { truncated }),
       };
     },
 
     /** Fails without host-core. It is asked for anew with each chat. */
-    async run(host: () => HostClient, selections: unknown): Promise<ImportCounts> {
+    run(host: () => HostClient, selections: unknown): Promise<ImportCounts> {
       host();
-      const counts = await latest.run(selections, {
+      return latest.run(selections, {
+        atOnce: AT_ONCE,
+        nameOf: ({ title }) => title,
         async take(candidate) {
-          const { source, externalId, title, projectPath, createdAt, updatedAt } = candidate;
+          const { source, title, projectPath, createdAt, updatedAt } = candidate;
           const importer = importers.find((one) => one.source === source);
           if (!importer) throw new Error(`unknown import source: ${source}`);
           const { messages, ...model } = await importer.convert(candidate);
           const session = {
-            id: `import-${source}-${externalId}`,
+            id: idOf(candidate),
             title,
             ...(projectPath && { projectPath }),
             ...model,
@@ -89,11 +103,7 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
           );
           return imported;
         },
-        warn: (message, data) =>
-          logger.app('session', 'warn', `session import ${message}`, { data }),
       });
-      logger.app('session', 'info', 'session import finished', { data: counts });
-      return counts;
     },
   };
 }

@@ -116,7 +116,7 @@ it('sets up what is new, once, and makes it the default of who has none', async 
   write('.codex/config.toml', toml('own', TESSARY_BASE_URL));
   const { scan, run, host, stored, settings, app } = setUp();
   const selection = [{ source: 'codex', externalId: 'own' }];
-  expect(await run(host, selection)).toEqual({ imported: 0, skipped: 0, failed: 1 });
+  expect(await run(host, selection)).toMatchObject({ imported: 0, skipped: 0, failed: 1 });
   await scan();
   const counts = await run(host, [...selection, ...selection]);
   expect(counts).toEqual({ imported: 1, skipped: 1, failed: 0 });
@@ -151,9 +151,14 @@ it('counts what host-core refuses', async () => {
     throw new Error('no room');
   };
   const { providers } = await scan();
-  expect(await run(host, providers)).toEqual({ imported: 0, skipped: 0, failed: 1 });
+  expect(await run(host, providers)).toEqual({
+    imported: 0,
+    skipped: 0,
+    failed: 1,
+    failures: [{ name: 'own', error: 'no room' }],
+  });
   expect(settings).toEqual({});
-  expect(app).toHaveBeenCalledWith('provider', 'warn', 'model config import failed', {
-    data: { source: 'codex', externalId: 'own', name: 'own', hasSecret: true, error: 'no room' },
+  expect(app).toHaveBeenCalledWith('persistence', 'warn', 'model config import failed', {
+    data: { source: 'codex', externalId: 'own', name: 'own', error: 'no room' },
   });
 });

@@ -48,7 +48,10 @@ async function importAll() {
   const { scan, run, host, imported } = setUp();
   const { sessions } = await scan();
   await run(host, sessions);
-  return [...imported.values()].map(({ session, messages }) => ({
+  // Several are taken at once.
+  const newestFirst = sessions.map(({ source, externalId }) => `import-${source}-${externalId}`);
+  const found = newestFirst.flatMap((id) => imported.get(id) ?? []);
+  return found.map(({ session, messages }) => ({
     session,
     said: messages.map(seen),
     times: [...new Set(messages.map(({ createdAt }) => createdAt))],
@@ -261,10 +264,10 @@ it('never follows an id out of its folder', async () => {
   write(`${storage}/message/good/1.json`, { id: '../../secret', role: 'user' });
   const found = await importAll();
   // A header without an id leaves the chat its file's name.
-  expect(found.map(({ session, said }) => [session.id, said])).toEqual([
-    ['import-opencode-good', []],
-    ['import-codex-5', ['user: x']],
-  ]);
+  expect(Object.fromEntries(found.map(({ session, said }) => [session.id, said]))).toEqual({
+    'import-opencode-good': [],
+    'import-codex-5': ['user: x'],
+  });
 });
 
 it('looks only at the ends of a long file, and at as much as it needs for a title', async () => {
@@ -303,16 +306,16 @@ it('imports what the latest scan has shown, once', async () => {
   ]);
   const { scan, run, host, imported, app } = setUp();
   const selection = [{ source: 'codex', externalId: 'a' }];
-  expect(await run(host, selection)).toEqual({ imported: 0, skipped: 0, failed: 1 });
+  expect(await run(host, selection)).toMatchObject({ imported: 0, skipped: 0, failed: 1 });
   const { sessions } = await scan();
   expect(JSON.stringify(sessions)).not.toContain(home);
   const chosen = [...selection, ...selection, null, { source: 'codex' }];
-  expect(await run(host, chosen)).toEqual({ imported: 1, skipped: 1, failed: 2 });
+  expect(await run(host, chosen)).toMatchObject({ imported: 1, skipped: 1, failed: 2 });
   expect(imported.size).toBe(1);
 
   rmSync(join(home, '.codex'), { recursive: true });
-  expect(await run(host, selection)).toEqual({ imported: 0, skipped: 0, failed: 1 });
-  expect(app).toHaveBeenCalledWith('session', 'warn', 'session import failed', {
+  expect(await run(host, selection)).toMatchObject({ imported: 0, skipped: 0, failed: 1 });
+  expect(app).toHaveBeenCalledWith('persistence', 'warn', 'session import failed', {
     data: expect.objectContaining({ source: 'codex', externalId: 'a' }),
   });
 });

@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { namesIn, readRecords } from './files.ts';
+import { filesByFolder, ofEach, readRecords } from './files.ts';
 import {
   type ImportCandidate,
   type ImporterOptions,
@@ -68,15 +68,8 @@ export function createClaudeCodeImporter({ home, toIso }: ImporterOptions): Sess
     source: 'claude-code',
 
     async scan() {
-      const root = join(home, '.claude', 'projects');
-      const sessions: ImportCandidate[] = [];
-      for (const project of await namesIn(root)) {
-        for (const file of await namesIn(join(root, project), '.jsonl')) {
-          const found = await summarize(join(root, project, file)).catch(() => undefined);
-          if (found) sessions.push(found);
-        }
-      }
-      return { sessions };
+      const files = await filesByFolder(join(home, '.claude', 'projects'));
+      return { sessions: await ofEach(files, summarize) };
     },
 
     async convert({ filePath, model }) {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { namesIn, readDocuments } from './files.ts';
+import { type Document, namesIn, ofEach, readDocuments } from './files.ts';
 import {
   type ImportCandidate,
   type ImporterOptions,
@@ -32,33 +32,35 @@ export function createOpenCodeImporter({ home, toIso }: ImporterOptions): Sessio
     });
   }
 
+  async function summarize({ path, data }: Document): Promise<ImportCandidate | undefined> {
+    const externalId = safeId(data.id);
+    if (!externalId) return undefined;
+    const messages = await namesIn(join(storage, 'message', externalId), '.json');
+    if (messages.length === 0) return undefined;
+    const time = record(data.time);
+    const createdAt = toIso(time?.created);
+    return {
+      source: 'opencode',
+      externalId,
+      title: truncateTitle(trimmed(data.title) ?? '') || externalId,
+      projectPath: trimmed(data.directory) ?? null,
+      model: null,
+      createdAt,
+      updatedAt: toIso(time?.updated, createdAt),
+      messageCount: messages.length,
+      filePath: path,
+    };
+  }
+
   return {
     source: 'opencode',
 
     async scan() {
-      const sessions: ImportCandidate[] = [];
-      for (const project of await namesIn(join(storage, 'session'))) {
-        for (const { path, data } of await readDocuments(join(storage, 'session', project))) {
-          const externalId = safeId(data.id);
-          if (!externalId) continue;
-          const messages = await namesIn(join(storage, 'message', externalId), '.json');
-          if (messages.length === 0) continue;
-          const time = record(data.time);
-          const createdAt = toIso(time?.created);
-          sessions.push({
-            source: 'opencode',
-            externalId,
-            title: truncateTitle(trimmed(data.title) ?? '') || externalId,
-            projectPath: trimmed(data.directory) ?? null,
-            model: null,
-            createdAt,
-            updatedAt: toIso(time?.updated, createdAt),
-            messageCount: messages.length,
-            filePath: path,
-          });
-        }
-      }
-      return { sessions };
+      const projects = await namesIn(join(storage, 'session'));
+      const documents = await ofEach(projects, (project) =>
+        readDocuments(join(storage, 'session', project)),
+      );
+      return { sessions: await ofEach(documents.flat(), summarize) };
     },
 
     async convert({ externalId }) {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { namesIn, readRecords } from './files.ts';
+import { filesByFolder, ofEach, readRecords } from './files.ts';
 import {
   type ImportCandidate,
   type ImportedSession,
@@ -59,15 +59,8 @@ export function createWexaImporter({ home, toIso }: ImporterOptions): SessionImp
     source: 'wexa',
 
     async scan() {
-      const root = join(home, '.wexa', 'agent', 'sessions');
-      const sessions: ImportCandidate[] = [];
-      for (const folder of await namesIn(root)) {
-        for (const file of await namesIn(join(root, folder), '.jsonl')) {
-          const found = await summarize(join(root, folder, file)).catch(() => undefined);
-          if (found) sessions.push(found);
-        }
-      }
-      return { sessions };
+      const files = await filesByFolder(join(home, '.wexa', 'agent', 'sessions'));
+      return { sessions: await ofEach(files, summarize) };
     },
 
     async convert(candidate) {

@@ -1,17 +1,18 @@
 import { expect, it } from 'vitest';
+import { parseCcSwitchConfigJson, parseCcSwitchProviders } from './cc-switch.ts';
 import {
   draftMatchesExisting,
   type ImportDraft,
   type KnownProvider,
-  parseCcSwitchConfigJson,
-  parseCcSwitchProviders,
+  parseJsonDocument,
+  publicModelConfigCandidate,
+} from './drafts.ts';
+import {
   parseClaudeCodeModelConfig,
   parseCodexModelConfig,
-  parseJsonDocument,
   parseOpenCodeModelConfig,
   parseWexaModelConfig,
-  publicModelConfigCandidate,
-} from './index.ts';
+} from './formats.ts';
 
 const env = { MY_KEY: 'from-env', BLANK: '' };
 const brief = ({ externalId, baseUrl, apiStyle, modelIds, secretValue }: ImportDraft) =>

@@ -1,18 +1,18 @@
 import { homedir } from 'node:os';
 import process from 'node:process';
 import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import type { ImportCounts, ModelConfigImportCandidate } from '#shared/ipc';
+import { type ProviderRow, platformMediaModelBindings } from '#shared/models';
+import { LatestScan } from '../latest-scan.ts';
 import {
   draftMatchesExisting,
   type ImportDraft,
   type KnownProvider,
   providerCreateInputFromDraft,
   publicModelConfigCandidate,
-} from '#main/providers';
-import { messageOf } from '#shared/errors';
-import type { HostClient } from '#shared/host';
-import type { ImportCounts, ModelConfigImportCandidate } from '#shared/ipc';
-import { type ProviderRow, platformMediaModelBindings } from '#shared/models';
-import { LatestScan } from '../selections.ts';
+} from './drafts.ts';
 import { type ModelConfigScanOptions, scanModelConfigs } from './scan.ts';
 
 export interface ModelConfigImportOptions extends Partial<ModelConfigScanOptions> {
@@ -25,7 +25,7 @@ export function createModelConfigImport({
   home = homedir(),
   env = process.env,
 }: ModelConfigImportOptions) {
-  const latest = new LatestScan<ImportDraft>();
+  const latest = new LatestScan<ImportDraft>('model config', logger);
 
   /** The providers that are there already, with their secrets as far as they can be read. */
   async function readKnown(host: HostClient): Promise<KnownProvider[]> {
@@ -58,9 +58,16 @@ export function createModelConfigImport({
   }
 
   return {
-    async scan(): Promise<{ providers: ModelConfigImportCandidate[] }> {
+    /** Without host-core, nothing counts as known. */
+    async scan(host?: HostClient | null): Promise<{ providers: ModelConfigImportCandidate[] }> {
       const drafts = latest.replace(await scanModelConfigs({ home, env }));
-      return { providers: drafts.map(publicModelConfigCandidate) };
+      const known = host ? await readKnown(host).catch(() => []) : [];
+      return {
+        providers: drafts.map((draft) => ({
+          ...publicModelConfigCandidate(draft),
+          ...(known.some((provider) => draftMatchesExisting(draft, provider)) && { isKnown: true }),
+        })),
+      };
     },
 
     async run(host: HostClient, selections: unknown): Promise<ImportCounts> {
@@ -77,11 +84,9 @@ export function createModelConfigImport({
           first ??= provider;
           return true;
         },
-        warn: (outcome, data) =>
-          logger.app('provider', 'warn', `model config import ${outcome}`, { data }),
+        nameOf: ({ name }) => name,
       });
       if (first) await provideDefault(host, first);
-      logger.app('provider', 'info', 'model config import finished', { data: counts });
       return counts;
     },
   };

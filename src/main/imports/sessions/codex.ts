@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { parseLine, readLastLines, readRecords } from './files.ts';
+import { ofEach, parseLine, readLastLines, readRecords } from './files.ts';
 import {
   type ImportCandidate,
   type ImporterOptions,
@@ -134,15 +134,13 @@ export function createCodexImporter({ home, toIso }: ImporterOptions): SessionIm
     source: 'codex',
 
     async scan() {
-      const sessions: ImportCandidate[] = [];
-      let files = 0;
+      const files: string[] = [];
       for await (const file of sessionFiles(join(home, '.codex', 'sessions'))) {
-        if (files === MAX_FILES) return { sessions, truncated: MAX_FILES };
-        files += 1;
-        const found = await summarize(file).catch(() => undefined);
-        if (found) sessions.push(found);
+        files.push(file);
+        if (files.length > MAX_FILES) break;
       }
-      return { sessions };
+      const sessions = await ofEach(files.slice(0, MAX_FILES), summarize);
+      return { sessions, ...(files.length > MAX_FILES && { truncated: MAX_FILES }) };
     },
 
     async convert(candidate) {

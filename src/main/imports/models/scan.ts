@@ -1,25 +1,25 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
-  type CcSwitchRow,
-  draftMatchesExisting,
-  type ImportDraft,
-  parseCcSwitchConfigJson,
-  parseCcSwitchProviders,
-  parseClaudeCodeModelConfig,
-  parseCodexModelConfig,
-  parseJsonDocument,
-  parseOpenCodeModelConfig,
-  parseWexaModelConfig,
-  providerCreateInputFromDraft,
-} from '#main/providers';
-import {
   isTessaryProvider,
   normalizeEndpointUrl,
   TESSARY_BASE_URL,
   TESSARY_ORIGIN,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
+import { type CcSwitchRow, parseCcSwitchConfigJson, parseCcSwitchProviders } from './cc-switch.ts';
+import {
+  draftMatchesExisting,
+  type ImportDraft,
+  parseJsonDocument,
+  providerCreateInputFromDraft,
+} from './drafts.ts';
+import {
+  parseClaudeCodeModelConfig,
+  parseCodexModelConfig,
+  parseOpenCodeModelConfig,
+  parseWexaModelConfig,
+} from './formats.ts';
 
 export interface ModelConfigScanOptions {
   home: string;
