@@ -149,6 +149,7 @@ export function createStore(
           folder: join(dataDir, 'attachments'),
           isOwn: (name) => transcript.hasAttachment(session.number, name),
         },
+        skillsFolder: join(agentsFolder, 'skills'),
         privateFolders,
         mode: session.mode,
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,

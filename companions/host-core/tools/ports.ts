@@ -13,6 +13,8 @@ export interface ToolSession {
   scratchPath: string;
   /** Where the files of all chats are kept. Only those of the session's own prompts are free to read. */
   attachments?: { folder: string; isOwn(name: string): boolean };
+  /** The skills of the user, whose documents lead to files beside them: free to read. */
+  skillsFolder?: string;
   /** Folders that are never a part of a project around them: they hold the application's own data. */
   privateFolders?: readonly string[];
   mode: SessionMode;

@@ -28,6 +28,21 @@ describe('what a call must ask for', () => {
       () => ({ path: '.wexa/SYSTEM.md', content: '' }),
       [true, true, true],
     ],
+    [
+      'Write to a skill of the project',
+      'Write',
+      () => ({ path: '.agents/skills/x.md', content: '' }),
+      [true, true, true],
+    ],
+    [
+      "Read beside a document of the user's skills",
+      'Read',
+      (bench) => {
+        bench.session.skillsFolder = bench.folder;
+        return { path: outside(bench) };
+      },
+      [false, false, false],
+    ],
     ['Bash', 'Bash', () => ({ command: 'true' }), [true, true, false]],
     ['a tool of the desktop', 'GenerateImages', () => ({}), [true, true, false]],
     ['Read outside', 'Read', (bench) => ({ path: outside(bench) }), [true, true, true]],

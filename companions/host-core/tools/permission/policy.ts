@@ -34,6 +34,7 @@ export const covers = (grant: Grant, wanted: Grant) =>
 const STEERING: Record<string, PermissionSentence['key']> = {
   '.git': 'permission.why.changeGit',
   '.wexa': 'permission.why.changeInstructions',
+  '.agents': 'permission.why.changeInstructions',
 };
 
 /** How the sentences about a file begin. */
