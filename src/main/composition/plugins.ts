@@ -171,7 +171,9 @@ export function composePlugins(options: PluginsOptions): {
     },
     onEnded(run) {
       views.closeOf(run);
-      void panels.closeOf(run);
+      // Its author has saved a file, and goes on looking at the same window.
+      if (plugins.devApproval(run.id)) panels.hold(run);
+      else void panels.closeOf(run);
     },
     onServiceChange({ pluginId, serviceId, state, restarts }) {
       const data = { serviceId, state, restarts };
@@ -187,6 +189,9 @@ export function composePlugins(options: PluginsOptions): {
           ? text('pluginNotice.reloaded', { name })
           : text('pluginNotice.reloadFailed', { name, message }),
       );
+      const run = plugins.find(pluginId);
+      if (ok && run) panels.resume(run);
+      else void panels.close(pluginId);
       if (!ok) installed.noteFault(pluginId, message);
       events.plugins.emit({ reason: 'reload', pluginId });
     },

@@ -34,6 +34,8 @@ export interface PluginPages {
   /** What a page of the plugin is made with. */
   optionsFor(run: PluginRun, kind: PluginPageKind): PageOptions;
   add(surface: PluginSurface): void;
+  /** The page belongs to the plugin's next run from now on. */
+  handOver(page: Page, run: PluginRun): void;
   /** Tells the pages of one plugin, or of all. */
   tell(event: string, payload: unknown, run?: PluginRun): void;
 }
@@ -149,6 +151,11 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
         refuse();
         options.onRefused({ pluginId: run.id, url });
       });
+    },
+
+    handOver(page, run) {
+      const surface = surfaces.get(page);
+      if (surface) surfaces.set(page, { ...surface, run });
     },
 
     tell(event, payload, only) {

@@ -16,6 +16,10 @@ export interface PluginPanels {
   /** The page may still say goodbye; settles when it is gone. */
   close(pluginId: string): Promise<void>;
   closeOf(run: PluginRun): Promise<void>;
+  /** The plugin is being loaded again: its window waits for that, where it stands, and no longer. */
+  hold(run: PluginRun): void;
+  /** Shows the page of the next run in the window that waits for it. */
+  resume(run: PluginRun): void;
   closeAll(): Promise<void>;
 }
 
@@ -31,13 +35,20 @@ export interface PluginPanelsOptions {
 const PANEL = { size: { width: 480, height: 360 }, least: { width: 360, height: 280 } };
 const WIDGET = { size: { width: 220, height: 220 }, least: { width: 120, height: 120 } };
 const CLOSE_MS = 1_000;
+const HOLD_MS = 15_000;
 
 interface OpenPanel {
   run: PluginRun;
   window: ShellWindow;
   /** Settles when the page has loaded. */
   loaded: Promise<void>;
+  /** Runs out when no next run has come. */
+  holding?: NodeJS.Timeout;
 }
+
+/** What a window is made of. When that has changed, it takes a new one. */
+const plan = ({ manifest, path, granted }: PluginRun) =>
+  JSON.stringify([path, manifest.ui, manifest.net, granted.has('ui.microphone')]);
 
 /** What the manifest says about the window, as far as it makes sense. */
 function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 'title'> {
@@ -163,6 +174,25 @@ export function createPluginPanels(options: PluginPanelsOptions): PluginPanels {
     close,
     async closeOf(run) {
       if (panels.get(run.id)?.run === run) await close(run.id);
+    },
+    hold(run) {
+      const panel = panels.get(run.id);
+      if (panel?.run !== run) return;
+      clearTimeout(panel.holding);
+      panel.holding = setTimeout(() => void close(run.id), HOLD_MS).unref();
+    },
+    resume(run) {
+      const panel = panels.get(run.id);
+      if (!panel?.holding) return;
+      clearTimeout(panel.holding);
+      delete panel.holding;
+      if (plan(run) !== plan(panel.run)) {
+        void close(run.id);
+        return;
+      }
+      panel.run = run;
+      pages.handOver(panel.window.page, run);
+      panel.window.page.reload({ ignoreCache: true });
     },
     async closeAll() {
       await Promise.all([...panels.keys()].map(close));
