@@ -1,0 +1,206 @@
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { createMainEvents, createMainProcessState } from '#main/core';
+import type { Page } from '#platform';
+import { createMemoryShell, type MemoryPage, type MemoryWindow } from '#platform/memory';
+import { fakePluginRun } from '#test/plugin-run';
+import type { PageCall } from '../api/page-calls.ts';
+import type { PluginRun } from '../process/run.ts';
+import { createDock } from './dock.ts';
+import { createPluginPages } from './pages.ts';
+import { createPluginPanels } from './panels.ts';
+import { createPluginViews } from './views.ts';
+
+const files = {
+  'page.html': '<title>Page</title>',
+  // Hands the page all that a bridge script has.
+  'bridge.js': `bridgeHost.expose('bridge', {
+    invoke: (...args) => bridgeHost.invoke(...args), send: (...args) => bridgeHost.send(...args) })`,
+};
+
+function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
+  const shell = createMemoryShell();
+  const { run, end } = fakePluginRun({ files, ...manifest });
+  const state = createMainProcessState(false);
+  const events = createMainEvents();
+  const calls: PageCall[] = [];
+  const created: Page[] = [];
+  shell.windows.onPageCreated((page) => created.push(page));
+  const pages = createPluginPages({
+    ...shell,
+    state,
+    bridgePath: join(run.path, 'bridge.js'),
+    async callFromPage(call) {
+      calls.push(call);
+      return call.channel;
+    },
+    onRefused: vi.fn(),
+    onCallFailed: vi.fn(),
+  });
+  const onLost = vi.fn();
+  const panels = createPluginPanels({ ...shell, pages, state, onLost });
+  const dock = createDock();
+  const views = createPluginViews({
+    windows: shell.windows,
+    pages,
+    dock,
+    events,
+    state,
+    openExternal: async () => {},
+    onLost,
+  });
+  const htmlPath = join(run.path, 'page.html');
+  const openWindow = async () => {
+    const window = shell.windows.create({ title: '', size: { width: 900, height: 700 }, page: {} });
+    events.mainWindow.emit(window);
+    await window.page.loadFile(htmlPath);
+    return window;
+  };
+  return {
+    shell,
+    run,
+    end,
+    calls,
+    panels,
+    dock,
+    views,
+    onLost,
+    openWindow,
+    request: { title: 'Panel', htmlPath },
+    openView: (viewId: string, location?: string) =>
+      views.open(run, { viewId, title: '', htmlPath, location }),
+    lastPage: () => created.at(-1) as MemoryPage,
+  };
+}
+const flush = () => new Promise((resolve) => setTimeout(resolve, 20));
+const nameOf = (run: PluginRun, viewId: string) => ({ pluginId: run.id, viewId });
+
+it.each([
+  { ui: {}, size: [480, 360], more: { frame: 'none' } },
+  { ui: { width: 200, height: 100, alwaysOnTop: true }, size: [360, 280], more: {} },
+  { ui: { shape: 'widget' as const, width: 0, height: 0 }, size: [220, 220], more: {} },
+  {
+    ui: { shape: 'widget' as const, width: 50, height: 500, alwaysOnTop: true },
+    size: [120, 500],
+    more: { transparent: true, alwaysOnTop: true, skipTaskbar: true, resizable: false },
+  },
+])('opens the window that $ui asks for', async ({ ui, size: [width, height], more }) => {
+  const { shell, panels, run, request } = setUp({ ui });
+  await panels.open(run, request);
+  const [window] = shell.windows.all as MemoryWindow[];
+  expect(window?.options).toMatchObject({ size: { width, height }, ...more });
+  expect(window?.isAlwaysOnTop).toBe(ui.shape === 'widget' && ui.alwaysOnTop === true);
+});
+
+it('has one window for a plugin, and takes it away when the page does not go', async () => {
+  const { shell, panels, run, request } = setUp();
+  await Promise.all([panels.open(run, request), panels.open(run, request)]);
+  expect(shell.windows.all).toHaveLength(1);
+  shell.windows.all[0]?.minimize();
+  await panels.open(run, request);
+  expect(shell.windows.all[0]?.isMinimized).toBe(false);
+  shell.windows.all[0]?.onClose(({ refuse }) => refuse());
+  await panels.close(run.id);
+  expect(shell.windows.all).toEqual([]);
+});
+
+it('knows a page by itself, and a dropped file once', async () => {
+  const { shell, panels, run, request, calls, openWindow } = setUp();
+  await panels.open(run, request);
+  const page = shell.windows.all[0]?.page as MemoryPage;
+  const dropped = `{ path: '/a/file' }`;
+  const register = `bridge.invoke('wexa-plugin-panel-invoke', ['fs.registerDropped', ${dropped}])`;
+  await page.evaluate(`bridge.send('wexa-plugin-panel-drop', [['/a/file', 7, '']]), ${register}`);
+  await page.evaluate(register);
+  expect(calls.map(({ run: caller, droppedPath }) => [caller, droppedPath])).toEqual([
+    [run, '/a/file'],
+    [run, undefined],
+  ]);
+  const control = (action: string) =>
+    page.evaluate(`bridge.invoke('wexa-plugin-panel-window-control', ['${action}'])`);
+  expect(await control('toggleMaximize')).toEqual({ maximized: true });
+  await expect(control('explode')).rejects.toThrow('unsupported panel window control action');
+
+  const stranger = { page: (await openWindow()).page, frame: undefined };
+  await expect(
+    shell.requests.request(stranger, 'wexa-plugin-panel-invoke', ['ui.showToast', {}]),
+  ).rejects.toThrow('invalid panel invoker');
+});
+
+it('keeps a page within the files of its plugin', async () => {
+  const { shell, panels, run, request } = setUp({ net: { domains: ['Example.com'] } });
+  await panels.open(run, request);
+  const page = shell.windows.all[0]?.page as MemoryPage;
+  expect(page.navigate('https://example.com/')).toBe(false);
+  expect(page.navigate(page.url)).toBe(true);
+});
+
+it('keeps the window of a plugin that is loaded again, for its next run', async () => {
+  const { shell, panels, run, request, calls, lastPage } = setUp();
+  await panels.open(run, request);
+  const window = shell.windows.all[0];
+  const next = { ...run } as PluginRun;
+  panels.hold(run);
+  panels.resume(next);
+  await flush();
+  await lastPage().evaluate(`bridge.invoke('wexa-plugin-panel-invoke', ['own'])`);
+  expect(shell.windows.all).toEqual([window]);
+  expect(calls[0]?.run).toBe(next);
+
+  panels.hold(next);
+  panels.resume({ ...run, manifest: { ...run.manifest, ui: { width: 900 } } } as PluginRun);
+  await flush();
+  expect(shell.windows.all).toEqual([]);
+});
+
+it('keeps four views alive, and the one on screen in any case', async () => {
+  const { views, run, openView, openWindow, lastPage, dock } = setUp();
+  const window = await openWindow();
+  openView('shown');
+  const first = lastPage();
+  views.setPlace({ x: 10.4, y: 20, width: 300, height: 400 }, [
+    { x: 20, y: 30, width: 5, height: 5 },
+  ]);
+  views.setVisible(nameOf(run, 'shown'), true);
+  expect(dock.current).toMatchObject({ viewId: 'shown', bounds: { x: 10, width: 300 } });
+  openView('second');
+  const second = lastPage();
+  for (const viewId of ['third', 'fourth', 'fifth']) openView(viewId);
+  expect([first.isDestroyed, second.isDestroyed]).toEqual([false, true]);
+  expect(window.views.all).toHaveLength(1);
+
+  // The page that is being loaded could not get the view out of its way.
+  window.page.reload();
+  expect([dock.current, window.views.all]).toEqual([null, []]);
+  expect(first.isDestroyed).toBe(false);
+});
+
+it('tells a view what to show, by its address or by an event', async () => {
+  const { openView, lastPage } = setUp();
+  openView('files', 'one.txt');
+  openView('files', 'two.txt');
+  await flush();
+  const page = lastPage();
+  expect(new URL(page.url).searchParams.get('wexaViewOpen')).toBe('two.txt');
+  openView('files', ' two.txt ');
+  openView('files');
+  openView('files', 'three.txt');
+  const channel = 'wexa-plugin-panel-event:view:open';
+  expect(page.sent).toEqual([{ channel, payload: { path: 'three.txt' } }]);
+});
+
+it('hands the keys of the window on, and tells when a view has died', async () => {
+  const { views, run, openView, openWindow, lastPage, onLost, dock } = setUp();
+  const window = await openWindow();
+  const pressed = vi.fn();
+  window.page.onKey(pressed);
+  openView('one');
+  views.setVisible(nameOf(run, 'one'), true);
+  const page = lastPage();
+  const search = { code: 'KeyK', [process.platform === 'darwin' ? 'meta' : 'control']: true };
+  expect([page.press(search), page.press({ code: 'KeyC', control: true })]).toEqual([false, true]);
+  expect(pressed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(search));
+  page.crash();
+  expect(onLost).toHaveBeenCalledExactlyOnceWith(nameOf(run, 'one'), 'crashed');
+  expect(dock.current).toBeNull();
+});
