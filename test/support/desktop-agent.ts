@@ -176,9 +176,9 @@ export async function startDesktopAgent(
 
   const { registrar, invoke } = createRequests();
   const { chat, coordination, agentHostBridge, collaboration, persistenceOutbox } = turns;
-  const { queue } = agentHostBridge;
+  const { queue, agentHost } = agentHostBridge;
   const { assertChatAccount } = account;
-  registerAgentIpc({ registrar, backends, chat, queue, assertChatAccount });
+  registerAgentIpc({ registrar, backends, chat, queue, agentHost, assertChatAccount });
   registerScheduledIpc({
     registrar,
     backends,

@@ -183,6 +183,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     backends: common.backends,
     chat,
     queue: engine.queue,
+    agentHost: { openQuestions: () => [] },
     assertChatAccount,
   });
 

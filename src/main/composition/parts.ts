@@ -10,6 +10,7 @@ import { createSessionLaunchRuntime, type SessionLaunchRuntime } from '#main/age
 import type { BrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
+import { createDesktopControl, type DesktopControl } from '#main/control';
 import {
   type Backends,
   createBackends,
@@ -125,6 +126,8 @@ export interface Parts {
   registrar: IpcRegistrar;
   /** Does what a request does, inside this process. */
   invokeInternal: InvokeInternal;
+  /** The way on which plugins and outside agents do so. */
+  control: DesktopControl;
   /** Answers requests that are still to be built. `what` begins the sentence that the user reads. */
   answerLater(keys: readonly RequestKey[], what: string): void;
   /** The requests that nobody answers so far. */
@@ -328,6 +331,19 @@ export function buildParts(foundation: Foundation): Parts {
     listReadyPluginModels,
   });
 
+  const { registrar, invokeInternal, answerLater, missing } = createRegistrar({
+    requests: shell.requests,
+    getMainWindow: () => state.mainWindow,
+    getLauncherWindow: () => state.pluginLauncherWindow,
+    getRouter: () => remoteHosts.router,
+    untilStarted: () => state.backendsStarting,
+  });
+  const control = createDesktopControl({
+    invokeInternal,
+    collaboration: turns.collaboration,
+    tellWindow: (change) => sendToRenderer('sessionsChanged', change),
+  });
+
   // Plugins can use nearly everything, and what they add is read in `contributions`.
   const { plugins, pluginDesktop, surfaces, installed, pluginStart } = composePlugins({
     shell,
@@ -348,6 +364,7 @@ export function buildParts(foundation: Foundation): Parts {
     safeOpenExternal,
     contributions,
     browser: browserHost,
+    control,
     events,
   });
 
@@ -356,13 +373,6 @@ export function buildParts(foundation: Foundation): Parts {
   // The page comes last: what it asks when it hears of something finds all others up to date.
   tellPage(events, sendToRenderer);
 
-  const { registrar, invokeInternal, answerLater, missing } = createRegistrar({
-    requests: shell.requests,
-    getMainWindow: () => state.mainWindow,
-    getLauncherWindow: () => state.pluginLauncherWindow,
-    getRouter: () => remoteHosts.router,
-    untilStarted: () => state.backendsStarting,
-  });
   const scheduledRunner = createScheduledRunner({
     backends,
     execute: (id) => invokeInternal('scheduledExecute', id, true),
@@ -413,6 +423,7 @@ export function buildParts(foundation: Foundation): Parts {
     remoteHosts,
     registrar,
     invokeInternal,
+    control,
     answerLater,
     missingRequests: missing,
   };

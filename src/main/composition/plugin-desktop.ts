@@ -1,4 +1,5 @@
 import type { Contributions } from '#main/contributions';
+import type { DesktopControl } from '#main/control';
 import type { Backends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import {
   createApplicationHandlers,
@@ -36,6 +37,7 @@ export interface PluginDesktopOptions {
   safeOpenExternal(url: string): Promise<void>;
   contributions: Contributions;
   browser: PluginBrowser;
+  control: DesktopControl;
   consent: PluginConsent;
   panels: PluginPanels;
   audit: PluginRuntimeOptions['audit'];
@@ -104,7 +106,7 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
         toast: (message) => sendToRenderer('toast', { message }),
       }),
       ...createClipboardHandlers({ clipboard: shell.clipboard, history: clipboardHistory }),
-      ...createDesktopControlHandlers({ consent: options.consent }),
+      ...createDesktopControlHandlers(options),
       ...createBrowserHandlers(options.browser),
       ...settings.handlers,
       ...themes.handlers,

@@ -130,8 +130,8 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     resolveChatModel: launch.resolveChatModel,
     oneShotRequests: createOneShotRequests(createOneShot()),
   });
-  const { queue } = turns.agentHostBridge;
-  registerAgentIpc({ registrar, backends, chat, queue, assertChatAccount });
+  const { queue, agentHost } = turns.agentHostBridge;
+  registerAgentIpc({ registrar, backends, chat, queue, agentHost, assertChatAccount });
   registerScheduledIpc({
     registrar,
     backends,

@@ -1,7 +1,6 @@
 /** Admits the turns of all sessions, keeps their queues, and lets sessions work together. */
 export { type AgentHostBridge, createAgentHostBridge } from './bridge/bridge.ts';
 export { InflightCheckpointer } from './checkpointer.ts';
-/** @public For the desktop control, which is still to come. */
 export { SESSION_COLLABORATION_OPERATIONS } from './collaboration/operations.ts';
 export {
   createSessionCollaborationService,

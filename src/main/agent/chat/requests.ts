@@ -1,4 +1,5 @@
 import type { Backends, IpcRegistrar } from '#main/core';
+import type { AskToolRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { isNativeSession } from '#shared/sessions';
 import type { AgentHostBridge } from '../ports.ts';
@@ -11,6 +12,8 @@ export interface AgentIpcOptions {
   chat: ChatCommands;
   /** The prompts that wait. */
   queue: AgentHostBridge['queue'];
+  /** Knows the questions that wait. */
+  agentHost: { openQuestions(sessionId: string): AskToolRequest[] };
   assertChatAccount(): Promise<AssertCurrentAccount>;
 }
 
@@ -49,9 +52,12 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
         .catch(() => undefined),
     ]);
     // The agent knows of its own questions, host-core of the tools that wait for the user's leave.
-    const { length } = permissions?.requests ?? [];
-    const pendingToolConfirmations = status.pendingToolConfirmations + length;
-    return { status: { ...status, pendingToolConfirmations } };
+    const { requests = [] } = permissions ?? {};
+    const pendingToolConfirmations = status.pendingToolConfirmations + requests.length;
+    return {
+      status: { ...status, pendingToolConfirmations },
+      waiting: { permissions: requests, questions: options.agentHost.openQuestions(sessionId) },
+    };
   });
 
   registrar.handle('agentQueuePush', async (request) => {

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
+import type { DesktopControl } from '#main/control';
 import { fakePluginRun } from '#test/plugin-run';
-import { createDesktopControlHandlers, type DesktopControl } from './desktop-control.ts';
+import { createDesktopControlHandlers } from './desktop-control.ts';
 import type { ToolInvocation } from './handler.ts';
 
 const create = (inheritPermissionFromSessionId: unknown) => ({
@@ -8,6 +9,14 @@ const create = (inheritPermissionFromSessionId: unknown) => ({
   args: [{ inheritPermissionFromSessionId }],
 });
 const quit = { operation: 'app/quit', confirm: true };
+
+/** Operations are dangerous whose name says so, or their first argument. */
+const createControl = () => ({
+  operations: [],
+  riskOf: (operation: string, [first]: readonly unknown[]) =>
+    operation === 'app/quit' || first === 'auto' ? ('dangerous' as const) : ('write' as const),
+  invoke: vi.fn<DesktopControl['invoke']>(async () => 'done'),
+});
 
 it.each([
   [{ operation: 'session/list' }, 'done'],
@@ -20,27 +29,25 @@ it.each([
   [{ ...quit, confirm: 'true' }, 'CONFIRMATION_REQUIRED'],
   [{ ...quit, args: ['yes'] }, 'done'],
   [{ ...quit, args: ['no'] }, 'PERMISSION_DENIED'],
+  [{ operation: 'session/create', args: ['auto'] }, 'CONFIRMATION_REQUIRED'],
+  [{ operation: 'session/create', args: ['auto'], confirm: true }, 'PERMISSION_DENIED'],
 ])('answers %j with %s', async (input, outcome) => {
   const { call } = fakePluginRun();
-  const invoke = vi.fn<DesktopControl['invoke']>(async () => 'done');
+  const control = createControl();
   const handlers = createDesktopControlHandlers({
-    control: {
-      operations: [{ id: 'app/quit', description: 'Ends all.', risk: 'dangerous' }],
-      invoke,
-    },
+    control,
     consent: { confirmDesktopControl: async (_, { args }) => args[0] === 'yes' },
   });
   const tool = { id: 'call', sessionId: 'chat' } as ToolInvocation;
   const answer = Promise.resolve(handlers['desktop.invoke']({ ...call, tool }, input));
   expect(await answer.catch(({ errorCode }) => errorCode)).toBe(outcome);
-  expect(invoke).toHaveBeenCalledTimes(outcome === 'done' ? 1 : 0);
+  expect(control.invoke).toHaveBeenCalledTimes(outcome === 'done' ? 1 : 0);
 });
 
 it('lets no plugin use the permissions of a session outside its tool', async () => {
   const { call } = fakePluginRun();
-  const control = { operations: [], invoke: async () => 'done' };
   const consent = { confirmDesktopControl: async () => true };
-  const handlers = createDesktopControlHandlers({ control, consent });
+  const handlers = createDesktopControlHandlers({ control: createControl(), consent });
   const answer = Promise.resolve(handlers['desktop.invoke'](call, create('chat')));
   await expect(answer).rejects.toThrow('must name the current parent session');
 });

@@ -1,37 +1,12 @@
+import type { DesktopControl } from '#main/control';
 import { stableCode } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
 import type { PluginConsent } from './consent.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { denied, refusal } from './refusal.ts';
 
-/** Something that plugins can have the application do. */
-export interface ControlOperation {
-  id: string;
-  description: string;
-  risk: 'read' | 'write' | 'dangerous';
-}
-
-/** The list of what other programs may ask of the application, and the way to it. */
-export interface DesktopControl {
-  readonly operations: readonly ControlOperation[];
-  invoke(request: {
-    operation: string;
-    args: unknown[];
-    confirm: boolean;
-    source: 'plugin';
-    pluginContext: {
-      pluginId: string;
-      sessionId?: string;
-      turnId?: string;
-      invocationId?: string;
-    };
-    signal: AbortSignal;
-  }): Promise<unknown>;
-}
-
 export interface DesktopControlHandlerOptions {
-  /** Absent until it is built. */
-  control?: DesktopControl;
+  control: DesktopControl;
   consent: Pick<PluginConsent, 'confirmDesktopControl'>;
 }
 
@@ -49,14 +24,9 @@ export function createDesktopControlHandlers(
 ): Handlers<'desktop'> {
   const { control, consent } = options;
 
-  function requireControl(name: keyof Handlers<'desktop'>): DesktopControl {
-    if (control) return control;
-    throw refusal('UNSUPPORTED', `host api not available: ${name}`);
-  }
-
   return {
     'desktop.listOperations'({ audit }) {
-      const { operations } = requireControl('desktop.listOperations');
+      const { operations } = control;
       audit({ ok: true, count: operations.length });
       return operations.map(({ id, description, risk }) => ({ id, description, risk }));
     },
@@ -69,17 +39,17 @@ export function createDesktopControlHandlers(
       if (!Array.isArray(args)) {
         throw refusal('INVALID_PARAMS', 'desktop.invoke args must be an array');
       }
-      const { operations, invoke } = requireControl('desktop.invoke');
       if (operation === 'session/create') assertOwnPermissions(call, args);
 
       const { run, tool, signal, audit } = call;
-      const known = operations.find(({ id }) => id === operation);
-      const facts = { operation, ...(known && { risk: known.risk }) };
-      if (known?.risk === 'dangerous') {
+      const risk = control.riskOf(operation, args);
+      const facts = { operation, ...(risk && { risk }) };
+      if (risk === 'dangerous') {
         if (confirm !== true) {
           throw refusal('CONFIRMATION_REQUIRED', `confirm=true is required for ${operation}`);
         }
-        const { description } = known;
+        const known = control.operations.find(({ id }) => id === operation);
+        const { description = '' } = known ?? {};
         if (!(await consent.confirmDesktopControl(call, { operation, description, args }))) {
           audit({ ...facts, ok: false, errorCode: 'PERMISSION_DENIED' });
           throw denied(`user declined ${operation}`);
@@ -88,7 +58,7 @@ export function createDesktopControlHandlers(
         signal.throwIfAborted();
       }
       try {
-        const answer = await invoke({
+        const answer = await control.invoke({
           operation,
           args,
           confirm: confirm === true,

@@ -1,7 +1,4 @@
-/**
- * What a plugin can do with other sessions through the desktop control, which will list it.
- * @public
- */
+/** What a plugin can do with other sessions through the desktop control, which lists it. */
 export const SESSION_COLLABORATION_OPERATIONS = [
   {
     id: 'session/collaboration/spawn',
@@ -43,8 +40,4 @@ export const SESSION_COLLABORATION_OPERATIONS = [
     description:
       "Cancel this plugin's received task without deleting the reusable session or transcript.",
   },
-].map((operation) => ({
-  ...operation,
-  channel: 'internal:session-collaboration',
-  pluginOnly: true,
-}));
+] as const;

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import type { AgentEventEnvelope, AskAnswers, PermissionMode } from '#shared/chat';
+import type { AgentEventEnvelope, AskAnswers, AskToolRequest, PermissionMode } from '#shared/chat';
 import type { QueueRecord } from '#shared/host';
 import {
   isAllowed,
@@ -131,6 +131,14 @@ export class AgentHost {
   /** The turns that wait, in the order of their delivery. */
   queueEntries(sessionId: string): QueueEntry[] {
     return this.#sessions.get(sessionId)?.entries() ?? [];
+  }
+
+  /** What the session's agent has asked and nobody has answered. */
+  openQuestions(sessionId: string): AskToolRequest[] {
+    return this.#requests.pending(sessionId).flatMap(({ input, toolCallId = '' }) => {
+      if (!input) return [];
+      return { requestId: input.id, sessionId, toolCallId, questions: input.questions };
+    });
   }
 
   async cancelTurn(principal: RacpPrincipal, turnId: string): Promise<RacpTurn> {

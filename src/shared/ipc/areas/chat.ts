@@ -5,9 +5,11 @@ import type {
   AgentStatus,
   AgentSteerRequest,
   AskAnswers,
+  AskToolRequest,
   PermissionDecision,
   QueuePushRequest,
   QueueSummary,
+  ToolPermissionRequest,
 } from '#shared/chat';
 import type { HostMethods, NotificationRecord, PlanChange } from '#shared/host';
 
@@ -22,7 +24,11 @@ export interface ChatRequests {
   agentAbort(request: { sessionId: string; turnId?: string }): { ok?: boolean; aborted?: boolean };
   /** Lets the turn end at its next pause. */
   agentStop(request: { sessionId: string }): { requested?: boolean };
-  agentGetStatus(sessionId: string): { status: AgentStatus & { sessionId: string } };
+  agentGetStatus(sessionId: string): {
+    status: AgentStatus & { sessionId: string };
+    /** What the agent waits for the user with. */
+    waiting: { permissions: ToolPermissionRequest[]; questions: AskToolRequest[] };
+  };
 
   agentQueuePush(request: QueuePushRequest): QueueSummary;
   agentQueueList(request: { sessionId: string }): { entries: QueueSummary[] };
