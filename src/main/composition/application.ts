@@ -6,6 +6,7 @@ import type { Logger } from '#main/log';
 import type { PluginRuntime } from '#main/plugins';
 import { ensurePortableDesktopShortcut, readCloseBehavior } from '#main/shell';
 import { messageOf } from '#shared/errors';
+import { openControlServer } from './control-server.ts';
 import type { CurrentWorkspace } from './current-workspace.ts';
 import { showFailedStart } from './failed-start.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
@@ -98,6 +99,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
         afterBoot: parts.scheduledRunner.start,
         onBooted(report) {
           parts.pluginStart.begin();
+          openControlServer(foundation, parts);
           void updater.startAutoCheck();
           onBooted(report);
         },

@@ -1,0 +1,43 @@
+import { messageOf, stableCode } from '#shared/errors';
+import { record } from '#shared/values';
+
+/** Longest result that is passed on whole, in UTF-16 units of its JSON. */
+const MAX_RESULT_LENGTH = 512 * 1024;
+
+/** A value with its JSON; its text takes its place where it has none. */
+function withJson(value: unknown): [value: unknown, json: string] {
+  try {
+    const json: string | undefined = JSON.stringify(value ?? null);
+    if (json !== undefined) return [value, json];
+  } catch {
+    // It refers to itself, or to something that JSON does not know.
+  }
+  const asText = { value: String(value) };
+  return [asText, JSON.stringify(asText)];
+}
+
+/** A tool's result for the client. Of one that is too long, it gets the beginning. */
+export function toolResult(given: unknown, isError = false) {
+  let [value, text] = withJson(given);
+  if (text.length > MAX_RESULT_LENGTH) {
+    const preview = text.slice(0, MAX_RESULT_LENGTH);
+    [value, text] = withJson({ truncated: true, reason: 'MCP_RESULT_LIMIT', preview });
+  }
+  return {
+    content: [{ type: 'text', text }],
+    // Clients refuse all else here.
+    ...(record(value) && { structuredContent: value }),
+    ...(isError && { isError }),
+  };
+}
+
+/** What a client learns of a failure. */
+export function errorInfo(error: unknown) {
+  const fields = record(error);
+  const details = record(fields?.data)?.details;
+  return {
+    code: String(stableCode(error) ?? fields?.code ?? 'INTERNAL'),
+    message: messageOf(error) || 'operation failed',
+    ...(details !== undefined && { details }),
+  };
+}

@@ -1,0 +1,126 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { chmod, readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import process from 'node:process';
+import { inTime, replaceFile } from '#main/core';
+import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
+import type { DesktopControl } from '../control.ts';
+import { REVIEWED_OPERATIONS } from '../operations.ts';
+import { createEndpoint } from './endpoint.ts';
+import { createProtocol, SERVER_NAME } from './protocol.ts';
+import { createControlTools } from './tools.ts';
+
+const HOST = '127.0.0.1';
+const DEFAULT_PORT = 37_123;
+
+/** How long a client may keep the server from closing. */
+const CLOSE_MS = 1000;
+
+/** Only the user themselves may read these. */
+const PRIVATE = 0o600;
+
+/** What a client needs to know, as it stands in "mcp-control.json". */
+export interface ControlConnection {
+  active: boolean;
+  serverName: string;
+  protocol: 'streamable-http';
+  url: string;
+  token: string;
+  pid: number;
+  startedAt: string;
+}
+
+export interface ControlServer {
+  readonly connection: ControlConnection;
+  /** Closes all connections. What clients have asked for runs to its end. */
+  dispose(): Promise<void>;
+}
+
+export interface ControlServerOptions {
+  dataDir: string;
+  control: DesktopControl;
+  /** The application's. */
+  version: string;
+  /** 0 for any that is free. */
+  port?: number;
+  logger: Pick<Logger, 'app'>;
+}
+
+async function writePrivate(path: string, text: string): Promise<void> {
+  // A file that is there keeps its mode when it is replaced.
+  await chmod(path, PRIVATE).catch(() => {});
+  await replaceFile(path, text, PRIVATE);
+}
+
+/** The same token in every run, so that clients need no new one. */
+async function loadToken(dataDir: string): Promise<string> {
+  const path = join(dataDir, 'mcp-control.token');
+  const stored = (await readFile(path, 'utf8').catch(() => '')).trim();
+  if (/^[\da-f]{64}$/i.test(stored)) {
+    await chmod(path, PRIVATE).catch(() => {});
+    return stored;
+  }
+  const token = randomBytes(32).toString('hex');
+  await writePrivate(path, `${token}\n`);
+  return token;
+}
+
+/**
+ * Lets agents on this machine drive the application, as far as they can read the data folder: there,
+ * "mcp-control.json" says where the server listens, and with which token.
+ */
+export async function startControlServer(options: ControlServerOptions): Promise<ControlServer> {
+  const { dataDir, control, version, port: wanted = DEFAULT_PORT, logger } = options;
+  if (!Number.isInteger(wanted) || wanted < 0 || wanted > 65_535) {
+    throw new Error('invalid MCP control port');
+  }
+  const token = await loadToken(dataDir);
+  const answer = createProtocol({ tools: createControlTools(control), version });
+  const server = createServer({ requireHostHeader: false }, createEndpoint({ token, answer }));
+  server.listen(wanted, HOST);
+  await once(server, 'listening');
+
+  const { port } = server.address() as AddressInfo;
+  const connection: ControlConnection = {
+    active: true,
+    serverName: SERVER_NAME,
+    protocol: 'streamable-http',
+    url: `http://${HOST}:${port}/mcp`,
+    token,
+    pid: process.pid,
+    startedAt: new Date().toISOString(),
+  };
+  const write = (active: boolean) =>
+    writePrivate(
+      join(dataDir, 'mcp-control.json'),
+      `${JSON.stringify({ ...connection, active }, null, 2)}\n`,
+    );
+  async function close(): Promise<void> {
+    const closed = once(server, 'close');
+    server.close();
+    server.closeAllConnections();
+    await inTime(closed, CLOSE_MS);
+  }
+
+  await write(true).catch(async (error) => {
+    await close();
+    throw error;
+  });
+  server.on('error', (error) => {
+    const data = messageOf(error);
+    logger.app('runtime', 'warn', 'MCP control server took no connection', { data });
+  });
+  const data = { url: connection.url, port, operationCount: REVIEWED_OPERATIONS.length };
+  logger.app('runtime', 'info', 'MCP control server listening', { data });
+  return {
+    connection,
+    async dispose() {
+      await close();
+      await write(false);
+    },
+  };
+}

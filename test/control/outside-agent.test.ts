@@ -1,0 +1,84 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import process from 'node:process';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { McpClient } from '#main/mcp';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+let whole: WholeApplication;
+let client: McpClient;
+let projectPath: string;
+
+const readConnection = async () =>
+  JSON.parse(await readFile(join(whole.application.dataDir, 'mcp-control.json'), 'utf8'));
+
+beforeAll(async () => {
+  Object.assign(process.env, { WEXA_DESKTOP_MCP_CONTROL: '1', WEXA_DESKTOP_MCP_PORT: '0' });
+  whole = await startWholeApplication();
+  const { url, token } = await vi.waitFor(readConnection);
+  // The service's address is read when its rules are loaded.
+  const { createMcpClient } = await import('#main/mcp');
+  client = createMcpClient({
+    server: { id: 'desktop', transport: 'http', url },
+    values: { authorization: `Bearer ${token}` },
+  });
+  projectPath = join(whole.folder, 'project');
+  await mkdir(projectPath);
+});
+afterAll(async () => {
+  await client.close();
+  await whole.end();
+});
+
+async function call(tool: string, input?: JsonRecord): Promise<JsonRecord> {
+  const answer = record(await client.callTool(tool, input));
+  return record(answer?.structuredContent) ?? {};
+}
+const invoke = (operation: string, ...args: unknown[]) =>
+  call('wexa_desktop_invoke', { operation, args, confirm: true });
+
+/** Waits until the agent waits for an answer of the kind. */
+const waitingFor = (kind: 'permissions' | 'questions', sessionId: string) =>
+  vi.waitFor(async () => {
+    const { waiting } = await call('wexa_agent_status', { sessionId });
+    const [request] = recordsOf(record(waiting)?.[kind]);
+    if (!request) throw new Error(`no ${kind} wait`);
+    return request;
+  }, 20_000);
+
+const pageShows = (text: string) =>
+  vi.waitFor(
+    async () => expect(await whole.page.evaluate('document.body.innerText')).toContain(text),
+    20_000,
+  );
+
+it('lets an outside agent work in a session, while the window follows', async () => {
+  expect(await client.connect()).toHaveLength(24);
+  const created = await call('wexa_session_create', { title: 'From outside', projectPath });
+  const sessionId = String(record(created.session)?.id);
+  const prompt = (content: string) => call('wexa_agent_prompt', { sessionId, content });
+  const isIdle = () =>
+    vi.waitFor(async () => {
+      const { status } = await call('wexa_agent_status', { sessionId });
+      expect(status).toMatchObject({ isRunning: false });
+    }, 20_000);
+
+  await prompt('ask me which colour: red or green');
+  const { requestId, questions } = await waitingFor('questions', sessionId);
+  expect(questions).toMatchObject([{ options: ['red', 'green'] }]);
+  await pageShows('From outside');
+  await pageShows('ask me which colour');
+  await invoke('agent/askTool/resolve', { sessionId, requestId, answers: [['green']] });
+  await isIdle();
+
+  await prompt('write list.txt with bread');
+  const permission = await waitingFor('permissions', sessionId);
+  await pageShows('list.txt');
+  await invoke('tool/resolvePermission', {
+    requestId: permission.requestId,
+    decision: 'allow-once',
+  });
+  await isIdle();
+  expect(await readFile(join(projectPath, 'list.txt'), 'utf8')).toContain('bread');
+});
