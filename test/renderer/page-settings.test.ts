@@ -20,6 +20,9 @@ const MAIN_PROCESS = `
       await new Promise((resolve) => setTimeout(resolve, 100));
       return Object.assign(stored, change);
     },
+    '${IPC.invoke.skillList}': () => ({ skills: [] }),
+    '${IPC.invoke.mcpList}': () => ({ servers: [], statuses: [] }),
+    '${IPC.invoke.subagentList}': () => ({ subagents: [] }),
   };
   wexaDesktop = {
     platform: 'linux',
@@ -82,11 +85,11 @@ it('names every row of a pane in its section, where the search looks for it', as
     await page.waitForFunction(
       (title) =>
         document.querySelector('.settings-section-title')?.textContent === title &&
-        document.querySelector('.settings-panel'),
+        document.querySelector('.settings-panel, .capability-group'),
       {},
       translator.t(section.titleKey),
     );
-    const titles = await page.$$eval('.settings-row', (rows) =>
+    const titles = await page.$$eval('.settings-row, .capability-group', (rows) =>
       rows.map((row) => row.getAttribute('data-setting') ?? `untitled: ${row.textContent}`),
     );
     const texts: string[] = settingTextsOf(section).map(({ text }) => text);

@@ -14,6 +14,7 @@ import {
 } from '#renderer/kit';
 import { letterOf } from '#renderer/market';
 import { legible, legibleName } from '#shared/legible';
+import type { TextKey } from '#shared/texts';
 import type { Entries, Entry } from './use-entries.ts';
 
 /** Groups of entries, or what stands in their place until they can be had. */
@@ -57,6 +58,8 @@ export function CapabilityList(props: {
 
 export function CapabilityGroup(props: {
   label: string;
+  /** The search leads to it by this text. */
+  setting: TextKey;
   /** Where its documents lie. */
   folder?: string | undefined;
   count: number;
@@ -66,10 +69,10 @@ export function CapabilityGroup(props: {
   empty?: ReactNode;
   children: ReactNode;
 }) {
-  const { label, folder, count, actions, empty, children } = props;
+  const { label, setting, folder, count, actions, empty, children } = props;
   const { t } = useTranslator();
   return (
-    <section className="capability-group">
+    <section className="capability-group" data-setting={setting}>
       <header>
         <h2>{label}</h2>
         <span title={t('settings.capabilityCount', { count })}>{count}</span>

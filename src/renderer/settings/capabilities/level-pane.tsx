@@ -40,7 +40,10 @@ export interface LevelPaneProps<Item extends { id: string }> {
   entries: Entries<Item>;
   /** The name of their folder below ".agents". */
   folder: string;
-  texts: Record<'search' | 'add' | 'addFirst' | 'market' | 'empty' | 'remove', TextKey>;
+  texts: Record<
+    'search' | 'add' | 'addFirst' | 'market' | 'empty' | 'remove' | 'globalPath' | 'projectPath',
+    TextKey
+  >;
   nameOf(item: Item): string;
   /** In which texts of an item the user's words are looked for. */
   textsOf(item: Item): readonly (string | undefined)[];
@@ -192,6 +195,7 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
         {!(isSought && found.length === 0) && filter !== 'project' && (
           <CapabilityGroup
             label={t('settings.capabilityFilterGlobal')}
+            setting={texts.globalPath}
             folder={`~/.agents/${folder}`}
             count={ofAll.length}
             actions={groupActions?.({ level: 'global' })}
@@ -210,6 +214,7 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
         {!(isSought && found.length === 0) && filter !== 'global' && (
           <CapabilityGroup
             label={t('settings.capabilityFilterProject')}
+            setting={texts.projectPath}
             folder={`${project ? shortenHomePath(project.path) : '<project-root>'}/.agents/${folder}`}
             count={ofProject.length}
             actions={project && groupActions?.({ level: 'project', projectPath: project.path })}
