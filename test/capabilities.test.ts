@@ -119,6 +119,22 @@ it('uses a server of the market, and one of the project once its command was all
   await press('.draft-sheet .btn', 'Cancel');
 });
 
+it('signs in to a server that asks for it', async () => {
+  vi.spyOn(whole.shell.system, 'openExternal').mockImplementation(async (address) => {
+    const page = await (await fetch(address)).text();
+    const [, next = ''] = /href="([^"]+)"/.exec(page) ?? [];
+    await fetch(next.replaceAll('&amp;', '&'));
+  });
+  await press('.capability-toolbar .btn', 'Market');
+  await type('.market .search-field input', 'diary');
+  await see('.market-entry:first-child', 'Diary');
+  await press('.market-entry .btn', 'Install');
+  await press('.market-sheet .btn-primary', 'Install');
+  await see('.capability-row', 'Authorization required');
+  await press('.capability-row .btn', 'Authorize');
+  await see('.capability-row', 'OAuth');
+});
+
 it('tells what is wrong with a new server, and loses nothing of it', async () => {
   await press('.capability-toolbar .btn', 'Add');
   await type('.draft-sheet .draft-pair input', 'Soundings');

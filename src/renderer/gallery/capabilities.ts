@@ -136,6 +136,7 @@ export const CAPABILITY_ANSWERS: Partial<Record<RequestKey, unknown>> = {
       sourceId: 'obra-superpowers',
     })),
     failedSources: ['wshobson/agents'],
+    pendingSources: [],
     failureKinds: { 'wshobson/agents': 'unresolved' },
     failureDetails: { 'wshobson/agents': { kind: 'unresolved', host: 'github.com' } },
   }),
@@ -150,6 +151,7 @@ export const CAPABILITY_ANSWERS: Partial<Record<RequestKey, unknown>> = {
       id: `${entry.id}-next`,
     })),
     failedSources: [],
+    pendingSources: [],
     exhausted: false,
   }),
   subagentCatalog: () => ({

@@ -4,4 +4,4 @@ export { MarketSheet, SheetFacts, SheetSection } from './market-sheet.tsx';
 export { letterOf, type MarketRow, type MarketTexts, MarketView } from './market-view.tsx';
 export { SourcesDialog } from './sources-dialog.tsx';
 export { useAnswer } from './use-answer.ts';
-export { type Market, useMarket } from './use-market.ts';
+export { type Market, type MarketAnswer, useMarket } from './use-market.ts';

@@ -14,7 +14,13 @@ import { type Entry, saySuccess, useEntries } from '../capabilities/use-entries.
 import { AgreementDialog } from './agreement-dialog.tsx';
 import { ServerMarket } from './server-market.tsx';
 import { ServerSheet } from './server-sheet.tsx';
-import { ProgramIcon, ServerStatus, signInOf, statusOf } from './server-status.tsx';
+import {
+  type ListedServer,
+  ProgramIcon,
+  ServerStatus,
+  signInOf,
+  statusOf,
+} from './server-status.tsx';
 import { useSignIn } from './use-sign-in.ts';
 
 const TestIcon = scaledIcon(Activity);
@@ -27,9 +33,11 @@ const TEXTS = {
   market: 'settings.mcpMarket.browse',
   empty: 'settings.mcpEmpty',
   remove: 'extensions.mcp.remove',
+  globalPath: 'settings.mcpGlobalPath',
+  projectPath: 'settings.mcpProjectPath',
 } as const;
 
-type ServerEntry = Entry<McpServerRecord>;
+type ServerEntry = Entry<ListedServer>;
 
 const nameOf = ({ label, id }: McpServerRecord) => label || id;
 const targetOf = (server: McpServerRecord) =>
@@ -49,6 +57,8 @@ function useTest() {
     /** Which is being tested. */
     key,
     results,
+    /** What came of a test says nothing of a server that has changed since. */
+    forget: (changed = '') => setResults(({ [changed]: _, ...others }) => others),
     async test({ key: wanted, item, place }: ServerEntry) {
       if (key) return;
       setKey(wanted);
@@ -77,17 +87,20 @@ export function McpPane() {
   const { t } = useTranslator();
   const levels = useLevels();
   const projectPath = levels.project?.path;
-  const [statuses, setStatuses] = useState<readonly McpServerStatus[]>([]);
   const load = useCallback(
     () =>
       loadLevels(projectPath, async (place) => {
-        const answer = await api.listMcpServers(place);
-        setStatuses(answer.statuses);
-        return answer.servers;
+        const { servers, statuses } = await api.listMcpServers(place);
+        return servers.map(
+          (server): ListedServer => ({
+            ...server,
+            status: statuses.find(({ serverId }) => serverId === server.id),
+          }),
+        );
       }),
     [projectPath],
   );
-  const entries = useEntries<McpServerRecord>(load);
+  const entries = useEntries<ListedServer>(load);
   const { sheet, open } = useSheet<{ entry?: ServerEntry; place: Place }>();
   const [toAllow, setToAllow] = useState<ServerEntry>();
   const [isMarket, setMarket] = useState(false);
@@ -95,8 +108,7 @@ export function McpPane() {
   const signIn = useSignIn();
 
   const all = entries.all ?? [];
-  const statusFor = (entry: ServerEntry) =>
-    statusOf(entry, all, statuses) ?? testing.results[entry.key];
+  const statusFor = (entry: ServerEntry) => statusOf(entry, all) ?? testing.results[entry.key];
   const toggle = (entry: ServerEntry) => {
     const { id, toAgreeTo } = entry.item;
     if (toAgreeTo !== undefined && !entry.isOn) return setToAllow(entry);
@@ -210,7 +222,10 @@ export function McpPane() {
           status={sheet.subject.entry && statusFor(sheet.subject.entry)}
           isTesting={testing.key !== undefined && testing.key === sheet.subject.entry?.key}
           onTest={() => sheet.subject.entry && void testing.test(sheet.subject.entry)}
-          settle={entries.settle}
+          settle={async () => {
+            testing.forget(sheet.subject.entry?.key);
+            await entries.settle();
+          }}
           onClose={sheet.close}
         />
       )}

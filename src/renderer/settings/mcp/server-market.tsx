@@ -7,7 +7,6 @@ import {
   FetchIcon,
   Field,
   type Icon,
-  Notice,
   PasswordInput,
   PlanIcon,
   ReadIcon,
@@ -16,6 +15,7 @@ import {
 } from '#renderer/kit';
 import {
   EVERYTHING,
+  type MarketAnswer,
   MarketHead,
   type MarketRow,
   MarketSheet,
@@ -110,13 +110,18 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
 
   const search = useCallback(
     async (query: string, more: boolean) => {
-      const answer = await api.searchMcpMarketRegistry(query, sources, { more });
-      const { entries, failedSources, exhausted } = answer;
-      // What the others have found says enough.
-      if (entries.length === 0 && failedSources.length > 0) {
-        throw new Error(`${t('settings.mcpMarket.remoteError')} (${failedSources.join(', ')})`);
-      }
-      return { entries, hasMore: !exhausted };
+      const ask = async (quick: boolean): Promise<MarketAnswer<McpCatalogEntry>> => {
+        const answer = await api.searchMcpMarketRegistry(query, sources, { more, quick });
+        const { entries, failedSources, pendingSources, exhausted } = answer;
+        const isPartial = pendingSources.length > 0;
+        // What the others have found says enough.
+        if (entries.length === 0 && failedSources.length > 0 && !isPartial) {
+          throw new Error(`${t('settings.mcpMarket.remoteError')} (${failedSources.join(', ')})`);
+        }
+        return { entries, hasMore: !exhausted, rest: isPartial ? () => ask(false) : undefined };
+      };
+      // Asking once more for the next part would bring the one after it.
+      return ask(!more);
     },
     [sources, t],
   );
@@ -255,12 +260,14 @@ function InstallSheet(props: {
       <SheetSection title={t('settings.mcpMarket.willRun')}>
         <code className="market-target">{entry && entryText(entry)}</code>
       </SheetSection>
-      {entry?.prerequisites && entry.prerequisites.length > 0 && (
-        <Notice
-          title={legible(t('settings.mcpMarket.prerequisites') + entry.prerequisites.join('; '))}
-        />
+      {(entry?.prerequisites || entry?.notes) && (
+        <div className="market-notes">
+          {entry.prerequisites && entry.prerequisites.length > 0 && (
+            <p>{legible(t('settings.mcpMarket.prerequisites') + entry.prerequisites.join('; '))}</p>
+          )}
+          {entry.notes && <p>{legible(t('settings.mcpMarket.notes') + entry.notes)}</p>}
+        </div>
       )}
-      {entry?.notes && <Notice title={legible(t('settings.mcpMarket.notes') + entry.notes)} />}
       {inputs.length > 0 && (
         <SheetSection title={t('settings.mcpMarket.requiredValues')}>
           <div className="market-values">

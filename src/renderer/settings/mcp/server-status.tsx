@@ -9,19 +9,21 @@ import type { Entry } from '../capabilities/use-entries.ts';
 /** A server that runs on this machine. */
 export const ProgramIcon = scaledIcon(SquareTerminal);
 
+/** A server with what is known of its connection. */
+export type ListedServer = McpServerRecord & { status?: McpServerStatus | undefined };
+
 /**
  * Statuses go by ids, of which two levels may share one. Then the project's server is the one that
  * works, if it is switched on.
  */
 export function statusOf(
-  entry: Entry<McpServerRecord>,
-  all: readonly Entry<McpServerRecord>[],
-  statuses: readonly McpServerStatus[],
+  entry: Entry<ListedServer>,
+  all: readonly Entry<ListedServer>[],
 ): McpServerStatus | undefined {
   const { item, place, key } = entry;
   const other = all.find((one) => one.item.id === item.id && one.key !== key);
   const isWorking = place.level === 'project' ? entry.isOn || !other?.isOn : !other?.isOn;
-  return isWorking ? statuses.find(({ serverId }) => serverId === item.id) : undefined;
+  return isWorking ? item.status : undefined;
 }
 
 export interface SignInState {

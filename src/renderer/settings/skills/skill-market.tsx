@@ -14,6 +14,7 @@ import {
 } from '#renderer/kit';
 import {
   EVERYTHING,
+  type MarketAnswer,
   MarketHead,
   type MarketRow,
   MarketSheet,
@@ -99,17 +100,20 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
   const searchAgain = useRef(() => {});
   const search = useCallback(
     async (query: string) => {
-      const answer = await api.searchSkillMarket(query, sources).catch((error) => {
-        throw new Error(
-          `${t('settings.sklm.remoteErrorQuery')} · ${t('settings.sklm.failureDetail')}${messageOf(error)}`,
-        );
-      });
-      return {
-        entries: answer.entries.map(named),
-        note: answer.failedSources.length > 0 && (
-          <FailedSources answer={answer} onRetry={() => searchAgain.current()} />
-        ),
+      const ask = async (quick: boolean): Promise<MarketAnswer<Skill>> => {
+        const answer = await api.searchSkillMarket(query, sources, { quick });
+        return {
+          entries: answer.entries.map(named),
+          note: answer.failedSources.length > 0 && (
+            <FailedSources answer={answer} onRetry={() => searchAgain.current()} />
+          ),
+          rest: answer.pendingSources.length > 0 ? () => ask(false) : undefined,
+        };
       };
+      return ask(true).catch((error) => {
+        const detail = t('settings.sklm.failureDetail') + messageOf(error);
+        throw new Error(`${t('settings.sklm.remoteErrorQuery')} · ${detail}`);
+      });
     },
     [sources, t],
   );

@@ -19,6 +19,8 @@ const TEXTS = {
   market: 'settings.sklm.browse',
   empty: 'settings.skillsEmpty',
   remove: 'extensions.skills.remove',
+  globalPath: 'settings.skillsGlobalPath',
+  projectPath: 'settings.skillsProjectPath',
 } as const;
 
 const nameOf = ({ name, id }: UserSkill) => name || id;

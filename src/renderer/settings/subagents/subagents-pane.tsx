@@ -178,13 +178,18 @@ export function SubagentsPane() {
           </div>
         )}
         {builtins.length > 0 && (
-          <CapabilityGroup label={t('extensions.subagents.sourceBuiltin')} count={builtins.length}>
+          <CapabilityGroup
+            label={t('extensions.subagents.sourceBuiltin')}
+            setting="extensions.subagents.sourceBuiltin"
+            count={builtins.length}
+          >
             {builtins.map(rowOf)}
           </CapabilityGroup>
         )}
         {(own.length > 0 || !isSought) && (
           <CapabilityGroup
             label={t('settings.globalLevel')}
+            setting="settings.subagentsGlobalPath"
             folder="~/.agents/subagents"
             count={own.length}
             empty={
