@@ -109,7 +109,7 @@ function sendError(response: ServerResponse, error: unknown): void {
   });
 }
 
-export async function readJson(request: IncomingMessage): Promise<JsonRecord> {
+export async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBuffer>> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request) {
@@ -117,9 +117,14 @@ export async function readJson(request: IncomingMessage): Promise<JsonRecord> {
     if (size > BODY_LIMIT) throw new ServiceError(413, 'The request is too large.');
     chunks.push(chunk);
   }
+  return Buffer.concat(chunks);
+}
+
+export async function readJson(request: IncomingMessage): Promise<JsonRecord> {
+  const content = await readBody(request);
   let body: unknown;
   try {
-    body = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    body = JSON.parse(content.toString('utf8'));
   } catch {
     throw new ServiceError(400, 'The body is not valid JSON.');
   }

@@ -14,6 +14,8 @@ import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
 import { marketRoutes } from './markets/index.ts';
 import { modelRoutes } from './models.ts';
+import { createOrderList } from './orders.ts';
+import { speechRoutes } from './speech/index.ts';
 import { traceRoutes } from './traces.ts';
 import { updateRoutes } from './updates.ts';
 
@@ -37,10 +39,12 @@ const accounts = await createAccounts({
   tell: (message) => console.error(message),
 });
 const relaySettings = await readRelaySettings(folder, process.env);
+const takeOrder = createOrderList(join(folder, 'orders.jsonl'));
 const server = createHttpServer([
   ...behindKey(accounts, [
     ...modelRoutes({ relayed: relaySettings !== undefined }),
     ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
+    ...speechRoutes(takeOrder),
   ]),
   ...accounts.routes,
   ...traceRoutes(join(folder, 'traces.jsonl')),
