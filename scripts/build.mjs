@@ -14,6 +14,7 @@ const PROGRAMS = {
     main: 'src/main/composition/main.ts',
     'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
     'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
+    'microphone-thread': 'src/platform/chromium/system/microphone-thread.ts',
     'utility-guard-process': 'src/platform/chromium/system/utility-guard-process.mjs',
   },
   companions: {
@@ -45,6 +46,7 @@ const BRIDGES = {
 const EXTERNAL = [
   'better-sqlite3',
   '@napi-rs/keyring',
+  '@picovoice/pvrecorder-node',
   '@vscode/ripgrep',
   'uiohook-napi',
   'jiti',

@@ -11,16 +11,6 @@ export const NOT_BUILT = {
     'phoneConnectionDisconnect',
     'phoneConnectionCancelPairing',
   ],
-  Dictation: [
-    'voiceStart',
-    'voiceStop',
-    'voiceCancel',
-    'voiceGetState',
-    'voiceGetDevices',
-    'voiceUpdateSettings',
-    'voiceCheckPermission',
-    'voiceRequestPermission',
-  ],
   Speech: ['speechTranscribe', 'speechSynthesize', 'speechGetStatus'],
   'Working on other machines': [
     'remoteHostList',

@@ -55,7 +55,12 @@ import { createSettingsFollower, type FollowSettings } from '#main/settings';
 import { createDesktopShell, createSafeOpenExternal, type DesktopShell } from '#main/shell';
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
-import { createVoiceService } from '#main/voice';
+import {
+  createTranscriberPreparation,
+  createVoiceService,
+  type PrepareTranscriber,
+  type VoiceService,
+} from '#main/voice';
 import {
   type CommandPalette,
   type Composer,
@@ -108,6 +113,7 @@ export interface Parts {
 
   account: Account;
   reporting: Reporting;
+  voice: VoiceService;
   plugins: PluginRuntime;
   agentExtensions: AgentExtensionBridge;
   /** The user's plugins, whether they run or not. */
@@ -191,8 +197,6 @@ export function buildParts(foundation: Foundation): Parts {
   });
   const remoteHosts = createRemoteHosts();
   ends.add('ending the back ends', () => remoteHosts.closeAll());
-  const voice = createVoiceService();
-  ends.add('withdrawing from the desktop', () => voice.dispose());
   const dock = createDock();
   const browserHost = composeBrowser({
     shell,
@@ -228,6 +232,18 @@ export function buildParts(foundation: Foundation): Parts {
     },
   });
   ends.add('withdrawing from the desktop', () => account.paymentWindow.close());
+  const { assertChatAccount } = account;
+  const prepareTranscriber: PrepareTranscriber = createTranscriberPreparation({
+    backends,
+    assertChatAccount,
+  });
+  const voice = createVoiceService({
+    microphone: shell.microphone,
+    backends,
+    prepareTranscriber,
+    getMainWindow: () => state.mainWindow,
+  });
+  ends.add('withdrawing from the desktop', () => voice.cancel());
 
   const desktopShell = createDesktopShell({
     shell,
@@ -409,6 +425,7 @@ export function buildParts(foundation: Foundation): Parts {
     scheduledRunner,
     account,
     reporting,
+    voice,
     plugins,
     agentExtensions,
     installed,

@@ -20,6 +20,7 @@ import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } fr
 import { registerAppIpc } from '#main/shell';
 import { registerSkillIpc } from '#main/skills';
 import { registerUpdateIpc } from '#main/updates';
+import { registerVoiceIpc } from '#main/voice';
 import { registerWorkspaceIpc } from '#main/workspace';
 import type { Foundation } from './foundation.ts';
 import { NOT_BUILT } from './not-built.ts';
@@ -81,6 +82,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
 
   registerAccountIpc({ registrar, account: parts.account, logger });
   registerReportingIpc(registrar, parts.reporting);
+  registerVoiceIpc({ registrar, voice: parts.voice });
   registerSessionIpc({
     registrar,
     backends,

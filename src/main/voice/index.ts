@@ -1,11 +1,4 @@
-/** Dictation through the microphone of this machine. */
-export interface VoiceService {
-  /** Ends a running capture without a result. */
-  cancel(): void;
-  dispose(): void;
-}
-
-/** Until dictation is there, nothing ever runs that could be cancelled. */
-export function createVoiceService(): VoiceService {
-  return { cancel() {}, dispose() {} };
-}
+/** What the user says, written down by the service. */
+export { registerVoiceIpc } from './requests.ts';
+export { createTranscriberPreparation, type PrepareTranscriber } from './transcriber.ts';
+export { createVoiceService, type VoiceService } from './voice.ts';

@@ -101,8 +101,31 @@ export interface KeyStore {
   decrypt(bytes: Buffer): string;
 }
 
-/** macOS asks the user before an application may listen; elsewhere always granted. */
+/** The microphones of this machine. */
 export interface MicrophoneAccess {
+  /** macOS asks the user before an application may listen; elsewhere always granted. */
   status(): 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown';
   ask(): Promise<boolean>;
+  /** Names of the input devices, in the system's order. */
+  devices(): Promise<string[]>;
+  /** Opens a microphone, and fails when there is none. Nothing is recorded to the disk. */
+  record(options: RecordingOptions): Promise<Recording>;
+}
+
+export interface RecordingOptions {
+  /**
+   * One of `devices`, by its place there. The order changes when a device is plugged in, so a name
+   * counts more. The system's own choice when there is no such device.
+   */
+  device?: { index: number; name?: string | undefined } | undefined;
+  /** What was heard in the last 32 ms: one channel of 16,000 samples a second. */
+  onFrame(samples: Int16Array): void;
+  /** The device was taken away, or gives no sound any more. It is closed then. */
+  onLost(): void;
+}
+
+/** An open microphone. */
+export interface Recording {
+  /** Settles when the microphone is closed and its last frame was handed over. Never fails. */
+  close(): Promise<void>;
 }

@@ -10,8 +10,7 @@ export const voiceApi = {
   cancel: (requestId: string) => invoke('voiceCancel', { requestId }),
   getState: () => invoke('voiceGetState'),
   getDevices: () => invoke('voiceGetDevices'),
-  updateSettings: (settings: { deviceId?: string | null }) =>
-    invoke('voiceUpdateSettings', settings),
+  updateSettings: () => invoke('voiceUpdateSettings'),
   checkPermission: () => invoke('voiceCheckPermission'),
   requestPermission: () => invoke('voiceRequestPermission'),
   onStateChanged: api.onVoiceStateChanged,

@@ -60,6 +60,9 @@ export interface AppSettings {
   pluginMarketCustomUrl?: string;
   /** Null in a write that takes them away; never stored so. */
   speech?: SpeechSettings | null;
-  /** The microphone; null for the system's own choice. */
-  voice?: { deviceId?: string | null };
+  /**
+   * The microphone, by its place among the system's devices and its name; null for the system's own
+   * choice.
+   */
+  voice?: { deviceId?: string | null; label?: string };
 }

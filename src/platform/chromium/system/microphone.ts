@@ -1,4 +1,7 @@
+import { fileURLToPath } from 'node:url';
+import { Worker } from 'node:worker_threads';
 import type { MicrophoneAccess } from '#platform';
+import type { Heard, Listening } from './microphone-protocol.ts';
 import { osascript } from './osascript.ts';
 
 type Status = ReturnType<MicrophoneAccess['status']>;
@@ -12,9 +15,41 @@ function run() {
   return String($.AVCaptureDevice.authorizationStatusForMediaType('soun'));
 }`;
 
+/** The thread is a program of the build, beside the main one. */
+const THREAD_FILE = fileURLToPath(new URL('./microphone-thread.mjs', import.meta.url));
+
+/** No sound system that works takes as long to answer. */
+const ANSWER_LIMIT_MS = 10_000;
+
 export interface SystemMicrophone extends MicrophoneAccess {
   /** macOS: learns what the user has decided so far. */
   prepare(): Promise<void>;
+}
+
+/** Starts the thread, and answers when it has told something for the first time. */
+async function startThread(
+  request: Listening | 'devices',
+  hear: (heard: Heard) => void,
+): Promise<{ thread: Worker; ended: Promise<void> }> {
+  const thread = new Worker(THREAD_FILE, { workerData: request });
+  thread.unref();
+  thread.on('message', hear);
+  const ended = new Promise<void>((resolve) => thread.once('exit', () => resolve()));
+  await new Promise<void>((resolve, reject) => {
+    const giveUp = () => {
+      void thread.terminate();
+      reject(new Error('the sound system does not answer'));
+    };
+    const timer = setTimeout(giveUp, ANSWER_LIMIT_MS).unref();
+    thread.on('error', reject);
+    thread.once('message', () => resolve());
+    void ended.then(() => {
+      clearTimeout(timer);
+      reject(new Error('the microphone can not be used'));
+    });
+    thread.once('message', () => clearTimeout(timer));
+  });
+  return { thread, ended };
 }
 
 export function createMicrophone(): SystemMicrophone {
@@ -31,6 +66,33 @@ export function createMicrophone(): SystemMicrophone {
     async ask() {
       await prepare();
       return status !== 'denied' && status !== 'restricted';
+    },
+
+    async devices() {
+      let names: string[] = [];
+      await startThread('devices', (heard) => {
+        if ('devices' in heard) names = heard.devices;
+      });
+      return names;
+    },
+
+    async record({ device, onFrame, onLost }) {
+      let isClosing = false;
+      const { thread, ended } = await startThread({ device }, (heard) => {
+        if ('frame' in heard) onFrame(heard.frame);
+      });
+      void ended.then(() => {
+        if (!isClosing) onLost();
+      });
+      return {
+        async close() {
+          isClosing = true;
+          thread.postMessage('close');
+          const giveUp = setTimeout(() => void thread.terminate(), ANSWER_LIMIT_MS).unref();
+          await ended;
+          clearTimeout(giveUp);
+        },
+      };
     },
   };
 }

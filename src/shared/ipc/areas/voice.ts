@@ -1,14 +1,17 @@
 /** Dictation into the composer: one recording at a time, told apart by the page's own ids. */
 export interface VoiceRequests {
-  /** "asr.errors.busy" while another recording runs. */
-  voiceStart(request: { requestId: string }): void;
+  /**
+   * Settles when the microphone is open. "asr.errors.busy" while another recording runs. One that is
+   * started without an id is stopped and cancelled without one.
+   */
+  voiceStart(request?: { requestId: string }): void;
   /** Answers what was said. */
-  voiceStop(request: { requestId: string }): VoiceResult;
-  voiceCancel(request: { requestId: string }): { ok: boolean };
+  voiceStop(request?: { requestId: string }): VoiceResult;
+  voiceCancel(request?: { requestId: string }): { ok: boolean };
   voiceGetState(): VoiceState;
   voiceGetDevices(): VoiceDevice[];
-  /** The microphone is read from the settings. */
-  voiceUpdateSettings(settings: { deviceId?: string | null }): void;
+  /** The settings name another microphone: ends what the former one records. */
+  voiceUpdateSettings(): void;
   voiceCheckPermission(): 'granted' | 'denied' | 'undetermined';
   voiceRequestPermission(): boolean;
 }
