@@ -1,0 +1,99 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { Page, ShellWindow } from '#platform';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+const pageWith = (content: string) => `<!doctype html><title>Harbour</title>
+  <style>body { margin: 0; padding: 12px; color: rgb(1, 2, 3) }</style>${content}`;
+const FILES = {
+  'main.js': `module.exports = { onPanelInvoke: (channel, { from }) => channel + ' for ' + from };`,
+  'old.html': pageWith('<p>old</p>'),
+  'view.html': pageWith(`<p id="shown"></p><script>
+    shown.textContent = new URLSearchParams(location.search).get('wexaViewOpen');
+    pluginBridge.on('view:open', ({ path }) => { shown.textContent = path; });</script>`),
+};
+
+let whole: WholeApplication;
+let page: Page;
+
+async function load(id: string, more: object): Promise<void> {
+  const folder = join(whole.folder, id);
+  const manifest = { id, name: id, version: '1.0.0', main: 'main.js', schemaVersion: 1, ...more };
+  for (const [name, text] of Object.entries({
+    ...FILES,
+    'manifest.json': JSON.stringify(manifest),
+  })) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), text);
+  }
+  await whole.application.plugins.loadFromPath(folder);
+}
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+  ({ page } = whole);
+});
+afterAll(() => whole.end());
+
+const ask = (key: string, ...args: unknown[]) =>
+  page.evaluate(
+    `wexaDesktop.invoke(wexaDesktop.channels.invoke.${key}, ...${JSON.stringify(args)})`,
+  );
+
+it("opens a plugin's window, whose page reaches its plugin and keeps clear of the buttons", async () => {
+  await load('demo.window', { permissions: ['ui.panel'], ui: { panel: 'old.html' } });
+  expect(await ask('pluginOpenPanel', 'demo.window')).toMatchObject({ ok: true });
+  const window = whole.shell.windows.all.find(({ page: { title } }) => title === 'Harbour');
+  const { page: panel } = window as ShellWindow;
+  const top = `getComputedStyle(document.body).paddingTop`;
+  const height = `getComputedStyle(document.documentElement).getPropertyValue('--wexa-plugin-titlebar-height')`;
+  expect(await panel.evaluate(`[${top}, ${height}]`)).toEqual(['58px', '46px']);
+  expect(await panel.evaluate(`pluginBridge.invoke('tides', { from: 'me' })`)).toBe('tides for me');
+  await expect(panel.evaluate(`pluginBridge.invoke('fs.list', {})`)).rejects.toThrow(
+    /missing permission/,
+  );
+  expect(await panel.evaluate('typeof wexaDesktop')).toBe('undefined');
+
+  await whole.application.plugins.unload('demo.window');
+  await vi.waitFor(() => expect(window?.isDestroyed).toBe(true));
+});
+
+it('lays a view into the work panel, and takes it off for a dialog', async () => {
+  await load('demo.view', {
+    permissions: ['ui.view'],
+    contributes: { views: [{ id: 'tide', title: 'Tides', entry: 'view.html', icon: 'clock' }] },
+  });
+  await ask('sessionCreate', { title: 'Moorings' });
+  // Both are there for a page that comes later.
+  page.reload();
+  const press = (name: string) =>
+    vi.waitFor(async () => {
+      const found = `[...document.querySelectorAll('button')].find((one) =>
+        (one.ariaLabel ?? one.textContent).startsWith('${name}'))`;
+      expect(await page.evaluate(`${found}?.click() === undefined && !!${found}`)).toBe(true);
+    }, 10_000);
+  await press('Moorings');
+  await page.evaluate(
+    `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true }))`,
+  );
+  await press('Tides');
+  const { views } = whole.application.state.mainWindow as ShellWindow;
+  await vi.waitFor(() => expect(views.all).toHaveLength(1), 10_000);
+  const view = views.all[0]?.page as Page;
+  await vi.waitFor(async () =>
+    expect(
+      await view.evaluate(`[document.documentElement.dataset.wexaPluginPanelShape,
+        getComputedStyle(document.body).paddingTop]`),
+    ).toEqual(['view', '12px']),
+  );
+
+  await page.evaluate(
+    `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyK', key: 'k', ctrlKey: true }))`,
+  );
+  await vi.waitFor(() => expect(views.all).toEqual([]), 10_000);
+  await page.evaluate(`document.activeElement.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }))`);
+  await vi.waitFor(() => expect(views.all).toHaveLength(1), 10_000);
+  expect(views.all[0]?.page).toBe(view);
+});
