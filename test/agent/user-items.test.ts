@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentEventEnvelope } from '#shared/chat';
@@ -90,8 +90,8 @@ it("uses a project's server once the user has agreed to its command, until it is
   const { invokeInternal } = whole.application;
   const place = { level: 'project', projectPath: project } as const;
   const { command, args } = mcpProgram();
-  copyFileSync(args[0] ?? '', join(project, 'tools.ts'));
-  const definition = JSON.stringify({ command, args: ['tools.ts'] });
+  write(join(project, 'tools.mjs'), `import ${JSON.stringify(args[0])};`);
+  const definition = JSON.stringify({ command, args: ['tools.mjs'] });
   write(join(project, '.agents/servers/tools.json'), definition);
   const list = async () => await invokeInternal('mcpList', place);
   const { toAgreeTo } = (await list()).servers[0] ?? {};
@@ -101,7 +101,9 @@ it("uses a project's server once the user has agreed to its command, until it is
   expect(await ask(say)).toContain('I have no tool');
   await invokeInternal('mcpSetEnabled', agreed);
   await vi.waitFor(async () => {
-    expect((await list()).statuses).toMatchObject([{ serverId: 'tools', state: 'ready' }]);
+    const { statuses } = await list();
+    expect(statuses[0]?.message).toBeUndefined();
+    expect(statuses).toMatchObject([{ serverId: 'tools', state: 'ready' }]);
   });
   expect(await ask(say)).toContain('It answered: Hello');
   await invokeInternal('mcpSetEnabled', { ...agreed, enabled: false });

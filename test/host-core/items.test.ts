@@ -79,7 +79,8 @@ it('keeps a skill that is edited or moved whole, with its files and whether it i
   };
   const { skill: made } = await host.call('skills.create', { skill });
   expect(made).toMatchObject({ id: 'release-notes', description: 'When: asked', enabled: false });
-  await expect(host.call('skills.create', { skill })).rejects.toThrow('already exists');
+  const taken = { errorCode: 'NAME_TAKEN', data: { place: 'release-notes' } };
+  await expect(host.call('skills.create', { skill })).rejects.toMatchObject(taken);
 
   write(join(dirname(made.path), 'reference.md'), 'More.');
   writeFileSync(made.path, readFileSync(made.path, 'utf8').replace('---\n', '---\nlicense: MIT\n'));
@@ -108,7 +109,9 @@ it('takes over skills from elsewhere, by copy or by link', async () => {
   await host.call('skills.remove', { id: link.id });
   expect(existsSync(join(path, 'SKILL.md'))).toBe(true);
 
-  await expect(host.call('skills.import', { path: elsewhere })).rejects.toThrow('SKILL.md');
+  await expect(host.call('skills.import', { path: elsewhere })).rejects.toMatchObject({
+    errorCode: 'NO_SKILL_THERE',
+  });
   await expect(host.call('skills.import', { path, id: 'review' })).rejects.toThrow(
     'already exists',
   );

@@ -155,7 +155,8 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
 
   async function requireFree(id: string, place: Place): Promise<void> {
     if (!isId(id)) throw new CodedError('INVALID_ARGUMENT', `"${id}" can't be the name of a file`);
-    if (await isTaken(id, place)) throw new CodedError('CONFLICT', `"${id}" already exists`);
+    if (await isTaken(id, place))
+      throw new CodedError('NAME_TAKEN', `"${id}" already exists`, { place: id });
   }
 
   const sourceOf = ({ path }: ItemDocument) =>
@@ -165,8 +166,7 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
     const document = await find(id, place);
     if (document) return document;
     await rm(target, { recursive: true, force: true });
-    const wanted = nameInFolder ? `a document or a folder with "${nameInFolder}"` : 'a document';
-    throw new CodedError('INVALID_ARGUMENT', `that is not ${wanted}`);
+    throw new CodedError('NO_SKILL_THERE', 'that is neither a document nor a folder with one');
   }
 
   return {

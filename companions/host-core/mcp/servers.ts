@@ -203,7 +203,7 @@ export function createMcpServers(
         const { toAgreeTo } = server;
         if (enabled && toAgreeTo && toAgreeTo !== agreedTo) {
           throw new CodedError(
-            'PERMISSION_DENIED',
+            'SERVER_CHANGED',
             `"${id}" came with the project: look at what it runs first`,
           );
         }

@@ -103,7 +103,7 @@ export function createSkills(core: Core, agentsFolder: string): TaskHandlers<Ski
     }),
     'skills.update': accept(z.object({ id, skill: changedSkill }), async (params) => {
       const { name, description, body: text, enabled, scope: chosen, ...where } = params.skill;
-      const changes = { ...(name && { name }), ...(description && { description }) };
+      const changes = { ...(name && { name }), ...(description !== undefined && { description }) };
       const changed = await skills.change(
         params.id,
         placeOf(where),

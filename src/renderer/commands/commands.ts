@@ -8,11 +8,20 @@ import { focusComposer } from './focus.ts';
 import { checkForUpdates } from './updates.ts';
 import { toggleSidebar, useWindowState } from './window-state.ts';
 
+/** Failures that are said in the user's language. Some name a place or an item. */
+const TOLD = [
+  'OPEN_FAILED',
+  'KEY_STORE_CLOSED',
+  'NAME_TAKEN',
+  'NO_SKILL_THERE',
+  'SERVER_CHANGED',
+] as const;
+
 export function showError(error: unknown): void {
   const { code, details } = record(error) ?? {};
   const place = legibleName(String(record(details)?.place));
-  const text =
-    code === 'OPEN_FAILED' ? translator.t('errors.OPEN_FAILED', { place }) : messageOf(error);
+  const told = TOLD.find((known) => known === code);
+  const text = told ? translator.t(`errors.${told}`, { place }) : messageOf(error);
   useAppStore.getState().showToast(text, { variant: 'error' });
 }
 

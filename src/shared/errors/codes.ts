@@ -17,6 +17,10 @@ const CODES = [
   'UNSUPPORTED',
   'CONFLICT',
   'OPEN_FAILED',
+  // What the user keeps for the agent
+  'NAME_TAKEN',
+  'NO_SKILL_THERE',
+  'SERVER_CHANGED',
   'TIMEOUT',
   'NETWORK_ERROR',
   'NETWORK_POLICY_BLOCKED',

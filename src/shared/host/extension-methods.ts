@@ -60,7 +60,7 @@ export interface ExtensionMethods {
     /** The document without its head. */
     body?: string;
   };
-  /** Fails with "CONFLICT" for an id that is taken: "… already exists". */
+  /** Fails with "NAME_TAKEN" for an id that is taken: "… already exists". */
   'skills.create': (params: { skill: SkillInput }) => { skill: UserSkill };
   'skills.update': (params: { id: string; skill: Change<SkillInput> }) => { skill: UserSkill };
   /** Takes over a document, or a folder with a "SKILL.md". */
@@ -85,7 +85,7 @@ export interface ExtensionMethods {
   'agents.active': (params: { projectPath: string | null }) => { subagents: UserSubagent[] };
   /** Without an answer for an id that is unknown. */
   'agents.read': (params: { id: string }) => { subagent?: UserSubagent; body?: string };
-  /** Fails with "CONFLICT" for a name that is taken: "… already exists". */
+  /** Fails with "NAME_TAKEN" for a name that is taken: "… already exists". */
   'agents.create': (params: { subagent: SubagentInput }) => { subagent: UserSubagent };
   'agents.update': (params: { id: string; subagent: Change<SubagentInput> }) => {
     subagent: UserSubagent;

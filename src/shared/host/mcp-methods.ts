@@ -28,7 +28,7 @@ export interface McpMethods {
   /** Saves a server, whether its id is new or not. Saving one of a project also agrees to it. */
   'mcp.upsert': (params: { server: McpServerRecord & Place }) => { server: McpServerRecord };
   'mcp.remove': (params: { id: string } & Place) => { ok: boolean };
-  /** Fails with "PERMISSION_DENIED" where the server has changed since the user looked at it. */
+  /** Fails with "SERVER_CHANGED" where the server has changed since the user looked at it. */
   'mcp.setEnabled': (params: { id: string; enabled: boolean; agreedTo?: string } & Place) => {
     server: McpServerRecord;
   };
