@@ -21,6 +21,8 @@ export async function connectScreen() {
     while (!wanted(await color())) await sleep(2);
   };
   return {
+    /** Of the pixel in the middle. */
+    color,
     shows: (wanted: number) => until((seen) => seen === wanted),
     isClear: (unwanted: number) => until((seen) => seen !== unwanted),
     close: () => client.terminate(),

@@ -53,10 +53,10 @@ export class VisibleWindows implements WindowSystem {
       native: {
         setBackgroundColor: (color) => native.setBackgroundColor(color),
         place(parent) {
-          if (isShown === (parent !== undefined)) return;
+          if (parent && isShown) native.raise();
+          else if (parent) native.show(bounds);
+          else if (isShown) native.hide();
           isShown = parent !== undefined;
-          if (isShown) native.show(bounds);
-          else native.hide();
         },
         raise() {},
       },

@@ -148,9 +148,10 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
       <EmptyState
         title={t(note)}
         action={
-          state !== 'apart' && (
-            <Button onClick={() => void open()}>{t('panel.pluginView.openAgain')}</Button>
-          )
+          // A window that is there already comes forward.
+          <Button onClick={() => (state === 'apart' ? show() : void open())}>
+            {t('panel.pluginView.openAgain')}
+          </Button>
         }
       />
     </div>
