@@ -102,6 +102,9 @@ it('takes over skills from elsewhere, by copy or by link', async () => {
   const path = dirname(write(join(elsewhere, 'Review/SKILL.md'), document('Review')));
   const { skill: copy } = await host.call('skills.import', { path, shape: 'dir' });
   expect(copy).toMatchObject({ id: 'review', source: 'imported' });
+  const single = await host.call('skills.import', { path: join(path, 'SKILL.md'), id: 'single' });
+  expect(single.skill.path).toBe(join(agents, 'skills/single.md'));
+  await host.call('skills.remove', { id: 'single' });
   const { skill: link } = await host.call('skills.import', { path, mode: 'link', id: 'linked' });
   await host.call('skills.update', { id: link.id, skill: { body: 'New text' } });
   expect(readFileSync(join(path, 'SKILL.md'), 'utf8')).toContain('New text');

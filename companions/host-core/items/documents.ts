@@ -245,7 +245,10 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
 
     async freeId(id, place) {
       let free = id;
-      for (let number = 2; await isTaken(free, place); number += 1) free = `${id}-${number}`;
+      for (let number = 2; await isTaken(free, place); number += 1) {
+        // No id grows beyond what its kind may have.
+        free = `${id.slice(0, 60)}-${number}`;
+      }
       return free;
     },
   };

@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import * as z from 'zod';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
 import { changeFrontMatter, parseFrontMatter, skillIdOf } from '#shared/documents';
@@ -126,7 +126,8 @@ export function createSkills(core: Core, agentsFolder: string): TaskHandlers<Ski
       async (params) => {
         const { path, mode } = params;
         const place = placeOf(params);
-        const fallback = basename(path).replace(/\.[^.]*$/, '');
+        const named = basename(path) === DOCUMENT ? dirname(path) : path;
+        const fallback = basename(named).replace(/\.[^.]*$/, '');
         const skillId = params.id ?? (skillIdOf(params.name ?? fallback) || 'skill');
         const choice = { source: 'imported' } as const;
         const skill = await skills.take(path, skillId, place, { how: mode, choice });

@@ -33,12 +33,16 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   }
 
   /** A first start may have to fetch the server, which no prompt should wait for. */
-  function testAside(server: McpServerRecord): void {
+  async function testAside(server: McpServerRecord): Promise<void> {
     if (server.enabled !== true) return;
-    void userMcp.test(server).then(
-      () => tell(server.id),
-      () => {},
+    const statuses = await userMcp.readStatuses(options.getCurrentWorkspacePath());
+    const isReady = statuses.some(
+      ({ serverId, state }) => serverId === server.id && state === 'ready',
     );
+    // A test connects anew, which would end what a chat is doing there.
+    if (isReady) return;
+    await userMcp.test(server);
+    tell(server.id);
   }
 
   const withSignIn = async (status: McpServerStatus): Promise<McpServerStatus> => ({
@@ -77,7 +81,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   registrar.handle('mcpUpsert', async (server) => {
     const answer = await host().call('mcp.upsert', { server });
     await changed(answer.server.id, answer);
-    testAside(answer.server);
+    void testAside(answer.server).catch(() => {});
     return answer;
   });
 
@@ -92,7 +96,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
     const answer = await host().call('mcp.setEnabled', change);
     if (!change.enabled) userMcp.forget(change.id);
     await changed(change.id, answer);
-    testAside(answer.server);
+    void testAside(answer.server).catch(() => {});
     return answer;
   });
 

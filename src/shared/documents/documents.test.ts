@@ -13,11 +13,12 @@ it.each([
 });
 
 it('changes what it is told to, and leaves the rest as it was written', () => {
-  const document = '---\n# Mine\nname: Old\ndescription: >\n  Long\nlicense: MIT\n---\nOld text';
+  const document =
+    '---\n# Mine\nname: Old\ndescription: >\n  Long\nconstructor: MIT\n---\nOld text';
   const changes = { name: 'New', description: 'Ask "why": always', tools: 'Read, Grep' };
   const changed = changeFrontMatter(document, changes, 'New text');
   expect(changed).toBe(
-    `---\n# Mine\nname: New\ndescription: 'Ask "why": always'\nlicense: MIT\ntools: Read, Grep\n---\n\nNew text\n`,
+    `---\n# Mine\nname: New\ndescription: 'Ask "why": always'\nconstructor: MIT\ntools: Read, Grep\n---\n\nNew text\n`,
   );
   const without = changeFrontMatter(changed, { description: '' }, 'New text');
   expect(parseFrontMatter(without).fields.has('description')).toBe(false);

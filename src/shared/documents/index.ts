@@ -99,7 +99,7 @@ export function changeFrontMatter(
   const known = new Set(settings.map(({ name }) => name));
   const line = (name: string) => (changes[name] ? [`${name}: ${written(changes[name])}`] : []);
   const head = [
-    ...settings.flatMap(({ name, lines }) => (name in changes ? line(name) : lines)),
+    ...settings.flatMap(({ name, lines }) => (Object.hasOwn(changes, name) ? line(name) : lines)),
     ...Object.keys(changes).flatMap((name) => (known.has(name) ? [] : line(name))),
   ];
   return ['---', ...head, '---', '', body.trim(), ''].join('\n');
