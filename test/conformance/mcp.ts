@@ -1,17 +1,16 @@
 // Holds our client of MCP servers against the protocol's conformance suite, which npm fetches. The
 // suite starts this program again for every scenario, with the address of a server.
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, dirname, join, relative } from 'node:path';
+import { join, relative } from 'node:path';
 import process from 'node:process';
 import { createMcpClient, createMcpSignIn } from '#main/mcp';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { McpSignInEvent } from '#shared/ipc';
+import { runSuite } from './suite.ts';
 
 const LIMIT_MS = 10_000;
-const SUITE = '@modelcontextprotocol/conformance@0.1.16';
 
 /** What our client leaves out on purpose. The suite also complains when one of these passes. */
 const LEFT_OUT = [
@@ -87,33 +86,23 @@ async function meetServer(url: string): Promise<void> {
   }
 }
 
-function runSuite(): number {
+async function runClientSuite(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'conformance-'));
   const baseline = join(folder, 'left-out.yml');
   writeFileSync(baseline, `client:\n${LEFT_OUT.map((name) => `  - ${name}\n`).join('')}`);
   // The suite parts the command at its blanks.
   const command = [process.execPath, import.meta.filename].map((path) => relative('', path));
-  const { status } = spawnSync(
-    'npm',
-    [
-      ...['exec', '--yes', `--package=${SUITE}`, '--', 'conformance', 'client', '--suite', 'all'],
-      ...['--command', command.join(' '), '--expected-failures', baseline],
-      ...['--output-dir', join(folder, 'results'), '--timeout', String(LIMIT_MS)],
-    ],
-    {
-      stdio: 'inherit',
-      env: {
-        ...process.env,
-        PATH: `${dirname(process.execPath)}${delimiter}${process.env.PATH}`,
-      },
-    },
+  const status = await runSuite(
+    ...['client', '--suite', 'all', '--command', command.join(' ')],
+    ...['--expected-failures', baseline, '--output-dir', join(folder, 'results')],
+    ...['--timeout', String(LIMIT_MS)],
   );
   rmSync(folder, { recursive: true });
-  return status ?? 1;
+  return status;
 }
 
 if (process.env.MCP_CONFORMANCE_SCENARIO) {
   // The suite waits for the end of a program that it has given up.
   setTimeout(() => process.exit(1), LIMIT_MS).unref();
   await meetServer(process.argv.at(-1) ?? '');
-} else process.exitCode = runSuite();
+} else process.exitCode = await runClientSuite();

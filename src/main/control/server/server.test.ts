@@ -2,10 +2,8 @@ import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { InvokeInternal } from '#main/core';
+import { startTestControlServer } from '#test/control-server';
 import { temporaryFolder } from '#test/host-core';
-import { createDesktopControl } from '../control.ts';
-import { startControlServer } from './server.ts';
 
 const logged: unknown[] = [];
 let folder: ReturnType<typeof temporaryFolder>;
@@ -15,17 +13,11 @@ let server: Awaited<ReturnType<typeof start>>;
 let answer: unknown;
 
 const start = () =>
-  startControlServer({
-    dataDir: folder.path,
-    version: '1.2.3',
-    port: 0,
-    logger: { app: (...entry) => void logged.push(entry) },
-    control: createDesktopControl({
-      invokeInternal: (async () => answer) as unknown as InvokeInternal,
-      collaboration: { invoke: async () => 'never' },
-      tellWindow() {},
-    }),
-  });
+  startTestControlServer(
+    folder.path,
+    () => answer,
+    (...entry) => void logged.push(entry),
+  );
 
 beforeEach(async () => {
   answer = 'done';
