@@ -160,6 +160,7 @@ export const CAPABILITY_ANSWERS: Partial<Record<RequestKey, unknown>> = {
       enabled: definition.name !== 'ui-designer',
     })),
   }),
+  subagentRead: () => ({ body: 'Look for times without a zone, and name each place.' }),
   subagentList: () => ({
     subagents: [
       {

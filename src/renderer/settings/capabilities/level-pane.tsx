@@ -1,5 +1,5 @@
 import { FolderInput } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useDeferredValue, useMemo, useState } from 'react';
 import { translator, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -45,7 +45,7 @@ export interface LevelPaneProps<Item extends { id: string }> {
     TextKey
   >;
   nameOf(item: Item): string;
-  /** In which texts of an item the user's words are looked for. */
+  /** In which texts of an item the user's words are looked for. Keep the same function. */
   textsOf(item: Item): readonly (string | undefined)[];
   lookOf(entry: Entry<Item>): CapabilityLook;
   /** What is particular about the row of one. */
@@ -66,34 +66,36 @@ export interface LevelPaneProps<Item extends { id: string }> {
   groupActions?(place: Place): ReactNode;
 }
 
-/** What the user has for all projects, and with one of them. */
-export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Item>) {
-  const { levels, entries, texts, folder, nameOf, groupActions } = props;
-  const { canMove = () => true, canRemove = () => true } = props;
-  const { filter, project, newPlace } = levels;
-  const { t } = useTranslator();
-  const [query, setQuery] = useState('');
-  const found = (entries.all ?? []).filter(({ item }) => mentions(props.textsOf(item), query));
-  const ofLevel = (level: Place['level']) => found.filter(({ place }) => place.level === level);
-  const [ofAll, ofProject] = [ofLevel('global'), ofLevel('project')];
-  const counts = { all: found.length, global: ofAll.length, project: ofProject.length };
+const entriesIn = <Item,>(level: Place['level'], entries: readonly Entry<Item>[]) =>
+  entries.filter(({ place }) => place.level === level);
 
-  const add = () => {
-    if (newPlace) return props.onAdd(newPlace);
-    const text = translator.t('settings.selectProjectFirst');
-    useAppStore.getState().showToast(text, { variant: 'error' });
-  };
+interface LevelGroupsProps<Item extends { id: string }> {
+  pane: LevelPaneProps<Item>;
+  found: readonly Entry<Item>[];
+  /** The user has typed something, and `found` is what there is of it. */
+  isSought: boolean;
+  onClear(query: ''): void;
+}
+
+function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>) {
+  const { pane, found, isSought } = props;
+  const { levels, entries, texts, folder, nameOf, groupActions } = pane;
+  const { canMove = () => true, canRemove = () => true } = pane;
+  const { filter, project } = levels;
+  const { t } = useTranslator();
+  const [ofAll, ofProject] = [entriesIn('global', found), entriesIn('project', found)];
+
   const move = (entry: Entry<Item>, target: { place: Place; name: string }) =>
     entries.change(entry, async () => {
       const { id } = entry.item;
-      const moved = await props.move({ id, from: entry.place, to: target.place });
+      const moved = await pane.move({ id, from: entry.place, to: target.place });
       const values = { name: nameOf(entry.item), target: target.name };
       if (moved.id === id) return saySuccess('settings.capabilityMoved', values);
       saySuccess('settings.capabilityMovedRenamed', { ...values, newName: nameOf(moved) });
     });
   const remove = (entry: Entry<Item>) =>
     entries.change(entry, async () => {
-      await props.remove(entry.item.id, entry.place);
+      await pane.remove(entry.item.id, entry.place);
       saySuccess('settings.capabilityDeleted', { name: nameOf(entry.item) });
     });
 
@@ -101,7 +103,7 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
     const target = levels.otherPlace(entry);
     return (
       <>
-        {props.menuOf(entry, close)}
+        {pane.menuOf(entry, close)}
         {target && canMove(entry.item) && (
           <MenuItem
             icon={MoveIcon}
@@ -135,16 +137,91 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
       <CapabilityRow
         key={entry.key}
         entry={entry}
-        look={props.lookOf(entry)}
+        look={pane.lookOf(entry)}
         isBusy={entries.isBusy(entry)}
-        onSwitch={() => props.onSwitch(entry)}
-        onEdit={() => props.onEdit(entry)}
+        onSwitch={() => pane.onSwitch(entry)}
+        onEdit={() => pane.onEdit(entry)}
         menu={menuOf(entry)}
-        {...props.rowOf?.(entry)}
+        {...pane.rowOf?.(entry)}
       />
     ));
 
-  const isSought = query.trim() !== '';
+  if (isSought && found.length === 0) {
+    return (
+      <CapabilityList entries={entries}>
+        <div className="capability-empty">
+          {t('settings.capabilityNoMatches')}
+          <Button size="sm" onClick={() => props.onClear('')}>
+            {t('settings.clearSearch')}
+          </Button>
+        </div>
+      </CapabilityList>
+    );
+  }
+  return (
+    <CapabilityList entries={entries}>
+      {filter !== 'project' && (
+        <CapabilityGroup
+          label={t('settings.capabilityFilterGlobal')}
+          setting={texts.globalPath}
+          folder={`~/.agents/${folder}`}
+          count={ofAll.length}
+          actions={groupActions?.({ level: 'global' })}
+          empty={
+            <>
+              {t(texts.empty)}
+              <Button size="sm" onClick={() => pane.onAdd({ level: 'global' })}>
+                {t(texts.addFirst)}
+              </Button>
+            </>
+          }
+        >
+          {rows(ofAll)}
+        </CapabilityGroup>
+      )}
+      {filter !== 'global' && (
+        <CapabilityGroup
+          label={t('settings.capabilityFilterProject')}
+          setting={texts.projectPath}
+          folder={`${project ? shortenHomePath(project.path) : '<project-root>'}/.agents/${folder}`}
+          count={ofProject.length}
+          actions={project && groupActions?.({ level: 'project', projectPath: project.path })}
+          empty={t(project ? texts.empty : 'settings.selectProjectFirst')}
+        >
+          {rows(ofProject)}
+        </CapabilityGroup>
+      )}
+    </CapabilityList>
+  );
+}
+
+/** A letter in the search draws the rows once only: with what it has found. */
+const KeptGroups = memo(LevelGroups) as typeof LevelGroups;
+
+/** What the user has for all projects, and with one of them. */
+export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Item>) {
+  const { levels, entries, texts, textsOf } = props;
+  const { filter, project, newPlace } = levels;
+  const { t } = useTranslator();
+  const [query, setQuery] = useState('');
+  // What was typed stands in its field before the list follows.
+  const sought = useDeferredValue(query);
+  const { all } = entries;
+  const found = useMemo(
+    () => (all ?? []).filter(({ item }) => mentions(textsOf(item), sought)),
+    [all, sought, textsOf],
+  );
+  const counts = {
+    all: found.length,
+    global: entriesIn('global', found).length,
+    project: entriesIn('project', found).length,
+  };
+
+  const add = () => {
+    if (newPlace) return props.onAdd(newPlace);
+    const text = translator.t('settings.selectProjectFirst');
+    useAppStore.getState().showToast(text, { variant: 'error' });
+  };
   return (
     <>
       <div className="capability-toolbar">
@@ -183,47 +260,7 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
           {t(texts.add)}
         </TooltipButton>
       </div>
-      <CapabilityList entries={entries}>
-        {isSought && found.length === 0 && (
-          <div className="capability-empty">
-            {t('settings.capabilityNoMatches')}
-            <Button size="sm" onClick={() => setQuery('')}>
-              {t('settings.clearSearch')}
-            </Button>
-          </div>
-        )}
-        {!(isSought && found.length === 0) && filter !== 'project' && (
-          <CapabilityGroup
-            label={t('settings.capabilityFilterGlobal')}
-            setting={texts.globalPath}
-            folder={`~/.agents/${folder}`}
-            count={ofAll.length}
-            actions={groupActions?.({ level: 'global' })}
-            empty={
-              <>
-                {t(texts.empty)}
-                <Button size="sm" onClick={() => props.onAdd({ level: 'global' })}>
-                  {t(texts.addFirst)}
-                </Button>
-              </>
-            }
-          >
-            {rows(ofAll)}
-          </CapabilityGroup>
-        )}
-        {!(isSought && found.length === 0) && filter !== 'global' && (
-          <CapabilityGroup
-            label={t('settings.capabilityFilterProject')}
-            setting={texts.projectPath}
-            folder={`${project ? shortenHomePath(project.path) : '<project-root>'}/.agents/${folder}`}
-            count={ofProject.length}
-            actions={project && groupActions?.({ level: 'project', projectPath: project.path })}
-            empty={t(project ? texts.empty : 'settings.selectProjectFirst')}
-          >
-            {rows(ofProject)}
-          </CapabilityGroup>
-        )}
-      </CapabilityList>
+      <KeptGroups pane={props} found={found} isSought={sought.trim() !== ''} onClear={setQuery} />
     </>
   );
 }

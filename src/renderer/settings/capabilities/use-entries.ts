@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
@@ -100,9 +100,13 @@ export function useEntries<Item>(load: () => Promise<readonly Entry<Item>[]>) {
       setUnderWay((others) => new Map([...others].filter(([other]) => other !== key)));
     }
   }
+  const all = useMemo(
+    () => loaded?.map((entry) => ({ ...entry, isOn: underWay.get(entry.key) ?? entry.isOn })),
+    [loaded, underWay],
+  );
   return {
     /** Absent until the first answer. */
-    all: loaded?.map((entry) => ({ ...entry, isOn: underWay.get(entry.key) ?? entry.isOn })),
+    all,
     /** Why the list can't be had. */
     problem,
     isLoading,
