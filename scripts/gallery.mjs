@@ -60,6 +60,7 @@ const SCREENS = [
   'tasks',
   'general',
   'skills',
+  'import',
   'mcp',
   'subagents',
   'account-panel',
@@ -91,6 +92,8 @@ const PRESSED = {
   'plugins-sheet': ['plugins', MARKET_TAB, '.market-entry-name'],
   'plugins-review': ['plugins', '[data-updatable] .btn'],
   'plugins-progress': ['plugins', MARKET_TAB, '.market-entry .btn', '.dialog .btn-primary'],
+  'import-found': ['import', '.import-idle .btn', '.import-row .import-check'],
+  'import-servers': ['import', '#import-tab-mcp', '#import-panel-mcp .import-idle .btn'],
   'skills-sheet': ['skills', '[aria-label="Edit Release notes"]'],
   'skills-market': ['skills', '.capability-toolbar .btn:not(.btn-primary)'],
   'skills-preview': [

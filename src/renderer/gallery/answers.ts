@@ -3,6 +3,7 @@ import { IPC, type RequestKey } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { accountAnswers } from './account.ts';
 import { CAPABILITY_ANSWERS } from './capabilities.ts';
+import { IMPORT_ANSWERS } from './imports.ts';
 import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
 
 const TIDES: ScheduledTask = {
@@ -84,6 +85,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   },
   ...accountAnswers(new URLSearchParams(globalThis.location?.search).get('view') ?? ''),
   ...PLUGIN_ANSWERS,
+  ...IMPORT_ANSWERS,
   ...CAPABILITY_ANSWERS,
   scheduledList: { tasks },
   scheduledListRuns: { runs },

@@ -535,7 +535,7 @@ SAMPLES.steps = () => {
 SAMPLES.tasks = () => ({ page: 'scheduled' });
 SAMPLES.general = () => ({ page: 'settings' });
 SAMPLES.ai = () => ({ page: 'settings', settingsTab: 'ai' });
-for (const settingsTab of ['skills', 'mcp', 'subagents']) {
+for (const settingsTab of ['skills', 'mcp', 'subagents', 'import']) {
   SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
 }
 SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });

@@ -1,4 +1,12 @@
-import { BookOpen, Keyboard, MessagesSquare, Plug, ScrollText, Settings2 } from 'lucide-react';
+import {
+  BookOpen,
+  Import,
+  Keyboard,
+  MessagesSquare,
+  Plug,
+  ScrollText,
+  Settings2,
+} from 'lucide-react';
 import type { ComponentType } from 'react';
 import {
   AgentIcon,
@@ -37,6 +45,10 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
     content: lazyPart(
       async () => (await import('./instructions/instructions-pane.tsx')).InstructionsPane,
     ),
+  },
+  import: {
+    icon: scaledIcon(Import),
+    content: lazyPart(async () => (await import('./import/import-pane.tsx')).ImportPane),
   },
   projects: {
     icon: FolderIcon,

@@ -227,13 +227,14 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     titleKey: 'settings.import',
     group: 'workspace',
     rows: {
-      'settings.importTitle': [],
-      'settings.importModelsTitle': [],
-      'settings.importSourceClaudeCode': [],
-      'settings.importSourceOpenCode': [],
-      'settings.importSourceCodex': [],
-      'settings.importSourceWexa': [],
-      'settings.importSourceCcSwitch': [],
+      'settings.importTitle': [
+        'settings.importModelsTitle',
+        'settings.importSourceClaudeCode',
+        'settings.importSourceOpenCode',
+        'settings.importSourceCodex',
+        'settings.importSourceWexa',
+        'settings.importSourceCcSwitch',
+      ],
     },
   },
   {

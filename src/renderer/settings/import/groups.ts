@@ -1,0 +1,40 @@
+import type { ImportSessionSummary } from '#shared/ipc';
+
+export interface ImportGroup<Item> {
+  id: string;
+  name: string;
+  /** The folder or file that its items come from. */
+  path?: string | undefined;
+  items: Item[];
+}
+
+/** Groups in the order in which each first occurs. */
+export function groupBy<Item>(
+  items: readonly Item[],
+  describe: (item: Item) => Omit<ImportGroup<Item>, 'items'>,
+): ImportGroup<Item>[] {
+  const groups = new Map<string, ImportGroup<Item>>();
+  for (const item of items) {
+    const group = describe(item);
+    const known = groups.get(group.id);
+    if (known) known.items.push(item);
+    else groups.set(group.id, { ...group, items: [item] });
+  }
+  return [...groups.values()];
+}
+
+/** The last part of a path of any system. */
+export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
+
+/** By project; the chats without one come last. They are sorted already, so the groups are, too. */
+export function groupByProject(
+  sessions: readonly ImportSessionSummary[],
+  noProject: string,
+): ImportGroup<ImportSessionSummary>[] {
+  const groups = groupBy(sessions, ({ projectPath }) => ({
+    id: projectPath ?? '',
+    name: projectPath ? folderName(projectPath) : noProject,
+    path: projectPath ?? undefined,
+  }));
+  return [...groups.filter(({ id }) => id), ...groups.filter(({ id }) => !id)];
+}
