@@ -115,9 +115,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   async function navigate(page: TabPage, to: string): Promise<BrowserState | null> {
     locations.set(keyOf(page.sessionId, page.tabId), to);
-    const root = await options.getFileRoot(page.sessionId);
-    if (!pages.includes(page)) return null;
-    const state = await page.pane.navigate(to, root);
+    const state = await page.pane.navigate(to, () => options.getFileRoot(page.sessionId));
     return state && pages.includes(page) ? stateOf(page) : null;
   }
 

@@ -109,12 +109,17 @@ export class BrowserPane {
   }
 
   /**
-   * Goes to an address, or to a file in the folder `root`. Answers what is there once it shows, and
-   * nothing when it failed or something else was asked for meanwhile.
+   * Goes to an address, or to a file in the folder that `findRoot` answers. Answers what is there once
+   * it shows, and nothing when it failed or something else was asked for meanwhile.
    */
-  async navigate(text: string, root?: string): Promise<BrowserState | undefined> {
-    if (root) this.#root = root;
+  async navigate(
+    text: string,
+    findRoot: () => Promise<string | undefined> = async () => undefined,
+  ): Promise<BrowserState | undefined> {
     const loading = this.#begin(text.trim());
+    const root = await findRoot();
+    if (this.#phase !== loading) return undefined;
+    if (root) this.#root = root;
     const target = await targetOf(text, this.#root);
     if (this.#phase !== loading) return undefined;
     if ('refusal' in target) return this.#fail(text, target.refusal);

@@ -148,11 +148,12 @@ export class ChromiumPages {
 
   #watch(
     page: ChromiumPage,
-    carrier: Pick<PageCarrier<unknown>, 'ended' | 'mayClose'>,
+    carrier: Pick<PageCarrier<unknown>, 'options' | 'ended' | 'mayClose'>,
     browser: RunningBrowser,
     { id, session }: NewTarget,
   ): void {
     this.#frames.set(id, page);
+    if (carrier.options.bridge) browser.traffic.lookAtPictures(session);
     browser.targets.watch(id, {
       crashed: (reason, exitCode) => page.gone(reason, exitCode),
       destroyed: () => carrier.ended(),

@@ -7,6 +7,8 @@ const input = one('input');
 const hole = one('main');
 
 let state = { url: '' };
+/** What the user types stays, whatever the page does meanwhile. */
+let isTyped = false;
 let texts = textsFor('en');
 
 /** Calls are about the tab that shows now, also when another one has taken its place on arrival. */
@@ -24,6 +26,7 @@ function partsOf(address) {
     const name = path.slice(path.lastIndexOf('/') + 1);
     return [name, ''];
   }
+  if (!/^https?:$/.test(url.protocol)) return ['', address];
   const rest = address.slice(address.indexOf(url.host) + url.host.length);
   return [url.host, rest === '/' ? '' : rest];
 }
@@ -32,7 +35,8 @@ function showFailure({ url, loadError }) {
   one('.failure').hidden = !loadError;
   if (!loadError) return;
   const host = URL.parse(url)?.host || url;
-  const { words, isKnown } = texts.failure(loadError, host);
+  const { words, isKnown, isFinal } = texts.failure(loadError, host);
+  one('.again').hidden = isFinal;
   one('.words').textContent = words;
   one('.code').textContent = isKnown ? '' : loadError;
 }
@@ -41,7 +45,8 @@ function show(next) {
   const isSameTab = next.sessionId === state.sessionId && next.tabId === state.tabId;
   state = next;
   const { url, isLoading, canGoBack, canGoForward } = state;
-  if (document.activeElement !== input || !isSameTab) input.value = url;
+  if (!isSameTab) isTyped = false;
+  if (!isTyped) input.value = url;
   const [host, rest] = partsOf(url);
   one('.shown :first-child').textContent = host;
   one('.shown .rest').textContent = rest;
@@ -104,12 +109,17 @@ for (const button of all('[data-action]')) {
 one('form').addEventListener('submit', (event) => {
   event.preventDefault();
   if (!input.value.trim()) return;
+  isTyped = false;
   ask('navigate', { url: input.value });
   input.blur();
 });
 input.addEventListener('focus', () => input.select());
+input.addEventListener('input', () => {
+  isTyped = true;
+});
 input.addEventListener('keydown', ({ key }) => {
   if (key !== 'Escape') return;
+  isTyped = false;
   input.value = state.url;
   input.blur();
 });

@@ -226,7 +226,10 @@ const REASONS = [
   [/^PAGE_GONE$/, 'gone'],
 ];
 
-/** The texts of a language, else of its nearest relative, else the English ones. */
+/**
+ * The texts of a language, else of its nearest relative, else the English ones. `isFinal` says of a failure that
+ * another try would end in the same way.
+ */
 export function textsFor(locale) {
   const [language] = locale.split('-');
   const relative = Object.keys(TEXTS).find((name) => name.split('-')[0] === language);
@@ -237,7 +240,7 @@ export function textsFor(locale) {
     failure(reason, host) {
       const [, kind] = REASONS.find(([pattern]) => pattern.test(reason)) ?? [];
       const words = failures[kind ?? 'other'].replace('{host}', host);
-      return { words, isKnown: kind !== undefined };
+      return { words, isKnown: kind !== undefined, isFinal: kind === 'address' };
     },
   };
 }

@@ -107,7 +107,7 @@ export class Traffic {
   constructor(browser: ProtocolSession, options: TrafficOptions) {
     this.#browser = browser;
     this.#options = options;
-    browser.on('Fetch.requestPaused', (event) => this.#decide(event));
+    browser.on('Fetch.requestPaused', (event) => this.#decide(event, browser));
     browser.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
       const credentials = authChallenge.source === 'Proxy' && options.proxyCredentials();
       browser.post('Fetch.continueWithAuth', {
@@ -128,17 +128,29 @@ export class Traffic {
           ...this.#options.ownAddresses.map((urlPattern) => ({ urlPattern })),
           { urlPattern: `*${KEY_PATH}?*` },
           { urlPattern: '*', resourceType: 'Document' },
-          { urlPattern: 'http*', resourceType: 'Image' },
-          { urlPattern: 'http*', resourceType: 'Media' },
         ];
     this.#browser.post('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
-  #decide(event: Paused): void {
+  /**
+   * Decides about the pictures and sounds from the web, too, that a page wants. Pages of the web have
+   * many of them, and would be slower by that for nothing.
+   */
+  lookAtPictures(page: ProtocolSession): void {
+    page.on('Fetch.requestPaused', (event) => this.#decide(event, page));
+    const patterns: Protocol.Fetch.RequestPattern[] = [
+      { urlPattern: 'http*', resourceType: 'Image' },
+      { urlPattern: 'http*', resourceType: 'Media' },
+    ];
+    page.post('Fetch.enable', { patterns });
+  }
+
+  /** `asking` is who wants to know. */
+  #decide(event: Paused, asking: ProtocolSession): void {
     const { requestId, request, resourceType, frameId } = event;
-    const proceed = () => this.#browser.post('Fetch.continueRequest', { requestId });
+    const proceed = () => asking.post('Fetch.continueRequest', { requestId });
     const refuse = (errorReason: Protocol.Network.ErrorReason) =>
-      this.#browser.post('Fetch.failRequest', { requestId, errorReason });
+      asking.post('Fetch.failRequest', { requestId, errorReason });
     const source = this.#options.sourceOf(frameId);
     const url = wantedAddress(request.url);
     const isDocument = resourceType === 'Document';
@@ -155,7 +167,7 @@ export class Traffic {
       return;
     }
     if (resourceType === 'Media' && !/^https?:/.test(request.url)) {
-      this.#browser.post('Fetch.fulfillRequest', {
+      asking.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 307,
         responseHeaders: [
@@ -169,12 +181,12 @@ export class Traffic {
       const key = keyIn(url);
       const secret = lowerNames(request.headers)[SECRET_HEADER];
       const responseCode = key && source.keepsKey(key, secret) ? KEY_IS_KEPT : KEY_PASSES;
-      this.#browser.post('Fetch.fulfillRequest', { requestId, responseCode });
+      asking.post('Fetch.fulfillRequest', { requestId, responseCode });
       return;
     }
     const answerer = this.#options.answererOf(url, source);
     const isAllowed = () => source?.allowsPicture(url, request.urlFragment?.slice(1) ?? '') ?? true;
-    if (answerer) this.#answer(event, answerer, source);
+    if (answerer) this.#answer(event, asking, answerer, source);
     else if (!/^(Image|Media)$/.test(resourceType) || isAllowed()) proceed();
     else {
       setTimeout(() => {
@@ -184,7 +196,12 @@ export class Traffic {
     }
   }
 
-  async #answer(event: Paused, answerer: Answerer, source?: TrafficSource): Promise<void> {
+  async #answer(
+    event: Paused,
+    asking: ProtocolSession,
+    answerer: Answerer,
+    source?: TrafficSource,
+  ): Promise<void> {
     const { requestId, request } = event;
     const { method, url } = request;
     try {
@@ -199,14 +216,14 @@ export class Traffic {
       const headers = lowerNames(response.headers);
       if (isPart) shorten(headers, body.length);
       if (response.body) headers['content-length'] = String(body.length);
-      this.#browser.post('Fetch.fulfillRequest', {
+      asking.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: response.status,
         responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
         body: body.toString('base64'),
       });
     } catch {
-      this.#browser.post('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+      asking.post('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     }
   }
 }
