@@ -42,7 +42,7 @@ const ask = (key: string, ...args: unknown[]) =>
   );
 
 it("opens a plugin's window, whose page reaches its plugin and keeps clear of the buttons", async () => {
-  await load('demo.window', { permissions: ['ui.panel'], ui: { panel: 'old.html' } });
+  await load('demo.window', { permissions: ['ui.panel', 'fs.read'], ui: { panel: 'old.html' } });
   expect(await ask('pluginOpenPanel', 'demo.window')).toMatchObject({ ok: true });
   const window = whole.shell.windows.all.find(({ page: { title } }) => title === 'Harbour');
   const { page: panel } = window as ShellWindow;
@@ -50,10 +50,26 @@ it("opens a plugin's window, whose page reaches its plugin and keeps clear of th
   const height = `getComputedStyle(document.documentElement).getPropertyValue('--wexa-plugin-titlebar-height')`;
   expect(await panel.evaluate(`[${top}, ${height}]`)).toEqual(['58px', '46px']);
   expect(await panel.evaluate(`pluginBridge.invoke('tides', { from: 'me' })`)).toBe('tides for me');
-  await expect(panel.evaluate(`pluginBridge.invoke('fs.list', {})`)).rejects.toThrow(
+  await expect(panel.evaluate(`pluginBridge.invoke('fs.writeText', {})`)).rejects.toThrow(
     /missing permission/,
   );
   expect(await panel.evaluate('typeof wexaDesktop')).toBe('undefined');
+
+  // What the user drops there, and nothing else, the page may read.
+  const note = join(whole.folder, 'note.txt');
+  await writeFile(note, 'high water');
+  const read = (path: string) => `pluginBridge.invoke('fs.registerDropped', { path: ${path} })
+    .then(({ grantId }) => pluginBridge.invoke('fs.stat', { path: ${path}, grantId }))`;
+  await expect(panel.evaluate(read(JSON.stringify(note)))).rejects.toThrow(/not dropped/);
+  await panel.evaluate(`size = new Promise((done, fail) => addEventListener('drop', ({ dataTransfer }) => {
+    const path = pluginBridge.getDroppedFilePath(dataTransfer.files[0]);
+    ${read('path')}.then((stat) => done(stat.size), fail);
+  })), addEventListener('dragover', (event) => event.preventDefault()), 0`);
+  const data = { items: [], files: [note], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await panel.debugger.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
+  }
+  expect(await panel.evaluate('size')).toBe(10);
 
   await whole.application.plugins.unload('demo.window');
   await vi.waitFor(() => expect(window?.isDestroyed).toBe(true));
