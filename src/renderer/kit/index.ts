@@ -57,7 +57,7 @@ export {
   Select,
   Textarea,
 } from './fields.tsx';
-export { type Box, watchFloating } from './floating.ts';
+export { type Box, useFloating, watchFloating } from './floating.ts';
 export { GrowingList, type GrowingListProps } from './growing-list.tsx';
 export {
   HoverCard,

@@ -1,8 +1,8 @@
 import './update-notice.css';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { showError, updateMessage, useUpdateState } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button, CloseIcon, ProgressBar, TooltipButton } from '#renderer/kit';
+import { Button, CloseIcon, ProgressBar, TooltipButton, useFloating } from '#renderer/kit';
 import type { UpdateState } from '#shared/ipc';
 
 /** Whether the notice has something that the user has not asked for. */
@@ -18,11 +18,20 @@ export function UpdateNotice() {
   const state = useUpdateState();
   const message = state && updateMessage(state, t);
   if (!message || !isWorthTelling(state)) return null;
-  const { status, availableVersion, releaseNotes = '', progressPercent = 0 } = state;
-  const step = `${availableVersion}:${status}`;
+  const step = `${state.availableVersion}:${state.status}`;
   if (step === dismissed) return null;
+  return <UpdateCard state={state} message={message} onDismiss={() => setDismissed(step)} />;
+}
+
+function UpdateCard(props: { state: UpdateState; message: string; onDismiss(): void }) {
+  const { t } = useTranslator();
+  const { message } = props;
+  const { status, releaseNotes = '', progressPercent = 0 } = props.state;
+  const card = useRef<HTMLElement>(null);
+  useFloating(card);
   return (
     <section
+      ref={card}
       className="update-notice"
       role="status"
       aria-live="polite"
@@ -34,7 +43,7 @@ export function UpdateNotice() {
         <TooltipButton
           className="icon-btn"
           tooltip={t('updates.dismiss')}
-          onClick={() => setDismissed(step)}
+          onClick={props.onDismiss}
         >
           <CloseIcon size={14} />
         </TooltipButton>

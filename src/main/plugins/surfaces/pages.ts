@@ -54,6 +54,9 @@ export interface PluginPagesOptions {
   onCallFailed(pluginId: string, channel: string, error: unknown): void;
 }
 
+/** Of a page that tries one address after the other, the log has had enough then. */
+const MOST_TOLD = 50;
+
 const domainsOf = ({ manifest }: PluginRun): string[] => {
   const parsed = parseNetDomains(manifest.net?.domains);
   return parsed.ok ? parsed.domains : [];
@@ -140,16 +143,23 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
 
     add(surface) {
       const { page, run } = surface;
+      const told = new Set<string>();
+      const tellRefused = (url: string) => {
+        const place = URL.parse(url)?.host ?? url;
+        if (told.has(place) || told.size >= MOST_TOLD) return;
+        told.add(place);
+        options.onRefused({ pluginId: run.id, url });
+      };
       const domains = domainsOf(run);
       surfaces.set(page, { ...surface, dropped: createDroppedPaths() });
       page.onDestroyed(() => surfaces.delete(page));
-      page.onRequestRefused((url) => options.onRefused({ pluginId: run.id, url }));
+      page.onRequestRefused(tellRefused);
       // Elsewhere the page would still have its bridge, and with it what the plugin may do.
       page.onWillNavigate(({ url, isMainFrame, refuse }) => {
         const isOwn = URL.parse(url)?.origin === URL.parse(page.url)?.origin;
         if (isOwn || (!isMainFrame && isNetUrlAllowed(url, domains))) return;
         refuse();
-        options.onRefused({ pluginId: run.id, url });
+        tellRefused(url);
       });
     },
 

@@ -2,6 +2,7 @@ import { type AppearanceState, inTime, type MainEvents } from '#main/core';
 import type { EmbeddedView, Rectangle, ShellWindow, Windows } from '#platform';
 import { pluginPageEvent, VIEW_LOCATION_EVENT, VIEW_LOCATION_PARAMETER } from '#shared/plugins';
 import { builtinWindowBackground } from '#shared/settings';
+import { createRunRate } from '../api/rate.ts';
 import type { PluginRun } from '../process/run.ts';
 import type { Dock } from './dock.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
@@ -53,6 +54,9 @@ export interface PluginViewsOptions {
 }
 
 const MOST_ALIVE = 4;
+/** A page can follow its links by itself, and more than this at once can only be a loop. */
+const MOST_PAGES = 5;
+const PAGES_WINDOW_MS = 10_000;
 const CLOSE_MS = 1_000;
 
 interface LiveView extends ViewName {
@@ -73,6 +77,7 @@ const scaled = ({ x, y, width, height }: Rectangle, factor: number): Rectangle =
 
 export function createPluginViews(options: PluginViewsOptions): PluginViews {
   const { pages, dock, state } = options;
+  const mayOpenPage = createRunRate(MOST_PAGES, PAGES_WINDOW_MS);
   /** The one that was used last stands at the end. */
   let views: LiveView[] = [];
   let shown: LiveView | undefined;
@@ -146,7 +151,7 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
       live.isLoaded = true;
     });
     page.setWindowOpenHandler((address) => {
-      options.openExternal(address).catch(() => {});
+      if (mayOpenPage(run)) options.openExternal(address).catch(() => {});
       return 'deny';
     });
     page.onReservedKey((key) => window?.page.pressKey(key));
