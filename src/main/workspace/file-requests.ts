@@ -60,7 +60,6 @@ export function registerFileCommands(options: FileCommandOptions): void {
   const { registrar, backends, dialogs, system, state, dataDir, groups, clipboardHistory } =
     options;
   const openFile = createFileOpener({ dialogs, system, state, dataDir });
-  const attachments = join(dataDir, 'attachments');
 
   /** The project on screen; none also while host-core is away. */
   async function workspaceRoot(): Promise<string | null> {
@@ -76,7 +75,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
   async function openableRoots(): Promise<OpenableRoots> {
     const workspace = await workspaceRoot();
     const others = [join(dataDir, 'scratch'), ...groups.projectFolderPaths(workspace)];
-    return { workspace, attachments, others };
+    return { workspace, dataDir, others };
   }
 
   /** The same for a path that may say nothing without a project. */
@@ -138,7 +137,13 @@ export function registerFileCommands(options: FileCommandOptions): void {
     const root = await workspaceRoot();
     const project = groups.workspaceRootsFor(root).roots ?? (root ? [loneRoot(root)] : []);
     const scratch = await scratchOf(sessionId);
-    return { match: await resolveChatFileRef(ref, { project, scratch, attachments }) };
+    return {
+      match: await resolveChatFileRef(ref, {
+        project,
+        scratch,
+        attachments: join(dataDir, 'attachments'),
+      }),
+    };
   });
 
   const picked = new PickedFiles();

@@ -140,7 +140,7 @@ describe('a file that a text means', () => {
 describe('a file that a page shows', () => {
   const roots = () => ({
     workspace: at('project'),
-    attachments: at('data/attachments'),
+    dataDir: at('data'),
     others: [],
   });
 
@@ -182,6 +182,17 @@ describe('a file that a page shows', () => {
     expect(await readOpenableFile(at('project/src/main.ts'), known)).toMatchObject({
       kind: 'text',
     });
+  });
+
+  it("is none of the application's own, also in a project around it", async () => {
+    writeFileSync(at('data/token'), 'secret');
+    for (const workspace of [at(''), at('data')]) {
+      const around = { ...roots(), workspace };
+      const reading = readOpenableFile(at('data/token'), around);
+      await expect(reading).rejects.toThrow('path outside allowed roots');
+      const attachment = readOpenableFile(at(`data/attachments/${HASH}`), around);
+      expect(await attachment).toMatchObject({ content: 'stored' });
+    }
   });
 
   it('lies in a folder of the project, also behind a link', async () => {

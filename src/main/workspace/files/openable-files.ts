@@ -8,8 +8,8 @@ import { decodeText } from './decode-text.ts';
 export interface OpenableRoots {
   /** The project on screen: what paths without a root belong to. */
   workspace: string | null;
-  /** Where attachments are stored, by the hash of their content. */
-  attachments: string;
+  /** The application's own, of which only attachments and `others` are shown, wherever it lies. */
+  dataDir: string;
   others: readonly string[];
 }
 
@@ -21,10 +21,13 @@ export function needsWorkspace(given: string): boolean {
   return !isAbsolute(path) && !ATTACHMENT.test(path);
 }
 
-function placeOf(path: string, { workspace, attachments }: OpenableRoots): string | undefined {
+/** Where attachments are stored, by the hash of their content. */
+const attachmentsIn = (dataDir: string) => join(dataDir, 'attachments');
+
+function placeOf(path: string, { workspace, dataDir }: OpenableRoots): string | undefined {
   if (!path || path.startsWith('~')) return undefined;
   const [, hash] = ATTACHMENT.exec(path) ?? [];
-  if (hash) return join(attachments, hash);
+  if (hash) return join(attachmentsIn(dataDir), hash);
   if (isAbsolute(path)) return resolve(path);
   return workspace ? resolve(workspace, path) : undefined;
 }
@@ -36,20 +39,29 @@ export async function resolveOpenablePath(
   path: string,
   roots: OpenableRoots,
 ): Promise<string | undefined> {
-  const { workspace, attachments, others } = roots;
-  const folders = [...(workspace ? [workspace] : []), attachments, ...others];
+  const { workspace, dataDir, others } = roots;
+  const folders = [...(workspace ? [workspace] : []), attachmentsIn(dataDir), ...others];
   const realFolders = (await Promise.all(folders.map(real))).filter(
     (folder) => folder !== undefined,
   );
   const isIn = (some: readonly string[], place: string) =>
     some.some((folder) => isWithin(folder, place));
+  const own = await real(dataDir);
+  /** A project around the application's own data opens nothing of it: keys and tokens lie there. */
+  const mayShow = (target: string) =>
+    isIn(
+      own && isWithin(own, target)
+        ? realFolders.filter((folder) => !isWithin(folder, own))
+        : realFolders,
+      target,
+    );
   // Names may begin with a blank. Around a path that somebody has written, blanks mean nothing.
   for (const written of new Set([path, path.trim()])) {
     const place = placeOf(written, roots);
     // Windows would sign the user in on another machine, only to look whether something is there.
     const mayLook = place && isIn([...folders, ...realFolders], place);
     const target = mayLook && (await real(place));
-    if (target && isIn(realFolders, target)) return target;
+    if (target && mayShow(target)) return target;
   }
   return undefined;
 }
