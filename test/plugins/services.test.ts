@@ -123,3 +123,34 @@ it('connects plugins with each other, and with the hosts that they name', async 
     }),
   );
 });
+
+it('has the application work for a plugin, with the leave of the user where an agent would go unasked', async () => {
+  const messageBox = vi.spyOn(whole.shell.dialogs, 'messageBox').mockReset();
+  messageBox.mockResolvedValueOnce(0).mockResolvedValueOnce(1);
+  const result = await runPlugin(
+    'desk',
+    { permissions: ['desktop.control'] },
+    `
+      const create = async (request, confirm) => {
+        const operation = { operation: 'session/create', args: [request], confirm };
+        return (await wexa.desktop.invoke(operation)).session.permissionMode;
+      };
+      const freely = { permissionMode: 'auto' };
+      return [
+        (await wexa.desktop.listOperations()).length,
+        await create({}),
+        await said(create(freely)),
+        await said(create(freely, true)),
+        await create(freely, true),
+      ];`,
+  );
+  expect(result).toEqual([
+    81,
+    'ask',
+    'CONFIRMATION_REQUIRED confirm=true is required for session/create',
+    'PERMISSION_DENIED user declined session/create',
+    'auto',
+  ]);
+  expect(messageBox).toHaveBeenCalledTimes(2);
+  expect(messageBox.mock.calls[0]?.[0].detail).toContain('"permissionMode":"auto"');
+});
