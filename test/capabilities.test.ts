@@ -150,16 +150,23 @@ it('tells what is wrong with a new server, and loses nothing of it', async () =>
   await press('.draft-sheet .btn', 'Cancel');
 });
 
-it('delegates to the copy of a built-in subagent', async () => {
+it('delegates to the copy of a built-in subagent, with the model that it is pinned to', async () => {
   await show('Subagents');
   await press('[aria-label$=": Explorer"]');
   await press('.draft-sheet .ui-checkbox', 'Bash');
+  await press('.draft-sheet .disclosure-summary');
+  await press('.subagent-advanced .settings-menu-select-trigger');
+  await press('[role="option"]:nth-of-type(2)');
   await press('.draft-sheet .btn-primary', 'Save');
   await see('.capability-row', 'Global only');
   const { subagents } = await ask('subagentCatalog');
-  expect(subagents).toContainEqual(
-    expect.objectContaining({ name: 'explorer', source: 'user', tools: ['Read', 'Glob', 'Grep'] }),
-  );
+  const { model, ...copy } = subagents.find(({ name }) => name === 'explorer') ?? {};
+  expect(copy).toMatchObject({ source: 'user', tools: ['Read', 'Glob', 'Grep'] });
+  expect(model?.modelId).toBeTruthy();
+
+  writeFileSync(join(project, 'notes.txt'), 'one\ntwo\n');
+  const task = { agent: 'explorer', description: 'Look', task: 'read notes.txt' };
+  expect(await replyTo(`use Task with ${JSON.stringify(task)}`)).toContain('2 lines');
   await press('[aria-label="Toggle Explorer"][aria-checked="true"]');
   await see('.capability-row', 'Task(explorer)');
 });

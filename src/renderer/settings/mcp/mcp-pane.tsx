@@ -1,3 +1,4 @@
+import './mcp-pane.css';
 import { Activity, KeyRound } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { showError } from '#renderer/commands';
@@ -117,6 +118,10 @@ export function McpPane() {
     );
   };
 
+  const opened = sheet?.subject.entry;
+  /** The one that is being edited, with what has become known of it since. */
+  const edited = all.find(({ key }) => key === opened?.key) ?? opened;
+
   if (isMarket) {
     return (
       <ServerMarket installed={all.map(({ item }) => item.id)} onBack={() => setMarket(false)} />
@@ -216,14 +221,14 @@ export function McpPane() {
         <ServerSheet
           key={sheet.number}
           open={sheet.isOpen}
-          server={sheet.subject.entry?.item}
+          server={opened?.item}
           place={sheet.subject.place}
           projectName={levels.project?.name}
-          status={sheet.subject.entry && statusFor(sheet.subject.entry)}
-          isTesting={testing.key !== undefined && testing.key === sheet.subject.entry?.key}
-          onTest={() => sheet.subject.entry && void testing.test(sheet.subject.entry)}
+          status={edited && statusFor(edited)}
+          isTesting={testing.key !== undefined && testing.key === opened?.key}
+          onTest={() => opened && void testing.test(opened)}
           settle={async () => {
-            testing.forget(sheet.subject.entry?.key);
+            testing.forget(opened?.key);
             await entries.settle();
           }}
           onClose={sheet.close}
