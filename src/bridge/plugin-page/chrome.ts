@@ -133,6 +133,13 @@ function addPanelChrome(host: BridgeHost): void {
     const mark = ({ clientY }: MouseEvent) =>
       root.style.setProperty('-webkit-app-region', clientY < BAR_HEIGHT ? 'drag' : 'no-drag');
     window.addEventListener('pointerdown', mark, { capture: true });
+    // Moving the window is no selecting of texts.
+    document.addEventListener('selectstart', (event) => {
+      const isInBar = root.style.getPropertyValue('-webkit-app-region') === 'drag';
+      const { parentElement } = event.target as Node;
+      const element = event.target instanceof Element ? event.target : parentElement;
+      if (isInBar && !element?.closest(INTERACTIVE)) event.preventDefault();
+    });
   }
 
   const chrome = document.createElement(TAG);
