@@ -212,6 +212,20 @@ describe('the field', () => {
     expect(await written()).toBe('fix [board.ts]!');
   });
 
+  it('takes what arrives while another page lies over it', async () => {
+    await type('fix ');
+    await choose('@board');
+    await gallery.page.evaluate(`{
+      document.querySelector('[aria-label="Enhance prompt"]').click();
+      document.querySelector('.chat-page').inert = true;
+    }`);
+    await vi.waitFor(async () => expect(await written()).toMatch(/^Please: .*\[board\.ts\]/));
+    await gallery.page.evaluate(`document.querySelector('.chat-page').inert = false`);
+    await gallery.page.focus('.composer-input');
+    await type('!');
+    expect(await written()).toMatch(/^Please: .*\[board\.ts\]!/);
+  });
+
   it('takes several lines at once from programs that type', async () => {
     await gallery.page.evaluate(`document.execCommand('insertText', false, 'a\\n\\nb\\n')`);
     await type('c');

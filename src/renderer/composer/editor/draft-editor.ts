@@ -172,6 +172,15 @@ export class DraftEditor {
     const { start, end } = span;
     this.#followSelection();
     const selected = selectionAfter(this.#selection, span, text);
+    if (element.closest('[inert]')) {
+      // The browser edits nothing that lies under another page or a dialog.
+      const { text: hidden } = getDraft(this.#key);
+      this.#show(hidden.slice(0, start) + text + hidden.slice(end));
+      this.#selection = selected;
+      selectInEditor(element, selected);
+      this.#read();
+      return;
+    }
     const focused = document.activeElement;
     const { text: before } = getDraft(this.#key);
     const needsRoom = end >= before.length && !hasRoomAtEnd(element);
