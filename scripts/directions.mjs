@@ -35,7 +35,7 @@ const ROWS_WITHIN = {
     'home',
     'dock',
     'field|menus|sending',
-    'attachments|completion',
+    'attachments|completion|voice',
     'editor|state',
   ],
 };

@@ -86,6 +86,8 @@ const OVERLAYS = {
 /** What leads to the other screens of a view, press by press. */
 const MARKET_TAB = '[aria-controls="plugins-panel-market"]';
 const PRESSED = {
+  'voice-listening': ['turn', '.voice-button'],
+  'voice-transcribing': ['turn', '.voice-button', '.voice-panel .btn-primary'],
   'plugins-details': ['plugins', '[aria-label$="Signal Flags"].plugins-row-toggle'],
   'plugins-settings': ['plugins', '[aria-label="Plugin settings"]'],
   'plugins-market': ['plugins', MARKET_TAB],

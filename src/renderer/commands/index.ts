@@ -22,7 +22,7 @@ export {
   resolveWorkspacePath,
   splitReferences,
 } from './references.ts';
-export { installShortcuts, shortcutLabel, WORKING_SHORTCUTS, withShortcut } from './shortcuts.ts';
+export { installShortcuts, offerShortcut, shortcutLabel, withShortcut } from './shortcuts.ts';
 export { useTold } from './told.ts';
 export { disabledUpdatesMessage, updateMessage, useUpdateState } from './updates.ts';
 export { useProjects } from './use-projects.ts';

@@ -15,7 +15,12 @@ import { pluginShortcutsIn } from './plugin-shortcuts.ts';
 const store = useAppStore.getState;
 const native = (action: NativeMenuAction) => () => api.nativeMenuAction(action);
 
-const ACTIONS: Record<KeyboardShortcutId, (() => unknown) | undefined> = {
+type Action = () => unknown;
+
+/** These belong to a part of the page that is not always there. */
+type OfferedShortcut = 'voiceToggle' | 'voiceCancel';
+
+const ACTIONS: Record<Exclude<KeyboardShortcutId, OfferedShortcut>, Action> = {
   navigateBack: () => store().navBack(),
   navigateForward: () => store().navForward(),
   newTask: () => runMenuCommand('newTask'),
@@ -34,13 +39,20 @@ const ACTIONS: Record<KeyboardShortcutId, (() => unknown) | undefined> = {
   zoomIn: native('zoomIn'),
   zoomOut: native('zoomOut'),
   toggleFullScreen: native('toggleFullScreen'),
-  // Dictation is still to come.
-  voiceToggle: undefined,
-  voiceCancel: undefined,
 };
 
-/** The shortcuts that do something: the settings list them, and the search finds them there. */
-export const WORKING_SHORTCUTS = KEYBOARD_SHORTCUTS.filter(({ id }) => ACTIONS[id]);
+const offered = new Map<OfferedShortcut, Action>();
+
+/** Has a shortcut do something until the returned function is called. Its keys are free otherwise. */
+export function offerShortcut(id: OfferedShortcut, action: Action): () => void {
+  offered.set(id, action);
+  return () => {
+    if (offered.get(id) === action) offered.delete(id);
+  };
+}
+
+const actionOf = (id: KeyboardShortcutId): Action | undefined =>
+  id === 'voiceToggle' || id === 'voiceCancel' ? offered.get(id) : ACTIONS[id];
 
 const platform = () => windowBridge()?.platform ?? 'linux';
 
@@ -90,7 +102,7 @@ export function installShortcuts(): () => void {
       if (!event.repeat) api.executeCommand(command).catch(showError);
       return;
     }
-    const act = ACTIONS[shortcut.id];
+    const act = actionOf(shortcut.id);
     if (!act || (event.repeat && shortcut.id.startsWith('navigate'))) return;
     event.preventDefault();
     // A held key repeats only larger and smaller.

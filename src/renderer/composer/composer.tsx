@@ -12,6 +12,9 @@ import { useReleasedPrompt } from './sending/held-prompt.ts';
 import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
+import { useVoice } from './voice/use-voice.ts';
+import { VoiceButton } from './voice/voice-button.tsx';
+import { VoicePanel } from './voice/voice-panel.tsx';
 
 /** Placeholders of the empty field. Each conversation shows the next of them. */
 const PLACEHOLDERS = {
@@ -51,6 +54,7 @@ export function Composer() {
     useComposer();
   const isWaiting = useIsWaitingDraft(key);
   const { isTarget, handlers } = useFileDrop(key, controlsBlocked);
+  const voice = useVoice(key, controlsBlocked);
   const placeholder = usePlaceholder(variant);
   usePrefill(key);
   useProjectOfDraft(key);
@@ -75,7 +79,9 @@ export function Composer() {
         runActive={runActive}
         onSubmit={submit}
         shellRef={shell}
+        action={<VoiceButton disabled={controlsBlocked} onToggle={voice.toggle} />}
       />
+      <VoicePanel />
       <ComposerToolbar draftKey={key} busy={isWaiting} onSubmit={submit} />
     </div>
   );

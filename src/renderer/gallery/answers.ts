@@ -5,6 +5,7 @@ import { accountAnswers } from './account.ts';
 import { CAPABILITY_ANSWERS } from './capabilities.ts';
 import { IMPORT_ANSWERS } from './imports.ts';
 import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
+import { followVoice, VOICE_ANSWERS } from './voice.ts';
 
 const TIDES: ScheduledTask = {
   id: 'tides',
@@ -87,6 +88,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   ...PLUGIN_ANSWERS,
   ...IMPORT_ANSWERS,
   ...CAPABILITY_ANSWERS,
+  ...VOICE_ANSWERS,
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {
@@ -110,6 +112,7 @@ export function installAnswers(): void {
       platform: 'linux',
       on(channel: string, listener: (payload: unknown) => void) {
         if (channel === IPC.event.pluginInstallProgress) listener(INSTALL_PROGRESS);
+        if (channel === IPC.event.voiceStateChanged) followVoice(listener);
         return () => {};
       },
       async invoke(channel: string, argument: unknown) {

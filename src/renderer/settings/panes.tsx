@@ -3,6 +3,7 @@ import {
   Import,
   Keyboard,
   MessagesSquare,
+  Mic,
   Plug,
   ScrollText,
   Settings2,
@@ -33,6 +34,11 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   ai: {
     icon: scaledIcon(MessagesSquare),
     content: lazyPart(async () => (await import('./ai/ai-pane.tsx')).AiPane),
+    needsSettings: true,
+  },
+  voice: {
+    icon: scaledIcon(Mic),
+    content: lazyPart(async () => (await import('./voice/voice-pane.tsx')).VoicePane),
     needsSettings: true,
   },
   shortcuts: {

@@ -1,4 +1,4 @@
-import { WORKING_SHORTCUTS } from '#renderer/commands';
+import { KEYBOARD_SHORTCUTS } from '#shared/keys';
 import type { TextKey } from '#shared/texts';
 
 /** The groups of the navigation in their order, with their headings. */
@@ -110,6 +110,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
       'settings.voiceMicrophone': [],
       'asr.modelConfig': [],
       'asr.model': [],
+      'asr.platform': ['asr.description'],
     },
   },
   {
@@ -120,7 +121,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     rows: {
       'settings.keyboard': [],
       ...Object.fromEntries(
-        WORKING_SHORTCUTS.map(({ id }) => [`settings.shortcutAction.${id}`, []]),
+        KEYBOARD_SHORTCUTS.map(({ id }) => [`settings.shortcutAction.${id}`, []]),
       ),
     },
   },

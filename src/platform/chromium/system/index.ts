@@ -84,7 +84,7 @@ export function createSystem({
 
   const lock = createInstanceLock();
   const processes = createUtilityProcesses();
-  const microphone = createMicrophone();
+  const microphone = createMicrophone(join(applicationPath, 'main', 'microphone-thread.mjs'));
   const trays = createTrays({ applicationName, isHeadless });
   const power = createPowerBlockers({ applicationName, getBus });
   const shortcuts = createShortcuts({ getDisplay, isHeadless });

@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import type { MicrophoneAccess } from '#platform';
 import type { Heard, Listening } from './microphone-protocol.ts';
@@ -15,9 +14,6 @@ function run() {
   return String($.AVCaptureDevice.authorizationStatusForMediaType('soun'));
 }`;
 
-/** The thread is a program of the build, beside the main one. */
-const THREAD_FILE = fileURLToPath(new URL('./microphone-thread.mjs', import.meta.url));
-
 /** No sound system that works takes as long to answer. */
 const ANSWER_LIMIT_MS = 10_000;
 
@@ -28,10 +24,11 @@ export interface SystemMicrophone extends MicrophoneAccess {
 
 /** Starts the thread, and answers when it has told something for the first time. */
 async function startThread(
+  file: string,
   request: Listening | 'devices',
   hear: (heard: Heard) => void,
 ): Promise<{ thread: Worker; ended: Promise<void> }> {
-  const thread = new Worker(THREAD_FILE, { workerData: request });
+  const thread = new Worker(file, { workerData: request });
   thread.unref();
   thread.on('message', hear);
   const ended = new Promise<void>((resolve) => thread.once('exit', () => resolve()));
@@ -52,7 +49,8 @@ async function startThread(
   return { thread, ended };
 }
 
-export function createMicrophone(): SystemMicrophone {
+/** `threadFile` is the program that listens. */
+export function createMicrophone(threadFile: string): SystemMicrophone {
   let status: Status = process.platform === 'darwin' ? 'unknown' : 'granted';
   const prepare = async () => {
     if (process.platform !== 'darwin') return;
@@ -70,7 +68,7 @@ export function createMicrophone(): SystemMicrophone {
 
     async devices() {
       let names: string[] = [];
-      await startThread('devices', (heard) => {
+      await startThread(threadFile, 'devices', (heard) => {
         if ('devices' in heard) names = heard.devices;
       });
       return names;
@@ -78,7 +76,7 @@ export function createMicrophone(): SystemMicrophone {
 
     async record({ device, onFrame, onLost }) {
       let isClosing = false;
-      const { thread, ended } = await startThread({ device }, (heard) => {
+      const { thread, ended } = await startThread(threadFile, { device }, (heard) => {
         if ('frame' in heard) onFrame(heard.frame);
       });
       void ended.then(() => {

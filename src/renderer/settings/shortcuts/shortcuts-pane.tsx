@@ -1,7 +1,7 @@
 import './shortcuts-pane.css';
 import { Ban } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { showError, WORKING_SHORTCUTS } from '#renderer/commands';
+import { showError } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
@@ -16,6 +16,7 @@ import {
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import {
+  KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
   type KeyboardShortcut,
   keybindingFromKeyboardEvent,
@@ -107,7 +108,7 @@ export function ShortcutsPane() {
       {GROUPS.map((group) => (
         <section key={group} className="shortcut-group">
           <h4>{t(`settings.shortcutGroup.${group}`)}</h4>
-          {WORKING_SHORTCUTS.filter((shortcut) => shortcut.group === group).map((shortcut) => {
+          {KEYBOARD_SHORTCUTS.filter((shortcut) => shortcut.group === group).map((shortcut) => {
             const { id } = shortcut;
             const action = t(`settings.shortcutAction.${id}`);
             const binding = resolveKeybinding(shortcut, overrides, platform);

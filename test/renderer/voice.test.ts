@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { eventually } from '#test/eventually';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+
+/** A main process whose service fails as `window.failure` says. Runs in the page. */
+const bridge = `{
+  let tell;
+  window.calls = [];
+  const answers = {
+    start({ requestId }) {
+      if (window.failure) throw new Error(window.failure);
+      window.tell = (state) => tell({ requestId, durationSeconds: 1, volumeLevel: 0, ...state });
+      window.tell({ phase: 'listening' });
+    },
+    stop: () => new Promise((resolve) => { window.say = (text) => resolve({ text }); }),
+    cancel: () => ({ ok: true }),
+  };
+  window.wexaDesktop = {
+    platform: 'linux',
+    on(channel, listener) {
+      if (channel === 'wexa-desktop/voice/event/stateChanged') tell = listener;
+      return () => {};
+    },
+    async invoke(channel, request) {
+      const [, name] = channel.split('voice/');
+      if (!name) return { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
+      window.calls.push(name);
+      try {
+        return { ok: true, data: await answers[name](request) };
+      } catch ({ message }) {
+        return { ok: false, error: { code: 'INTERNAL', message } };
+      }
+    },
+  };
+}`;
+
+beforeAll(async () => {
+  gallery = await openGallery();
+  await gallery.page.evaluateOnNewDocument(bridge);
+});
+afterAll(() => gallery.close());
+beforeEach(async () => {
+  await gallery.open('turn');
+  await gallery.page.focus('.composer-input');
+  await gallery.page.keyboard.type('Look');
+});
+
+const press = (label: string) => gallery.page.locator(`[aria-label="${label}"]`).click();
+const draft = () => gallery.page.$eval('.composer-input', ({ textContent }) => textContent);
+const panel = () =>
+  gallery.page.evaluate(`document.querySelector('.voice-panel')?.innerText.replace(/\\s+/g, ' ')`);
+const calls = () => gallery.page.evaluate('window.calls');
+
+it.each([
+  ['asr.errors.key', 'Select a valid platform API key in Account settings.'],
+  ['asr.errors.http:503', 'Transcription failed (HTTP 503).'],
+  ['no such device', 'Voice input failed. Please retry manually.'],
+])('says what %s means, keeps the draft, and can try again at once', async (failure, text) => {
+  await gallery.page.evaluate(`window.failure = ${JSON.stringify(failure)}`);
+  await press('Start recording');
+  await eventually(async () => expect(await panel()).toContain(text));
+  expect(await draft()).toBe('Look');
+  await gallery.page.evaluate(`window.failure = undefined`);
+  await press('Start recording');
+  await eventually(async () => expect(await panel()).toContain('Listening'));
+});
+
+it('puts the words behind what was written meanwhile', async () => {
+  await press('Start recording');
+  await press('Stop and transcribe');
+  await gallery.page.focus('.composer-input');
+  await gallery.page.keyboard.type(' here');
+  await gallery.page.evaluate(`window.say('and <there>')`);
+  await eventually(async () => expect(await draft()).toBe('Look here and <there>'));
+  await gallery.page.keyboard.type('!');
+  expect(await draft()).toBe('Look here and <there>!');
+  expect(await panel()).toBeUndefined();
+});
+
+it('takes the words of a recording that has ended by itself', async () => {
+  await press('Start recording');
+  await gallery.page.evaluate(`window.tell({ phase: 'done', result: { text: 'too long' } })`);
+  await eventually(async () => expect(await draft()).toBe('Look too long'));
+});
+
+it('closes the microphone with the conversation that it was opened for', async () => {
+  await press('Start recording');
+  await eventually(async () => expect(await panel()).toContain('Listening'));
+  await gallery.page.locator('[data-sidebar-session-row="tides"] .thread-item-main').click();
+  await eventually(async () => expect(await calls()).toEqual(['start', 'cancel']));
+  expect(await panel()).toBeUndefined();
+});
