@@ -63,10 +63,15 @@ it.each<[string, Partial<ControlCall>, string]>([
 
 it('takes secrets out of what comes, and hides them in what goes', async () => {
   const server = { url: 'http://x', env: { GITHUB_TOKEN: 'abc', LANG: 'de' }, headers: {} };
-  const { control, asked } = createControl({ servers: [server], usage: { tokens: 5 } });
+  const settings = [
+    { key: 'serviceToken', value: 'abc' },
+    { key: 'maxTokens', value: 5 },
+  ];
+  const { control, asked } = createControl({ servers: [server], settings, usage: { tokens: 5 } });
   const proxy = { host: 'proxy', password: 'abc', hasPassword: true };
   expect(await control.invoke({ operation: 'network/testProxy', args: [proxy] })).toEqual({
     servers: [{ ...server, env: { GITHUB_TOKEN: REDACTED, LANG: 'de' } }],
+    settings: [{ key: 'serviceToken', value: REDACTED }, settings[1]],
     usage: { tokens: 5 },
   });
   expect(asked).toEqual([['networkProxyTest', { host: 'proxy', hasPassword: true }]]);

@@ -26,10 +26,15 @@ function replaceSecrets(value: unknown, put: string | undefined, isMap = false):
   }
   const members = record(value);
   if (!members) return value;
+  // A setting of a plugin says its name beside its value.
+  const holdsSecret = typeof members.key === 'string' && SECRET_MEMBER.test(members.key);
   let safe: JsonRecord | undefined;
   for (const [name, member] of Object.entries(members)) {
     const known = name.toLowerCase();
-    const isSecret = SECRET_FIELDS.has(known) || (isMap && SECRET_MEMBER.test(name));
+    const isSecret =
+      SECRET_FIELDS.has(known) ||
+      (isMap && SECRET_MEMBER.test(name)) ||
+      (holdsSecret && name === 'value' && typeof member === 'string');
     // Without a value, or with a yes or no, it only says whether there is one.
     const hides = isSecret && member && member !== true;
     const next = hides ? put : replaceSecrets(member, put, MAPS.has(known));
