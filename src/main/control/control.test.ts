@@ -1,7 +1,8 @@
+import { homedir } from 'node:os';
 import { expect, it, vi } from 'vitest';
 import type { InvokeInternal } from '#main/core';
 import { REDACTED } from '#main/log';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, record } from '#shared/values';
 import { type ControlCall, createDesktopControl } from './control.ts';
 
 /** Every request answers the same. */
@@ -103,6 +104,20 @@ it.each<[string, unknown, JsonRecord | undefined, JsonRecord | undefined]>([
   expect(told.splice(0)).toEqual(byAgent ? [byAgent] : []);
   await control.invoke({ operation, args: [session], source: 'plugin' });
   expect(told).toEqual(byPlugin ? [byPlugin] : []);
+});
+
+it.each([
+  ['~', homedir()],
+  ['relative', 'NOT_FOUND'],
+  ['/no/such/folder', 'NOT_FOUND'],
+])('finds the project at %s: %s', async (path, outcome) => {
+  const { control, asked } = createControl();
+  const calls = { 'project/set': [path], 'session/create': [{ projectPath: path }] };
+  for (const [operation, args] of Object.entries(calls)) {
+    const code = await control.invoke({ operation, args }).catch(({ errorCode }) => errorCode);
+    const found = asked.pop()?.[1];
+    expect(code ?? record(found)?.projectPath ?? found).toBe(outcome);
+  }
 });
 
 it('hands the work of sessions for each other on to their own service', async () => {

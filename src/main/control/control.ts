@@ -1,8 +1,9 @@
 import type { InvokeInternal } from '#main/core';
 import { SESSION_COLLABORATION_OPERATIONS, type SessionCollaboration } from '#main/turn-queue';
 import { CodedError } from '#shared/errors';
-import type { SessionPushes } from '#shared/ipc';
+import type { RequestKey, SessionPushes } from '#shared/ipc';
 import { record, trimmed } from '#shared/values';
+import { withRealFolder } from './folders.ts';
 import { type ControlOperation, type ControlRisk, REVIEWED_OPERATIONS } from './operations.ts';
 import { withoutSecrets, withSecretsHidden } from './secrets.ts';
 import { windowNews } from './window-news.ts';
@@ -51,28 +52,27 @@ function isDangerousRequest(operation: string, request: unknown): boolean {
   );
 }
 
-export function createDesktopControl(options: DesktopControlOptions): DesktopControl {
-  const collaborationOperations = SESSION_COLLABORATION_OPERATIONS.map(
-    ({ argumentShape, ...operation }) => ({
-      ...operation,
-      argumentShape: [argumentShape],
-      pluginOnly: true as const,
-    }),
-  );
-  const operations: readonly ControlOperation[] = [
-    ...REVIEWED_OPERATIONS.map(({ key: _, ...operation }) => operation),
-    ...collaborationOperations,
-  ];
-  const risks = new Map(operations.map(({ id, risk }) => [id, risk]));
-  const keys = new Map<string, (typeof REVIEWED_OPERATIONS)[number]['key']>(
-    REVIEWED_OPERATIONS.map(({ id, key }) => [id, key]),
-  );
+const OPERATIONS: readonly ControlOperation[] = [
+  ...REVIEWED_OPERATIONS.map(({ key: _, ...operation }) => operation),
+  ...SESSION_COLLABORATION_OPERATIONS.map(({ argumentShape, ...operation }) => ({
+    ...operation,
+    argumentShape: [argumentShape],
+    pluginOnly: true as const,
+  })),
+];
+const RISKS = new Map(OPERATIONS.map(({ id, risk }) => [id, risk]));
+/** The requests behind the operations. */
+const KEYS = new Map<string, RequestKey>(REVIEWED_OPERATIONS.map(({ id, key }) => [id, key]));
 
-  const riskOf: DesktopControl['riskOf'] = (operation, [request]) =>
-    isDangerousRequest(operation, request) ? 'dangerous' : risks.get(operation);
+const riskOf: DesktopControl['riskOf'] = (operation, [request]) =>
+  isDangerousRequest(operation, request) ? 'dangerous' : RISKS.get(operation);
+
+export function createDesktopControl(options: DesktopControlOptions): DesktopControl {
+  /** Others may send anything, as a page may: the handlers check what they get. */
+  const ask = options.invokeInternal as (key: RequestKey, ...args: unknown[]) => Promise<unknown>;
 
   return {
-    operations,
+    operations: OPERATIONS,
     riskOf,
 
     async invoke(call) {
@@ -89,10 +89,10 @@ export function createDesktopControl(options: DesktopControlOptions): DesktopCon
         throw new CodedError('CONFIRMATION_REQUIRED', message);
       }
 
-      const args = given.map(withoutSecrets);
-      const key = keys.get(operation);
+      const args = await withRealFolder(operation, given.map(withoutSecrets));
+      const key = KEYS.get(operation);
       const result = key
-        ? await (options.invokeInternal as (...call: unknown[]) => Promise<unknown>)(key, ...args)
+        ? await ask(key, ...args)
         : await options.collaboration.invoke({ ...call, args });
       const change = windowNews({ id: operation, args, result, source });
       if (change) options.tellWindow(change);
