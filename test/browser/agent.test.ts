@@ -98,6 +98,8 @@ it('has the agent start a server, find a fault in its page, and mend it', async 
   ];
   await use('Edit', { path: 'show.js', ops: ops.join('\n') });
   expect(await press()).toContain('Boats at pier 7');
+  const script = 'typeof wexaDesktop + typeof pluginBridge + typeof bridgeHost';
+  expect(await look('evaluate', { script })).toContain('"undefinedundefinedundefined"');
   expect(await look('picture')).toContain('The picture is kept as');
 }, 120_000);
 

@@ -4,6 +4,8 @@ import { readStored, writeStored } from '../storage.ts';
 /** Widths in pixels. */
 export const MIN_WORK_PANEL_WIDTH = 244;
 export const DEFAULT_WORK_PANEL_WIDTH = 360;
+/** Pages of the web are hard to use in less. */
+const BROWSER_WIDTH = 590;
 /**
  * The width that the chat keeps beside the panel, and the one that it gets back when the sidebar
  * returns.
@@ -37,6 +39,10 @@ export function defaultWorkPanelWidth(minimum: number, maximum: number): number 
   const width = Math.min(Math.max(DEFAULT_WORK_PANEL_WIDTH, bounds.minimum), bounds.maximum);
   return clampWorkPanelWidth(width, bounds.minimum);
 }
+
+/** The width when the browser opens: a wider one, unless the user has chosen the width. */
+export const widthForBrowser = (width: number): number =>
+  width === DEFAULT_WORK_PANEL_WIDTH ? BROWSER_WIDTH : width;
 
 export interface WorkPanelLayout {
   mainWidth: number;

@@ -24,7 +24,7 @@ import {
   newWorkPanelTab,
   subagentTab,
 } from './tabs.ts';
-import { saveWorkPanelWidth } from './widths.ts';
+import { saveWorkPanelWidth, widthForBrowser } from './widths.ts';
 import type { WorkPanelActions } from './work-panel-actions.ts';
 
 export interface WorkPanelSliceOptions {
@@ -86,11 +86,18 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
       return changed === context ? context : requestFile(changed);
     });
 
-  const openFor = (sessionId: string | undefined, tab: WorkPanelTab) =>
+  const makeRoomFor = (tab: WorkPanelTab) => {
+    if (!isBrowserTab(tab)) return;
+    store.set(({ workPanelWidth }) => ({ workPanelWidth: widthForBrowser(workPanelWidth) }));
+  };
+
+  const openFor = (sessionId: string | undefined, tab: WorkPanelTab) => {
+    if (sessionId === store.get().activeSessionId) makeRoomFor(tab);
     changeContext(sessionId, (context) => ({
       ...requestFile(openTab(context, tab)),
       open: true,
     }));
+  };
   const open = (tab: WorkPanelTab) => openFor(store.get().activeSessionId, tab);
 
   const setOpen = (isOpen: boolean) =>
@@ -114,8 +121,10 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
       else if (/^https?:\/\//i.test(url.trim())) api.browserOpenExternal(url).catch(showError);
     },
 
-    replaceWorkPanelTab: (id, tab) =>
-      changeTabs((context) => ({ ...replaceTab(context, id, tab), open: true })),
+    replaceWorkPanelTab(id, tab) {
+      makeRoomFor(tab);
+      changeTabs((context) => ({ ...replaceTab(context, id, tab), open: true }));
+    },
     activateWorkPanelTab: (id) => changeTabs((context) => activateTab(context, id)),
     reorderWorkPanelTabs: (movedId, targetId, after) =>
       changeVisible((context) => moveTab(context, movedId, targetId, after)),
