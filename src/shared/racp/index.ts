@@ -1,4 +1,8 @@
 /** The remote agent control protocol: what a host of agent sessions and its clients share. */
 export { RACP_ERROR_CODES, RacpError, type RacpRemoteError } from './errors.ts';
-export * from './records.ts';
+export * from './events.ts';
+export * from './frames.ts';
+export * from './methods.ts';
+export type * from './records.ts';
+export { RACP_DEFAULT_LIMITS } from './records.ts';
 export * from './roles.ts';

@@ -1,4 +1,10 @@
-import type { AskQuestion, PermissionMode, ToolPermissionRequest } from '#shared/chat';
+import type {
+  AskQuestion,
+  PermissionMode,
+  SessionRecord,
+  ToolPermissionRequest,
+  TranscriptMessage,
+} from '#shared/chat';
 import type { RacpRemoteError } from './errors.ts';
 
 /** What a host takes on unless it is set up otherwise. */
@@ -44,36 +50,30 @@ export interface RacpInputRequest {
   parentToolCallId?: string;
 }
 
-/** A place in the events of a session. */
-export interface RacpCursor {
-  /** Another one after every start of the host: what came before cannot be read on from. */
-  epoch: string;
-  sequence: number;
+/** A session as its host tells of it. */
+export interface RacpSession
+  extends Pick<
+    SessionRecord,
+    | 'id'
+    | 'title'
+    | 'mode'
+    | 'planningState'
+    | 'permissionMode'
+    | 'messageCount'
+    | 'createdAt'
+    | 'updatedAt'
+  > {
+  status: 'idle' | 'running' | 'waiting_permission' | 'aborted' | 'error';
+  /** Of the turn that runs: the id that the turn's events carry. */
+  activeTurnId?: string;
 }
 
-interface Payloads {
-  'turn.queued': RacpTurn;
-  'turn.started': RacpTurn;
-  'turn.completed': RacpTurn;
-  'turn.interrupted': RacpTurn;
-  'turn.failed': RacpTurn;
-  'turn.canceled': RacpTurn;
-  'approval.requested': RacpApprovalRequest;
-  'approval.resolved': RacpApprovalResult & { id: string };
-  'input.requested': RacpInputRequest;
-  'input.resolved': { id: string; status: RacpApprovalResult['status'] };
+/** A session with all that was said in it. */
+export interface RacpSessionSnapshot {
+  session: RacpSession;
+  /** Oldest first. What still streams comes as events. */
+  items: { id: string; content: TranscriptMessage }[];
+  queuedTurns: RacpTurn[];
+  /** Whether there is more before the first item. */
+  hasMoreHistory: boolean;
 }
-
-export type RacpEventKind = keyof Payloads;
-
-/** What has happened in a session, in the order of `sequence`. */
-export type RacpEvent = {
-  [Kind in RacpEventKind]: RacpCursor & {
-    sessionId: string;
-    kind: Kind;
-    occurredAt: string;
-    payload: Payloads[Kind];
-  };
-}[RacpEventKind];
-
-export type RacpPayload<Kind extends RacpEventKind> = Payloads[Kind];

@@ -1,18 +1,28 @@
 import { RacpError } from './errors.ts';
+import type { RacpMethods } from './methods.ts';
 
 export type RacpRole = 'viewer' | 'controller' | 'approver' | 'owner';
 
+/** What is done on a paired connection. */
+export type RacpOperation = Exclude<keyof RacpMethods, `connection/${string}`>;
+
 /** The role that an operation needs. An owner may do everything. */
-export const RACP_OPERATIONS = {
+export const RACP_OPERATIONS: Readonly<Record<RacpOperation, RacpRole>> = {
+  'events/subscribe': 'viewer',
+  'session/list': 'viewer',
+  'session/get': 'viewer',
   'session/attach': 'viewer',
+  'session/configure': 'controller',
+  'session/fork': 'controller',
+  'session/rename': 'controller',
+  'session/compact': 'controller',
+  'session/delete': 'owner',
   'turn/start': 'controller',
   'turn/stop': 'controller',
   'turn/interrupt': 'controller',
   'input/respond': 'controller',
   'approval/respond': 'approver',
-} as const satisfies Record<string, RacpRole>;
-
-export type RacpOperation = keyof typeof RACP_OPERATIONS;
+};
 
 /** On whose behalf something is done. */
 export interface RacpPrincipal {

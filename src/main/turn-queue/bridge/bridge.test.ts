@@ -128,7 +128,7 @@ it('tells an interrupted turn from one that is done, and only that one', async (
     if (index % 2 === 0) bridge.markAborting('s');
     await end(kind);
   }
-  const statuses = events('turn.').map((turn) => (turn as RacpTurn).status);
+  const statuses = events('turn.').map((news) => (news as { turn: RacpTurn }).turn.status);
   const over = statuses.filter((status) => status !== 'running');
   expect(over).toEqual(['interrupted', 'completed', 'failed', 'completed']);
 });

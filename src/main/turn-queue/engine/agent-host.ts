@@ -354,7 +354,7 @@ export class AgentHost {
   #session(sessionId: string): HostedSession {
     const known = this.#sessions.get(sessionId);
     if (known) return known;
-    const events = new EventStream(sessionId, this.#epoch);
+    const events = new EventStream(this.#epoch, sessionId);
     const session = new HostedSession(sessionId, events, this.#turns, this.#options);
     this.#sessions.set(sessionId, session);
     return session;

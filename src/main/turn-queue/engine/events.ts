@@ -1,44 +1,64 @@
 import {
+  isDurableEventKind,
   type RacpCursor,
   RacpError,
   type RacpEvent,
   type RacpEventKind,
+  type RacpEventSource,
   type RacpPayload,
 } from '#shared/racp';
 
-/** So many of a session's last events can be read again. */
+/** So many of the last durable events can be read again. */
 const KEPT_EVENTS = 200;
 
 type Listener = (event: RacpEvent) => void;
 
-/** What happens in one session, for all who watch it, and once more for those who were away. */
+/**
+ * What happens in one session, or to all of them when no id is given: for all who watch it, and
+ * once more for those who were away.
+ */
 export class EventStream {
-  readonly #sessionId: string;
   readonly #epoch: string;
+  readonly #sessionId: string | undefined;
   readonly #listeners = new Set<Listener>();
   #events: RacpEvent[] = [];
   #sequence = 0;
+  /** Of the events that are not counted. */
+  #passing = 0;
 
-  constructor(sessionId: string, epoch: string) {
-    this.#sessionId = sessionId;
+  constructor(epoch: string, sessionId?: string) {
     this.#epoch = epoch;
+    this.#sessionId = sessionId;
   }
 
-  /** Stands behind the last event. */
+  /** Stands behind the last durable event. */
   get cursor(): RacpCursor {
     return { epoch: this.#epoch, sequence: this.#sequence };
   }
 
-  publish<Kind extends RacpEventKind>(kind: Kind, payload: RacpPayload<Kind>): void {
-    this.#sequence += 1;
+  publish<Kind extends RacpEventKind>(
+    kind: Kind,
+    payload: RacpPayload<Kind>,
+    source: RacpEventSource = {},
+  ): void {
+    const isDurable = isDurableEventKind(kind);
+    if (isDurable) this.#sequence += 1;
+    else this.#passing += 1;
+    const revision = this.#sequence;
     const event = {
-      ...this.cursor,
-      sessionId: this.#sessionId,
+      ...source,
+      eventId: [this.#epoch, revision, ...(isDurable ? [] : [this.#passing])].join(':'),
+      ...(this.#sessionId === undefined
+        ? { scope: 'host' }
+        : { scope: 'session', sessionId: this.#sessionId }),
+      epoch: this.#epoch,
+      ...(isDurable ? { sequence: revision } : { afterSequence: revision }),
+      revision,
       kind,
       occurredAt: new Date().toISOString(),
       payload,
     } as RacpEvent;
-    this.#events = [...this.#events.slice(1 - KEPT_EVENTS), event];
+    if (isDurable) this.#events = [...this.#events.slice(1 - KEPT_EVENTS), event];
     for (const listener of this.#listeners) listener(event);
   }
 

@@ -261,7 +261,7 @@ export class HostedSession {
       await this.ports.queueStore.remove(turn.id);
       this.#queue = this.#queue.filter((queued) => queued !== turn);
       turn.status = 'canceled';
-      this.events.publish('turn.canceled', this.view(turn));
+      this.events.publish('turn.canceled', { turn: this.view(turn) });
       this.#queueChanged();
       return turn;
     });
@@ -321,7 +321,7 @@ export class HostedSession {
     this.#active = turn;
     this.turns.add(runtimeId, turn);
     if (this.#hold === 'failed') this.#hold = undefined;
-    this.events.publish('turn.started', this.view(turn));
+    this.events.publish('turn.started', { turn: this.view(turn) });
   }
 
   /** A turn has ended where the agent runs. Telling it twice does no harm. */
@@ -388,7 +388,7 @@ export class HostedSession {
     });
     turn.isStored = true;
     this.#queue.push(turn);
-    this.events.publish('turn.queued', this.view(turn));
+    this.events.publish('turn.queued', { turn: this.view(turn) });
     this.#queueChanged();
   }
 
@@ -415,7 +415,7 @@ export class HostedSession {
     turn.runtimeId = turnId;
     this.turns.add(turnId, turn);
     if (this.#hold === 'failed') this.#hold = undefined;
-    this.events.publish('turn.started', this.view(turn));
+    this.events.publish('turn.started', { turn: this.view(turn) });
     const end = this.#lastEnd;
     if (end?.runtimeId !== turnId) return;
     this.#close(turn, end.status, end.error);
@@ -529,6 +529,6 @@ export class HostedSession {
   #finish(turn: HostedTurn, status: RacpTurnEnd, error?: RacpRemoteError): void {
     turn.status = status;
     if (error) turn.error = error;
-    this.events.publish(`turn.${status}`, this.view(turn));
+    this.events.publish(`turn.${status}`, { turn: this.view(turn) });
   }
 }
