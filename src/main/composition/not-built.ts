@@ -11,7 +11,6 @@ export const NOT_BUILT = {
     'phoneConnectionDisconnect',
     'phoneConnectionCancelPairing',
   ],
-  Speech: ['speechTranscribe', 'speechSynthesize', 'speechGetStatus'],
   'Working on other machines': [
     'remoteHostList',
     'remoteHostPair',

@@ -19,6 +19,7 @@ import { registerSessionIpc } from '#main/sessions';
 import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } from '#main/settings';
 import { registerAppIpc } from '#main/shell';
 import { registerSkillIpc } from '#main/skills';
+import { createSpeechService, registerSpeechIpc } from '#main/speech';
 import { registerUpdateIpc } from '#main/updates';
 import { registerVoiceIpc } from '#main/voice';
 import { registerWorkspaceIpc } from '#main/workspace';
@@ -83,6 +84,8 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   registerAccountIpc({ registrar, account: parts.account, logger });
   registerReportingIpc(registrar, parts.reporting);
   registerVoiceIpc({ registrar, voice: parts.voice });
+  const { contributions } = parts;
+  registerSpeechIpc(registrar, createSpeechService({ dataDir, backends, contributions, logger }));
   registerSessionIpc({
     registrar,
     backends,

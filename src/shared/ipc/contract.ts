@@ -12,6 +12,7 @@ import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
 import type { SkillRequests, SubagentRequests } from './areas/skills.ts';
+import type { SpeechRequests } from './areas/speech.ts';
 import type { UpdatePushes, UpdateRequests } from './areas/updates.ts';
 import type { VoicePushes, VoiceRequests } from './areas/voice.ts';
 import type { WindowPushes, WindowRequests } from './areas/window.ts';
@@ -38,6 +39,7 @@ export interface RequestContract
     SessionRequests,
     SettingsRequests,
     SkillRequests,
+    SpeechRequests,
     SubagentRequests,
     UpdateRequests,
     VoiceRequests,

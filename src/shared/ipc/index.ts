@@ -12,6 +12,7 @@ export type * from './areas/scheduled.ts';
 export type * from './areas/sessions.ts';
 export type * from './areas/settings.ts';
 export type * from './areas/skills.ts';
+export type * from './areas/speech.ts';
 export type * from './areas/updates.ts';
 export type * from './areas/voice.ts';
 export type * from './areas/window.ts';

@@ -1,0 +1,13 @@
+const TYPES: Record<string, string> = {
+  wav: 'audio/wav',
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  ogg: 'audio/ogg',
+  flac: 'audio/flac',
+  webm: 'audio/webm',
+};
+
+export const UNKNOWN_TYPE = 'application/octet-stream';
+
+/** The media type of a format, which is also the ending of its files; nothing for an unknown one. */
+export const audioType = (format = ''): string | undefined => TYPES[format.toLowerCase()];

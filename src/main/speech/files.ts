@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, realpath, writeFile } from 'node:fs/promises';
+import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path';
+import { readRegularFile } from '#main/core';
+import { CodedError } from '#shared/errors';
+import type { HostClient } from '#shared/host';
+import { MAX_SPEECH_INPUT_BYTES } from '#shared/speech';
+import { audioType, UNKNOWN_TYPE } from './audio-types.ts';
+import type { SpeechAudio } from './jobs.ts';
+
+const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way);
+}
+
+/** The folder of a session for files that come and go. */
+export async function scratchFolder(
+  host: HostClient,
+  dataDir: string,
+  sessionId: string | undefined,
+): Promise<string> {
+  if (!sessionId?.trim()) throw invalid('sessionId is required');
+  const { path } = await host.call('session.getScratchPath', { sessionId: sessionId.trim() });
+  const folder = resolve(path);
+  if (!isInside(join(dataDir, 'scratch'), folder)) throw invalid('invalid session id');
+  await mkdir(folder, { recursive: true });
+  return folder;
+}
+
+/** A recording in the session's folder. A link that leads out of it counts as lying outside. */
+export async function readRecording(
+  folder: string,
+  path: string,
+  mimeType?: string,
+): Promise<SpeechAudio> {
+  const outside = invalid('speech input must be a session file');
+  const given = resolve(path);
+  if (!isInside(folder, given)) throw outside;
+  const missing = () => {
+    throw new CodedError('NOT_FOUND', 'speech input file is missing');
+  };
+  const file = await realpath(given).catch(missing);
+  if (!isInside(await realpath(folder), file)) throw outside;
+  const { bytes, isWhole } = await readRegularFile(file, MAX_SPEECH_INPUT_BYTES).catch(missing);
+  if (!isWhole) throw new CodedError('SPEECH_INPUT_TOO_LARGE', 'speech input is too large');
+  return {
+    filename: basename(given),
+    mimeType: mimeType || audioType(extname(given).slice(1)) || UNKNOWN_TYPE,
+    bytes: new Uint8Array(bytes),
+  };
+}
+
+function extensionOf(mimeType: string, format: string | undefined): string {
+  if (format && /^\w+$/.test(format)) return format;
+  if (mimeType.includes('wav')) return 'wav';
+  if (/mpeg|mp3/.test(mimeType)) return 'mp3';
+  return mimeType.includes('ogg') ? 'ogg' : 'wav';
+}
+
+/** Writes a new file, and answers its path. */
+export async function writeSpeech(
+  folder: string,
+  { mimeType, bytes }: { mimeType: string; bytes: Uint8Array },
+  format: string | undefined,
+): Promise<string> {
+  const path = join(folder, `speech-${randomUUID()}.${extensionOf(mimeType, format)}`);
+  await writeFile(path, bytes, { flag: 'wx' });
+  return path;
+}
