@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { Worker } from 'node:worker_threads';
+import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import { messageOf } from '#shared/errors';
 import { createGroupCommit } from './database/group-commit.ts';
 import { type StoreFile, storeFile } from './database/store-file.ts';
@@ -41,6 +42,7 @@ function serve(dataDir: string, file: StoreFile) {
       ...(hasKeyStore && { keyStore: systemKeyStore }),
       bundledFolder: process.env.WEXA_DESKTOP_BUILTIN_PLUGINS_DIR,
       agentsFolder: process.env.WEXA_DESKTOP_AGENTS_DIR?.trim() || join(homedir(), '.agents'),
+      instructionsFile: join(homedir(), GLOBAL_INSTRUCTIONS),
     }),
   );
 

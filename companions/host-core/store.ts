@@ -29,7 +29,7 @@ import { createVault } from './providers/vault.ts';
 import { createScheduledTasks } from './scheduled/tasks.ts';
 import { createIndexing } from './search/indexing.ts';
 import { createSearchHandlers } from './search/search.ts';
-import type { StoreHandlers, TaskHandlers } from './server/handlers.ts';
+import type { AnyHandlers, StoreHandlers, TaskHandlers } from './server/handlers.ts';
 import { createCompactions } from './sessions/compactions.ts';
 import { createContextHandlers } from './sessions/context.ts';
 import { createSessionFactory } from './sessions/create.ts';
@@ -47,6 +47,7 @@ import { createSettingsStore } from './settings/settings.ts';
 import { createSkills } from './skills/skills.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
 import { createSubagents } from './subagents/subagents.ts';
+import { createSync } from './sync/index.ts';
 import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
 type TaskMethods =
@@ -55,7 +56,8 @@ type TaskMethods =
   | keyof PluginMethods
   | keyof MarketMethods
   | keyof ExtensionMethods
-  | keyof McpMethods;
+  | keyof McpMethods
+  | keyof ConfigSyncMethods;
 /** They open or seal secrets, and so need the key. */
 const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
   'secrets.set',
@@ -72,12 +74,27 @@ const OPENING_SECRETS: ReadonlySet<string> = new Set<keyof HostMethods>([
   'mcp.setScope',
   'mcp.transfer',
 ]);
+const needsSecrets = (method: string) =>
+  OPENING_SECRETS.has(method) || method.startsWith('configSync.');
 
-/** Answered as not available yet. */
-type LaterMethods = Exclude<keyof ConfigSyncMethods, 'configSync.getState'>;
+/** These only read; all others change files that may be shared. */
+const READING = /\.(?:list|active|read|disabledBuiltins)$/;
+
+/** The same handlers, which tell when they have changed something. */
+function noticed<Handlers>(handlers: Handlers, tell: () => void): Handlers {
+  const entries = Object.entries(handlers as AnyHandlers).map(([method, run]) => [
+    method,
+    async (params: unknown) => {
+      const answer = await run(params);
+      if (!READING.test(method)) tell();
+      return answer;
+    },
+  ]);
+  return Object.fromEntries(entries) as Handlers;
+}
 
 export interface Store {
-  handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods | LaterMethods>>;
+  handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods>>;
   tasks: TaskHandlers<TaskMethods>;
   /** What a request needs that is not there yet. */
   waitsFor(method: string): Promise<void> | undefined;
@@ -91,6 +108,8 @@ export interface StoreOptions {
   bundledFolder?: string;
   /** What the user keeps for all projects: skills, subagents and servers. */
   agentsFolder?: string;
+  /** What the user tells the agent in every project. */
+  instructionsFile?: string;
 }
 
 /**
@@ -101,9 +120,11 @@ export function createStore(
   core: Core,
   reviews: ReviewKeeper,
   privateFolders: readonly string[],
-  { keyStore, bundledFolder, agentsFolder = join(core.dataDir, 'agents') }: StoreOptions = {},
+  options: StoreOptions = {},
 ): Store {
   const { dataDir, notify } = core;
+  const { keyStore, bundledFolder } = options;
+  const { agentsFolder = join(dataDir, 'agents') } = options;
 
   const settings = createSettingsStore(core);
   const vault = createVault(join(dataDir, 'host-core.key'), keyStore);
@@ -174,6 +195,22 @@ export function createStore(
     providers: createPluginProviders(core, secrets),
     bundledFolder,
   });
+  const servers = createMcpServers(core, secrets, agentsFolder);
+  const sync = createSync(core, {
+    ...{
+      settings,
+      secrets,
+      providers,
+      projects,
+      groups,
+      scheduled,
+      servers,
+      plugins,
+      agentsFolder,
+    },
+    instructionsFile: options.instructionsFile ?? join(dataDir, 'AGENTS.md'),
+    opening: () => vault.opening(),
+  });
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved(({ id }) => tools.forgetSession(id));
   sessions.onRemoved(createScratchRemoval(core));
@@ -182,12 +219,6 @@ export function createStore(
     handlers: {
       ...createAppHandlers(core, { providers, settings }),
       ...settings.handlers,
-      'configSync.getState': () => ({
-        configured: false,
-        locked: false,
-        paused: false,
-        status: 'notConfigured',
-      }),
       ...secrets.handlers,
       ...providers.handlers,
       ...createProjectHandlers(core, { projects, groups, sessions }),
@@ -243,12 +274,14 @@ export function createStore(
       ...tools.handlers,
       ...plans.tasks,
       ...plugins,
-      ...createSkills(core, agentsFolder),
-      ...createSubagents(core, agentsFolder),
-      ...createMcpServers(core, secrets, agentsFolder),
+      ...noticed(createSkills(core, agentsFolder), sync.noticed),
+      ...noticed(createSubagents(core, agentsFolder), sync.noticed),
+      ...noticed(servers, sync.noticed),
+      ...sync.tasks,
     },
-    waitsFor: (method) => (OPENING_SECRETS.has(method) ? vault.opening() : undefined),
+    waitsFor: (method) => (needsSecrets(method) ? vault.opening() : undefined),
     stop() {
+      sync.stop();
       tools.stop();
       indexing.stop();
     },

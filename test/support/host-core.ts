@@ -20,6 +20,8 @@ const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
 export interface HostCoreOptions {
   /** No file may grow beyond so many blocks of 512 bytes. */
   fileBlocks?: number;
+  /** Where it finds what the user keeps beside the application's own folder. */
+  home?: string;
 }
 
 interface Waiting {
@@ -39,7 +41,7 @@ export class HostCore {
   private readonly waiting = new Map<string, Waiting>();
   private lastId = 0;
 
-  constructor(dataDir: string, { fileBlocks }: HostCoreOptions = {}) {
+  constructor(dataDir: string, { fileBlocks, home }: HostCoreOptions = {}) {
     if (!existsSync(HOST_CORE))
       throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
     const options = {
@@ -47,6 +49,7 @@ export class HostCore {
         ...process.env,
         WEXA_DESKTOP_DATA_DIR: dataDir,
         WEXA_DESKTOP_AGENTS_DIR: join(dataDir, 'agents'),
+        ...(home && { HOME: home }),
       },
       stdio: 'pipe',
     } as const;

@@ -261,6 +261,27 @@ export const MIGRATIONS: readonly string[] = [
     PRIMARY KEY (kind, project, id)
   ) WITHOUT ROWID;
   `,
+  `
+  CREATE TABLE sync_records (
+    key TEXT PRIMARY KEY,
+    category TEXT NOT NULL,
+    state TEXT NOT NULL,
+    here TEXT,
+    packs TEXT NOT NULL,
+    asked TEXT
+  ) WITHOUT ROWID;
+
+  CREATE TABLE sync_projects (
+    id TEXT PRIMARY KEY,
+    project INTEGER UNIQUE REFERENCES projects (id) ON DELETE CASCADE,
+    project_group TEXT UNIQUE REFERENCES project_groups (id) ON DELETE CASCADE
+  ) WITHOUT ROWID;
+
+  CREATE TABLE sync_vault (
+    name TEXT PRIMARY KEY,
+    value TEXT NOT NULL
+  ) WITHOUT ROWID;
+  `,
 ];
 
 /**

@@ -75,12 +75,16 @@ function unlessDamaged<Answer>(read: () => Answer): Answer | undefined {
   }
 }
 
-/** Without the tables of SQLite and of the search index. */
+/**
+ * Without the tables of SQLite and of the search index. Nor does a rescued store know what it had in
+ * common with other devices: what is lost here would else be deleted there.
+ */
 const tablesOf = (database: Database) =>
   database
     .prepare<[], string>(
       `SELECT name FROM sqlite_schema
-       WHERE type = 'table' AND name NOT GLOB 'search*' AND name NOT GLOB 'sqlite_*'`,
+       WHERE type = 'table' AND name NOT GLOB 'search*' AND name NOT GLOB 'sqlite_*'
+         AND name NOT GLOB 'sync_*'`,
     )
     .pluck()
     .all();

@@ -28,7 +28,7 @@ interface StoredProvider {
 const binding = z.looseObject({ id: filledText }).transform((model): ModelBinding => model);
 
 /** What a caller says of a provider. Members that only the desktop reads are kept as they are. */
-const providerFields = z.looseObject({
+export const providerFields = z.looseObject({
   name: filledText,
   vendorKey: z.string().default('custom'),
   baseUrl: z.string().trim(),

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { type FileStart, isWithin, readProjectFile, readRegularFile } from '#main/core';
+import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 
@@ -10,9 +11,6 @@ const MAX_SYSTEM_PROMPT_BYTES = 256 * 1024;
 
 /** The first one that says something counts for its folder. */
 const FOLDER_FILES = ['AGENTS.override.md', 'AGENTS.md', 'CLAUDE.md', join('.claude', 'CLAUDE.md')];
-
-/** The folder of the user's files for the agent. */
-const agentFolder = (home: string) => join(home, '.wexa', 'agent');
 
 /** The beginning of a text file, trimmed; nothing for a file that is missing, blank or no file. */
 async function textOf(reading: Promise<FileStart>): Promise<string | undefined> {
@@ -49,8 +47,8 @@ export interface Instructions {
 }
 
 export function createInstructions({ home = homedir() }: InstructionOptions = {}): Instructions {
-  const globalFolder = agentFolder(home);
-  const globalFile = join(globalFolder, 'AGENTS.md');
+  const globalFile = join(home, GLOBAL_INSTRUCTIONS);
+  const globalFolder = dirname(globalFile);
 
   async function loadInstructionChain(
     projectRoot: string | undefined,

@@ -1,3 +1,6 @@
+/** The user's own instructions for every project, below the home folder. */
+export const GLOBAL_INSTRUCTIONS = '.wexa/agent/AGENTS.md';
+
 /** The longest instructions of a subagent, in bytes. */
 export const MAX_SUBAGENT_DOCUMENT_BYTES = 32 * 1024;
 

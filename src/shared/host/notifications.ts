@@ -33,6 +33,8 @@ export interface HostNotifications {
   'market.stopFetch': { fetchId: string };
   'keyboard.shortcut': { binding: string };
   'configSync.changed': ConfigSyncState;
+  /** Changes of other devices are in force: what was read before may be out of date. */
+  'configSync.arrived': Record<string, never>;
   'configSync.progress': ConfigSyncProgress;
 }
 

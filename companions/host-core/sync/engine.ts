@@ -1,0 +1,357 @@
+import { messageOf } from '#shared/errors';
+import type {
+  ConfigSyncConnection,
+  ConfigSyncMapping,
+  ConfigSyncProgress,
+  ConfigSyncRevision,
+  ConfigSyncState,
+} from '#shared/host';
+import type { Core } from '../core.ts';
+import type { Connection } from './connection.ts';
+import { SyncError, type SyncFailure } from './failure.ts';
+import type { Ledger } from './ledger.ts';
+import type { Memory } from './memory.ts';
+import { type RunOptions, restore, synchronise } from './run.ts';
+import { retryDelay, statusOf } from './state.ts';
+import type { ProjectIds } from './things/projects.ts';
+import { Vault } from './vault/vault.ts';
+
+export interface EngineOptions extends Pick<Core, 'notify' | 'now'> {
+  connection: Connection;
+  ledger: Ledger;
+  memory: Memory;
+  ids: ProjectIds;
+  /** Settles once secrets can be read. */
+  opening(): Promise<void> | undefined;
+}
+
+const START_MS = 20_000;
+const CHANGE_MS = 3000;
+const RUN_AFTER_CHANGE_MS = 2000;
+const REGULAR_MS = 5 * 60_000;
+/** Who asked gives up some minutes later. */
+const PATIENCE_MS = 25 * 60_000;
+/** A decision is answered after this time, also when an installation that follows goes on. */
+const DECISION_MS = 60_000;
+const PROGRESS_MS = 250;
+
+class Stopped extends Error {}
+
+/** Keeps this device equal with the others, by itself and when the user asks for it. */
+export class SyncEngine {
+  readonly #options: EngineOptions;
+  #queue: Promise<unknown> = Promise.resolve();
+  #timer: NodeJS.Timeout | undefined;
+  #looking: NodeJS.Timeout | undefined;
+  #isRunning = false;
+  /** Rises when what runs is to end. */
+  #epoch = 0;
+  #failure: SyncFailure | undefined;
+  #attempt = 0;
+  #hasLocalChanges = false;
+  #told = '';
+  #toldProgressAt = 0;
+
+  constructor(options: EngineOptions) {
+    this.#options = options;
+    this.#schedule(START_MS);
+  }
+
+  stop(): void {
+    this.#epoch += 1;
+    clearTimeout(this.#timer);
+    clearTimeout(this.#looking);
+  }
+
+  /** The user may have changed something that is shared. */
+  readonly noticed = (): void => {
+    // The store is in the middle of a write, and answers nothing now.
+    this.#looking ??= setTimeout(() => {
+      this.#looking = undefined;
+      if (!this.#isReady) return;
+      void this.#inTurn(() => this.#look()).catch((error) => {
+        console.error(`warning: changes were not taken up: ${messageOf(error)}`);
+      });
+    }, CHANGE_MS).unref();
+  };
+
+  get #isReady(): boolean {
+    return this.#options.connection.isConfigured;
+  }
+
+  async #look(): Promise<void> {
+    const { connection, ledger, memory } = this.#options;
+    if (!connection.key()) return;
+    const met = memory.get('met') ?? [];
+    await ledger.capture(connection.categories().filter((category) => met.includes(category)));
+    if (!this.#countChanges()) return;
+    this.announce();
+    if (!this.#failure) this.#schedule(RUN_AFTER_CHANGE_MS);
+  }
+
+  #countChanges(): boolean {
+    const { connection, ledger, memory } = this.#options;
+    const heads = Object.values(memory.get('heads') ?? {});
+    const listed = new Set(heads.flatMap(({ packs }) => Object.keys(packs)));
+    const left = ledger.unpublished(connection.categories(), (pack) => listed.has(pack));
+    this.#hasLocalChanges = left.size > 0;
+    return this.#hasLocalChanges;
+  }
+
+  #inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const done = this.#queue.then(work);
+    this.#queue = done.catch(() => {});
+    return done;
+  }
+
+  #schedule(ms: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      if (!this.#isReady || this.#options.memory.get('isPaused')) return;
+      // How it ended is told with the state.
+      void this.#inTurn(() => this.#run(false)).catch(() => {});
+    }, ms).unref();
+  }
+
+  #runOptions(): RunOptions {
+    const { connection, ledger, memory } = this.#options;
+    const epoch = this.#epoch;
+    const key = connection.requireKey();
+    const folder = connection.folder();
+    const mode = memory.get('connection')?.remoteMode ?? 'strict';
+    return {
+      ...{ folder, ledger, memory },
+      vault: new Vault({ folder, memory, key, mode }),
+      categories: connection.categories(),
+      assertGoesOn: () => {
+        if (epoch !== this.#epoch) throw new Stopped();
+      },
+      tell: (progress) => this.#tell(progress),
+    };
+  }
+
+  #tell(progress: ConfigSyncProgress): void {
+    if (!this.#isRunning && /^(download|upload)$/.test(progress.phase)) {
+      this.#isRunning = true;
+      this.announce();
+    }
+    const now = Date.now();
+    if (now - this.#toldProgressAt < PROGRESS_MS) return;
+    this.#toldProgressAt = now;
+    this.#options.notify('configSync.progress', progress);
+  }
+
+  async #run(isAsked: boolean, work = synchronise): Promise<void> {
+    const { connection, memory, ledger, now } = this.#options;
+    await this.#options.opening();
+    if (!connection.isConfigured || (!isAsked && !connection.key())) return;
+    this.#isRunning = isAsked;
+    if (isAsked) {
+      memory.set('lastError', undefined);
+      this.announce();
+    }
+    let next: number | undefined = REGULAR_MS;
+    try {
+      const { wasSetBack } = await work(this.#runOptions());
+      this.#failure = undefined;
+      this.#attempt = 0;
+      memory.set('lastSuccessAt', now().toISOString());
+      if (wasSetBack) {
+        const { message } = new SyncError('SET_BACK', 'the vault was set back, and is mended');
+        memory.set('lastError', message);
+      } else if (!memory.get('lastError')?.startsWith('CONFIG_SYNC_SET_BACK')) {
+        memory.set('lastError', undefined);
+      }
+      if (ledger.approvals().length === 0) memory.set('isSettledIn', true);
+      this.#countChanges();
+    } catch (error) {
+      if (error instanceof Stopped) return;
+      const failure = error instanceof SyncError ? error.failure : undefined;
+      if (failure === 'LOCKED') connection.lock();
+      this.#failure = failure ?? 'SERVER';
+      memory.set('lastError', messageOf(error));
+      const wait = error instanceof SyncError ? error.retryAfterMs : undefined;
+      next = retryDelay(this.#failure, this.#attempt, wait);
+      this.#attempt += 1;
+      console.error(`warning: devices were not brought together: ${messageOf(error)}`);
+      throw error;
+    } finally {
+      this.#isRunning = false;
+      if (next !== undefined && !memory.get('isPaused')) this.#schedule(next);
+      this.announce();
+    }
+  }
+
+  state(): ConfigSyncState {
+    const { connection, memory, ledger, ids } = this.#options;
+    const isOpen = connection.key() !== undefined;
+    const approvals = ledger.approvals();
+    const isPaused = memory.get('isPaused') ?? false;
+    const status = statusOf({
+      isConfigured: connection.isConfigured,
+      isOpen,
+      isRunning: this.#isRunning,
+      isPaused,
+      failure: this.#failure,
+      approvals,
+      hasLocalChanges: this.#hasLocalChanges,
+    });
+    const stored = memory.get('connection');
+    if (!stored) return { configured: false, locked: false, paused: false, status };
+    const lastError = memory.get('lastError');
+    const lastSuccessAt = memory.get('lastSuccessAt');
+    const { records, secrets, excluded } = ledger.counts();
+    const count = (...reasons: string[]) =>
+      approvals.filter(({ reason }) => reasons.includes(reason)).length;
+    const { endpoint, username, directory, deviceLabel, remoteMode, categories } = stored;
+    const { includeSecrets, includeMemory } = stored;
+    return {
+      ...{ configured: true, locked: !isOpen, paused: isPaused, status },
+      ...(lastError && { lastError }),
+      ...(lastSuccessAt && { lastSuccessAt }),
+      ...{ endpoint, username, directory, deviceLabel, remoteMode, categories },
+      ...{ includeSecrets, includeMemory },
+      pendingApprovals: approvals,
+      ...(!memory.get('isSettledIn') && {
+        preview: {
+          supported: records - excluded,
+          excluded,
+          secretBearing: secrets,
+          mappingRequired: count('mapping'),
+          pendingActivation: count('newDevice', 'securityChange', 'dependency'),
+          conflicts: count('conflict'),
+        },
+      }),
+      mappings: categories.projects
+        ? ids.list().map(({ id, paths }) => ({ logicalId: id, path: paths[0], paths }))
+        : [],
+    };
+  }
+
+  /** Tells the state when it has changed, and that something has arrived. */
+  announce(): void {
+    const { ledger, notify } = this.#options;
+    if (ledger.hasArrived) {
+      ledger.hasArrived = false;
+      notify('configSync.arrived', {});
+    }
+    const state = this.state();
+    const text = JSON.stringify(state);
+    if (text === this.#told) return;
+    this.#told = text;
+    notify('configSync.changed', state);
+  }
+
+  async configure(given: ConfigSyncConnection, password: string): Promise<void> {
+    this.#epoch += 1;
+    await this.#inTurn(() => this.#options.connection.configure(given, password));
+    this.#failure = undefined;
+    this.#options.memory.set('lastError', undefined);
+    this.#schedule(RUN_AFTER_CHANGE_MS);
+  }
+
+  async unlock(password: string): Promise<void> {
+    await this.#inTurn(() => this.#options.connection.unlock(password));
+    this.#failure = undefined;
+    this.#options.memory.set('lastError', undefined);
+    this.#schedule(0);
+  }
+
+  changePassword(current: string, next: string): Promise<void> {
+    return this.#inTurn(() => this.#options.connection.changePassword(current, next));
+  }
+
+  async disconnect(): Promise<void> {
+    this.#epoch += 1;
+    await this.#inTurn(async () => this.#options.connection.disconnect());
+    this.#failure = undefined;
+    this.#hasLocalChanges = false;
+  }
+
+  pause(isPaused: boolean): void {
+    this.#options.memory.set('isPaused', isPaused);
+    if (isPaused) this.#epoch += 1;
+    else this.#schedule(0);
+  }
+
+  /** The run goes on when it takes longer than anybody waits. */
+  async syncNow(): Promise<void> {
+    const run = this.#inTurn(() => this.#run(true));
+    await within(run, PATIENCE_MS, () => {
+      throw new SyncError('TIMEOUT', 'it takes longer, and goes on');
+    });
+  }
+
+  async restore(revisionId: string): Promise<void> {
+    await this.#inTurn(() =>
+      this.#run(true, async (options) => {
+        await restore(options, revisionId);
+        return synchronise(options);
+      }),
+    );
+  }
+
+  async decide(id: string, digest: string, answer: 'approve' | 'reject'): Promise<void> {
+    const { ledger, connection, memory } = this.#options;
+    const work = this.#inTurn(async () => {
+      const met = memory.get('met') ?? [];
+      await ledger.capture(connection.categories().filter((category) => met.includes(category)));
+      ledger.decide(id, digest, answer);
+      await ledger.settle(connection.categories());
+      this.#countChanges();
+      this.announce();
+    });
+    await within(work, DECISION_MS, () => {});
+    this.#schedule(RUN_AFTER_CHANGE_MS);
+  }
+
+  async mapProject({ logicalId, path, paths }: ConfigSyncMapping): Promise<void> {
+    const { ledger, connection, ids } = this.#options;
+    const folders = paths?.length ? paths : path ? [path] : [];
+    await this.#inTurn(async () => {
+      ledger.atOnce(() => {
+        const isShared = (id: string) => ledger.knows(`project:${id}`);
+        const { kept, other } = ids.bind(logicalId, folders, isShared);
+        if (other) ledger.change(`project:${other}`, 'same', kept);
+      });
+      ledger.reconsider();
+      await ledger.settle(connection.categories());
+    });
+    this.#schedule(RUN_AFTER_CHANGE_MS);
+  }
+
+  history(): Promise<ConfigSyncRevision[]> {
+    return this.#inTurn(async () => {
+      const { vault } = this.#runOptions();
+      const { revisions } = (await vault.read()).head;
+      return revisions
+        .map(({ name, at, records }, index) => ({
+          revisionId: name,
+          createdAt: new Date(at).toISOString(),
+          entityCount: records,
+          current: index === revisions.length - 1,
+        }))
+        .reverse();
+    });
+  }
+}
+
+/** Waits for work, or no longer than that. */
+async function within(work: Promise<void>, ms: number, late: () => void): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const patience = new Promise<void>((resolve, reject) => {
+    timer = setTimeout(() => {
+      try {
+        resolve(late());
+      } catch (error) {
+        reject(error);
+      }
+    }, ms).unref();
+  });
+  try {
+    await Promise.race([work, patience]);
+  } finally {
+    clearTimeout(timer);
+    work.catch(() => {});
+  }
+}

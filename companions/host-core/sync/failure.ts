@@ -1,0 +1,33 @@
+import { CodedError } from '#shared/errors';
+
+/** What can go wrong, by the words that the settings know. */
+export type SyncFailure =
+  | 'AUTH'
+  | 'PERMISSION'
+  | 'NOT_FOUND'
+  | 'CONFLICT'
+  | 'QUOTA'
+  | 'RATE_LIMIT'
+  | 'SERVER'
+  | 'TIMEOUT'
+  | 'NETWORK'
+  | 'REDIRECT'
+  | 'UNSUPPORTED'
+  | 'LOCKED'
+  | 'INVALID'
+  | 'PASSWORD'
+  | 'LIMIT_EXCEEDED'
+  | 'DAMAGED'
+  | 'SET_BACK';
+
+/** The page tells failures apart by the code within the text. */
+export class SyncError extends CodedError {
+  constructor(
+    readonly failure: SyncFailure,
+    message: string,
+    /** When to try again, as the server has said it. */
+    readonly retryAfterMs?: number,
+  ) {
+    super(`CONFIG_SYNC_${failure}`, `CONFIG_SYNC_${failure}: ${message}`);
+  }
+}

@@ -1,0 +1,183 @@
+import { join } from 'node:path';
+import * as z from 'zod';
+import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
+import { MAX_SUBAGENT_DOCUMENT_BYTES } from '#shared/documents';
+import type { ConfigSyncMethods, ConfigSyncState, McpMethods } from '#shared/host';
+import type { AppSettings } from '#shared/settings';
+import type { Core } from '../core.ts';
+import { createChoices } from '../items/choices.ts';
+import { createDocuments } from '../items/documents.ts';
+import type { ProjectGroups } from '../projects/groups.ts';
+import type { Projects } from '../projects/projects.ts';
+import type { ProviderStore } from '../providers/providers.ts';
+import type { Secrets } from '../providers/secrets.ts';
+import type { ScheduledTasks } from '../scheduled/tasks.ts';
+import { accept, type TaskHandlers } from '../server/handlers.ts';
+import { CATEGORIES } from './categories.ts';
+import { Connection } from './connection.ts';
+import { SyncEngine } from './engine.ts';
+import { Ledger } from './ledger.ts';
+import { createMemory } from './memory.ts';
+import { noticeChanges } from './noticing.ts';
+import { applicationThings } from './things/application.ts';
+import { automationThings } from './things/automation.ts';
+import { credentialThings } from './things/credentials.ts';
+import { documentThings } from './things/documents.ts';
+import { instructionThings } from './things/instructions.ts';
+import { memoryThings } from './things/memory.ts';
+import { type PluginRequests, pluginThings } from './things/plugins.ts';
+import { createProjectIds, projectThings } from './things/projects.ts';
+import { providerThings } from './things/providers.ts';
+import { serverThings } from './things/servers.ts';
+import type { AllThings } from './things/things.ts';
+import { randomName } from './vault/names.ts';
+
+export interface SyncOptions {
+  settings: { read(): AppSettings };
+  secrets: Secrets;
+  providers: ProviderStore;
+  projects: Projects;
+  groups: ProjectGroups;
+  scheduled: ScheduledTasks;
+  servers: TaskHandlers<keyof McpMethods>;
+  plugins: PluginRequests;
+  /** Where the user keeps skills and subagents for all projects. */
+  agentsFolder: string;
+  /** What the user tells the agent in every project. */
+  instructionsFile: string;
+  opening(): Promise<void> | undefined;
+}
+
+export interface Sync {
+  tasks: TaskHandlers<keyof ConfigSyncMethods>;
+  /** Something outside the store may have been changed by the user. */
+  noticed(): void;
+  stop(): void;
+}
+
+const connection = z.object({
+  endpoint: z.string().max(2048),
+  username: z.string().max(2048),
+  appPassword: z.string().max(2048).optional(),
+  directory: z.string().max(2048),
+  deviceLabel: z.string().max(2048),
+  categories: z.record(z.enum(CATEGORIES), z.boolean()),
+  includeSecrets: z.boolean(),
+  includeMemory: z.boolean(),
+  automaticSync: z.boolean().default(true),
+  remoteMode: z.enum(['strict', 'appendOnly']),
+});
+const decision = z.object({ approvalId: z.string(), digest: z.string() });
+const password = z.string().max(2048);
+
+/** Keeps the user's configuration equal on several devices, through a folder that all of them reach. */
+export function createSync(core: Core, options: SyncOptions): Sync {
+  const { database } = core;
+  const { secrets, groups, servers, agentsFolder } = options;
+  const ids = createProjectIds(core, options);
+  const memory = createMemory(database);
+
+  const documentsOf = (kind: 'skill' | 'subagent') => {
+    const nameInFolder = kind === 'skill' ? 'SKILL.md' : undefined;
+    const folder = {
+      folder: `${kind}s`,
+      ending: '.md',
+      ...(nameInFolder && { nameInFolder }),
+    } as const;
+    return {
+      documents: createDocuments(folder, agentsFolder),
+      choices: createChoices(core, kind),
+      folder: join(agentsFolder, `${kind}s`),
+      ids,
+      nameInFolder,
+    };
+  };
+  const things: AllThings = {
+    application: applicationThings(database),
+    projects: projectThings(ids, groups),
+    providers: providerThings(core, secrets),
+    plugins: pluginThings(options.plugins),
+    mcp: serverThings(servers, ids, join(agentsFolder, 'servers')),
+    skills: documentThings({
+      ...documentsOf('skill'),
+      prefix: 'skill:',
+      toolsField: 'allowed-tools',
+      maxBytes: MAX_SKILL_DOCUMENT_BYTES,
+    }),
+    subagents: documentThings({
+      ...documentsOf('subagent'),
+      prefix: 'agent:',
+      toolsField: 'tools',
+      maxBytes: MAX_SUBAGENT_DOCUMENT_BYTES,
+    }),
+    instructions: instructionThings(core, { ids, groups, file: options.instructionsFile }),
+    memory: memoryThings(core, ids),
+    automation: automationThings(options.scheduled, ids),
+    credentials: credentialThings({ ...options, key: () => vault.requireKey() }),
+  };
+
+  // Whatever is copied or brought back from a backup makes its changes under another name.
+  const run = randomName(10);
+  let count = 0;
+  const changes = {
+    next: () => [run, ++count] as const,
+    now: () => core.now().getTime(),
+  };
+  const ledger = new Ledger({ database, things, changes });
+  const vault = new Connection({ memory, secrets, settings: options.settings, ledger });
+  const engine = new SyncEngine({
+    ...{ notify: core.notify, now: core.now, opening: options.opening },
+    ...{ connection: vault, ledger, memory, ids },
+  });
+  noticeChanges(database, engine.noticed);
+
+  const after = async (work: Promise<void> | void): Promise<ConfigSyncState> => {
+    await work;
+    return engine.state();
+  };
+
+  return {
+    noticed: engine.noticed,
+    stop: () => engine.stop(),
+    tasks: {
+      'configSync.getState': () => engine.state(),
+      'configSync.configure': accept(
+        connection.extend({ backupPassword: password.default('') }),
+        ({ backupPassword, ...given }) => after(engine.configure(given, backupPassword)),
+      ),
+      'configSync.test': accept(connection, (given) => vault.test(given)),
+      'configSync.syncNow': () => after(engine.syncNow()),
+      'configSync.pause': accept(z.object({ paused: z.boolean() }), ({ paused }) =>
+        after(engine.pause(paused)),
+      ),
+      'configSync.unlock': accept(z.object({ backupPassword: password }), (given) =>
+        after(engine.unlock(given.backupPassword)),
+      ),
+      'configSync.approve': accept(decision, ({ approvalId, digest }) =>
+        after(engine.decide(approvalId, digest, 'approve')),
+      ),
+      'configSync.reject': accept(decision, ({ approvalId, digest }) =>
+        after(engine.decide(approvalId, digest, 'reject')),
+      ),
+      'configSync.mapProject': accept(
+        z.object({
+          logicalId: z.string(),
+          path: z.string().optional(),
+          paths: z.array(z.string()).optional(),
+        }),
+        (mapping) => after(engine.mapProject(mapping)),
+      ),
+      'configSync.listHistory': () => engine.history(),
+      'configSync.restore': accept(
+        z.object({ revisionId: z.string(), acknowledgePropagation: z.literal(true) }),
+        ({ revisionId }) => after(engine.restore(revisionId)),
+      ),
+      'configSync.changePassword': accept(
+        z.object({ currentPassword: password, newPassword: password }),
+        ({ currentPassword, newPassword }) =>
+          after(engine.changePassword(currentPassword, newPassword)),
+      ),
+      'configSync.disconnect': () => after(engine.disconnect()),
+    },
+  };
+}

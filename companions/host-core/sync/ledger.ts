@@ -1,0 +1,679 @@
+import { createHash } from 'node:crypto';
+import type { Database } from 'better-sqlite3';
+import { CodedError, messageOf } from '#shared/errors';
+import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
+import { legible } from '#shared/legible';
+import { SyncError } from './failure.ts';
+import {
+  type Changes,
+  deleted,
+  type Here,
+  isAlive,
+  isInDoubt,
+  isSame,
+  join,
+  type Members,
+  NEVER,
+  newest,
+  note,
+  replaceMembers,
+  revive,
+  type SharedRecord,
+  valuesOf,
+} from './record.ts';
+import { type Answer, type Question, settle } from './settle.ts';
+import { inSlices } from './slices.ts';
+import { readRecord, writeRecord } from './stored-record.ts';
+import type { AllThings } from './things/things.ts';
+
+interface Row {
+  key: string;
+  category: ConfigSyncCategory;
+  state: string;
+  here: string | null;
+  packs: string;
+  asked: string | null;
+}
+
+type Reason = ConfigSyncApproval['reason'];
+
+interface OpenQuestion {
+  reason: Reason;
+  digest: string;
+  label: string;
+  mappingKey?: string;
+}
+
+/** What stands between a record and the user. */
+interface Asked {
+  /** It came while this device joined. */
+  isNew?: true;
+  /** Here, but deleted for all others. Nothing of it is shared until the user decides. */
+  isUnshared?: true;
+  answers?: Record<string, Answer>;
+  open?: OpenQuestion[];
+  /** The wanted values could not be put in force. */
+  failed?: string;
+}
+
+export interface PackRecord {
+  key: string;
+  state: string;
+}
+
+export interface LedgerOptions {
+  database: Database;
+  things: AllThings;
+  changes: Changes;
+}
+
+/** Stands for the packs of a restored record that the user has to allow here before it travels. */
+const HELD = 'held';
+/** Longer ones would not be read. */
+const MAX_LABEL = 2000;
+export const MAX_RECORD_BYTES = 1024 * 1024;
+export const MAX_RECORDS = 100_000;
+/** Answers to older questions about the same thing are forgotten. */
+const MAX_ANSWERS = 20;
+
+const digestOf = (...parts: unknown[]) =>
+  createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+
+const parseHere = (row: Row): Here | undefined => (row.here ? JSON.parse(row.here) : undefined);
+const parseAsked = (row: Row): Asked => (row.asked ? JSON.parse(row.asked) : {});
+
+/**
+ * The histories of all that this device shares, and what of them is in force here. Works in short
+ * pieces, so that others get their turn.
+ */
+export class Ledger {
+  /** Something that arrived was put in force since the last look. */
+  hasArrived = false;
+
+  readonly #things: AllThings;
+  readonly #changes: Changes;
+  readonly #database: Database;
+  readonly #statements: ReturnType<typeof prepare>;
+  /** What was found of a thing when it was last held against its record. */
+  readonly #found = new Map<string, string>();
+  /** Records that may hold something that is not in force yet. */
+  readonly #unsettled = new Set<string>();
+  readonly #open = new Map<string, OpenQuestion[]>();
+
+  constructor({ database, things, changes }: LedgerOptions) {
+    this.#database = database;
+    this.#things = things;
+    this.#changes = changes;
+    this.#statements = prepare(database);
+    for (const row of this.#statements.asked.all()) {
+      const { open } = parseAsked(row);
+      if (open?.length) this.#open.set(row.key, open);
+    }
+    for (const key of this.#statements.keys.all()) this.#unsettled.add(key);
+  }
+
+  /** Takes up what the user has changed. Those that `joins` meet the others' for the first time. */
+  async capture(categories: readonly ConfigSyncCategory[], joins = false): Promise<void> {
+    for (const category of categories) {
+      const things = this.#things[category];
+      const found = await things.read();
+      const known = this.#statements.here.all(category);
+      await inSlices(this.#database, new Set([...known, ...found.keys()]), (key) => {
+        const members = found.get(key);
+        const text = members ? JSON.stringify(members) : '';
+        if (this.#found.get(key) === text) return;
+        this.#note(category, key, members, joins);
+        this.#found.set(key, text);
+      });
+    }
+  }
+
+  #note(
+    category: ConfigSyncCategory,
+    key: string,
+    found: Members | undefined,
+    joins: boolean,
+  ): void {
+    const things = this.#things[category];
+    const row = this.#statements.get.get(key);
+    const before = {
+      record: row ? readRecord(row.state) : NEVER,
+      here: row && parseHere(row),
+    };
+    const asked = row ? parseAsked(row) : {};
+    if (!found && before.here && things.isHidden?.(key)) return;
+    if (found && !before.here && row && !isAlive(before.record) && (joins || asked.isUnshared)) {
+      this.#save(row, before, { ...asked, isUnshared: true });
+      return;
+    }
+    if (!found && before.here && things.whenGone === 'released') {
+      const answers = { released: 'reject' } as const;
+      if (row) this.#save(row, { ...before, here: undefined }, { ...asked, answers });
+      return;
+    }
+    const present = !found && before.here && things.whenGone === 'emptied' ? {} : found;
+    const mayYield = (member: string) => things.mayYield?.(member) ?? false;
+    const after = note(before, present, this.#changes, mayYield);
+    if (after.record === before.record && after.here === before.here && !asked.isUnshared) return;
+    const { isUnshared: _, ...rest } = asked;
+    const state = writeRecord(after.record);
+    // Too large to travel: it stays as it is, here.
+    if (state.length > MAX_RECORD_BYTES) return;
+    this.#save(row ?? { key, category, state: '', packs: '' }, after, rest);
+  }
+
+  #save(
+    row: Pick<Row, 'key' | 'category' | 'state' | 'packs'>,
+    { record, here }: { record: SharedRecord; here: Here | undefined },
+    asked: Asked,
+  ): void {
+    const { key, category } = row;
+    const state = writeRecord(record);
+    const hasAsked = Object.values(asked).some((value) => value !== undefined);
+    this.#statements.put.run({
+      ...{ key, category, state },
+      packs: state === row.state ? row.packs : '',
+      here: here ? JSON.stringify(here) : null,
+      asked: hasAsked ? JSON.stringify(asked) : null,
+    });
+    this.#unsettled.add(key);
+  }
+
+  /**
+   * Joins the records of a pack with those here. Answers whether a deleted one came back by that,
+   * which has then forgotten a part of its members.
+   */
+  async join(
+    pack: string,
+    category: ConfigSyncCategory,
+    records: readonly (readonly [key: string, record: SharedRecord])[],
+    isListed: (pack: string) => boolean,
+  ): Promise<boolean> {
+    let cameBack = false;
+    const met = this.#met(category);
+    await inSlices(this.#database, records, ([key, incoming]) => {
+      const row = this.#statements.get.get(key);
+      const state = writeRecord(incoming);
+      if (row && row.category !== category) return;
+      if (!row) {
+        const asked = met ? null : JSON.stringify({ isNew: true } satisfies Asked);
+        this.#statements.put.run({ key, category, state, packs: pack, here: null, asked });
+        this.#unsettled.add(key);
+        return;
+      }
+      const packs = row.packs.split(' ').filter(isListed);
+      if (row.state === state) {
+        this.#statements.packs.run([...new Set([...packs, pack])].join(' '), key);
+        return;
+      }
+      const before = readRecord(row.state);
+      const record = join(before, incoming);
+      const joined = writeRecord(record);
+      if (joined === row.state) return;
+      cameBack ||= !isAlive(before) && isAlive(record);
+      this.#statements.join.run(joined, joined === state ? pack : '', key);
+      this.#unsettled.add(key);
+    });
+    return cameBack;
+  }
+
+  #met(category: ConfigSyncCategory): boolean {
+    return this.#statements.anyHere.get(category) !== undefined;
+  }
+
+  /** Puts in force what needs no question, and says what failed by itself. */
+  async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
+    const all = [...this.#unsettled].sort();
+    const byCategory = new Map<ConfigSyncCategory, string[]>();
+    for (const key of all) {
+      const category = this.#statements.categoryOf.get(key);
+      if (!category || !categories.includes(category)) continue;
+      const keys = byCategory.get(category) ?? [];
+      if (keys.length === 0) byCategory.set(category, keys);
+      keys.push(key);
+    }
+    // What others need comes first.
+    for (const category of categories) {
+      const keys = byCategory.get(category) ?? [];
+      const things = this.#things[category];
+      if (things.isStored) {
+        await inSlices(this.#database, keys, (key) => {
+          const found = things.find(key);
+          const plan = this.#plan(key, found);
+          if (plan.isChange) {
+            this.#attempt(plan, () =>
+              this.#database.transaction(() => things.write(key, plan.wanted, found))(),
+            );
+          }
+          this.#finish(plan, plan.isChange ? things.find(key) : found);
+        });
+        continue;
+      }
+      for (const key of keys) {
+        const found = await things.find(key);
+        const plan = this.#plan(key, found);
+        if (plan.isChange) {
+          await things.write(key, plan.wanted, found).catch((error) => this.#fail(plan, error));
+        }
+        this.#finish(plan, plan.isChange ? await things.find(key) : found);
+      }
+    }
+  }
+
+  #attempt(plan: Plan, write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.#fail(plan, error);
+    }
+  }
+
+  #fail(plan: Plan, error: unknown): void {
+    console.error(`warning: ${plan.row.key} came, but can't be used: ${messageOf(error)}`);
+    plan.asked.failed = digestOf(plan.wanted ?? null);
+  }
+
+  /** What has to be done about a record, now that `found` is here. */
+  #plan(key: string, found: Members | undefined): Plan {
+    const first = this.#row(key);
+    const things = this.#things[first.category];
+    // The user may have changed it a moment ago.
+    if (found || parseHere(first)) this.#note(first.category, key, found, false);
+    const row = this.#row(key);
+    const record = readRecord(row.state);
+    const before = parseHere(row);
+    const { open: _, ...asked } = parseAsked(row);
+    const plan = { row, record, asked, open: [] as OpenQuestion[] };
+
+    if (asked.isUnshared && found) {
+      plan.open.push(this.#ask(row, { kind: 'conflict', values: null }, found));
+      return { ...plan, here: before, wanted: found, isChange: false };
+    }
+    if (!before && asked.answers?.released) {
+      return { ...plan, here: before, wanted: undefined, isChange: false };
+    }
+    const result = settle(record, before, {
+      mayYield: (member) => things.mayYield?.(member) ?? false,
+      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+      answerTo: (question) => asked.answers?.[this.#ask(row, question).digest],
+    });
+    const wanted = valuesOf(result.here);
+    plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
+    const missing = wanted && !before ? things.missing?.(key, wanted) : undefined;
+    if (missing && !missing.project) {
+      return { ...plan, here: before, wanted, isChange: false, isWaiting: true };
+    }
+    if (missing?.project) {
+      const label = legible(things.label(key, wanted ?? {})).slice(0, MAX_LABEL);
+      const digest = digestOf(key, 'mapping', wanted);
+      if (asked.answers?.[digest] !== 'reject') {
+        plan.open.push({ reason: 'mapping', digest, label, mappingKey: missing.project });
+      }
+      return { ...plan, here: before, wanted, isChange: false };
+    }
+    const hasFailed = asked.failed === digestOf(wanted ?? null);
+    return {
+      ...plan,
+      here: hasFailed ? before : result.here,
+      wanted,
+      isChange: result.isChange && !hasFailed && !isSame(wanted, found),
+    };
+  }
+
+  #row(key: string): Row {
+    const row = this.#statements.get.get(key);
+    if (row) return row;
+    throw new CodedError('NOT_FOUND', `nothing is shared as ${key}`);
+  }
+
+  #ask(row: Row, { kind, values }: Question, wanted?: Members): OpenQuestion {
+    const { key, category } = row;
+    const isNew = parseAsked(row).isNew ?? false;
+    const reason = kind === 'conflict' ? kind : isNew ? 'newDevice' : 'securityChange';
+    const digest = digestOf(key, reason, values);
+    const label = legible(this.#things[category].label(key, values ?? wanted ?? {}));
+    return { reason, digest, label };
+  }
+
+  #finish(plan: Plan, found: Members | undefined): void {
+    const { row, record, asked, open, isChange } = plan;
+    const { key } = row;
+    const hasFailed = isChange && asked.failed === digestOf(plan.wanted ?? null);
+    const before = parseHere(row);
+    let here = hasFailed ? before : plan.here;
+    if (isChange && !hasFailed) {
+      this.hasArrived = true;
+      // What was read back counts as arrived, so that nobody takes it for a change by the user.
+      here =
+        found &&
+        here &&
+        Object.fromEntries(
+          [...new Set([...Object.keys(here), ...Object.keys(found)])].map((name) => {
+            const stands = here?.[name]?.stands ?? {};
+            return [name, found[name] === undefined ? { stands } : { value: found[name], stands }];
+          }),
+        );
+    }
+    // What can't be read whole is not offered.
+    const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
+    const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
+    if (here) delete next.isNew;
+    if (!hasFailed) delete next.failed;
+    const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
+    const packs = row.packs === HELD && !isHeld ? '' : row.packs;
+    this.#save({ ...row, packs }, { record, here }, next);
+    this.#found.set(key, found ? JSON.stringify(found) : '');
+    if (!plan.isWaiting) this.#unsettled.delete(key);
+    if (legibleOnes.length > 0) this.#open.set(key, legibleOnes);
+    else this.#open.delete(key);
+  }
+
+  /** The questions to the user. Secrets that came together are one of them. */
+  approvals(): ConfigSyncApproval[] {
+    const all = [...this.#open].flatMap(([key, questions]) =>
+      questions.map((question) => ({ ...question, key, id: `${key}#${question.reason}` })),
+    );
+    const isSecret = ({ key, reason }: { key: string; reason: Reason }) =>
+      key.startsWith('secret:') && reason !== 'conflict';
+    const secrets = all.filter(isSecret);
+    const others = all.filter((question) => !isSecret(question));
+    const [first] = secrets;
+    return [
+      ...others.map(({ key: _, ...approval }) => approval),
+      ...(first
+        ? [
+            {
+              id: 'secret:#all',
+              reason: first.reason,
+              digest: digestOf(secrets.map(({ digest }) => digest).sort()),
+              label: secrets.map(({ label }) => label).join('\n'),
+            },
+          ]
+        : []),
+    ];
+  }
+
+  /** Takes the user's decision about exactly what was shown. */
+  decide(id: string, digest: string, answer: Answer): void {
+    const shown = this.approvals().find((approval) => approval.id === id);
+    if (!shown) throw new SyncError('CONFLICT', 'nothing waits there any more');
+    if (shown.digest !== digest) {
+      throw new SyncError('CONFLICT', 'it has changed meanwhile: look again');
+    }
+    if (shown.reason === 'mapping' && answer === 'approve') {
+      throw new SyncError('INVALID', 'choose a folder first');
+    }
+    this.#database.transaction(() => {
+      for (const [key, questions] of this.#open) {
+        const isAll = id === 'secret:#all' && key.startsWith('secret:');
+        for (const question of questions) {
+          if (!isAll && id !== `${key}#${question.reason}`) continue;
+          if (isAll && question.reason === 'conflict') continue;
+          this.#answer(key, question, answer);
+        }
+      }
+    })();
+  }
+
+  #answer(key: string, question: OpenQuestion, answer: Answer): void {
+    const row = this.#row(key);
+    const { isUnshared, ...asked } = parseAsked(row);
+    const here = parseHere(row);
+    const record = readRecord(row.state);
+    const answers = Object.entries({ ...asked.answers, [question.digest]: answer });
+    const next: Asked = { ...asked, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
+    if (question.reason !== 'conflict') {
+      const isTakenBack = row.packs === HELD && answer === 'reject';
+      this.#save(row, { record: isTakenBack ? this.#takeBack(record, here) : record, here }, next);
+      return;
+    }
+    const things = this.#things[row.category];
+    if (isUnshared) {
+      // Sharing it again is what a later look does with something that is new here.
+      const found = JSON.parse(this.#found.get(key) || '{}') as Members;
+      const kept = revive(record, found, this.#changes);
+      const stands = { record: answer === 'reject' ? kept : record, here: {} as Here | undefined };
+      if (answer === 'reject') stands.here = undefined;
+      else
+        stands.here = Object.fromEntries(
+          Object.entries(found).map(([name, value]) => [name, { value, stands: record.gone }]),
+        );
+      this.#save(row, stands, asked);
+      return;
+    }
+    const decided = this.#decided(record, here, answer);
+    // The user has seen these very values: they are not asked about once more.
+    const after = settle(decided, here, {
+      mayYield: (member) => things.mayYield?.(member) ?? false,
+      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+      answerTo: () => undefined,
+    });
+    const allowed = after.questions
+      .filter(({ kind }) => kind === 'guarded' && answer === 'approve')
+      .map((guarded) => [this.#ask(row, guarded).digest, 'approve' as const]);
+    this.#save(
+      row,
+      { record: decided, here },
+      { ...asked, answers: { ...asked.answers, ...Object.fromEntries(allowed) } },
+    );
+  }
+
+  /** What was restored but not allowed goes back to what is in force here, for everybody. */
+  #takeBack(record: SharedRecord, here: Here | undefined): SharedRecord {
+    if (!here) return deleted(record);
+    const names = Object.keys(record.members);
+    const values = names.map((name) => [name, here[name]?.value] as const);
+    return replaceMembers(record, new Map(values), this.#changes);
+  }
+
+  /** The record with a change that replaces all sides of its conflict. */
+  #decided(record: SharedRecord, here: Here | undefined, answer: Answer): SharedRecord {
+    const mine = valuesOf(here);
+    if (isInDoubt(record)) {
+      if (answer === 'approve' ? here : !here) return deleted(record);
+      const members = Object.entries(record.members).flatMap(([name, versions]) => {
+        const best = newest(versions)?.value;
+        const isOne = versions.every(({ value }) => isSame(value, best));
+        const value = mine && !isOne ? mine[name] : best;
+        return value === undefined ? [] : [[name, value] as const];
+      });
+      return revive(record, Object.fromEntries(members), this.#changes);
+    }
+    const rivals = Object.entries(record.members).flatMap(([name, versions]) => {
+      const others = versions.filter(({ value }) => !isSame(value, mine?.[name]));
+      const isOne = versions.every(({ value }) => isSame(value, versions[0]?.value));
+      const value = answer === 'approve' ? newest(others)?.value : mine?.[name];
+      return isOne ? [] : [[name, value] as const];
+    });
+    return replaceMembers(record, new Map(rivals), this.#changes);
+  }
+
+  /** Looks at something anew, since what it needs may be there now. */
+  reconsider(category?: ConfigSyncCategory): void {
+    for (const [key, questions] of this.#open) {
+      if (questions.some(({ reason }) => reason === 'mapping')) this.#unsettled.add(key);
+    }
+    if (category) {
+      for (const key of this.#statements.keysOf.all(category)) this.#unsettled.add(key);
+    }
+  }
+
+  get hasUnsettled(): boolean {
+    return this.#unsettled.size > 0;
+  }
+
+  /** What lies in none of these packs, by category. */
+  unpublished(
+    categories: readonly ConfigSyncCategory[],
+    isListed: (pack: string) => boolean,
+  ): Map<ConfigSyncCategory, string[]> {
+    const left = new Map<ConfigSyncCategory, string[]>();
+    for (const { key, category, packs } of this.#statements.places.iterate()) {
+      if (!categories.includes(category) || packs === HELD) continue;
+      if (packs.split(' ').some(isListed)) continue;
+      const keys = left.get(category) ?? [];
+      if (keys.length === 0) left.set(category, keys);
+      keys.push(key);
+    }
+    return left;
+  }
+
+  /** Whether something that was published lies in no pack that is listed: somebody lost it. */
+  isMissingSome(
+    categories: readonly ConfigSyncCategory[],
+    isListed: (pack: string) => boolean,
+  ): boolean {
+    for (const { category, packs } of this.#statements.places.iterate()) {
+      if (!packs || packs === HELD) continue;
+      if (categories.includes(category) && !packs.split(' ').some(isListed)) return true;
+    }
+    return false;
+  }
+
+  statesOf(keys: readonly string[]): PackRecord[] {
+    return keys.map((key) => ({ key, state: this.#row(key).state }));
+  }
+
+  /** The pack holds exactly these. What has changed since is still to be published. */
+  async published(pack: string, records: readonly PackRecord[]): Promise<void> {
+    await inSlices(this.#database, records, ({ key, state }) => {
+      this.#statements.published.run(pack, key, state);
+    });
+  }
+
+  /** Makes the difference to these older states a change of today. */
+  async restore(
+    category: ConfigSyncCategory,
+    records: ReadonlyMap<string, SharedRecord>,
+  ): Promise<void> {
+    const keys = new Set([...this.#statements.keysOf.all(category), ...records.keys()]);
+    await inSlices(this.#database, keys, (key) => {
+      const row = this.#statements.get.get(key);
+      const record = row ? readRecord(row.state) : NEVER;
+      const old = records.get(key) ?? NEVER;
+      let next = record;
+      if (!isAlive(old)) next = isAlive(record) ? deleted(record) : record;
+      else {
+        const values = Object.entries(old.members).flatMap(([name, versions]) => {
+          const value = newest(versions)?.value;
+          return value === undefined ? [] : [[name, value] as const];
+        });
+        const members: Members = Object.fromEntries(values);
+        if (!isAlive(record)) next = revive(record, members, this.#changes);
+        else {
+          const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
+          const changed = [...names].filter((name) => {
+            const versions = record.members[name] ?? [];
+            return !versions.length || versions.some(({ value }) => !isSame(value, members[name]));
+          });
+          if (changed.length === 0) return;
+          const wanted = new Map(changed.map((name) => [name, members[name]]));
+          next = replaceMembers(record, wanted, this.#changes);
+        }
+      }
+      if (next === record) return;
+      const here = row && parseHere(row);
+      const { answers: _, ...asked } = row ? parseAsked(row) : {};
+      const state = writeRecord(next);
+      this.#save({ key, category, state, packs: HELD }, { record: next, here }, asked);
+    });
+  }
+
+  /** What is in force here is no longer held against the records of these categories. */
+  leave(categories: readonly ConfigSyncCategory[]): void {
+    for (const category of categories) {
+      for (const key of this.#statements.keysOf.all(category)) {
+        this.#found.delete(key);
+        this.#open.delete(key);
+        this.#unsettled.add(key);
+      }
+      this.#statements.leave.run(category);
+    }
+  }
+
+  knows(key: string): boolean {
+    return this.#statements.get.get(key) !== undefined;
+  }
+
+  /** Says something about a thing that is not here. */
+  change(key: string, member: string, value: string): void {
+    const row = this.#row(key);
+    const record = replaceMembers(readRecord(row.state), new Map([[member, value]]), this.#changes);
+    this.#save(row, { record, here: undefined }, {});
+  }
+
+  atOnce(work: () => void): void {
+    this.#database.transaction(work)();
+  }
+
+  /** The vault lies elsewhere now, where all is still to be published. */
+  forgetPacks(): void {
+    this.#statements.forget.run();
+  }
+
+  /** All histories are forgotten: the next vault may know them otherwise. */
+  clear(): void {
+    this.#statements.clear.run();
+    this.#found.clear();
+    this.#open.clear();
+    this.#unsettled.clear();
+  }
+
+  counts(): { records: number; secrets: number; excluded: number } {
+    return this.#statements.counts.get() ?? { records: 0, secrets: 0, excluded: 0 };
+  }
+}
+
+interface Plan {
+  row: Row;
+  record: SharedRecord;
+  asked: Asked;
+  open: OpenQuestion[];
+  here: Here | undefined;
+  wanted: Members | undefined;
+  isChange: boolean;
+  /** Something else has to be here first. */
+  isWaiting?: boolean;
+}
+
+function prepare(database: Database) {
+  const columns = 'key, category, state, here, packs, asked';
+  const from = 'FROM sync_records';
+  return {
+    get: database.prepare<[string], Row>(`SELECT ${columns} ${from} WHERE key = ?`),
+    asked: database.prepare<[], Row>(`SELECT ${columns} ${from} WHERE asked IS NOT NULL`),
+    keys: database.prepare<[], string>(`SELECT key ${from}`).pluck(),
+    keysOf: database.prepare<[string], string>(`SELECT key ${from} WHERE category = ?`).pluck(),
+    here: database
+      .prepare<[string], string>(`SELECT key ${from} WHERE category = ? AND here IS NOT NULL`)
+      .pluck(),
+    anyHere: database
+      .prepare<[string], number>(`SELECT 1 ${from} WHERE category = ? AND here IS NOT NULL LIMIT 1`)
+      .pluck(),
+    categoryOf: database
+      .prepare<[string], ConfigSyncCategory>(`SELECT category ${from} WHERE key = ?`)
+      .pluck(),
+    places: database.prepare<[], Pick<Row, 'key' | 'category' | 'packs'>>(
+      `SELECT key, category, packs ${from} ORDER BY key`,
+    ),
+    put: database.prepare(`
+      INSERT INTO sync_records (${columns}) VALUES (@key, @category, @state, @here, @packs, @asked)
+      ON CONFLICT DO UPDATE SET state = excluded.state, here = excluded.here,
+        packs = excluded.packs, asked = excluded.asked`),
+    packs: database.prepare<[string, string]>('UPDATE sync_records SET packs = ? WHERE key = ?'),
+    join: database.prepare<[string, string, string]>(
+      'UPDATE sync_records SET state = ?, packs = ? WHERE key = ?',
+    ),
+    published: database.prepare<[string, string, string]>(
+      'UPDATE sync_records SET packs = ? WHERE key = ? AND state = ?',
+    ),
+    leave: database.prepare<[string]>(
+      'UPDATE sync_records SET here = NULL, asked = NULL WHERE category = ?',
+    ),
+    forget: database.prepare("UPDATE sync_records SET packs = ''"),
+    clear: database.prepare('DELETE FROM sync_records'),
+    counts: database.prepare<[], { records: number; secrets: number; excluded: number }>(`
+      SELECT count(*) AS records, count(*) FILTER (WHERE category = 'credentials') AS secrets,
+        count(*) FILTER (WHERE asked LIKE '%"failed"%') AS excluded ${from}`),
+  };
+}

@@ -1,0 +1,230 @@
+import type { ConfigSyncCategory, ConfigSyncProgress } from '#shared/host';
+import { SyncError } from './failure.ts';
+import { type Ledger, MAX_RECORDS } from './ledger.ts';
+import type { Memory } from './memory.ts';
+import { join, NEVER, type SharedRecord } from './record.ts';
+import type { RemoteFolder } from './vault/folder.ts';
+import { inPacks, type PackRecord } from './vault/packs.ts';
+import type { Reading, Vault, Written } from './vault/vault.ts';
+
+export interface RunOptions {
+  folder: RemoteFolder;
+  vault: Vault;
+  ledger: Ledger;
+  memory: Memory;
+  /** The categories that this device shares, in the order in which they are put in force. */
+  categories: readonly ConfigSyncCategory[];
+  /** Ends the run before its next request, by failing. */
+  assertGoesOn(): void;
+  tell?(progress: ConfigSyncProgress): void;
+  pause?(ms: number): Promise<unknown>;
+}
+
+export interface RunResult {
+  /** The vault holds less than this device had seen. It was mended. */
+  wasSetBack: boolean;
+}
+
+const AT_ONCE = 4;
+const DAY_MS = 24 * 60 * 60_000;
+const SECOND_LOOK_MS = 5000;
+/** More goes up in parts, each of which counts by itself. */
+const PART_BYTES = 32 * 1024 * 1024;
+
+/**
+ * Brings this device and the vault to the same state. May be cut off anywhere: what is written
+ * before its head is ignored by everybody, and the next run does it again.
+ */
+export async function synchronise(options: RunOptions): Promise<RunResult> {
+  const { ledger, memory, categories, vault, folder, assertGoesOn, tell } = options;
+  const requests = folder.requests;
+  const met = memory.get('met') ?? [];
+  tell?.({ phase: 'capture' });
+  await ledger.capture(categories.filter((category) => met.includes(category)));
+
+  let reading = await receive(options);
+  const newcomers = categories.filter((category) => !met.includes(category));
+  if (newcomers.length > 0) {
+    await ledger.capture(newcomers, true);
+    memory.set('met', [...met, ...newcomers]);
+  }
+  tell?.({ phase: 'apply' });
+  await ledger.settle(categories);
+
+  const isLess = () =>
+    vault.isSetBack(reading) || ledger.isMissingSome(categories, isListedIn(reading));
+  let wasSetBack = false;
+  if (isLess()) {
+    await (options.pause ?? pauseFor)(SECOND_LOOK_MS);
+    assertGoesOn();
+    reading = await receive(options);
+    wasSetBack = isLess();
+  }
+  const lost = await vault.checkPacks(reading);
+  const before = reading;
+  reading = await publish(options, reading, lost);
+  vault.remember(reading);
+  if (ledger.hasUnsettled) await ledger.settle(categories);
+  if (reading !== before || Object.keys(memory.get('heads') ?? {}).length > 1) {
+    tell?.({ phase: 'cleanup' });
+    await vault.clear(reading, newestOf(reading), requests);
+  }
+  return { wasSetBack };
+}
+
+const pauseFor = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+const isListedIn =
+  ({ head }: Reading) =>
+  (pack: string): boolean =>
+    Object.hasOwn(head.packs, pack);
+
+const newestOf = ({ head }: Reading) => head.revisions.at(-1)?.name;
+
+/** Joins all that the vault has and this device has not seen. */
+async function receive(options: RunOptions): Promise<Reading> {
+  const { vault, ledger, memory, categories, assertGoesOn, tell } = options;
+  assertGoesOn();
+  const reading = await vault.read();
+  const packs = Object.entries(reading.head.packs);
+  const joined = new Set(memory.get('joined')?.filter(isListedIn(reading)));
+  const cameBack = new Set<ConfigSyncCategory>();
+
+  const fetchAll = async (wanted: [string, ConfigSyncCategory][]) => {
+    const total = wanted.length;
+    for (let done = 0; done < total; done += AT_ONCE) {
+      assertGoesOn();
+      tell?.({ phase: 'download', done, total });
+      const some = wanted.slice(done, done + AT_ONCE);
+      const contents = await Promise.all(some.map(([name]) => vault.readPack(name)));
+      for (const [index, [name, category]] of some.entries()) {
+        const { records } = contents[index] ?? {};
+        if (!records) continue;
+        if (records.length > MAX_RECORDS) {
+          throw new SyncError('LIMIT_EXCEEDED', `more than ${MAX_RECORDS} records`);
+        }
+        const isBack = await ledger.join(name, category, records, isListedIn(reading));
+        if (isBack) cameBack.add(category);
+        joined.add(name);
+        memory.set('joined', [...joined]);
+      }
+    }
+  };
+  const ofCategories = (wanted: readonly ConfigSyncCategory[]) =>
+    packs.flatMap(([name, [category]]): [string, ConfigSyncCategory][] =>
+      wanted.includes(category) ? [[name, category]] : [],
+    );
+  await fetchAll(ofCategories(categories).filter(([name]) => !joined.has(name)));
+  // What was deleted here had forgotten its members, which other packs may still know.
+  if (cameBack.size > 0) await fetchAll(ofCategories([...cameBack]));
+  return reading;
+}
+
+/**
+ * Makes what an older revision says a change of today, which travels like any other. What could do
+ * harm has to be allowed here before it does.
+ */
+export async function restore(options: RunOptions, revisionId: string): Promise<void> {
+  const { ledger, vault, memory, categories, assertGoesOn } = options;
+  const met = memory.get('met') ?? [];
+  await ledger.capture(categories.filter((category) => met.includes(category)));
+  const { head } = await receive(options);
+  await ledger.settle(categories);
+  const revision = head.revisions.find(({ name }) => name === revisionId);
+  if (!revision) throw new SyncError('NOT_FOUND', 'the vault no longer has this revision');
+  const older = new Map(categories.map((category) => [category as string, new Map()]));
+  for (const name of revision.packs) {
+    assertGoesOn();
+    const pack = await vault.readPack(name);
+    if (!pack) throw new SyncError('NOT_FOUND', 'a part of this revision is lost');
+    const records: Map<string, SharedRecord> | undefined = older.get(pack.category);
+    for (const [key, record] of pack.records) {
+      records?.set(key, join(records.get(key) ?? NEVER, record));
+    }
+  }
+  for (const category of categories) {
+    const records = older.get(category);
+    // The category may have been shared only since.
+    if (records?.size) await ledger.restore(category, records);
+  }
+  await ledger.settle(categories);
+}
+
+/** Puts up what no listed pack holds, together with small packs, so that there are never many. */
+async function publish(
+  options: RunOptions,
+  reading: Reading,
+  lost: ReadonlySet<string>,
+): Promise<Reading> {
+  const { vault, ledger, memory, categories, folder, assertGoesOn, tell } = options;
+  let current = reading;
+  const missing = new Set(lost);
+  for (;;) {
+    const isKept = (pack: string) => isListedIn(current)(pack) && !missing.has(pack);
+    const folded = new Set(missing);
+    const wanted: [ConfigSyncCategory, PackRecord[]][] = [];
+    let bytes = 0;
+    for (const [category, keys] of ledger.unpublished(categories, isKept)) {
+      const small = foldable(current, category, keys.length, missing, memory.get('joined') ?? []);
+      const isLeft = (pack: string) => isKept(pack) && !small.has(pack);
+      const all = small.size > 0 ? ledger.unpublished([category], isLeft).get(category) : keys;
+      const records = ledger.statesOf(all ?? keys);
+      const size = records.reduce((sum, { state }) => sum + state.length, 0);
+      if (wanted.length > 0 && bytes + size > PART_BYTES) break;
+      bytes += size;
+      wanted.push([category, records]);
+      for (const pack of small) folded.add(pack);
+    }
+    if (wanted.length === 0 && missing.size === 0) return current;
+
+    // A device that slept meanwhile may have missed that the vault was cleared.
+    if (folder.now() - current.readAt > DAY_MS) {
+      current = await receive(options);
+      continue;
+    }
+    const packs = wanted.flatMap(([category, records]) =>
+      [...inPacks(records)].map((some) => ({ category, records: some })),
+    );
+    const added: Written[] = [];
+    for (let done = 0; done < packs.length; done += AT_ONCE) {
+      assertGoesOn();
+      tell?.({ phase: 'upload', done, total: packs.length });
+      const some = packs.slice(done, done + AT_ONCE);
+      const names = await Promise.all(
+        some.map(({ category, records }) => vault.putPack(category, records)),
+      );
+      added.push(...some.map((pack, index) => ({ ...pack, name: names[index] ?? '' })));
+    }
+    assertGoesOn();
+    const { records } = ledger.counts();
+    const next = await vault.putHead(current, { added, folded, records });
+    const isLate = next.readAt - current.readAt > DAY_MS;
+    memory.set('joined', [...(memory.get('joined') ?? []), ...added.map(({ name }) => name)]);
+    // What was put up late may have been taken for rubbish before its head came.
+    for (const pack of isLate ? [] : added) await ledger.published(pack.name, pack.records);
+    missing.clear();
+    current = isLate ? await receive(options) : next;
+    if (isLate) for (const { name } of added) missing.add(name);
+  }
+}
+
+/** The small packs of a category, which go into the new one. */
+function foldable(
+  { head }: Reading,
+  category: ConfigSyncCategory,
+  count: number,
+  missing: ReadonlySet<string>,
+  joined: readonly string[],
+): Set<string> {
+  const packs = Object.entries(head.packs)
+    .filter(([name, [of]]) => of === category && !missing.has(name) && joined.includes(name))
+    .sort(([, [, a]], [, [, b]]) => a - b);
+  const small = new Set<string>();
+  let size = count;
+  for (const [name, [, records]] of packs) {
+    if (records >= 2 * size) break;
+    small.add(name);
+    size += records;
+  }
+  return small;
+}

@@ -1,0 +1,120 @@
+import {
+  type Here,
+  inForce,
+  isAlive,
+  isInDoubt,
+  isSame,
+  latest,
+  type Members,
+  newest,
+  type SharedRecord,
+  seenIn,
+  type Version,
+  valuesOf,
+} from './record.ts';
+
+/** What the user has to decide before something that arrived takes effect here. */
+export interface Question {
+  /** "conflict": two devices want different things. "guarded": it could do harm. */
+  kind: 'conflict' | 'guarded';
+  /** The values that would come into force; nothing for a deletion. */
+  values: Members | null;
+}
+
+export type Answer = 'approve' | 'reject';
+
+export interface SettleOptions {
+  /** Whether the newest of simultaneous changes to a member counts, without a question. */
+  mayYield(member: string): boolean;
+  /** The members that the user has to allow, of those that would change. */
+  guarded(wanted: Members, now: Members | undefined): readonly string[];
+  /** What the user has said to exactly this before. */
+  answerTo(question: Question): Answer | undefined;
+}
+
+export interface Settlement {
+  /** What is to be in force here, and what it stands for; nothing for a thing that is not here. */
+  here: Here | undefined;
+  /** Whether that differs from what is in force now. */
+  isChange: boolean;
+  questions: Question[];
+}
+
+const keepAsIs = (here: Here | undefined, ...questions: Question[]): Settlement => ({
+  here,
+  isChange: false,
+  questions,
+});
+
+const newestValues = ({ members }: SharedRecord): Members =>
+  Object.fromEntries(
+    Object.entries(members).flatMap(([name, versions]) => {
+      const value = newest(versions)?.value;
+      return value === undefined ? [] : [[name, value]];
+    }),
+  );
+
+/** Says what of a record takes effect on this device, and what has to wait for the user. */
+export function settle(
+  record: SharedRecord,
+  here: Here | undefined,
+  { mayYield, guarded, answerTo }: SettleOptions,
+): Settlement {
+  if (!isAlive(record)) return { here: undefined, isChange: here !== undefined, questions: [] };
+  const questions: Question[] = [];
+  if (isInDoubt(record)) {
+    const doubt: Question = { kind: 'conflict', values: here ? null : newestValues(record) };
+    // Deleted here, changed elsewhere.
+    if (!here) return keepAsIs(here, doubt);
+    questions.push(doubt);
+  }
+
+  const next = new Map(Object.entries(here ?? {}));
+  const rivals: [string, Version][] = [];
+  for (const [name, versions] of Object.entries(record.members)) {
+    const now = here?.[name];
+    if (versions.every(({ dot: [run, count] }) => (now?.stands[run] ?? 0) >= count)) continue;
+    const best = newest(versions);
+    const isOne = versions.every(({ value }) => isSame(value, best?.value));
+    if (isOne || mayYield(name)) {
+      next.set(name, inForce(best?.value, seenIn(versions)));
+      continue;
+    }
+    // Until somebody decides, each device keeps its own value. One that has none takes the newest.
+    const own = now ?? inForce(best?.value, {});
+    const others = versions.filter(({ value }) => !isSame(value, own.value));
+    const equal = versions.filter((version) => !others.includes(version));
+    const rival = newest(others);
+    if (!now || equal.length > 0) {
+      next.set(name, inForce(own.value, latest(own.stands, seenIn(equal))));
+    }
+    if (rival) rivals.push([name, rival]);
+  }
+  for (const name of next.keys()) if (!Object.hasOwn(record.members, name)) next.delete(name);
+  if (rivals.length > 0 && questions.length === 0) {
+    const values = rivals.map(([name, { value }]) => [name, value ?? null]);
+    questions.push({ kind: 'conflict', values: Object.fromEntries(values) });
+  }
+
+  const now = valuesOf(here);
+  const wanted = valuesOf(Object.fromEntries(next)) ?? {};
+  const names = new Set([...Object.keys(wanted), ...Object.keys(now ?? {})]);
+  const changed = new Set([...names].filter((name) => !isSame(wanted[name], now?.[name])));
+  const held = changed.size > 0 ? guarded(wanted, now).filter((name) => changed.has(name)) : [];
+  if (held.length > 0) {
+    const values = here ? held.map((name) => [name, wanted[name] ?? null]) : Object.entries(wanted);
+    const question: Question = { kind: 'guarded', values: Object.fromEntries(values) };
+    const answer = answerTo(question);
+    // Of something new, no part makes sense without the others.
+    if (!here && answer !== 'approve') return keepAsIs(here, ...(answer ? [] : [question]));
+    for (const name of answer === 'approve' ? [] : held) {
+      const before = here?.[name];
+      const stands = answer ? (next.get(name)?.stands ?? {}) : (before?.stands ?? {});
+      if (before || answer) next.set(name, inForce(before?.value, stands));
+      else next.delete(name);
+      changed.delete(name);
+    }
+    if (!answer) questions.push(question);
+  }
+  return { here: Object.fromEntries(next), isChange: !here || changed.size > 0, questions };
+}

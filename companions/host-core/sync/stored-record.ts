@@ -1,0 +1,91 @@
+import { type Json, record as objectOf } from '#shared/values';
+import type { Clock, SharedRecord, Version } from './record.ts';
+
+type Entry = [run: string, count: number, at: number, past: Clock, value?: Json];
+
+interface Stored {
+  gone?: Clock;
+  floor?: Clock;
+  members?: Record<string, Entry[]>;
+}
+
+const RUN = /^[a-z2-7]{10}$/;
+
+const sorted = <Value>(entries: Readonly<Record<string, Value>>): Record<string, Value> =>
+  Object.fromEntries(Object.entries(entries).sort(([a], [b]) => (a < b ? -1 : 1)));
+
+const isEmpty = (entries: object) => Object.keys(entries).length === 0;
+
+/** The one text of a record: equal histories have equal texts, on every device. */
+export function writeRecord({ gone, floor, members }: SharedRecord): string {
+  const stored: Stored = {
+    ...(!isEmpty(gone) && { gone: sorted(gone) }),
+    ...(!isEmpty(floor) && { floor: sorted(floor) }),
+    ...(!isEmpty(members) && {
+      members: Object.fromEntries(
+        Object.entries(sorted(members)).map(([name, versions]) => [
+          name,
+          versions.map(({ dot: [run, count], at, past, value }): Entry => {
+            const pasts = sorted(past);
+            return value === undefined ? [run, count, at, pasts] : [run, count, at, pasts, value];
+          }),
+        ]),
+      ),
+    }),
+  };
+  return JSON.stringify(stored);
+}
+
+function versionOf([run, count, at, past, value]: Entry): Version {
+  const version: Version = { dot: [run, count], past, at };
+  if (value !== undefined) version.value = value;
+  return version;
+}
+
+export function readRecord(text: string): SharedRecord {
+  const { gone = {}, floor = {}, members = {} }: Stored = JSON.parse(text);
+  return {
+    gone,
+    floor,
+    members: Object.fromEntries(
+      Object.entries(members).map(([name, entries]) => [name, entries.map(versionOf)]),
+    ),
+  };
+}
+
+const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
+
+const isClock = (value: unknown): value is Clock =>
+  value === undefined ||
+  Object.entries(objectOf(value) ?? { '': '' }).every(
+    ([run, count]) => RUN.test(run) && isCount(count),
+  );
+
+const isEntry = (value: unknown): value is Entry =>
+  Array.isArray(value) &&
+  RUN.test(String(value[0])) &&
+  isCount(value[1]) &&
+  isCount(value[2]) &&
+  value[3] !== undefined &&
+  isClock(value[3]);
+
+/** A record as another device has sent it; nothing for what is none. */
+export function receivedRecord(value: unknown): SharedRecord | undefined {
+  const { gone, floor, members = {} } = objectOf(value) ?? {};
+  const lists = objectOf(members);
+  if (!isClock(gone) || !isClock(floor) || !lists) return undefined;
+  const isSound = Object.entries(lists).every(
+    ([name, entries]) => name !== '__proto__' && Array.isArray(entries) && entries.every(isEntry),
+  );
+  if (!isSound) return undefined;
+  return {
+    gone: gone ?? {},
+    floor: floor ?? {},
+    members: Object.fromEntries(
+      Object.entries(lists as Record<string, Entry[]>).map(([name, entries]) => [
+        name,
+        entries.map(versionOf),
+      ]),
+    ),
+  };
+}

@@ -1,0 +1,129 @@
+import type { Database } from 'better-sqlite3';
+import {
+  type AppSettings,
+  soundSettings,
+  validatePageSettingsWrite,
+  validateSettingsWrite,
+} from '#shared/settings';
+import { type Json, record } from '#shared/values';
+import { readStoredJson } from '../../database/stored-json.ts';
+import type { Members } from '../record.ts';
+import type { StoredThings } from './things.ts';
+
+/**
+ * What becomes of each setting on other devices. "asks" waits there for the user; "own" belongs to
+ * this device; "instructions" go with those.
+ */
+const SETTINGS: Record<keyof AppSettings, 'goes' | 'asks' | 'own' | 'instructions'> = {
+  language: 'goes',
+  theme: 'goes',
+  palette: 'goes',
+  fontFamily: 'goes',
+  fontScale: 'goes',
+  fontSize: 'own',
+  chatContentMaxWidth: 'goes',
+  keybindings: 'goes',
+  developerMode: 'goes',
+  preventScreenSleep: 'goes',
+  keepAwakeWhileRunning: 'goes',
+  updatePreference: 'goes',
+  lastNotifiedUpdateVersion: 'own',
+  networkProxy: 'own',
+  networkPolicy: 'asks',
+  defaultCommandShell: 'own',
+  infiniteProviderRetry: 'goes',
+  enterToSend: 'goes',
+  smoothStreaming: 'goes',
+  largePasteThreshold: 'goes',
+  linkOpenTarget: 'goes',
+  thinkingDisplayMode: 'goes',
+  contextUsageDisplay: 'goes',
+  onboardingDismissed: 'own',
+  defaultProviderId: 'goes',
+  defaultModelId: 'goes',
+  defaultMode: 'goes',
+  defaultThinkingLevel: 'goes',
+  defaultPermissionMode: 'asks',
+  promptEnhancementProviderId: 'goes',
+  promptEnhancementModelId: 'goes',
+  promptEnhancementThinkingLevel: 'goes',
+  promptEnhancementCustomTemplate: 'instructions',
+  promptEnhancementUserTemplate: 'instructions',
+  imageGeneration: 'goes',
+  imageGenerationModels: 'goes',
+  pluginMarketSource: 'goes',
+  pluginMarketCustomUrl: 'goes',
+  speech: 'goes',
+  voice: 'own',
+};
+
+const PREFIX = 'setting:';
+/** These are many things in one: each of their members merges by itself. */
+const IN_PARTS: ReadonlySet<string> = new Set(['keybindings'] satisfies (keyof AppSettings)[]);
+
+/** Settings that are rows of their own, checked like those that the user writes. */
+export function settingRows(database: Database) {
+  const find = database
+    .prepare<[string], string>('SELECT value FROM settings WHERE name = ?')
+    .pluck();
+  const put = database.prepare<[string, string]>(
+    'INSERT INTO settings (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value',
+  );
+  const remove = database.prepare<[string]>('DELETE FROM settings WHERE name = ?');
+  return {
+    read(name: string): Json | undefined {
+      const text = find.get(name);
+      const value = text === undefined ? undefined : readStoredJson(`setting ${name}`, text);
+      return soundSettings({ [name]: value })[name as keyof AppSettings] as Json | undefined;
+    },
+    write(name: string, value: Json | undefined): void {
+      if (value === undefined) {
+        remove.run(name);
+        return;
+      }
+      const wanted = soundSettings({ [name]: value });
+      const checked = validatePageSettingsWrite(validateSettingsWrite(wanted));
+      if (!(name in checked)) throw new Error(`${name} has another type`);
+      put.run(name, JSON.stringify(checked[name as keyof AppSettings]));
+    },
+  };
+}
+
+/** The user's preferences. */
+export function applicationThings(database: Database): StoredThings {
+  const rows = settingRows(database);
+  const names = Object.entries(SETTINGS).flatMap(([name, fate]) =>
+    fate === 'goes' || fate === 'asks' ? [name] : [],
+  );
+  const nameOf = (key: string) => key.slice(PREFIX.length);
+
+  function find(key: string): Members | undefined {
+    const name = nameOf(key);
+    const value = names.includes(name) ? rows.read(name) : undefined;
+    if (value === undefined) return undefined;
+    return IN_PARTS.has(name) ? (record(value) as Members | undefined) : { value };
+  }
+
+  return {
+    isStored: true,
+    // A preference that was left alone is one, too: taking a value back is a change like others.
+    whenGone: 'emptied',
+    mayYield: () => true,
+    label: (key, values) => `${nameOf(key)}: ${JSON.stringify(values.value ?? values)}`,
+    guarded: (wanted, _now, key) =>
+      SETTINGS[nameOf(key) as keyof AppSettings] === 'asks' ? Object.keys(wanted) : [],
+    read: () =>
+      new Map(
+        names.flatMap((name) => {
+          const members = find(PREFIX + name);
+          return members ? [[PREFIX + name, members]] : [];
+        }),
+      ),
+    find,
+    write(key, wanted) {
+      const name = nameOf(key);
+      if (!names.includes(name)) return;
+      rows.write(name, IN_PARTS.has(name) ? wanted : wanted?.value);
+    },
+  };
+}

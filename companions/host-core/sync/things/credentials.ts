@@ -1,0 +1,97 @@
+import type { McpMethods } from '#shared/host';
+import { OAUTH_AUTH_KIND } from '#shared/models';
+import type { ProviderStore } from '../../providers/providers.ts';
+import { secretRef } from '../../providers/providers.ts';
+import type { Secrets } from '../../providers/secrets.ts';
+import type { TaskHandlers } from '../../server/handlers.ts';
+import type { Members } from '../record.ts';
+import { openSecret, sealSecret, type VaultKey } from '../vault/seal.ts';
+import { isOwnProvider } from './providers.ts';
+import { SERVER, valuesOf } from './servers.ts';
+import type { FiledThings } from './things.ts';
+
+const SECRET = 'secret:';
+const PROVIDER = 'provider:';
+
+export interface CredentialOptions {
+  providers: Pick<ProviderStore, 'all'>;
+  secrets: Secrets;
+  servers: Pick<TaskHandlers<keyof McpMethods>, 'mcp.list' | 'mcp.upsert'>;
+  /** Of the open vault. */
+  key(): VaultKey;
+}
+
+/**
+ * Keys of providers, and what variables and headers of servers hold. Sealed once more, so that they
+ * lie open in no table. Sign-ins are left out: they change with each use.
+ */
+export function credentialThings({
+  providers,
+  secrets,
+  servers,
+  key,
+}: CredentialOptions): FiledThings {
+  const own = () =>
+    providers.all().filter((row) => isOwnProvider(row) && row.authKind !== OAUTH_AUTH_KIND);
+  const sealed = (name: string, value: string): [string, Members] => [
+    name,
+    { value: sealSecret(key(), name, value) },
+  ];
+
+  async function read(): Promise<Map<string, Members>> {
+    const keys = own().flatMap(({ id, hasSecret }) => {
+      const value = hasSecret && secrets.read(secretRef(id));
+      return value ? [sealed(`${SECRET}${PROVIDER}${id}`, value)] : [];
+    });
+    const { servers: all } = await servers['mcp.list']({});
+    const values = all.flatMap((server) =>
+      Object.entries(valuesOf(server)).flatMap(([name, value]) =>
+        value ? [sealed(`${SECRET}${SERVER}${server.id}:${name}`, value)] : [],
+      ),
+    );
+    return new Map([...keys, ...values]);
+  }
+
+  const providerOf = (name: string) => {
+    const start = SECRET + PROVIDER;
+    return name.startsWith(start) ? name.slice(start.length) : undefined;
+  };
+  /** Neither ids of servers nor what comes before them have a colon. */
+  const serverOf = (name: string) => {
+    const [, , id = '', ...rest] = name.split(':');
+    return { id, variable: rest.join(':') };
+  };
+
+  return {
+    guarded: () => ['value'],
+    label(name) {
+      const id = providerOf(name);
+      if (id) return own().find((provider) => provider.id === id)?.name ?? id;
+      const { id: server, variable } = serverOf(name);
+      return `${server}: ${variable}`;
+    },
+    missing(name) {
+      const id = providerOf(name);
+      return !id || own().some((provider) => provider.id === id) ? undefined : {};
+    },
+    read,
+    find: async (name) => (await read()).get(name),
+    async write(name, wanted) {
+      const value = wanted ? openSecret(key(), name, String(wanted.value)) : '';
+      if (value === undefined) throw new Error('the secret does not open');
+      const provider = providerOf(name);
+      if (provider) {
+        secrets.write(secretRef(provider), value);
+        return;
+      }
+      const { id, variable } = serverOf(name);
+      const { servers: all } = await servers['mcp.list']({});
+      const server = all.find((one) => one.id === id);
+      if (!server) throw new Error(`there is no server ${id}`);
+      const values = { ...valuesOf(server), [variable]: value };
+      const changed =
+        server.transport === 'stdio' ? { ...server, env: values } : { ...server, headers: values };
+      await servers['mcp.upsert']({ server: changed });
+    },
+  };
+}

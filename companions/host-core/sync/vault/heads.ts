@@ -1,0 +1,110 @@
+import * as z from 'zod';
+import type { ConfigSyncCategory } from '#shared/host';
+import { CATEGORIES } from '../categories.ts';
+import { isVaultName } from './names.ts';
+
+const DAY_MS = 24 * 60 * 60_000;
+/** Nobody reads a pack any more that was dropped so long ago. */
+export const KEPT_MS = 7 * DAY_MS;
+const KEPT_REVISIONS = 50;
+const KEPT_DAYS = 90;
+
+const name = z.string().refine(isVaultName);
+const time = z.number().int().nonnegative();
+const category = z.enum(CATEGORIES);
+
+const head = z.object({
+  /** By device, how many heads it has written. The highest that the writer has read. */
+  seen: z.record(z.string().max(32), z.number().int().nonnegative()),
+  /** What counts now, with the number of records. */
+  packs: z.record(name, z.tuple([category, time])),
+  /** The heads that were read whole. They no longer count. */
+  replaces: z.array(name),
+  /** Packs that nobody needs any more, and since when. */
+  dropped: z.record(name, time),
+  /** What there is to go back to, newest last. */
+  revisions: z.array(z.object({ name, at: time, records: time, packs: z.array(name) })),
+});
+export type Head = z.output<typeof head>;
+export type Revision = Head['revisions'][number];
+
+/** Nothing for a text that is no head. */
+export function readHead(text: string): Head | undefined {
+  try {
+    return head.parse(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
+const highest = (lists: readonly Readonly<Record<string, number>>[]): Record<string, number> => {
+  const all = new Map<string, number>();
+  for (const [key, value] of lists.flatMap(Object.entries<number>)) {
+    all.set(key, Math.max(all.get(key) ?? 0, value));
+  }
+  return Object.fromEntries(all);
+};
+
+/** What several heads say together. Those that another one replaces say nothing. */
+export function mergeHeads(heads: ReadonlyMap<string, Head>): Head {
+  const replaced = new Set([...heads.values()].flatMap(({ replaces }) => replaces));
+  const current = [...heads].flatMap(([key, value]) => (replaced.has(key) ? [] : value));
+  const dropped = highest(current.map((value) => value.dropped));
+  const packs = new Map(current.flatMap((value) => Object.entries(value.packs)));
+  for (const key of Object.keys(dropped)) packs.delete(key);
+  const revisions = new Map(
+    current.flatMap((value) => value.revisions).map((revision) => [revision.name, revision]),
+  );
+  return {
+    seen: highest([...heads.values()].map(({ seen }) => seen)),
+    packs: Object.fromEntries(packs),
+    replaces: [...heads.keys()],
+    dropped,
+    revisions: [...revisions.values()].sort((a, b) => a.at - b.at || (a.name < b.name ? -1 : 1)),
+  };
+}
+
+const dayOf = (at: number) => Math.floor(at / DAY_MS);
+
+/** The newest ones, and the last of each day for some months. */
+export function keptRevisions(revisions: readonly Revision[], now: number): Revision[] {
+  return revisions.filter(({ at }, index) => {
+    if (index >= revisions.length - KEPT_REVISIONS) return true;
+    const next = revisions[index + 1];
+    const isLastOfDay = !next || dayOf(next.at) !== dayOf(at);
+    return isLastOfDay && now - at < KEPT_DAYS * DAY_MS;
+  });
+}
+
+export interface NewHead {
+  name: string;
+  /** Of the device that writes it. */
+  device: string;
+  now: number;
+  /** The number of records that there are. */
+  records: number;
+  added: ReadonlyMap<string, readonly [ConfigSyncCategory, number]>;
+  /** Packs whose records lie in the added ones, or that are lost. */
+  folded: ReadonlySet<string>;
+}
+
+/** The head that comes after what was read. */
+export function nextHead(read: Head, { name, device, now, records, added, folded }: NewHead): Head {
+  const packs = Object.fromEntries([
+    ...Object.entries(read.packs).filter(([key]) => !folded.has(key)),
+    ...[...added].map(([key, [of, count]]): [string, Head['packs'][string]] => [key, [of, count]]),
+  ]);
+  const revision = { name, at: now, records, packs: Object.keys(packs) };
+  const revisions = keptRevisions([...read.revisions, revision], now);
+  const needed = new Set(revisions.flatMap((kept) => kept.packs));
+  const before = [...Object.keys(read.packs), ...read.revisions.flatMap((kept) => kept.packs)];
+  const dropped = new Map(Object.entries(read.dropped).filter(([, at]) => now - at < 2 * KEPT_MS));
+  for (const key of before) if (!needed.has(key) && !dropped.has(key)) dropped.set(key, now);
+  return {
+    seen: { ...read.seen, [device]: (read.seen[device] ?? 0) + 1 },
+    packs,
+    replaces: read.replaces,
+    dropped: Object.fromEntries(dropped),
+    revisions,
+  };
+}

@@ -1,0 +1,149 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, describe, expect, it } from 'vitest';
+import type { ConfigSyncCategory, ConfigSyncConnection, ConfigSyncRemoteMode } from '#shared/host';
+import { HostCore } from '#test/host-core';
+import {
+  type Fault,
+  hasApache,
+  removeServers,
+  type ServerName,
+  startProxy,
+  startWebDavServer,
+} from '#test/webdav-servers';
+
+const PASSWORD = 'correct horse';
+const ends: (() => unknown)[] = [];
+
+afterEach(async () => {
+  for (const end of ends.splice(0).reverse()) await end();
+});
+afterAll(removeServers);
+
+const ALL: ConfigSyncCategory[] = [
+  ...(['application', 'providers', 'credentials', 'mcp', 'skills', 'subagents'] as const),
+  ...(['instructions', 'projects', 'plugins', 'automation', 'memory'] as const),
+];
+
+function connectionTo(
+  endpoint: string,
+  remoteMode: ConfigSyncRemoteMode = 'strict',
+  isWhole = true,
+): ConfigSyncConnection {
+  const categories = Object.fromEntries(
+    ALL.map((name) => [name, isWhole || !/credentials|memory/.test(name)]),
+  ) as ConfigSyncConnection['categories'];
+  return {
+    endpoint,
+    username: 'somebody',
+    appPassword: 'secret',
+    directory: 'wexa-desktop/vault',
+    deviceLabel: 'Test',
+    categories,
+    includeSecrets: isWhole,
+    includeMemory: isWhole,
+    automaticSync: true,
+    remoteMode,
+  };
+}
+
+function startDevice(folder = mkdtempSync(join(tmpdir(), 'device-'))): HostCore {
+  const device = new HostCore(folder, { home: folder });
+  ends.push(async () => {
+    await device.end();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return device;
+}
+
+async function server(name: ServerName): Promise<string> {
+  const running = await startWebDavServer(name);
+  ends.push(running.stop);
+  return running.url;
+}
+
+async function joinVault(device: HostCore, connection: ConfigSyncConnection): Promise<void> {
+  await device.call('configSync.configure', { ...connection, backupPassword: PASSWORD });
+  await device.call('configSync.syncNow');
+}
+
+const SERVERS: [ServerName, ConfigSyncRemoteMode, conditions: boolean][] = [
+  ['webdav-server', 'appendOnly', false],
+  ['nephele', 'strict', true],
+  ['nephele', 'appendOnly', true],
+  ...(hasApache ? ([['apache', 'strict', true]] as [ServerName, 'strict', true][]) : []),
+];
+
+describe.each(SERVERS)('over %s, in the mode %s', (name, mode, conditionalWrites) => {
+  it('brings a change to the other device, and a deletion', async () => {
+    const connection = connectionTo(await server(name), mode);
+    const [one, other] = [startDevice(), startDevice()];
+    expect(await one.call('configSync.test', connection)).toEqual({
+      conditionalWrites,
+      appendOnly: true,
+    });
+    await one.call('settings.set', { theme: 'dark' });
+    await joinVault(one, connection);
+    await joinVault(other, connection);
+    expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
+
+    const { provider } = await other.call('providers.create', {
+      ...{ name: 'Mine', baseUrl: 'https://models.test/v1', authKind: 'api_key' },
+      ...{ vendorKey: 'custom', apiStyle: 'chat_completions' },
+      models: [{ id: 'm' }],
+    });
+    await other.call('configSync.syncNow');
+    const { status } = await one.call('configSync.syncNow');
+    expect(status).toBe('upToDate');
+    expect((await one.call('providers.list', {})).providers).toMatchObject([
+      { id: provider.id, name: 'Mine', models: [{ id: 'm' }] },
+    ]);
+    await one.call('providers.delete', { id: provider.id });
+    await one.call('configSync.syncNow');
+    await other.call('configSync.syncNow');
+    expect(await other.call('providers.list', {})).toEqual({ providers: [] });
+  });
+});
+
+const answer =
+  (status: number, headers: Record<string, string> = {}): Fault =>
+  (request, response) => {
+    request.resume();
+    response.writeHead(status, headers).end();
+    return true;
+  };
+
+it.each<[what: string, fault: Fault, failure: string, status: string]>([
+  ['refuses the login', answer(401), 'AUTH', 'error'],
+  ['forbids the folder', answer(403), 'PERMISSION', 'error'],
+  [
+    'sends requests elsewhere',
+    answer(301, { location: 'http://127.0.0.1:1/' }),
+    'REDIRECT',
+    'error',
+  ],
+  ['knows no WebDAV', answer(405), 'UNSUPPORTED', 'unsupportedServer'],
+  ['is full', answer(507), 'QUOTA', 'error'],
+  ['limits requests', answer(429, { 'retry-after': '60' }), 'RATE_LIMIT', 'offline'],
+  ['fails', answer(500), 'SERVER', 'offline'],
+  ['breaks off', (request) => Boolean(request.socket.destroy()), 'NETWORK', 'offline'],
+])(
+  'says that a server %s, and goes on when it is well again',
+  async (_, fault, failure, status) => {
+    const proxy = await startProxy(await server('webdav-server'));
+    ends.push(proxy.stop);
+    const device = startDevice();
+    await joinVault(device, connectionTo(proxy.url, 'appendOnly'));
+    await device.call('settings.set', { theme: 'dark' });
+    proxy.fault = fault;
+    const before = proxy.requests.length;
+    await expect(device.call('configSync.syncNow')).rejects.toThrow(`CONFIG_SYNC_${failure}:`);
+    expect(proxy.requests.length - before).toBeLessThan(3);
+    const failed = await device.call('configSync.getState');
+    expect(failed).toMatchObject({ status, lastError: expect.stringContaining(failure) });
+    proxy.fault = undefined;
+    const well = await device.call('configSync.syncNow');
+    expect([well.status, well.lastError]).toEqual(['upToDate', undefined]);
+  },
+);

@@ -1,0 +1,207 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  createServer,
+  request as forward,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { eventually } from './eventually.ts';
+import { type FetchedPackages, fetchPackages } from './fetched-packages.ts';
+
+export interface WebDavServer {
+  url: string;
+  stop(): Promise<void>;
+}
+
+export type ServerName = 'webdav-server' | 'nephele' | 'apache';
+
+/** Where Debian's package has it, or wherever somebody has unpacked that. */
+const APACHE = process.env.APACHE_ROOT ?? '';
+export const hasApache = existsSync(`${APACHE}/usr/sbin/apache2`);
+
+let packages: FetchedPackages | undefined;
+
+/** Servers that are no part of the project: npm fetches them once for a run of the tests. */
+function fetched(file: string): string {
+  packages ??= fetchPackages(
+    'webdav-server@2.6.3',
+    'nephele@1.0.0-alpha.67',
+    '@nephele/adapter-file-system@1.0.0-alpha.61',
+    'express@5.3.0',
+  );
+  return packages.path(file);
+}
+
+export function removeServers(): void {
+  packages?.remove();
+  packages = undefined;
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+async function answering(url: string): Promise<void> {
+  await eventually(async () => {
+    await fetch(url, { method: 'OPTIONS' });
+  });
+}
+
+async function ended(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const exit = new Promise((resolve) => child.once('exit', resolve));
+  child.kill('SIGKILL');
+  await exit;
+}
+
+function startApache(folder: string, port: number): ChildProcess {
+  const modules = `${APACHE}/usr/lib/apache2/modules`;
+  const load = ['mpm_event', 'authz_core', 'dav', 'dav_fs', 'dav_lock'].map(
+    (name) => `LoadModule ${name}_module ${modules}/mod_${name}.so`,
+  );
+  const configuration = join(folder, 'apache.conf');
+  writeFileSync(
+    configuration,
+    [
+      ...load,
+      `ServerRoot ${folder}`,
+      `PidFile ${folder}/pid`,
+      `ErrorLog ${folder}/errors`,
+      'ServerName 127.0.0.1',
+      `Listen 127.0.0.1:${port}`,
+      `DocumentRoot ${folder}/files`,
+      `DavLockDB ${folder}/locks`,
+      `<Directory ${folder}/files>`,
+      'Dav On',
+      'Require all granted',
+      '</Directory>',
+    ].join('\n'),
+  );
+  return spawn(`${APACHE}/usr/sbin/apache2`, ['-X', '-f', configuration], {
+    env: {
+      ...process.env,
+      ...(APACHE && { LD_LIBRARY_PATH: `${APACHE}/usr/lib/x86_64-linux-gnu` }),
+    },
+    stdio: 'ignore',
+  });
+}
+
+const PROGRAMS = {
+  'webdav-server': (port: number, folder: string) => `
+    import webdav from ${JSON.stringify(pathToFileURL(fetched('webdav-server/lib/index.v2.js')))};
+    const { v2 } = webdav.v2 ? webdav : { v2: webdav };
+    const userManager = new v2.SimpleUserManager();
+    const privilegeManager = new v2.SimplePathPrivilegeManager();
+    privilegeManager.setRights(userManager.addUser('somebody', 'secret', false), '/', ['all']);
+    const httpAuthentication = new v2.HTTPBasicAuthentication(userManager, 'here');
+    const place = { port: ${port}, hostname: '127.0.0.1' };
+    const server = new v2.WebDAVServer({ ...place, httpAuthentication, privilegeManager });
+    server.setFileSystem('/', new v2.PhysicalFileSystem(${JSON.stringify(folder)}), () =>
+      server.start(() => {}));`,
+  nephele: (port: number, folder: string) => `
+    import express from ${JSON.stringify(pathToFileURL(fetched('express/index.js')))};
+    import nephele from ${JSON.stringify(pathToFileURL(fetched('nephele/dist/index.js')))};
+    import FileSystem from ${JSON.stringify(pathToFileURL(fetched('@nephele/adapter-file-system/dist/index.js')))};
+    const user = { username: 'somebody', uid: process.getuid(), gid: process.getgid() };
+    const authenticator = {
+      authenticate: async (request, response) => (response.locals.user = user),
+      cleanAuthentication: async () => {},
+    };
+    const app = express();
+    app.use('/', nephele({ adapter: new FileSystem({ root: ${JSON.stringify(folder)} }), authenticator }));
+    app.listen(${port}, '127.0.0.1');`,
+} satisfies Partial<Record<ServerName, (port: number, folder: string) => string>>;
+
+/** A server of the wild, with a folder of its own. */
+export async function startWebDavServer(name: ServerName): Promise<WebDavServer> {
+  const folder = mkdtempSync(join(tmpdir(), 'webdav-'));
+  const files = join(folder, 'files');
+  mkdirSync(files);
+  const port = await freePort();
+  let child: ChildProcess;
+  if (name === 'apache') child = startApache(folder, port);
+  else {
+    const program = join(folder, 'server.mjs');
+    writeFileSync(program, PROGRAMS[name](port, files));
+    child = spawn(process.execPath, [program], { stdio: 'inherit' });
+  }
+  const url = `http://127.0.0.1:${port}/`;
+  await answering(url);
+  return {
+    url,
+    async stop() {
+      await ended(child);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** What stands before a server for some requests: an answer of its own, or nothing to let one pass. */
+export type Fault = (request: IncomingMessage, response: ServerResponse) => boolean;
+
+export interface Proxy extends WebDavServer {
+  /** Method and path of every request, and the bytes that went both ways. */
+  readonly requests: string[];
+  bytes: number;
+  fault: Fault | undefined;
+  /** Bytes in a second, in each direction. */
+  rate: number;
+}
+
+/** Stands between the application and a server, to slow it down, to fail and to count. */
+export async function startProxy(target: string): Promise<Proxy> {
+  const requests: string[] = [];
+  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  let freeAt = 0;
+  /** Everything goes over one line, one after the other. */
+  async function pass(length: number): Promise<void> {
+    proxy.bytes += length;
+    const now = performance.now();
+    freeAt = Math.max(now, freeAt) + (length / proxy.rate) * 1000;
+    if (freeAt - now > 1) await wait(freeAt - now);
+  }
+  const server = createServer(async (request, response) => {
+    requests.push(`${request.method} ${request.url}`);
+    if (proxy.fault?.(request, response)) return;
+    const { method, headers, url } = request;
+    const { port, hostname } = new URL(target);
+    const onward = forward({ hostname, port, method, headers, path: url }, async (answer) => {
+      response.writeHead(answer.statusCode ?? 500, answer.headers);
+      await pass(JSON.stringify(answer.headers).length);
+      for await (const part of answer) {
+        await pass(part.length);
+        response.write(part);
+      }
+      response.end();
+    });
+    onward.on('error', () => response.destroy());
+    await pass(JSON.stringify(headers).length);
+    for await (const part of request) {
+      await pass(part.length);
+      onward.write(part);
+    }
+    onward.end();
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const proxy: Proxy = {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    requests,
+    bytes: 0,
+    fault: undefined,
+    rate: Number.POSITIVE_INFINITY,
+    async stop() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+  return proxy;
+}
