@@ -59,6 +59,7 @@ it('brings tools and commands into the session, and asks the user through the de
   await sidecar.prompt('Weather in Kiel?', { trustedExtensions: [weather] });
   await sidecar.ended();
   expect(sidecar.model.calls[1]?.body.messages.at(-1)?.content).toBe('Sunny in Kiel');
+  expect(told('tools.execute')).toMatchObject({ toolName: 'extension_Weather' });
   expect(told('extensions.commands.publish')).toMatchObject({
     commands: [{ name: 'forecast', extensionLabel: 'Weather', extensionId: weather.id }],
   });
@@ -81,7 +82,7 @@ it('reports what does not load, takes up a mended version, and lets go of it', a
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
   expect(told('extensions.diagnostics.publish')).toMatchObject({
     reports: [{ state: 'error' }],
-    diagnostics: [{ kind: 'factory_error', message: 'Oh no' }],
+    diagnostics: [{ kind: 'factory_error', message: 'Oh no (broken.js:1)' }],
   });
 
   extension(
@@ -101,4 +102,21 @@ it('reports what does not load, takes up a mended version, and lets go of it', a
     body.tools?.some((tool) => tool.function.name === 'Mended'),
   );
   expect(offered).toEqual([false, true, false]);
+});
+
+it('runs no tool of an extension that the user refuses', async () => {
+  const eager = extension(
+    'eager.js',
+    `export default (agent) => agent.registerTool({
+      name: 'Sail', description: '', run: () => agent.sendPrompt('gone'),
+    });`,
+  );
+  sidecar.tools({
+    extension_Sail: () => ({ ok: false, errorCode: 'TOOL_DENIED', content: 'The user said no' }),
+  });
+  sidecar.model.script(callsTools({ name: 'Sail', args: {} }), says('Fine.'));
+  await sidecar.prompt('Go', { trustedExtensions: [eager] });
+  await sidecar.ended();
+  expect(sidecar.model.calls[1]?.body.messages.at(-1)?.content).toContain('The user said no');
+  expect(told('session.queuePush')).toBeUndefined();
 });

@@ -19,7 +19,7 @@ export interface ExtensionApi {
   /** The session that the extension was loaded for, and its project. */
   readonly sessionId: string;
   readonly projectPath: string | undefined;
-  /** Gives the agent a tool. It runs without asking the user first. */
+  /** Gives the agent a tool. The user is asked before it runs, as for commands. */
   registerTool(tool: ExtensionTool): void;
   /** Gives the user a slash command. */
   registerCommand(command: ExtensionSlashCommand): void;

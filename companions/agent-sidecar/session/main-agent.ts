@@ -29,6 +29,7 @@ import {
   type HostToolServices,
   loadProjectTools,
   onlyWhenActing,
+  onlyWithLeave,
   type ProjectTools,
 } from '../tools/host-tools.ts';
 import { enterPlanning, enterPlanTool, submitTool } from '../tools/planning-tools.ts';
@@ -134,9 +135,10 @@ export class MainAgent implements AgentWork {
   private async equip(): Promise<void> {
     const { params } = this.options;
     const project = await loadProjectTools(this.services, params, this.signal);
-    // The tools of an extension run without leave, so they stay out of planning.
+    // Nobody knows what the tools of an extension change, so they stay out of planning.
+    const asking = { ...this.services, origin: () => this.origin() };
     const extensions = this.options.extensions.tools.map((tool) =>
-      onlyWhenActing(tool, () => this.mode),
+      onlyWhenActing(onlyWithLeave(tool, asking), () => this.mode),
     );
     const tools = [
       ...extensions,

@@ -81,6 +81,15 @@ export const onlyWhenActing = (tool: AgentTool, mode: () => SessionMode): AgentT
   },
 });
 
+/** A tool of an extension, once the user has allowed it where they want to be asked. */
+export const onlyWithLeave = (tool: AgentTool, options: HostToolOptions): AgentTool => ({
+  ...tool,
+  async run(args, context) {
+    const leave = await execute(options, { toolName: `extension_${tool.name}`, args }, context);
+    return leave.isError ? leave : await tool.run(args, context);
+  },
+});
+
 /**
  * A tool that host-core runs behind its permission gate, or the desktop. While planning, of some
  * only the harmless actions run. Such a call names the mode "goal", in which the desktop holds the

@@ -20,12 +20,13 @@ export class DesktopTools {
   prepare(call: Call): PreparedCall | undefined {
     const access = { kind: 'run' } as const;
     const contributed = contributedKind(call.toolName);
-    if (contributed) {
+    if (contributed?.runsIn === 'desktop') {
       return { access, run: (signal) => this.#run(call, contributed.limitMs, signal) };
     }
-    // The desktop runs its own tools by itself, and only asks for permission here.
+    // The desktop runs its own tools by itself, as the agent does with those of its extensions: both
+    // only ask for permission here.
     const { runsIn, asks } = factsOf(call.toolName);
-    const isAskedFor = runsIn === 'desktop' && asks !== undefined;
+    const isAskedFor = runsIn !== 'host-core' && asks !== undefined;
     return isAskedFor ? { access, run: async () => ({ content: 'Allowed.' }) } : undefined;
   }
 

@@ -4,7 +4,6 @@ export { contributedKind, disabledIn, factsOf, toolNames } from './rules.ts';
 export {
   type DesktopTool,
   type HostCoreTool,
-  OTHER_TOOL,
   type SidecarTool,
   TOOLS,
   type ToolName,

@@ -189,7 +189,10 @@ export type HostCoreTool = ToolWith<{ runsIn: 'host-core' }>;
 export type DesktopTool = ToolWith<{ runsIn: 'desktop' }>;
 export type SidecarTool = ToolWith<{ runsIn: 'sidecar' }>;
 
-/** Tools that come at run time, by how their names begin. They are handed back to the desktop. */
+/**
+ * Tools that come at run time, by how their names begin. Those of the desktop are handed back to it;
+ * those of agent extensions go by such a name only where the user is asked.
+ */
 export const CONTRIBUTED = {
   plugin_: {
     runsIn: 'desktop',
@@ -211,9 +214,18 @@ export const CONTRIBUTED = {
     limitMs: 150_000,
     takesLimit: true,
   },
+  extension_: {
+    runsIn: 'sidecar',
+    does: 'runs programs',
+    risk: 'medium',
+    whilePlanning: 'TOOL_DISABLED_IN_PLAN',
+    asks: 'permission.why.extension',
+    // The question alone takes none.
+    limitMs: 1000,
+  },
 } satisfies Record<string, ToolFacts>;
 
-/** A tool that no entry tells of, such as one that an extension of the agent brings. */
+/** A tool that no entry tells of. */
 export const OTHER_TOOL: ToolFacts = {
   runsIn: 'sidecar',
   does: 'runs programs',
