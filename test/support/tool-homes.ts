@@ -1,14 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
 import { TESSARY_BASE_URL } from '#shared/models';
-
-/** A document, a text, or the lines of a JSONL file. */
-export function writeIn(home: string, path: string, content: string | object): void {
-  const lines = Array.isArray(content) ? content : [content];
-  const text = lines.map((line) => (typeof line === 'string' ? line : JSON.stringify(line)));
-  mkdirSync(dirname(join(home, path)), { recursive: true });
-  writeFileSync(join(home, path), text.join('\n'));
-}
+import { writeIn } from '#test/write-in';
 
 const timeOf = (chat: number, step = 0) =>
   new Date(Date.UTC(2026, 0, 1) + chat * 60_000 + step * 1000).toISOString();

@@ -17,6 +17,4 @@ export const NOT_BUILT = {
     'remoteHostRemove',
     'remoteHostBootstrap',
   ],
-
-  'The use of plugins': ['pluginImportExtension'],
 } as const satisfies Record<string, readonly RequestKey[]>;

@@ -9,6 +9,7 @@ import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
 import {
   registerAgentExtensionIpc,
+  registerExtensionImportIpc,
   registerPluginIpc,
   registerPluginSurfaceIpc,
 } from '#main/plugins';
@@ -205,6 +206,14 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     getCurrentWorkspacePath,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
+  registerExtensionImportIpc({
+    registrar,
+    backends,
+    state,
+    dialogs: shell.dialogs,
+    installed: parts.installed,
+    dataDir,
+  });
   registerMarketIpc({ registrar, network, logger });
 
   for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);

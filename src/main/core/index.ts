@@ -12,6 +12,7 @@ export * from './read-text.ts';
 export * from './registrar.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';
+export * from './run-program.ts';
 export * from './session-projects.ts';
 export * from './state.ts';
 export * from './time-limit.ts';

@@ -21,6 +21,7 @@ export { createMcpServerEntry } from './declared/mcp-servers.ts';
 export { createSkillEntry } from './declared/skills.ts';
 export { type AgentExtensionBridge, createAgentExtensions } from './extensions/bridge.ts';
 export { registerAgentExtensionIpc } from './extensions/requests.ts';
+export { registerExtensionImportIpc } from './imported/requests.ts';
 export { createInstalledPlugins, type InstalledPlugins } from './installed/installed.ts';
 export { createPluginStart, type PluginStart } from './installed/start-up.ts';
 export {

@@ -1,10 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import type { ProgramResult } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { parseCloneUrl } from '#shared/projects';
 import { runClone } from './git/run-git.ts';
 import { isFolder } from './managed-project.ts';
-import type { ProgramResult } from './run-program.ts';
 
 const TIME_LIMIT_MS = 10 * 60 * 1000;
 const LONGEST_MESSAGE = 280;

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import type { McpServerRecord } from '#shared/host';
 import { createFakeHost } from '#test/fake-host';
-import { writeIn, writeToolHome } from '#test/tool-homes';
+import { writeToolHome } from '#test/tool-homes';
+import { writeIn } from '#test/write-in';
 import { createServerImport } from './import.ts';
 
 let home: string;

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { CodedError } from '#shared/errors';
 import { createFakeHost } from '#test/fake-host';
-import { writeIn, writeToolHome } from '#test/tool-homes';
+import { writeToolHome } from '#test/tool-homes';
+import { writeIn } from '#test/write-in';
 import { createSkillImport } from './import.ts';
 
 function setUp(taken: string[] = []) {

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { mkdir, realpath } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { type PluginManifest, validateManifest } from '#shared/plugins';
+import { renameOldWrapper } from '../imported/wrapper.ts';
 
 const MANIFEST = 'manifest.json';
 
@@ -16,6 +17,7 @@ export function readRawManifest(folder: string): unknown {
 }
 
 export function readManifest(folder: string): PluginManifest {
+  renameOldWrapper(folder);
   const checked = validateManifest(readRawManifest(folder));
   if (!checked.ok) throw new Error(`PLUGIN_INVALID: ${checked.error}`);
   return checked.manifest;

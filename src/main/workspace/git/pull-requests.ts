@@ -1,7 +1,7 @@
+import { type ProgramOptions, type ProgramResult, runProgram } from '#main/core';
 import { messageOf } from '#shared/errors';
 import type { PullRequestList, PullRequestSummary } from '#shared/ipc';
 import { record } from '#shared/values';
-import { type ProgramOptions, type ProgramResult, runProgram } from '../run-program.ts';
 import { gitEnvironment } from './run-git.ts';
 
 const FIELDS = 'number,title,url,author,headRefName,baseRefName,updatedAt,isDraft';

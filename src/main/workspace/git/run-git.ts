@@ -1,5 +1,5 @@
 import process from 'node:process';
-import { type ProgramOptions, type ProgramResult, runProgram } from '../run-program.ts';
+import { type ProgramOptions, type ProgramResult, runProgram } from '#main/core';
 
 /** A repository as git has found it. Its own settings can't lead to another one any more. */
 export interface Repository {

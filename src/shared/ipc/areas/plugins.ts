@@ -56,10 +56,7 @@ export interface PluginRequests {
   /** Counts at once: what the plugin adds comes and goes with the project. */
   pluginSetScope(change: { id: string; scope: ActivationScope }): { plugin: PluginRow };
   /** Makes a plugin of an agent extension that the user picks. */
-  pluginImportExtension(): Picked<{
-    id: string;
-    dependencies: { state: 'none' | 'installed' | 'failed'; error?: string };
-  }>;
+  pluginImportExtension(): Picked<{ id: string; dependencies: ImportedDependencies }>;
 
   /** Shows the window of a plugin. */
   pluginOpenPanel(id: string): { ok: boolean };
@@ -123,6 +120,12 @@ type AnswerOf<Method extends keyof MarketMethods> = ReturnType<MarketMethods[Met
 
 /** What comes of a choice that the user may leave. */
 type Picked<Answer> = { canceled: true } | ({ canceled: false } & Answer);
+
+/** The packages that an imported extension needs. It is there without them, too. */
+export interface ImportedDependencies {
+  state: 'none' | 'installed' | 'failed';
+  error?: string;
+}
 
 /** A question that an agent extension asks the user. */
 export interface ExtensionPrompt {

@@ -59,8 +59,11 @@ async function findOnPath(name: string): Promise<string | undefined> {
 function endGroup(child: ChildProcess): void {
   if (!child.pid) return;
   try {
-    if (process.platform === 'win32') child.kill('SIGKILL');
-    else process.kill(-child.pid, 'SIGKILL');
+    if (process.platform !== 'win32') process.kill(-child.pid, 'SIGKILL');
+    else {
+      const tree = ['/pid', String(child.pid), '/t', '/f'];
+      spawn('taskkill', tree, { stdio: 'ignore' }).on('error', () => child.kill('SIGKILL'));
+    }
   } catch {
     // It has ended meanwhile.
   }
@@ -112,9 +115,12 @@ function runToEnd(path: string, options: ProgramOptions): Promise<ProgramResult>
   });
 }
 
-/** Runs a program that has nothing to ask, and hears it out within limits. Never fails. */
+/**
+ * Runs a program that has nothing to ask, and hears it out within limits. Never fails. One without a
+ * whole path is looked for on PATH.
+ */
 export async function runProgram(name: string, options: ProgramOptions): Promise<ProgramResult> {
-  const path = await findOnPath(name);
+  const path = isAbsolute(name) ? name : await findOnPath(name);
   const failed = (failure: string) => ({ code: 1, stdout: '', stderr: '', isCut: false, failure });
   if (!path) return failed('ENOENT');
   // Too many arguments fail at once.
