@@ -108,3 +108,18 @@ it('tells the agent in plain words why a page can not be had', async () => {
   expect(await look('open', { address: '/etc/hosts' })).toContain('no such file in the project');
   expect(await look('read')).toContain('Open one first');
 });
+
+it('loads a page of the project anew when one of its files changes', async () => {
+  await mkdir(join(project, 'parts'));
+  await writeFile(join(project, 'parts', 'page.css'), 'h1 { width: 70px }');
+  await writeFile(
+    join(project, 'page.html'),
+    '<link rel="stylesheet" href="parts/page.css"><h1>Boats</h1>',
+  );
+  expect(await look('open', { address: 'page.html' })).toContain('Boats');
+  const width = () =>
+    look('evaluate', { script: "getComputedStyle(document.querySelector('h1')).width" });
+  expect(await width()).toContain('70px');
+  await writeFile(join(project, 'parts', 'page.css'), 'h1 { width: 90px }');
+  await vi.waitFor(async () => expect(await width()).toContain('90px'), 20_000);
+});

@@ -48,6 +48,7 @@ function bench() {
   const expectShown = (...urls: string[]) => vi.waitFor(() => expect(shown()).toEqual(urls));
   const pageOnScreen = () => window.views.all[0]?.page as MemoryPage;
   return {
+    shell,
     host,
     window,
     dock,
@@ -177,4 +178,14 @@ it('ends its pages with its plugin', async () => {
   contributions.release(plugin);
   await expectShown();
   expect(host.previewWorkspaceFile('a', 'index.html', '/')).toMatchObject({ ok: false });
+});
+
+it('gives a page a window of its own where none can be laid into another', async () => {
+  const { shell, host, dock, expectShown } = one;
+  shell.windows.canEmbed = false;
+  dock.set({ ...VIEW, bounds: { x: 0, y: 0, width: 0, height: 0 } });
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  dock.set(null);
+  await expectShown();
 });

@@ -2,8 +2,14 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Contributions } from '#main/contributions';
 import type { MainEvents } from '#main/core';
-import type { BrowserTab, BrowserTabs, DockedPlace, PluginBrowser } from '#main/plugins';
-import type { Page, ShellWindow } from '#platform';
+import type {
+  BrowserTab,
+  BrowserTabs,
+  DockedPlace,
+  DockedView,
+  PluginBrowser,
+} from '#main/plugins';
+import type { Page, Rectangle, ShellWindow, Windows } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { BrowserState } from '#shared/ipc';
 import { trimmed } from '#shared/values';
@@ -11,8 +17,8 @@ import { createPageDriver, type PageDriver } from './driver.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
 import { type Hole, placeInView, readRectangle } from './placement.ts';
 
-export interface BrowserHostOptions
-  extends Pick<PaneOptions, 'windows' | 'session' | 'system' | 'windowKeys'> {
+export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'system' | 'windowKeys'> {
+  windows: Pick<Windows, 'createView' | 'canEmbed'>;
   /**
    * The main window is where the pages stand. Whenever the window's own page loads, it knows none of
    * them any more.
@@ -52,6 +58,9 @@ interface TabPage {
   announced: string | undefined;
   pane: BrowserPane;
 }
+
+/** The size of the page's own window, where it has one. */
+const APART: Rectangle = { x: 0, y: 0, width: 1200, height: 800 };
 
 const keyOf = (sessionId?: string, tabId?: string) => JSON.stringify([sessionId, tabId]);
 const BLANK: BrowserState = {
@@ -103,12 +112,18 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     arrange();
   }
 
+  /** The page's place in a view; nothing in one that has made no room. */
+  function boundsIn(view: DockedView): Rectangle | undefined {
+    // Then each view has a window of its own, and so has the page.
+    if (!options.windows.canEmbed) return view.pluginId === BROWSER_PLUGIN_ID ? APART : undefined;
+    return hole?.pluginId === view.pluginId ? placeInView(view, hole) : undefined;
+  }
+
   /** Shows the active page in the hole of the plugin's view, or takes it off. */
   function arrange(): void {
     if (!active) return;
     const { current } = dock;
-    const isFramed = current !== null && hole?.pluginId === current.pluginId && !isHidden;
-    const bounds = isFramed && hole ? placeInView(current, hole) : undefined;
+    const bounds = current && !isHidden ? boundsIn(current) : undefined;
     if (!window || !bounds || !active.pane.isShowable) active.pane.hide();
     else active.pane.show({ window, bounds, holes: current?.holes ?? [] });
   }
@@ -227,8 +242,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const { width = 0, height = 0 } = current?.bounds ?? {};
       hole = inView && { pluginId, inView, measuredIn: { width, height } };
       arrange();
-      const isFramed = hole && current?.pluginId === pluginId;
-      return (isFramed && hole && placeInView(current, hole)) || null;
+      return (current?.pluginId === pluginId && boundsIn(current)) || null;
     },
     setGuestVisible(pluginId, isVisible) {
       if (!isVisible && hole?.pluginId !== pluginId) return;

@@ -59,7 +59,9 @@ const withoutAnchor = (url: string) => url.replace(/#.*/s, '');
 const reasonOf = (words: string) => /\bERR_\w+/.exec(words)?.[0] ?? words;
 
 /** Runs in the page of a local file. */
-const FILES_OF_PAGE = `performance.getEntriesByType('resource').map(({ name }) => name)`;
+const FILES_OF_PAGE = `[...document.querySelectorAll('link[href], [src]')].map(
+  ({ href, src }) => src || href,
+)`;
 
 /** One page of the built-in browser. It shows the web, and files of one folder. */
 export class BrowserPane {
@@ -69,6 +71,8 @@ export class BrowserPane {
   });
   #view: EmbeddedView | undefined;
   #window: ShellWindow | undefined;
+  /** Where it was last laid: where it has a window of its own, each time brings that to the front. */
+  #place = '';
   #phase: Phase = { name: 'empty' };
   #root: string | undefined;
   /** There is a document, whatever has failed since. */
@@ -166,8 +170,12 @@ export class BrowserPane {
   show({ window, bounds, holes }: PanePlace): void {
     if (!this.#view) return;
     if (this.#window && this.#window !== window) this.hide();
-    this.#view.setBounds(bounds);
-    this.#view.setHoles(holes);
+    const place = JSON.stringify([bounds, holes]);
+    if (place !== this.#place) {
+      this.#place = place;
+      this.#view.setBounds(bounds);
+      this.#view.setHoles(holes);
+    }
     if (window.views.all.at(-1) !== this.#view) window.views.add(this.#view);
     if (!this.#window) this.#view.page.reserveKeys(this.#options.windowKeys());
     this.#window = window;
@@ -239,6 +247,7 @@ export class BrowserPane {
       title: 'Browser',
     });
     view.setBounds(UNSEEN);
+    this.#place = '';
     this.#view = view;
     this.#follow(view.page);
     return view.page;
@@ -283,16 +292,16 @@ export class BrowserPane {
       this.#fail(url, reasonOf(description));
     });
 
-    const lose = () => {
+    const lose = (reason: string) => {
       if (this.page !== page) return;
       const url = this.state?.url || page.url;
       const phase = this.#phase;
       this.#discard();
-      if (phase.name === 'loading') phase.end('PAGE_GONE');
-      else this.#fail(url, 'PAGE_GONE');
+      if (phase.name === 'loading') phase.end(reason);
+      else this.#fail(url, reason);
     };
-    page.onGone(lose);
-    page.onDestroyed(lose);
+    page.onGone(() => lose('PAGE_GONE'));
+    page.onDestroyed(() => lose('PAGE_CLOSED'));
   }
 
   /** Watches the folders of a local page and of what it has loaded. */
