@@ -51,6 +51,8 @@ const EXTERNAL = [
   'uiohook-napi',
   'jiti',
   'quickjs-wasi',
+  '@napi-rs/canvas',
+  'h264-mp4-encoder',
 ];
 
 /** CommonJS packages inside an ES module still ask for `require`. */

@@ -13,6 +13,7 @@ import { readRelaySettings } from './chat/relay.ts';
 import { createHttpServer } from './http.ts';
 import { behindKey, developmentKey } from './key.ts';
 import { marketRoutes } from './markets/index.ts';
+import { mediaRoutes } from './media/index.ts';
 import { modelRoutes } from './models.ts';
 import { createOrderList } from './orders.ts';
 import { speechRoutes } from './speech/index.ts';
@@ -39,12 +40,19 @@ const accounts = await createAccounts({
   tell: (message) => console.error(message),
 });
 const relaySettings = await readRelaySettings(folder, process.env);
-const takeOrder = createOrderList(join(folder, 'orders.jsonl'));
+const orders = createOrderList(join(folder, 'orders.jsonl'));
+/** What a picture takes at the usual speed. */
+const PICTURE_SECONDS = 4;
 const server = createHttpServer([
   ...behindKey(accounts, [
     ...modelRoutes({ relayed: relaySettings !== undefined }),
     ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
-    ...speechRoutes(takeOrder),
+    ...speechRoutes(orders.take),
+    ...mediaRoutes({
+      orders,
+      folder: join(folder, 'media'),
+      seconds: speed > 0 ? PICTURE_SECONDS / speed : 0,
+    }),
   ]),
   ...accounts.routes,
   ...traceRoutes(join(folder, 'traces.jsonl')),

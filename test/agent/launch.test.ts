@@ -86,7 +86,6 @@ async function assemble() {
     extensions: launches,
     agentExtensions: {} as never,
     browserHost: {} as never,
-    relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };
 }

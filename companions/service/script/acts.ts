@@ -1,6 +1,7 @@
 import type { ToolOffer } from '../chat/request.ts';
 import { ServiceError } from '../http.ts';
 import { type Instruction, readInstructions } from './instructions.ts';
+import { describeFilm, describePictures } from './media.ts';
 import { ESSAY, planFor, SHOWCASE, SLOW_WORDS, thoughtsOn, webPages } from './samples.ts';
 import {
   code,
@@ -43,6 +44,8 @@ export interface Stage {
   webSearch: boolean;
   /** Whether the model has already asked to plan. */
   askedToPlan: boolean;
+  /** The file of the picture that was made last. */
+  lastPicture?: string | undefined;
   /** Whether a failure that is ordered so many times is still due at this place. */
   failureIsDue(times: number): boolean;
 }
@@ -155,6 +158,15 @@ export function* act(step: Instruction, stage: Stage): Act {
       }
       return;
     }
+    case 'draw': {
+      const images = step.again && stage.lastPicture ? [stage.lastPicture] : undefined;
+      const items = step.prompts.map((prompt) => ({ prompt, images }));
+      return yield* order(stage, 'GenerateImages', { items }, describePictures);
+    }
+    case 'film': {
+      const film = { operation: 'video-create', prompt: step.prompt, seconds: 4 };
+      return yield* order(stage, 'PlatformMedia', film, describeFilm);
+    }
     case 'write':
       return yield* write(stage, step.path, step.text);
     case 'edit':
@@ -239,6 +251,24 @@ export function* act(step: Instruction, stage: Stage): Act {
       yield say(step.text);
       return;
   }
+}
+
+/** Has something made that is paid for. */
+function* order(
+  { tools }: Stage,
+  name: string,
+  args: object,
+  describe: (result: string) => string,
+): Act {
+  if (!tools.some((tool) => tool.name === name)) {
+    yield say('I have no tool here that could make it.');
+    return;
+  }
+  const results = yield [
+    ...say('That takes a moment.'),
+    { type: 'call', name, arguments: JSON.stringify(args) },
+  ];
+  for (const result of results) yield say(describe(result));
 }
 
 function* write(stage: Stage, path: string, text: string): Act {

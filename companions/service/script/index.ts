@@ -2,6 +2,7 @@ import type { ChatRequest } from '../chat/request.ts';
 import { type Act, act, type Part, type Stage, say } from './acts.ts';
 import { runErrand } from './errands.ts';
 import { readInstructions } from './instructions.ts';
+import { lastPicture } from './media.ts';
 import { HELP } from './samples.ts';
 import { toolFor, toolsWhile } from './tools.ts';
 import { currentTurn, type Turn } from './turn.ts';
@@ -31,7 +32,13 @@ export function createScriptedModel() {
     };
     const { webSearch } = request;
     const tools = toolsWhile(turn.planning, request.tools);
-    const stage = { tools, reasons, webSearch, askedToPlan: turn.askedToPlan };
+    const stage = {
+      tools,
+      reasons,
+      webSearch,
+      askedToPlan: turn.askedToPlan,
+      lastPicture: lastPicture(turn.place),
+    };
     return play(script(turn, stage, failureIsDue), turn.done);
   };
 }

@@ -21,6 +21,11 @@ it.each([
   ['replace A with B in a.txt', [{ do: 'edit', path: 'a.txt', from: 'A', to: 'B' }]],
   ['edit a.txt and replace A with B', [{ do: 'edit', path: 'a.txt', from: 'A', to: 'B' }]],
   ['add "one more" to a.txt', [{ do: 'edit', path: 'a.txt', to: 'one more\n' }]],
+  ['draw a fox, an owl and a hare', [{ do: 'draw', prompts: ['a fox', 'an owl', 'a hare'] }]],
+  [
+    'change the picture to a winter night',
+    [{ do: 'draw', prompts: ['a winter night'], again: true }],
+  ],
   ['run the tests', [{ do: 'run', command: 'npm test' }]],
   ['run `ls && echo then`', [{ do: 'run', command: 'ls && echo then' }]],
   [

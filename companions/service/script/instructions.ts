@@ -14,6 +14,9 @@ export type Instruction =
   | { do: 'think'; topic: string }
   | { do: 'delegate'; task: string }
   | { do: 'skill'; ids: string[] }
+  /** With `again`, the last picture is to be changed. */
+  | { do: 'draw'; prompts: string[]; again?: true }
+  | { do: 'film'; prompt: string }
   /** Any tool, such as a plugin's, by its name or the end of it. */
   | { do: 'use'; tool: string; args: string }
   /** With `times`, only that often in the same place; then the script goes on. */
@@ -70,6 +73,24 @@ const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
       path: pathOf(path),
       text: text ? ended(unquote(text)) : 'Hello from Tessary.\n',
     }),
+  ],
+  [
+    /^(?:change|redraw) the (?:last )?picture(?::| to| with| so that)? (?<what>.+)$/is,
+    ({ what = '' }) => ({ do: 'draw', prompts: [unquote(what)], again: true }),
+  ],
+  [
+    /^(?:draw|paint) (?<what>.+)$/is,
+    ({ what = '' }) => ({
+      do: 'draw',
+      prompts: what
+        .split(/,? and |, /)
+        .map(unquote)
+        .filter(Boolean),
+    }),
+  ],
+  [
+    /^(?:film|make a film (?:of|about)) (?<what>.+)$/is,
+    ({ what = '' }) => ({ do: 'film', prompt: unquote(what) }),
   ],
   [
     pathPattern(

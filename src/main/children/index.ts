@@ -22,7 +22,7 @@ export {
   createHostRuntime,
   type HostRuntimeOptions,
 } from './host-runtime/runtime.ts';
-export { type LocalToolHandler, toolRefusal } from './local-tools.ts';
+export { type LocalToolHandler, type LocalToolResult, toolRefusal } from './local-tools.ts';
 export type { ChildExitInfo } from './rpc-child.ts';
 export {
   type ChildKind,

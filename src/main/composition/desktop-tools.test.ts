@@ -91,7 +91,6 @@ function setUp(
     sessionProjects: createSessionProjects(fakeBackends(() => host)),
     pluginActiveInProject: () => true,
     browserHost,
-    relaxedNetworkPolicyEnabled: () => true,
   })(sidecar);
   const tool = (toolName: string, args: object) =>
     sidecar.answer('tools.execute', { sessionId: 's', toolCallId: 't', toolName, args });
@@ -103,7 +102,7 @@ const desktopTools = toolNames.filter(
   (name) => factsOf(name).runsIn === 'desktop' && name !== 'BrowserPreview',
 );
 it.each(desktopTools)('has agents told of %s just when it is built', async (name) => {
-  const { sidecar, tool } = setUp();
+  const { sidecar, tool } = setUp({ 'settings.get': {} as never, 'session.get': {} });
   const subscribe = () => () => {};
   const relay = async () => ({ ok: true });
   sidecar.setHost({ relay, onNotification: subscribe, onExit: subscribe });

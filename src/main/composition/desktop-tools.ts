@@ -25,7 +25,6 @@ import { createExtensionBridge } from './extension-bridge.ts';
 /** The desktop's tools that still answer "not available yet": no agent is told of them. */
 const RESTING: ReadonlySet<ToolName> = new Set([
   'BrowserPreview',
-  'GenerateImages',
   'PlatformMedia',
 ] satisfies DesktopTool[]);
 
@@ -53,7 +52,6 @@ export interface SidecarEquipmentOptions {
   sessionProjects: Pick<SessionProjects, 'of'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   browserHost: Pick<BrowserHost, 'previewWorkspaceFile'>;
-  relaxedNetworkPolicyEnabled(): boolean;
 }
 
 /**
@@ -79,7 +77,6 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
       GenerateImages: createImageGenerationTool({
         dataDir,
         backends,
-        allowFakeIp: options.relaxedNetworkPolicyEnabled,
         onDiagnostic({ sessionId, requestId, ...data }) {
           const level = data.outcome === 'failed' ? 'error' : 'info';
           const fields = { sessionId, requestId, event: 'image.generation.diagnostic', data };

@@ -316,7 +316,6 @@ export function buildParts(foundation: Foundation): Parts {
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     browserHost,
-    relaxedNetworkPolicyEnabled: network.relaxedNetworkPolicyEnabled,
   });
 
   const turns = composeTurns({

@@ -1,0 +1,141 @@
+import { networkRefusalBehind } from '#shared/network';
+import { record, recordsOf } from '#shared/values';
+import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
+import type { Progress } from './progress.ts';
+
+/** Where pictures are made, and by what. */
+export interface PictureEndpoint {
+  baseUrl: string;
+  modelId: string;
+  apiKey: string;
+  /** What the user has every request to the provider say. */
+  headers?: Record<string, string>;
+}
+
+export interface PictureOrder {
+  prompt: string;
+  /** To be changed, or to go by. */
+  images: readonly Picture[];
+}
+
+const MAX_ANSWER_BYTES = Math.ceil((MAX_PICTURE_BYTES * 4) / 3) + 64 * 1024;
+const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/;
+/** These answer with an address unless they are asked for the picture itself. */
+const ANSWERS_WITH_ADDRESS = /^dall-e-[23]$/i;
+
+function addressOf(baseUrl: string, action: 'generations' | 'edits'): URL {
+  const url = URL.canParse(baseUrl) ? new URL(baseUrl) : undefined;
+  const isPlain = url && !url.username && !url.password && !url.search && !url.hash;
+  if (!isPlain || !/^https?:$/.test(url.protocol)) throw pictureFailure('IMAGE_INVALID_ENDPOINT');
+  url.pathname = `${url.pathname.replace(/\/+$/, '') || '/v1'}/images/${action}`;
+  return url;
+}
+
+/** The service takes words as JSON, and pictures in a form. */
+function bodyOf({ modelId }: PictureEndpoint, { prompt, images }: PictureOrder) {
+  const fields = {
+    model: modelId,
+    prompt,
+    n: 1,
+    ...(ANSWERS_WITH_ADDRESS.test(modelId) && { response_format: 'b64_json' }),
+  };
+  if (images.length === 0) return JSON.stringify(fields);
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.set(name, String(value));
+  const part = images.length === 1 ? 'image' : 'image[]';
+  for (const [index, { bytes, mimeType, extension }] of images.entries()) {
+    form.append(part, new Blob([bytes], { type: mimeType }), `input-${index}.${extension}`);
+  }
+  return form;
+}
+
+async function readBytes(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
+  const { headers, body } = response;
+  if (Number(headers.get('content-length')) > maxBytes) {
+    await body?.cancel();
+    throw pictureFailure('IMAGE_TOO_LARGE');
+  }
+  if (!body) throw pictureFailure('IMAGE_EMPTY_RESPONSE');
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body) {
+    size += chunk.byteLength;
+    if (size > maxBytes) throw pictureFailure('IMAGE_TOO_LARGE');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+/**
+ * Fetches a picture from where the service has put it. `fetch` keeps to the network policy and to the
+ * addresses that it has judged.
+ */
+async function download(address: string, signal: AbortSignal, progress: Progress) {
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) {
+    throw pictureFailure('IMAGE_INVALID_URL');
+  }
+  progress.reach('download_image');
+  const response = await fetch(url, { signal, redirect: 'error' }).catch((error) => {
+    throw networkRefusalBehind(error) ? pictureFailure('IMAGE_UNSAFE_URL', error) : error;
+  });
+  progress.reach('download_image', response.status);
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw pictureFailure('IMAGE_DOWNLOAD_FAILED');
+  }
+  return readBytes(response, MAX_PICTURE_BYTES);
+}
+
+/** The one picture in an answer, or the address where it lies. */
+function readAnswer(text: string): { b64_json?: unknown; url?: unknown } {
+  try {
+    const { data } = record(JSON.parse(text)) ?? {};
+    const [picture] = recordsOf(data);
+    if (Array.isArray(data) && data.length === 1 && picture) return picture;
+  } catch {
+    // Refused below like any other answer without a picture.
+  }
+  throw pictureFailure('IMAGE_INVALID_RESPONSE');
+}
+
+/** Orders one picture. It is paid for, so it is sent once, whatever comes of it. */
+export async function orderPicture(
+  endpoint: PictureEndpoint,
+  order: PictureOrder,
+  signal: AbortSignal,
+  progress: Progress,
+): Promise<Picture> {
+  progress.reach('prepare_request');
+  const url = addressOf(endpoint.baseUrl, order.images.length > 0 ? 'edits' : 'generations');
+  const body = bodyOf(endpoint, order);
+  const headers = new Headers(endpoint.headers);
+  // A form names its type with the mark that stands between its parts.
+  if (typeof body === 'string') headers.set('content-type', 'application/json');
+  else headers.delete('content-type');
+  headers.set('authorization', `Bearer ${endpoint.apiKey}`);
+  signal.throwIfAborted();
+
+  progress.reach('request');
+  const response = await fetch(url, { method: 'POST', headers, body, redirect: 'error', signal });
+  progress.reach('read_response', response.status);
+  if (!response.ok) {
+    await response.body?.cancel();
+    const isRefused = response.status === 401 || response.status === 403;
+    throw pictureFailure(isRefused ? 'IMAGE_AUTH_FAILED' : `IMAGE_HTTP_${response.status}`);
+  }
+  const answer = await readBytes(response, MAX_ANSWER_BYTES);
+
+  progress.reach('decode_response');
+  const { b64_json: encoded, url: place } = readAnswer(answer.toString('utf8'));
+  let bytes: Buffer<ArrayBuffer>;
+  if (typeof encoded === 'string' && encoded && BASE64.test(encoded)) {
+    bytes = Buffer.from(encoded, 'base64');
+  } else if (typeof place === 'string') {
+    bytes = await download(place, signal, progress);
+  } else {
+    throw pictureFailure('IMAGE_INVALID_RESPONSE');
+  }
+  progress.reach('validate_image');
+  return readPicture(bytes);
+}

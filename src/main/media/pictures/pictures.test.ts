@@ -1,0 +1,166 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { TESSARY_BASE_URL } from '#shared/models';
+import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
+import { createImageGenerationTool, type ImageGenerationDiagnostic } from './tool.ts';
+
+const PNG = Buffer.from('89504e470d0a1a0a0000000d4948445200000001000000010806000000', 'hex');
+const JPEG = Buffer.from('ffd8ffc000040000ffda000201ff00ffd9', 'hex');
+
+const answerWith = (bytes: Buffer) =>
+  Response.json({ data: [{ b64_json: bytes.toString('base64') }] });
+const sent = vi.fn<typeof fetch>();
+
+beforeEach(() => {
+  sent.mockReset().mockImplementation(async () => answerWith(PNG));
+  vi.stubGlobal('fetch', sent);
+  return () => vi.unstubAllGlobals();
+});
+
+const service = {
+  id: 'p',
+  enabled: true,
+  vendorKey: 'tessary',
+  baseUrl: TESSARY_BASE_URL,
+  authKind: 'api_key',
+  models: [],
+};
+
+async function setUp(answers: FakeHost['answers'] = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'pictures-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const [dataDir, projectPath] = [join(folder, 'data'), join(folder, 'project')];
+  await Promise.all([mkdir(dataDir), mkdir(projectPath)]);
+  const host = createFakeHost({
+    'settings.get': { defaultProviderId: 'p' } as never,
+    'session.get': { session: { projectPath } } as never,
+    'providers.get': { provider: service } as never,
+    'providers.getSecret': { value: 'key' },
+    'session.getScratchPath': { path: join(dataDir, 'scratch', 's') },
+    ...answers,
+  });
+  const diagnostics: ImageGenerationDiagnostic[] = [];
+  const tool = createImageGenerationTool({
+    dataDir,
+    backends: fakeBackends(() => host),
+    onDiagnostic: (diagnostic) => diagnostics.push(diagnostic),
+  });
+  const stop = new AbortController();
+  const make = (...items: { prompt: string; count?: number; images?: string[] }[]) =>
+    tool({ sessionId: 's', toolCallId: 't', args: { items }, signal: stop.signal });
+  return { folder, dataDir, projectPath, diagnostics, make, stop };
+}
+
+it('keeps each picture in a file of the session', async () => {
+  const { make, dataDir, diagnostics } = await setUp();
+  const answer = await make({ prompt: ' a fox ', count: 2 });
+  expect(answer).toMatchObject({
+    ok: true,
+    content: { kind: 'generated-images', providerId: 'p', modelId: 'gpt-image-2.5-flare' },
+  });
+  const files = await readdir(join(dataDir, 'scratch', 's'));
+  expect(files).toEqual([expect.stringMatching(/^generated-[\w-]{36}\.png$/), expect.anything()]);
+  expect(await readFile(join(dataDir, 'scratch', 's', files[0] ?? ''))).toEqual(PNG);
+  const [address, request] = sent.mock.calls[0] ?? [];
+  expect(String(address)).toBe(`${TESSARY_BASE_URL}/images/generations`);
+  expect(JSON.parse(String(request?.body))).toMatchObject({ prompt: 'a fox', n: 1 });
+  expect(diagnostics).toMatchObject([{ outcome: 'succeeded' }, { stage: 'save_output' }]);
+});
+
+const lost = (code: string) => () =>
+  Promise.reject(Object.assign(new TypeError('fetch failed'), { cause: { code } }));
+
+it.each<[string, () => Promise<Response>, string, boolean]>([
+  ['hangs up', lost('ECONNRESET'), 'IMAGE_REQUEST_FAILED', true],
+  ['is not there', lost('ECONNREFUSED'), 'IMAGE_REQUEST_FAILED', false],
+  ['refuses the prompt', async () => new Response('', { status: 400 }), 'IMAGE_HTTP_400', false],
+  ['fails', async () => new Response('', { status: 502 }), 'IMAGE_HTTP_502', true],
+  ['sends a page', async () => new Response('<p>'), 'IMAGE_INVALID_RESPONSE', true],
+  [
+    'sends half a picture',
+    async () => answerWith(JPEG.subarray(0, -2)),
+    'IMAGE_INVALID_CONTENT',
+    true,
+  ],
+])('orders nothing again when the service %s, and says what may be paid', async (...row) => {
+  const [, reply, errorCode, mayBePaid] = row;
+  sent.mockImplementation(reply);
+  const answer = await (await setUp()).make({ prompt: 'a fox' });
+  expect(sent).toHaveBeenCalledTimes(1);
+  expect(answer).toMatchObject({ ok: false, content: { results: [{ errorCode }] } });
+  expect(JSON.stringify(answer).includes('Do not order them again')).toBe(mayBePaid);
+});
+
+it('orders no more once the key was refused, or the user has stopped it', async () => {
+  sent.mockImplementation(async () => new Response('', { status: 401 }));
+  const refused = await (await setUp()).make({ prompt: 'a fox', count: 9 });
+  expect(sent.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(JSON.stringify(refused)).not.toContain('IMAGE_CANCELLED');
+
+  const { make, stop } = await setUp();
+  sent.mockReset().mockImplementation(async () => {
+    stop.abort();
+    throw stop.signal.reason;
+  });
+  const stopped = await make({ prompt: 'a fox', count: 9 });
+  expect(sent.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(JSON.stringify(stopped).match(/IMAGE_CANCELLED/g)).toHaveLength(9);
+});
+
+it('sends pictures of the session and its project, and no others', async () => {
+  const { make, projectPath, folder, dataDir } = await setUp();
+  await writeFile(join(projectPath, 'fox.jpg'), JPEG);
+  await writeFile(join(projectPath, 'notes.png'), 'A text');
+  await writeFile(join(folder, 'secret.png'), PNG);
+  await symlink(join(folder, 'secret.png'), join(projectPath, 'link.png'));
+  const attachment = `attachments/${'a'.repeat(64)}`;
+  await mkdir(join(dataDir, 'attachments'));
+  await writeFile(join(dataDir, attachment), PNG);
+
+  const answer = await make(
+    { prompt: 'at night', images: ['fox.jpg', attachment] },
+    ...['../secret.png', 'link.png', 'none.png', 'notes.png', folder].map((path) => ({
+      prompt: 'x',
+      images: [path],
+    })),
+  );
+  expect(answer).toMatchObject({
+    content: {
+      results: [
+        { status: 'succeeded' },
+        { errorCode: 'IMAGE_INPUT_OUTSIDE_ROOT' },
+        { errorCode: 'IMAGE_INPUT_OUTSIDE_ROOT' },
+        { errorCode: 'IMAGE_INPUT_NOT_FOUND' },
+        { errorCode: 'IMAGE_INVALID_CONTENT' },
+        { errorCode: 'IMAGE_INPUT_OUTSIDE_ROOT' },
+      ],
+    },
+  });
+  expect(sent).toHaveBeenCalledTimes(1);
+  const [address, request] = sent.mock.calls[0] ?? [];
+  expect(String(address)).toBe(`${TESSARY_BASE_URL}/images/edits`);
+  const form = request?.body as FormData | undefined;
+  const files = (form?.getAll('image[]') ?? []) as File[];
+  expect(files.map(({ name, type }) => [name, type])).toEqual([
+    ['input-0.jpg', 'image/jpeg'],
+    ['input-1.png', 'image/png'],
+  ]);
+});
+
+it.each<[string, FakeHost['answers'], string]>([
+  ['a provider', { 'settings.get': {} as never }, 'IMAGE_NOT_CONFIGURED'],
+  [
+    'its model',
+    { 'settings.get': { imageGeneration: { providerId: 'p', modelId: 'GPT-x' } } as never },
+    'IMAGE_MODEL_UNAVAILABLE',
+  ],
+  ['a key', { 'providers.getSecret': { value: null } }, 'IMAGE_AUTH_FAILED'],
+  ['its folder', { 'session.getScratchPath': { path: tmpdir() } }, 'INVALID_ARGUMENT'],
+])('orders nothing without %s', async (_name, answers, errorCode) => {
+  const answer = await (await setUp(answers)).make({ prompt: 'a fox' });
+  const content = { kind: 'image-generation-error', errorCode };
+  expect(answer).toMatchObject({ ok: false, errorCode, content });
+  expect(sent).not.toHaveBeenCalled();
+});

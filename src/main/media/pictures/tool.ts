@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LocalToolHandler, LocalToolResult } from '#main/children';
+import type { Backends } from '#main/core';
+import type { HostClient } from '#shared/host';
+import { imageGenerationItems } from '#shared/media';
+import {
+  assertTessaryProvider,
+  type ImageGenerationBinding,
+  PLATFORM_IMAGE_MODELS,
+  platformMediaModelBindings,
+} from '#shared/models';
+import { openScratch } from '../scratch.ts';
+import { makePictures } from './batch.ts';
+import { createInputLoader } from './inputs.ts';
+import type { PictureDiagnostic } from './progress.ts';
+
+export interface ImageToolOptions {
+  dataDir: string;
+  backends: Pick<Backends, 'getHost'>;
+  /** Told how each picture came about, or why not. */
+  onDiagnostic(diagnostic: ImageGenerationDiagnostic): void;
+}
+
+export interface ImageGenerationDiagnostic extends PictureDiagnostic {
+  sessionId: string;
+  requestId: string;
+}
+
+/** The page leads to the settings for some of these codes. */
+const refusal = (errorCode: string, message: string): LocalToolResult => ({
+  ok: false,
+  isError: true,
+  errorCode,
+  content: { kind: 'image-generation-error', errorCode, message },
+});
+
+const GONE = refusal('SESSION_NOT_FOUND', 'The image session no longer exists.');
+const NOT_CONFIGURED = refusal(
+  'IMAGE_NOT_CONFIGURED',
+  'Configure a Tessary API key in Settings > Models and select its service for this conversation. ' +
+    'Image and video models are included automatically.',
+);
+const UNAVAILABLE = refusal(
+  'IMAGE_MODEL_UNAVAILABLE',
+  'The configured image model is unavailable. Update Settings > Models > Image generation model.',
+);
+
+const MAY_BE_PAID =
+  'Some orders were sent and not answered: those pictures may have been made and paid for. ' +
+  'Do not order them again unless the user agrees.';
+
+/** The model of the settings, or the usual one of the service that the session works with. */
+async function findBinding(
+  host: HostClient,
+  id: string,
+): Promise<ImageGenerationBinding | LocalToolResult> {
+  const { imageGeneration, defaultProviderId } = await host.call('settings.get');
+  if (imageGeneration) return imageGeneration;
+  const { session } = await host.call('session.get', { id, messageLimit: 1 });
+  if (!session) return GONE;
+  const providerId = session.providerId ?? defaultProviderId;
+  return providerId ? { providerId, modelId: PLATFORM_IMAGE_MODELS[0] } : NOT_CONFIGURED;
+}
+
+/** Makes pictures for the agent, and keeps them in the session's folder. */
+export function createImageGenerationTool(options: ImageToolOptions): LocalToolHandler {
+  const { dataDir, backends, onDiagnostic } = options;
+  return async ({ sessionId, args, signal }) => {
+    const items = imageGenerationItems(args);
+    const host = backends.getHost();
+    if (!host) return refusal('HOST_UNAVAILABLE', 'Host unavailable.');
+    const binding = await findBinding(host, sessionId);
+    if ('ok' in binding) return binding;
+
+    const { providerId, modelId } = binding;
+    const { provider } = await host.call('providers.get', { id: providerId });
+    const isOffered = platformMediaModelBindings(provider?.models).some(({ id }) => id === modelId);
+    if (!provider?.enabled || !provider.baseUrl || !isOffered) return UNAVAILABLE;
+    assertTessaryProvider(provider);
+    const { value: apiKey } = await host.call('providers.getSecret', { id: providerId });
+    if (!apiKey?.trim())
+      return refusal('IMAGE_AUTH_FAILED', 'The image provider needs an API key.');
+
+    const { path } = await host.call('session.getScratchPath', { sessionId });
+    const scratchPath = await openScratch(dataDir, sessionId, path);
+    if (!scratchPath) return refusal('INVALID_ARGUMENT', 'Invalid image output directory.');
+    signal.throwIfAborted();
+    const { session } = await host.call('session.get', { id: sessionId, messageLimit: 1 });
+    if (!session) return GONE;
+    const { projectPath } = session;
+
+    const requestId = randomUUID();
+    const { baseUrl, headers } = provider;
+    const results = await makePictures({
+      items,
+      endpoint: { baseUrl, modelId, apiKey, ...(headers && { headers }) },
+      signal,
+      loadImages: createInputLoader({ dataDir, scratchPath, projectPath }),
+      async save({ bytes, extension }) {
+        const file = join(scratchPath, `generated-${randomUUID()}.${extension}`);
+        await writeFile(file, bytes, { flag: 'wx', mode: 0o600 });
+        return file;
+      },
+      onDiagnostic: (diagnostic) => onDiagnostic({ ...diagnostic, sessionId, requestId }),
+    });
+    const ok = results.some(({ status }) => status === 'succeeded');
+    const content = {
+      kind: 'generated-images',
+      providerId,
+      modelId,
+      results,
+      ...(results.some(({ mayBePaid }) => mayBePaid) && { message: MAY_BE_PAID }),
+    };
+    return { ok, isError: !ok, content };
+  };
+}

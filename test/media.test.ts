@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+// Pictures and films that the agent has made in the whole application.
+
+const PATIENCE = 30_000;
+
+let whole: WholeApplication;
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+});
+afterAll(() => whole.end());
+
+const read = <Value>(script: string) => whole.page.evaluate(script) as Promise<Value>;
+
+async function prompt(text: string) {
+  await vi.waitFor(() => read(`document.querySelector('.composer-input').focus()`), PATIENCE);
+  await read(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
+  await read(`document.querySelector('.send-btn').click()`);
+}
+
+async function allow() {
+  await vi.waitFor(() => read(`document.querySelector('.permission-card').focus()`), PATIENCE);
+  // In its first moment, the card takes no press that was meant for something else.
+  await new Promise((over) => setTimeout(over, 600));
+  await read(`[...document.querySelectorAll('.permission-card button')]
+    .find(({ innerText }) => innerText === 'Allow once').click()`);
+}
+
+const see = (text: string) =>
+  vi.waitFor(async () => {
+    const thread = await read(`document.querySelector('.thread')?.textContent ?? ''`);
+    expect(thread).toContain(text);
+  }, PATIENCE);
+
+const expectCounts = (counts: Record<string, number>) =>
+  vi.waitFor(async () => {
+    for (const [selector, count] of Object.entries(counts)) {
+      const script = `document.querySelectorAll(${JSON.stringify(selector)}).length`;
+      expect([selector, await read(script)]).toEqual([selector, count]);
+    }
+  }, PATIENCE);
+
+const orders = () =>
+  readFileSync(join(whole.folder, 'service', 'orders.jsonl'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line): { prompt: string } => JSON.parse(line));
+
+it('makes several pictures in one call, shows them, and goes by them next', async () => {
+  await prompt('draw a fox, an owl and a hare');
+  await allow();
+  await see('Here are all 3 pictures.');
+  expect(orders().map((order) => order.prompt)).toEqual(['a fox', 'an owl', 'a hare']);
+  await expectCounts({
+    '.generated-image-card img': 1,
+    '.generated-image-set .image-strip img': 3,
+    '.generated-image-download[download="generated-image-1.png"]': 1,
+  });
+  await prompt('change the picture to a winter night');
+  await allow();
+  await see('Here it is.');
+  await expectCounts({ '.generated-image-card img': 2 });
+  expect(orders()).toHaveLength(4);
+});
