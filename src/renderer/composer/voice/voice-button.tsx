@@ -26,6 +26,8 @@ export function VoiceButton({ disabled, onToggle }: VoiceButtonProps) {
       tooltip={withShortcut(name, isActive && !isListening ? 'voiceCancel' : 'voiceToggle')}
       ariaLabel={name}
       disabled={disabled && !isActive}
+      // The keyboard stays with the draft, so that Enter sends what was said.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={isActive && !isListening ? cancelDictation : onToggle}
     >
       <MicrophoneIcon />
