@@ -70,10 +70,10 @@ const RULES = [
     within: /^src\/[^/]+\/[^/]+\//,
   },
   {
-    why: 'The main process knows the desktop by its contract; only the entry chooses the layer.',
+    why: 'The main process knows the desktop by its contract; only the entries choose the layer.',
     from: /^src\/main\//,
     to: /^src\/(?!main\/|shared\/|platform\/contract\/|probes\/)|^companions\//,
-    unless: /^src\/main\/composition\/main\.ts$/,
+    unless: /^src\/main\/composition\/(?:main|remote-host)\.ts$/,
   },
   {
     why: 'src/main/composition puts the areas together; an area gets what it needs handed to it.',

@@ -9,7 +9,7 @@ import { createSourceProgram, type SourceProgram } from '#test/source-program';
 
 /** Asks for the lock at a given moment, says what came of it, and stays if it got it. */
 const SOURCE = `
-  import { createInstanceLock } from './src/platform/chromium/system/instance-lock.ts';
+  import { createInstanceLock } from './src/platform/support/instance-lock.ts';
   const [folder, moment, ...argv] = process.argv.slice(2);
   const lock = createInstanceLock();
   lock.onSecondStart(({ argv }) => console.log(JSON.stringify(argv)));

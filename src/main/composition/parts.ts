@@ -140,12 +140,20 @@ export interface Parts {
   missingRequests(): RequestKey[];
 }
 
+/** What is otherwise where the sessions are looked at from another machine. */
+export interface WithoutWindow {
+  /** Takes the place of the page. */
+  sendToRenderer: SendToRenderer;
+  /** Nobody signs in there. */
+  account(backends: Backends): Pick<Account, 'assertChatAccount' | 'prepare'>;
+}
+
 /**
  * Builds everything that lives as long as the process, once, in the order in which one thing needs
  * another. Each gets what it uses and no more. Children and windows come and go later, so they are
  * asked for at the moment of use.
  */
-export function buildParts(foundation: Foundation): Parts {
+export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow): Parts {
   const { shell, env, dataDir, logger, files, isDevelopmentBuild } = foundation;
 
   // What changes, who hears of it, and how it ends.
@@ -155,7 +163,7 @@ export function buildParts(foundation: Foundation): Parts {
   const events = createMainEvents();
   const ends = createEnds(logger);
   const contributions = createContributions();
-  const sendToRenderer = createSendToRenderer(state);
+  const sendToRenderer = withoutWindow?.sendToRenderer ?? createSendToRenderer(state);
   ends.add('withdrawing from the desktop', () => shell.shortcuts.unregisterAll());
 
   const safeOpenExternal = createSafeOpenExternal(shell.system, logger);
@@ -214,7 +222,7 @@ export function buildParts(foundation: Foundation): Parts {
   const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
-  const account = createAccount({
+  const ownAccount = createAccount({
     backends,
     logger,
     env,
@@ -231,6 +239,7 @@ export function buildParts(foundation: Foundation): Parts {
       await turns.chat.clearAccountSessions();
     },
   });
+  const account = { ...ownAccount, ...withoutWindow?.account(backends) };
   ends.add('withdrawing from the desktop', () => account.paymentWindow.close());
   const { assertChatAccount } = account;
   const prepareTranscriber: PrepareTranscriber = createTranscriberPreparation({

@@ -22,15 +22,19 @@ export interface BootReport {
   bootedMs: number;
 }
 
-export interface StartUpOptions {
+export interface BackendStart {
+  state: Pick<MainProcessState, 'backendsStarting' | 'quitting'>;
+  logger: Pick<Logger, 'app'>;
+  /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
+  bootBackends(): Promise<void>;
+}
+
+export interface StartUpOptions extends BackendStart {
   application: Application;
   state: MainProcessState;
-  logger: Pick<Logger, 'app'>;
   desktopShell: DesktopShell;
   backends: Backends;
   events: Pick<MainEvents, 'backends'>;
-  /** Brings up host-core, the agent and all that they hold. Fails when one of the two can't start. */
-  bootBackends(): Promise<void>;
   /** Settles once they are up, which may be long after a boot that failed. */
   whenBooted(): Promise<void>;
   bootHostStatus(bootError: unknown): HostStatus;
@@ -43,9 +47,31 @@ export interface StartUpOptions {
   onBooted(report: BootReport): void;
 }
 
+/** Answers what kept the back ends from coming up; nothing when they are. */
+export async function startBackends({
+  state,
+  logger,
+  bootBackends,
+}: BackendStart): Promise<unknown> {
+  const boot = bootBackends();
+  state.backendsStarting = boot.catch(() => {});
+  try {
+    await boot;
+    return undefined;
+  } catch (error) {
+    if (!state.quitting) {
+      const data = messageOf(error);
+      logger.app('runtime', 'error', 'backend boot failed', { code: 'HOST_UNAVAILABLE', data });
+    }
+    return error;
+  } finally {
+    state.backendsStarting = null;
+  }
+}
+
 /** From the moment that windows can be opened to the moment that the user can work. */
 export async function startUp(options: StartUpOptions): Promise<void> {
-  const { application, state, logger, desktopShell } = options;
+  const { application, state, desktopShell } = options;
 
   desktopShell.applyDevelopmentBranding();
   options.prepare();
@@ -59,24 +85,12 @@ export async function startUp(options: StartUpOptions): Promise<void> {
     return opening;
   };
   const impatience = setTimeout(openWindow, PATIENCE_MS);
-  const boot = options.bootBackends();
-  state.backendsStarting = boot.catch(() => {});
-  let bootError: unknown;
-  try {
-    await boot;
-  } catch (error) {
-    bootError = error;
-  }
+  const bootError = await startBackends(options);
   clearTimeout(impatience);
-  state.backendsStarting = null;
   // Whoever quits meanwhile wants no window any more.
   if (state.quitting) return;
-  if (bootError !== undefined) {
-    const data = messageOf(bootError);
-    logger.app('runtime', 'error', 'backend boot failed', { code: 'HOST_UNAVAILABLE', data });
-    // What the user has chosen could not be read until then.
-    void options.whenBooted().then(() => applyStoredSettings(options));
-  }
+  // What the user has chosen could not be read until then.
+  if (bootError !== undefined) void options.whenBooted().then(() => applyStoredSettings(options));
   options.afterBoot();
 
   await applyStoredSettings(options);

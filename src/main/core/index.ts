@@ -5,6 +5,7 @@ export * from './ends.ts';
 export * from './events.ts';
 export * from './in-order.ts';
 export * from './later.ts';
+export * from './local-requests.ts';
 export * from './open-outside.ts';
 export * from './paths.ts';
 export * from './push.ts';

@@ -13,11 +13,7 @@ export type SendToRenderer = <Key extends keyof PushContract & PushKey>(
 const GATHER_MS = 50;
 
 export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>): SendToRenderer {
-  /** What replies have added since the last sending, by the message. */
-  const gathered = new Map<string, AgentEventEnvelope>();
-  let timer: NodeJS.Timeout | undefined;
-
-  const send: SendToRenderer = (key, payload) => {
+  return gatherWords((key, payload) => {
     const window = state.mainWindow;
     if (!window || window.isDestroyed || window.page.isDestroyed) return;
     try {
@@ -25,7 +21,14 @@ export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>)
     } catch {
       // The page went away between the test and the sending.
     }
-  };
+  });
+}
+
+/** Sends the words of a reply in fewer pieces, and nothing in another order. */
+export function gatherWords(send: SendToRenderer): SendToRenderer {
+  /** What replies have added since the last sending, by the message. */
+  const gathered = new Map<string, AgentEventEnvelope>();
+  let timer: NodeJS.Timeout | undefined;
 
   const sendGathered = () => {
     for (const envelope of gathered.values()) send('agentMessage', envelope);

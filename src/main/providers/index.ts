@@ -1,5 +1,4 @@
 export { ModelsDevCatalog } from './catalog.ts';
-export { provideDevelopmentService } from './development.ts';
 export { visionFromModelConfig } from './model-config.ts';
 export { registerProviderIpc } from './requests.ts';
 export {
@@ -7,4 +6,5 @@ export {
   type EffectiveModel,
   type ProviderCatalogRuntime,
 } from './runtime.ts';
+export { hasServiceKey, provideDevelopmentService, provideServiceKey } from './service-key.ts';
 export { createVendorOAuth, type VendorOAuth } from './vendor-accounts.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import process from 'node:process';
 import type { Shell } from '../contract/index.ts';
+import { SystemApplication } from '../support/application.ts';
 import { RequestTable } from '../support/page-requests.ts';
-import { ChromiumApplication } from './application.ts';
 import { BrowserHost } from './browser/browser-host.ts';
 import { browserSwitches } from './browser/switches.ts';
 import { HeadlessWindows, VisibleWindows } from './desktop/protocol-windows.ts';
@@ -155,7 +155,7 @@ export function createShell(options: ShellOptions): Shell {
     server?.close();
   };
 
-  const application = new ChromiumApplication({
+  const application = new SystemApplication({
     applicationPath,
     resourcesPath: options.resourcesPath ?? join(applicationPath, 'resources'),
     isPackaged: options.isPackaged ?? false,

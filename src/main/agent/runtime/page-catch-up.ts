@@ -24,6 +24,8 @@ const isRequest = (envelope: AgentEventEnvelope): envelope is RequestEnvelope =>
 export interface PageCatchUp {
   /** For a page that comes when all is under way, as after a crash or a reload. */
   tellNewPage(): Promise<void>;
+  /** The part of it that concerns one session: whether a turn runs, and what that waits for. */
+  tellTurn(sessionId: string): void;
   /**
    * For a page that reads a session: the reply that is being written and the calls that run, which
    * are not stored yet.
@@ -81,22 +83,28 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
     canStore = ok;
   });
 
+  function tellTurn(sessionId: string): void {
+    const turnId = coordination.activeTurns.get(sessionId);
+    if (!turnId) return;
+    const event = { type: 'agent_start' } as const;
+    const status = statuses.get(sessionId);
+    const missed = [
+      { sessionId, turnId, ts: Date.now(), event },
+      ...(status ? [status] : []),
+      ...[...requests.values()].filter((request) => request.sessionId === sessionId),
+    ];
+    for (const envelope of missed) sendToRenderer('agentMessage', envelope);
+  }
+
   return {
     async tellNewPage() {
       for (const status of troubles.values()) sendToRenderer('hostStatus', status);
       if (!canStore) sendToRenderer('storageStatus', { ok: false });
       await forgetAnswered();
-      for (const [sessionId, turnId] of coordination.activeTurns) {
-        const event = { type: 'agent_start' } as const;
-        const status = statuses.get(sessionId);
-        const missed = [
-          { sessionId, turnId, ts: Date.now(), event },
-          ...(status ? [status] : []),
-          ...[...requests.values()].filter((request) => request.sessionId === sessionId),
-        ];
-        for (const envelope of missed) sendToRenderer('agentMessage', envelope);
-      }
+      for (const sessionId of coordination.activeTurns.keys()) tellTurn(sessionId);
     },
+
+    tellTurn,
 
     tellRunningTurn(sessionId) {
       const turnId = coordination.activeTurns.get(sessionId);

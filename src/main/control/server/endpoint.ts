@@ -1,5 +1,6 @@
 import { createHash, randomUUID, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { headerOf, isLocalRequest } from '#main/core';
 import { messageOf } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 import { type AnswerRequest, PROTOCOL_VERSIONS, rpcError } from './protocol.ts';
@@ -10,9 +11,6 @@ const MAX_BODY_BYTES = 2 * 1024 * 1024;
 
 /** Most clients that are remembered; the oldest goes first. */
 const MAX_SESSIONS = 32;
-
-/** This machine, by the names under which requests may reach it. */
-const LOCAL_NAMES: readonly string[] = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
 const METHODS = 'POST, DELETE, OPTIONS';
 const PREFLIGHT_HEADERS = {
@@ -35,27 +33,6 @@ const refused = (status: number, error: string, headers?: Answer['headers']): An
 });
 
 const unknownSession = refused(404, 'unknown MCP session');
-
-/** The header's one value; nothing for a blank one, null for several. */
-function headerOf(request: IncomingMessage, name: string): string | undefined | null {
-  const values = request.headersDistinct[name] ?? [];
-  return values.length > 1 ? null : values[0]?.trim() || undefined;
-}
-
-/** A page of another site may not send anything, by whatever name it has this machine called. */
-function isLocal(request: IncomingMessage): boolean {
-  const origin = headerOf(request, 'origin');
-  const host = headerOf(request, 'host');
-  if (origin === null || host === null) return false;
-  if (origin !== undefined) {
-    const url = URL.parse(origin);
-    if (!url || !/^https?:$/.test(url.protocol) || !LOCAL_NAMES.includes(url.hostname)) {
-      return false;
-    }
-  }
-  const name = host?.startsWith('[') ? host.slice(1).split(']')[0] : host?.split(':')[0];
-  return name === undefined || LOCAL_NAMES.includes(name);
-}
 
 const digest = (text: string) => createHash('sha256').update(text).digest();
 
@@ -88,7 +65,7 @@ export function createEndpoint({ token, answer }: { token: string; answer: Answe
 
   /** Refuses by the head of a request. What passes is worth reading. */
   function answerHead(request: IncomingMessage): Answer | undefined {
-    if (!isLocal(request)) return refused(403, 'origin not allowed');
+    if (!isLocalRequest(request)) return refused(403, 'origin not allowed');
     const { method, url = '' } = request;
     if (method === 'OPTIONS') return { status: 204, headers: PREFLIGHT_HEADERS };
     if (!/^\/mcp\/?(?:\?|$)/.test(url)) return refused(404, 'not found');

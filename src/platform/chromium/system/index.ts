@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import type { DialogLook, PageRequests, Point, Shell, Windows } from '#platform';
+import { createInstanceLock, type InstanceLock } from '../../support/instance-lock.ts';
 import { connectDesktopBus, type DesktopBus } from './bus.ts';
 import { createClipboard } from './clipboard.ts';
 import { createCrashReporter, type SystemCrashReporter } from './crash-reporter.ts';
 import { createDialogs } from './dialogs/index.ts';
 import { createImages } from './images.ts';
-import { createInstanceLock, type InstanceLock } from './instance-lock.ts';
 import { createKeyStore } from './key-store.ts';
 import { createMenus, type SystemMenus } from './menus.ts';
 import { createMicrophone } from './microphone.ts';
@@ -19,7 +19,7 @@ import { createTrays } from './tray/index.ts';
 import { createUtilityProcesses } from './utility-processes.ts';
 import { connectDisplay, type XDisplayLink } from './x11/display.ts';
 
-export type { InstanceLock } from './instance-lock.ts';
+export type { InstanceLock } from '../../support/instance-lock.ts';
 
 export interface SystemPorts {
   /** For the questions, file pickers and menus that the layer draws by itself. */

@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 import type { Event } from '#platform';
-import { Emitter } from '../../support/emitter.ts';
+import { Emitter } from './emitter.ts';
 
 /** One process of the application for each user-data folder. */
 export interface InstanceLock {

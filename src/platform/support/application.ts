@@ -5,8 +5,8 @@ import process from 'node:process';
 import type { Application, FolderName } from '../contract/application.ts';
 import type { Refusable } from '../contract/events.ts';
 import type { ShellWindow } from '../contract/windows.ts';
-import { Emitter, emitRefusable } from '../support/emitter.ts';
-import type { InstanceLock } from './system/index.ts';
+import { Emitter, emitRefusable } from './emitter.ts';
+import type { InstanceLock } from './instance-lock.ts';
 
 export interface ApplicationOptions {
   applicationPath: string;
@@ -40,7 +40,7 @@ export function systemLocale(env: NodeJS.ProcessEnv = process.env): string {
   return Intl.DateTimeFormat().resolvedOptions().locale;
 }
 
-export class ChromiumApplication implements Application {
+export class SystemApplication implements Application {
   readonly #with: ApplicationOptions;
   readonly #folders = new Map<FolderName, string>();
   readonly #switches: string[] = [];
