@@ -146,15 +146,15 @@ await import('./${program}.mjs');
 `;
 
 /** What a program imports later comes in pieces of their own. */
-async function buildPrograms(bundle, common, entries) {
+export async function buildPrograms(bundle, common, entries) {
   const programs = Object.entries(entries).map(([name, source]) => [`${name}-program`, source]);
   const files = await filesOf(
     bundle({
+      target: 'node26',
       ...common,
       entryPoints: Object.fromEntries(programs),
       splitting: true,
       platform: 'node',
-      target: 'node26',
       format: 'esm',
       outExtension: { '.js': '.mjs' },
       external: EXTERNAL,

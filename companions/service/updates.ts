@@ -1,8 +1,13 @@
+import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { mkdir, stat, writeFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
+import process from 'node:process';
 import { pipeline } from 'node:stream/promises';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { remoteHostBundle } from '#shared/racp';
 import { type Route, ServiceError } from './http.ts';
 
 const TARGETS = ['windows-x64', 'macos-x64', 'macos-arm64'];
@@ -18,17 +23,27 @@ const CONTENT_TYPES: Record<string, string> = {
   '.yml': 'text/yaml; charset=utf-8',
 };
 
+/** Seen from the built program. */
+const packer = () => fileURLToPath(new URL('../../scripts/pack-remote-host.mjs', import.meta.url));
+const REMOTE_HOST = dirname(dirname(remoteHostBundle('').path));
+
 /**
  * The download site: the release feed that the application asks, and the pages that it opens. They
  * are plain files below `folder`, to be changed or replaced while the service runs.
  */
 export async function updateRoutes(folder: string): Promise<Route[]> {
   await Promise.all(TARGETS.map((target) => writeSample(folder, target)));
+  /** The program for other machines is made of the present sources when somebody first wants it. */
+  let packing: Promise<unknown> | undefined;
   return [
     {
       method: 'GET',
       path: /^\/(?<area>updates|download)(?:\/(?<rest>[\w.-]+(?:\/[\w.-]+)*))?\/?$/,
       async handle({ request, response, params }) {
+        if (request.url?.startsWith(REMOTE_HOST)) {
+          packing ??= promisify(execFile)(process.execPath, [packer(), folder]);
+          await packing;
+        }
         const segments = [params.area ?? '', ...(params.rest?.split('/') ?? [])];
         const file = segments.includes('..') ? undefined : await fileAt(join(folder, ...segments));
         if (!file) throw new ServiceError(404, 'There is no such file.');

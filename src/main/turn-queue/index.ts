@@ -8,4 +8,6 @@ export {
   type SessionCollaborationOptions,
 } from './collaboration/service.ts';
 export { readSessionCollaboration } from './collaboration/status.ts';
+export type { AgentHost } from './engine/agent-host.ts';
+export { EventStream } from './engine/events.ts';
 export { resolveSessionMessageInput } from './session-message.ts';

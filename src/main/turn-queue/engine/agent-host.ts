@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { inTime } from '#main/core';
 import type { AgentEventEnvelope, AskAnswers, AskToolRequest, PermissionMode } from '#shared/chat';
 import type { QueueRecord } from '#shared/host';
 import {
@@ -34,6 +35,11 @@ export interface TurnRequest {
   idempotencyKey?: string;
   input: TurnInput;
   context: { requestId: string };
+  /**
+   * Answer after so many milliseconds although the agent has yet to take the turn. `onLateFailure`
+   * is told when it does not take it after all.
+   */
+  patience?: { ms: number; onLateFailure(error: unknown, turn: RacpTurn): void };
 }
 
 /** A session as somebody finds it who begins to watch it. */
@@ -88,7 +94,7 @@ export class AgentHost {
   /** Starts a turn, or queues it while the session is busy. Fails when it cannot start. */
   async startTurn(
     principal: RacpPrincipal,
-    { sessionId, admission, idempotencyKey, input }: TurnRequest,
+    { sessionId, admission, idempotencyKey, input, patience }: TurnRequest,
   ): Promise<{ accepted: true; turn: RacpTurn; cursor: RacpCursor }> {
     requireRole(principal, 'turn/start');
     const { text, sessionMessageId, attachments } = input;
@@ -101,7 +107,11 @@ export class AgentHost {
       input,
       mayWait: admission === 'queue',
     });
-    await turn.started;
+    const hasStarted = Promise.resolve(turn.started).then(() => true);
+    const isInTime = patience ? await inTime(hasStarted, patience.ms) : await hasStarted;
+    if (!isInTime) {
+      hasStarted.catch((error) => patience?.onLateFailure(error, session.view(turn)));
+    }
     return { accepted: true, turn: session.view(turn), cursor: session.events.cursor };
   }
 
@@ -131,6 +141,25 @@ export class AgentHost {
   /** The turns that wait, in the order of their delivery. */
   queueEntries(sessionId: string): QueueEntry[] {
     return this.#sessions.get(sessionId)?.entries() ?? [];
+  }
+
+  /** What happens in a session, for whoever has to add to it or follows it for long. */
+  eventsOf(sessionId: string): EventStream {
+    return this.#session(sessionId).events;
+  }
+
+  /** Tells the session's watchers again what its agent waits for: one of them may be new. */
+  tellRequests(sessionId: string): void {
+    const { events } = this.#session(sessionId);
+    for (const { approval, input } of this.#requests.pending(sessionId)) {
+      if (approval) events.publish('approval.requested', approval);
+      if (input) events.publish('input.requested', input);
+    }
+  }
+
+  /** Whether a tool call of the session waits for leave. */
+  needsApproval(sessionId: string): boolean {
+    return this.#requests.pending(sessionId).some(({ approval }) => approval?.kind === 'tool');
   }
 
   /** What the session's agent has asked and nobody has answered. */

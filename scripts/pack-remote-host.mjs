@@ -1,0 +1,125 @@
+// Packs the program that serves a user's sessions on another machine, for the download site whose
+// folder is named. Run it with the application's own Node.js.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative, resolve } from 'node:path';
+import process from 'node:process';
+import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
+import { REMOTE_HOST_TARGET, remoteHostBundle } from '../src/shared/racp/bundle.ts';
+import { buildPrograms } from './build.mjs';
+import { projectRoot } from './runtime.mjs';
+
+const PROGRAMS = {
+  main: {
+    'remote-host': 'src/main/composition/remote-host.ts',
+    'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
+  },
+  companions: {
+    'host-core': 'companions/host-core/main.ts',
+    'host-core-parent-watch': 'companions/host-core/parent-watch.ts',
+    'agent-sidecar': 'companions/agent-sidecar/main.ts',
+  },
+};
+
+const RESOURCES = ['models', 'skills'];
+
+/** What the programs leave in node_modules, as far as this system needs it. */
+const PACKAGES = [
+  'better-sqlite3/package.json',
+  'better-sqlite3/LICENSE',
+  'better-sqlite3/lib',
+  `better-sqlite3/prebuilds/${REMOTE_HOST_TARGET}.node`,
+  '@vscode/ripgrep',
+  `@vscode/ripgrep-${REMOTE_HOST_TARGET}`,
+  'jiti',
+  'quickjs-wasi',
+];
+
+const ENTRY = `#!/usr/bin/env node
+import('./dist/main/remote-host.mjs');
+`;
+
+/** Whatever runs from the version before keeps its files until the next installation. */
+const INSTALL = `#!/bin/sh
+set -eu
+umask 077
+source=$(cd "$(dirname "$0")" && pwd)
+home="$HOME/.wexa-desktop/wexa-host"
+mkdir -p "$home/versions"
+former=$(readlink "$home/current" || true)
+new=$(mktemp -d "$home/versions/VERSION.XXXXXX")
+cp -R "$source/." "$new/"
+ln -sfn "$new" "$home/current"
+for version in "$home/versions"/*; do
+  if [ "$version" != "$new" ] && [ "$version" != "$former" ]; then rm -rf "$version"; fi
+done
+`;
+
+async function programFiles() {
+  const { build, stop } = await import('esbuild');
+  const files = await Promise.all(
+    Object.entries(PROGRAMS).map(([folder, entries]) =>
+      buildPrograms(
+        build,
+        {
+          absWorkingDir: projectRoot,
+          outdir: `dist/${folder}`,
+          bundle: true,
+          write: false,
+          minify: true,
+          logLevel: 'warning',
+          // The machine brings its own Node.js.
+          target: 'node22',
+        },
+        entries,
+      ),
+    ),
+  );
+  await stop();
+  return files.flat();
+}
+
+/** Answers where the archive lies. */
+export async function packRemoteHost(site) {
+  const { version } = JSON.parse(await readFile(join(projectRoot, 'package.json'), 'utf8'));
+  const { folder, file, path } = remoteHostBundle(version);
+  const work = await mkdtemp(join(tmpdir(), 'wexa-host-'));
+  try {
+    const bundle = join(work, folder);
+    const put = async (name, contents) => {
+      await mkdir(dirname(join(bundle, name)), { recursive: true });
+      await writeFile(join(bundle, name), contents);
+    };
+    const copy = (name) =>
+      cp(join(projectRoot, name), join(bundle, name), { recursive: true, dereference: true });
+    await Promise.all([
+      ...(await programFiles()).map(({ path, contents }) =>
+        put(relative(projectRoot, path), contents),
+      ),
+      ...RESOURCES.map((name) => copy(join('resources', name))),
+      ...PACKAGES.map((name) => copy(join('node_modules', name))),
+      put('package.json', JSON.stringify({ name: 'wexa-host', version, type: 'commonjs' })),
+      put('wexa-host.js', ENTRY),
+      put('install.sh', INSTALL.replace('VERSION', version)),
+    ]);
+    await promisify(execFile)('tar', ['-czf', file, folder], { cwd: work });
+
+    const target = join(resolve(site), path);
+    const archive = await readFile(join(work, file));
+    const digest = createHash('sha256').update(archive).digest('hex');
+    await mkdir(dirname(target), { recursive: true });
+    await writeFile(`${target}.new`, archive);
+    await rename(`${target}.new`, target);
+    await writeFile(`${target}.sha256`, `${digest}  ${file}\n`);
+    return target;
+  } finally {
+    await rm(work, { recursive: true, force: true });
+  }
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  console.log(await packRemoteHost(process.argv[2] ?? 'dist/site'));
+}

@@ -1,0 +1,129 @@
+import { homedir, hostname } from 'node:os';
+import process from 'node:process';
+import type { SendToRenderer } from '#main/core';
+import { gatherWords } from '#main/core';
+import { hasServiceKey, provideServiceKey } from '#main/providers';
+import { createRacpServer, openPairedDevices, type RacpServer } from '#main/racp-server';
+import { APP_VERSION } from '#shared/app';
+import { CodedError, messageOf } from '#shared/errors';
+import type { Foundation } from '../foundation.ts';
+import { buildParts, type Parts, type WithoutWindow } from '../parts.ts';
+import { registerRequests } from '../requests.ts';
+import { registerShutdownHandlers } from '../shutdown.ts';
+import { startBackends } from '../start-up.ts';
+import { type Answer, doErrands, type Errand } from './errands.ts';
+
+/** Whoever has this program end waits ten seconds at most before the next one starts. */
+const QUIT_MS = 9000;
+
+const KEY_MISSING =
+  'That machine has no API key for the service yet. In a terminal there, run ' +
+  '"node ~/.wexa-desktop/wexa-host/current/wexa-host.js --key" and paste one.';
+
+/** A key is enough, whoever has entered it. */
+const account: WithoutWindow['account'] = ({ host }) => ({
+  async assertChatAccount() {
+    if (!(await hasServiceKey(host()))) throw new CodedError('REMOTE_KEY_MISSING', KEY_MISSING);
+    return () => {};
+  },
+  prepare() {},
+});
+
+export interface RemoteHost {
+  run(errand: Errand): Promise<Answer>;
+  /** Ends all in order. */
+  quit(): void;
+}
+
+/** A desktop can't make the first session, so there always is one. */
+async function ensureSession({ invokeInternal }: Pick<Parts, 'invokeInternal'>): Promise<void> {
+  const { sessions } = await invokeInternal('sessionList');
+  if (sessions.some(({ source }) => source === 'desktop')) return;
+  await invokeInternal('sessionCreate', { projectPath: homedir() });
+}
+
+/** The provider of this machine that has the model, for whoever knows only the model's name. */
+async function findProvider({ backends }: Pick<Parts, 'backends'>, modelId: string) {
+  const { providers } = await backends.host().call('providers.list');
+  const provider = providers.find(
+    ({ enabled, models }) => enabled && models.some(({ id }) => id === modelId),
+  );
+  if (provider) return provider.id;
+  throw new CodedError('MODEL_NOT_CONFIGURED', `that machine has no model "${modelId}"`);
+}
+
+/** Starts the back ends and the server. Fails when one of them can't start. */
+export async function openRemoteHost(
+  foundation: Foundation,
+  { port }: { port: number },
+): Promise<RemoteHost> {
+  const { shell, env, dataDir, logger } = foundation;
+  let server: RacpServer | undefined;
+  const push: SendToRenderer = (key, payload) => server?.push(key, payload);
+  const parts = buildParts(foundation, { sendToRenderer: gatherWords(push), account });
+  const { state, backends, ends, turns, invokeInternal } = parts;
+
+  const endInOrder = registerShutdownHandlers({
+    application: shell.application,
+    state,
+    hasSingleInstanceLock: true,
+    env,
+    logger,
+    isInstallingUpdate: () => false,
+    confirmQuitDialog: async () => true,
+    showQuestions() {},
+    restoreMainWindow() {},
+    ends,
+  });
+  const quit = () => {
+    setTimeout(() => process.exit(1), QUIT_MS).unref();
+    endInOrder();
+  };
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, quit);
+  // The end of the login that has started it is not its own.
+  process.on('SIGHUP', () => {});
+  ends.add('withdrawing from the desktop', () => server?.dispose());
+
+  registerRequests(foundation, parts);
+  const { bootBackends } = turns.runtime;
+  const error = await startBackends({ state, logger, bootBackends });
+  if (error !== undefined) throw error;
+  await ensureSession(parts);
+
+  const devices = await openPairedDevices(dataDir);
+  server = await createRacpServer({
+    port,
+    devices,
+    host: { name: hostname(), version: APP_VERSION },
+    agentHost: turns.agentHostBridge.agentHost,
+    invoke: invokeInternal,
+    catchUp: turns.pageCatchUp,
+    coordination: turns.coordination,
+    assertCanPrompt: parts.account.assertChatAccount,
+    findProvider: (modelId) => findProvider(parts, modelId),
+    ensureSession: () => ensureSession(parts),
+    log: (message, data) => logger.app('runtime', 'warn', message, { data }),
+  });
+  const ready = {
+    hostId: devices.hostId,
+    host: hostname(),
+    port: server.port,
+    version: APP_VERSION,
+  };
+
+  async function run({ key, pairingLifetimeMs }: Errand): Promise<Answer> {
+    if (key !== undefined) {
+      await provideServiceKey(backends.host(), key).catch((error) => {
+        logger.app('provider', 'warn', 'an API key was refused', { data: messageOf(error) });
+        throw error;
+      });
+    }
+    return {
+      ready,
+      ...(key !== undefined && { isKeyStored: true }),
+      ...(pairingLifetimeMs && { pairing: devices.offerPairing(pairingLifetimeMs) }),
+    };
+  }
+  doErrands(foundation, run);
+  return { run, quit };
+}

@@ -1,0 +1,126 @@
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { WebSocketServer } from 'ws';
+import { headerOf, isLocalRequest, type SendToRenderer } from '#main/core';
+import { EventStream } from '#main/turn-queue';
+import type { AgentEventEnvelope } from '#shared/chat';
+import { RACP_WS_PATH, RACP_WS_SUBPROTOCOL } from '#shared/racp';
+import { type Admission, type ConnectionOptions, serveConnection } from './connection.ts';
+import type { PairedDevices } from './devices.ts';
+import { createDescription, createMethods, type MethodOptions } from './methods.ts';
+import { createSessionNews, publishAgentEvent } from './news.ts';
+
+/** A prompt is a text, and nobody types more. */
+const MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
+/** Less is not worth the time that it takes to compress. */
+const COMPRESSED_FROM_BYTES = 4096;
+
+export interface RacpServerOptions extends Omit<MethodOptions, 'sessions'> {
+  /** Any free one when 0. */
+  port: number;
+  devices: PairedDevices;
+  host: Omit<ConnectionOptions['host'], 'id'>;
+}
+
+/** The other end of a desktop that works with this machine's sessions. */
+export interface RacpServer {
+  port: number;
+  /** Takes what a page would be told. */
+  push: SendToRenderer;
+  dispose(): Promise<void>;
+}
+
+const REASONS = {
+  401: 'Unauthorized',
+  403: 'Forbidden',
+  404: 'Not Found',
+  426: 'Upgrade Required',
+};
+
+function refuse(socket: Duplex, status: keyof typeof REASONS): void {
+  socket.on('error', () => {});
+  socket.end(
+    `HTTP/1.1 ${status} ${REASONS[status]}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`,
+  );
+}
+
+const isTold = (event: AgentEventEnvelope['event']) =>
+  event.type === 'agent_start' ||
+  event.type === 'agent_end' ||
+  event.type === 'error' ||
+  event.type === 'tool_permission_request' ||
+  event.type === 'tool_end' ||
+  event.type === 'planning_state';
+
+/** Serves paired desktops on this machine's own address. Refuses all others before any message. */
+export async function createRacpServer(options: RacpServerOptions): Promise<RacpServer> {
+  const { agentHost, invoke, devices, log } = options;
+  const hostEvents = new EventStream(devices.hostId + Date.now().toString(36));
+  const sessions = createSessionNews({
+    events: hostEvents,
+    read: async () =>
+      (await invoke('sessionList')).sessions.filter(({ source }) => source === 'desktop'),
+    describe: createDescription(options),
+  });
+  const methods = createMethods({ ...options, sessions });
+
+  function admit(request: IncomingMessage): Admission | keyof typeof REASONS {
+    if (!isLocalRequest(request)) return 403;
+    if (request.url?.split('?')[0] !== RACP_WS_PATH) return 404;
+    const token = /^Bearer (.+)$/.exec(headerOf(request, 'authorization') ?? '')?.[1];
+    if (!token) return 401;
+    const principal = devices.find(token);
+    if (principal) return { principal };
+    return devices.isPairingToken(token) ? { pair: (label) => devices.pair(token, label) } : 401;
+  }
+
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_MESSAGE_BYTES,
+    handleProtocols: (offered) => offered.has(RACP_WS_SUBPROTOCOL) && RACP_WS_SUBPROTOCOL,
+    perMessageDeflate: { threshold: COMPRESSED_FROM_BYTES, zlibDeflateOptions: { level: 4 } },
+  });
+  const server = createServer((_request, response) => {
+    response.writeHead(426, { connection: 'close' }).end();
+  });
+  server.on('upgrade', (request, socket, head) => {
+    const admission = admit(request);
+    if (typeof admission === 'number') return refuse(socket, admission);
+    const offered = headerOf(request, 'sec-websocket-protocol')?.split(/\s*,\s*/) ?? [];
+    if (!offered.includes(RACP_WS_SUBPROTOCOL)) return refuse(socket, 426);
+    sockets.handleUpgrade(request, socket, head, (webSocket) =>
+      serveConnection({
+        socket: webSocket,
+        admission,
+        methods,
+        agentHost,
+        hostEvents,
+        host: { id: devices.hostId, ...options.host },
+        log,
+      }),
+    );
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(options.port, '127.0.0.1', resolve);
+  });
+
+  return {
+    port: (server.address() as AddressInfo).port,
+
+    push(key, payload) {
+      if (key === 'sessionsChanged') sessions.changed();
+      if (key !== 'agentMessage') return;
+      const envelope = payload as AgentEventEnvelope;
+      publishAgentEvent(agentHost, envelope);
+      if (!envelope.parentToolCallId && isTold(envelope.event)) sessions.changed();
+    },
+
+    async dispose() {
+      for (const client of sockets.clients) client.close(1001, 'the host ends');
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
