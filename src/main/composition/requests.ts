@@ -17,7 +17,12 @@ import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/
 import { registerProviderIpc } from '#main/providers';
 import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
-import { registerConfigSyncIpc, registerInstructionIpc, registerSettingsIpc } from '#main/settings';
+import {
+  followArrivals,
+  registerConfigSyncIpc,
+  registerInstructionIpc,
+  registerSettingsIpc,
+} from '#main/settings';
 import { registerAppIpc } from '#main/shell';
 import { registerSkillIpc } from '#main/skills';
 import { createSpeechService, registerSpeechIpc } from '#main/speech';
@@ -76,6 +81,13 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
   });
   registerConfigSyncIpc({ registrar, backends, sendToRenderer });
+  followArrivals({
+    ...{ backends, events, logger, sendToRenderer },
+    followSettings: parts.followSettings,
+    setUpdatePreference: (preference) => updater.setPreference(preference),
+    settlePlugin: parts.installed.settle,
+    refreshUserMcp: () => launch.refreshUserMcp(),
+  });
   registerInstructionIpc({
     registrar,
     backends,

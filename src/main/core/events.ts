@@ -1,6 +1,6 @@
 import { Emitter, type ShellWindow } from '#platform';
 import type { AgentEventEnvelope, SessionThinkingLevel } from '#shared/chat';
-import type { NotificationRecord, PlanChange, TurnStatus } from '#shared/host';
+import type { ConfigSyncArrival, NotificationRecord, PlanChange, TurnStatus } from '#shared/host';
 import type { BrowserState, HostStatus, PushContract } from '#shared/ipc';
 
 /** Something that an agent did. */
@@ -80,6 +80,8 @@ export interface MainEvents {
   readonly storage: Emitter<PushContract['storageStatus']>;
   /** Plugins were loaded, changed or removed. */
   readonly plugins: Emitter<PushContract['pluginChanged']>;
+  /** Changes of other devices are in force in host-core. */
+  readonly arrivals: Emitter<ConfigSyncArrival>;
   readonly turns: Emitter<TurnEnded>;
   readonly models: Emitter<ModelChange>;
   /** The window works in another folder, or its project has others; null without a folder. */
@@ -100,6 +102,7 @@ export function createMainEvents(): MainEvents {
     backends: new Emitter(),
     storage: new Emitter(),
     plugins: new Emitter(),
+    arrivals: new Emitter(),
     turns: new Emitter(),
     models: new Emitter(),
     workspace: new Emitter(),

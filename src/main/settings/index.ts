@@ -1,3 +1,4 @@
+export { followArrivals } from './arrivals.ts';
 export { createSettingsFollower, type FollowSettings } from './follow.ts';
 export { registerInstructionIpc } from './instruction-requests.ts';
 export { registerSettingsIpc } from './requests.ts';

@@ -3,7 +3,7 @@ import { composerCommands } from '#renderer/composer';
 import { api, translator } from '#renderer/foundation';
 import { type AppState, browserTab, useAppStore } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
-import type { SessionPushes } from '#shared/ipc';
+import type { SessionPushes, SettingsPushes } from '#shared/ipc';
 import { DEFAULT_NETWORK_POLICY } from '#shared/network';
 import { endNotice } from '#shared/notices';
 import type { AppSettings } from '#shared/settings';
@@ -70,6 +70,19 @@ async function followTheme(theme: string | undefined): Promise<void> {
   if (theme && settings) useAppStore.setState({ settings: { ...settings, theme } });
 }
 
+/** Other devices have changed something: the page shows it at once. */
+function followArrivals({ categories, settings }: SettingsPushes['configSyncArrived']): void {
+  const { refreshPluginThemes, refreshProviders, refreshSessions } = store();
+  const show = () =>
+    useAppStore.setState((now) => ({
+      settings: { ...settings, networkProxy: now.settings?.networkProxy },
+    }));
+  // A theme may have come with a plugin.
+  refreshPluginThemes().then(show, show);
+  if (/application|providers|credentials/.test(categories.join())) refreshProviders().catch(ignore);
+  if (categories.includes('projects')) refreshSessions().catch(ignore);
+}
+
 /** The plugins that bring providers of models: those come and go with them. */
 const providerPlugins = ({ plugins }: AppState) =>
   plugins
@@ -121,6 +134,7 @@ export function followMainProcess(): () => void {
     api.onPluginChanged(refreshPlugins),
     api.onExtensionPrompt(receivePrompt),
     api.onExtensionStatus(receiveStatus),
+    api.onConfigSyncArrived((arrival) => followArrivals(arrival)),
     api.onSettingsChanged(({ theme }) => void followTheme(theme).catch(ignore)),
     api.onBrowserState((state) => store().updateBrowserWorkPanelTab(state)),
     api.onBrowserPreview(({ sessionId, path, url }) =>

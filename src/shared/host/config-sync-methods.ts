@@ -97,6 +97,13 @@ export interface ConfigSyncProgress {
   bytesTotal?: number;
 }
 
+/** Changes of other devices that are in force on this one now. */
+export interface ConfigSyncArrival {
+  categories: ConfigSyncCategory[];
+  /** The plugins that came, went, or were switched on or off. */
+  pluginIds: string[];
+}
+
 /** What the server was found to be able to do. */
 export interface ConfigSyncTestResult {
   conditionalWrites: boolean;

@@ -5,7 +5,11 @@ import type {
   SessionMode,
   ToolPermissionRequest,
 } from '#shared/chat';
-import type { ConfigSyncProgress, ConfigSyncState } from './config-sync-methods.ts';
+import type {
+  ConfigSyncArrival,
+  ConfigSyncProgress,
+  ConfigSyncState,
+} from './config-sync-methods.ts';
 import type { FileToFetch, PluginInstallProgress } from './market-methods.ts';
 import type { ToolResultDetails } from './tools.ts';
 
@@ -34,7 +38,7 @@ export interface HostNotifications {
   'keyboard.shortcut': { binding: string };
   'configSync.changed': ConfigSyncState;
   /** Changes of other devices are in force: what was read before may be out of date. */
-  'configSync.arrived': Record<string, never>;
+  'configSync.arrived': ConfigSyncArrival;
   'configSync.progress': ConfigSyncProgress;
 }
 

@@ -337,6 +337,7 @@ export const IPC = {
     settingsChanged: 'wexa-desktop/app/event/settingsChanged',
     configSyncChanged: 'wexa-desktop/configSync/event/changed',
     configSyncProgress: 'wexa-desktop/configSync/event/progress',
+    configSyncArrived: 'wexa-desktop/configSync/event/arrived',
     extensionsUiPrompt: 'wexa-desktop/extensions/event/uiPrompt',
     extensionsStatus: 'wexa-desktop/extensions/event/status',
     pluginLauncherShown: 'wexa-desktop/pluginLauncher/event/shown',

@@ -32,7 +32,7 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
-  events: Pick<MainEvents, 'backends' | 'plans'>;
+  events: Pick<MainEvents, 'backends' | 'plans' | 'arrivals'>;
   sendToRenderer: SendToRenderer;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
@@ -179,6 +179,8 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           return events.plans.emit(params);
         case 'configSync.changed':
           return sendToRenderer('configSyncChanged', params);
+        case 'configSync.arrived':
+          return events.arrivals.emit(params);
         case 'configSync.progress':
           return sendToRenderer('configSyncProgress', params);
       }

@@ -66,6 +66,7 @@ export const subscriptions = {
   onSettingsChanged: optionalPush('settingsChanged'),
   onConfigSyncChanged: push('configSyncChanged'),
   onConfigSyncProgress: push('configSyncProgress'),
+  onConfigSyncArrived: push('configSyncArrived'),
   onVoiceStateChanged: push('voiceStateChanged'),
   onCloneProgress: push('projectCloneProgress'),
   onPluginLauncherShown: (callback: () => void) => listen('pluginLauncherShown', () => callback()),

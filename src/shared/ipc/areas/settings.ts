@@ -1,4 +1,9 @@
-import type { ConfigSyncMethods, ConfigSyncProgress, ConfigSyncState } from '#shared/host';
+import type {
+  ConfigSyncCategory,
+  ConfigSyncMethods,
+  ConfigSyncProgress,
+  ConfigSyncState,
+} from '#shared/host';
 import type { AppSettings } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
 
@@ -33,6 +38,8 @@ export interface SettingsRequests {
 export interface SettingsPushes {
   configSyncChanged: ConfigSyncState;
   configSyncProgress: ConfigSyncProgress;
+  /** Changes of other devices are in force. Settings come with them; lists are to be read anew. */
+  configSyncArrived: { categories: ConfigSyncCategory[]; settings: Partial<AppSettings> };
   /** A plugin has changed these settings, not the page. */
   settingsChanged: Pick<AppSettings, 'theme'>;
 }
