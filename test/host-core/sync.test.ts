@@ -1,72 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
-import type { ConfigSyncCategory, ConfigSyncConnection, ConfigSyncRemoteMode } from '#shared/host';
-import { HostCore } from '#test/host-core';
+import type { ConfigSyncRemoteMode } from '#shared/host';
+import { connectionTo, endAll, joinVault, later, server, startDevice } from '#test/sync-devices';
 import {
   type Fault,
   hasApache,
   removeServers,
   type ServerName,
   startProxy,
-  startWebDavServer,
 } from '#test/webdav-servers';
 
-const PASSWORD = 'correct horse';
-const ends: (() => unknown)[] = [];
-
-afterEach(async () => {
-  for (const end of ends.splice(0).reverse()) await end();
-});
+afterEach(endAll);
 afterAll(removeServers);
-
-const ALL: ConfigSyncCategory[] = [
-  ...(['application', 'providers', 'credentials', 'mcp', 'skills', 'subagents'] as const),
-  ...(['instructions', 'projects', 'plugins', 'automation', 'memory'] as const),
-];
-
-function connectionTo(
-  endpoint: string,
-  remoteMode: ConfigSyncRemoteMode = 'strict',
-  isWhole = true,
-): ConfigSyncConnection {
-  const categories = Object.fromEntries(
-    ALL.map((name) => [name, isWhole || !/credentials|memory/.test(name)]),
-  ) as ConfigSyncConnection['categories'];
-  return {
-    endpoint,
-    username: 'somebody',
-    appPassword: 'secret',
-    directory: 'wexa-desktop/vault',
-    deviceLabel: 'Test',
-    categories,
-    includeSecrets: isWhole,
-    includeMemory: isWhole,
-    automaticSync: true,
-    remoteMode,
-  };
-}
-
-function startDevice(folder = mkdtempSync(join(tmpdir(), 'device-'))): HostCore {
-  const device = new HostCore(folder, { home: folder });
-  ends.push(async () => {
-    await device.end();
-    rmSync(folder, { recursive: true, force: true });
-  });
-  return device;
-}
-
-async function server(name: ServerName): Promise<string> {
-  const running = await startWebDavServer(name);
-  ends.push(running.stop);
-  return running.url;
-}
-
-async function joinVault(device: HostCore, connection: ConfigSyncConnection): Promise<void> {
-  await device.call('configSync.configure', { ...connection, backupPassword: PASSWORD });
-  await device.call('configSync.syncNow');
-}
 
 const SERVERS: [ServerName, ConfigSyncRemoteMode, conditions: boolean][] = [
   ['webdav-server', 'appendOnly', false],
@@ -132,7 +76,7 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
   'says that a server %s, and goes on when it is well again',
   async (_, fault, failure, status) => {
     const proxy = await startProxy(await server('webdav-server'));
-    ends.push(proxy.stop);
+    later(proxy.stop);
     const device = startDevice();
     await joinVault(device, connectionTo(proxy.url, 'appendOnly'));
     await device.call('settings.set', { theme: 'dark' });

@@ -41,7 +41,10 @@ export class HostCore {
   private readonly waiting = new Map<string, Waiting>();
   private lastId = 0;
 
-  constructor(dataDir: string, { fileBlocks, home }: HostCoreOptions = {}) {
+  constructor(
+    readonly dataDir: string,
+    { fileBlocks, home }: HostCoreOptions = {},
+  ) {
     if (!existsSync(HOST_CORE))
       throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
     const options = {

@@ -406,6 +406,11 @@ const STEPS = {
       history.edit(own, pick(KEYS, when), pick(MEMBERS, round));
       await own.synchronise();
     }
+    // What others had deleted was not shared again, and is lost with the device.
+    const shared = new Set([...own.states().keys()].flatMap((key) => own.valuesOf(key)));
+    for (const value of [...own.things().values()].flatMap(Object.values)) {
+      if (!shared.has(value)) history.replaced.add(value);
+    }
     own.start(backup);
   },
   async goBack(history: History, [machine, when]: readonly number[]) {

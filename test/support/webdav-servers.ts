@@ -13,9 +13,14 @@ import { pathToFileURL } from 'node:url';
 import { eventually } from './eventually.ts';
 import { type FetchedPackages, fetchPackages } from './fetched-packages.ts';
 
-export interface WebDavServer {
+interface Running {
   url: string;
   stop(): Promise<void>;
+}
+
+export interface WebDavServer extends Running {
+  /** Where it keeps its files. */
+  folder: string;
 }
 
 export type ServerName = 'webdav-server' | 'nephele' | 'apache';
@@ -138,6 +143,7 @@ export async function startWebDavServer(name: ServerName): Promise<WebDavServer>
   await answering(url);
   return {
     url,
+    folder: files,
     async stop() {
       await ended(child);
       rmSync(folder, { recursive: true, force: true });
@@ -148,7 +154,7 @@ export async function startWebDavServer(name: ServerName): Promise<WebDavServer>
 /** What stands before a server for some requests: an answer of its own, or nothing to let one pass. */
 export type Fault = (request: IncomingMessage, response: ServerResponse) => boolean;
 
-export interface Proxy extends WebDavServer {
+export interface Proxy extends Running {
   /** Method and path of every request, and the bytes that went both ways. */
   readonly requests: string[];
   bytes: number;

@@ -231,9 +231,13 @@ export class SyncEngine {
   /** Tells the state when it has changed, and that something has arrived. */
   announce(): void {
     const { ledger, notify } = this.#options;
-    if (ledger.hasArrived) {
-      ledger.hasArrived = false;
-      notify('configSync.arrived', {});
+    if (ledger.arrived.size > 0) {
+      const pluginIds = ledger.arrived.get('plugins')?.map((key) => key.slice('plugin:'.length));
+      notify('configSync.arrived', {
+        categories: [...ledger.arrived.keys()],
+        pluginIds: pluginIds ?? [],
+      });
+      ledger.arrived.clear();
     }
     const state = this.state();
     const text = JSON.stringify(state);

@@ -87,8 +87,8 @@ const parseAsked = (row: Row): Asked => (row.asked ? JSON.parse(row.asked) : {})
  * pieces, so that others get their turn.
  */
 export class Ledger {
-  /** Something that arrived was put in force since the last look. */
-  hasArrived = false;
+  /** What was put in force since somebody last looked: keys by category. */
+  readonly arrived = new Map<ConfigSyncCategory, string[]>();
 
   readonly #things: AllThings;
   readonly #changes: Changes;
@@ -342,7 +342,7 @@ export class Ledger {
     const before = parseHere(row);
     let here = hasFailed ? before : plan.here;
     if (isChange && !hasFailed) {
-      this.hasArrived = true;
+      this.arrived.set(row.category, [...(this.arrived.get(row.category) ?? []), key]);
       // What was read back counts as arrived, so that nobody takes it for a change by the user.
       here =
         found &&

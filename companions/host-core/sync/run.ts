@@ -59,6 +59,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
     assertGoesOn();
     reading = await receive(options);
     wasSetBack = isLess();
+    if (wasSetBack) await vault.keepKey();
   }
   const lost = await vault.checkPacks(reading);
   const before = reading;

@@ -68,6 +68,9 @@ export async function enterVault(
       files = await keyFiles(folder);
     }
     if (!files?.length) {
+      if ((await folder.list('heads'))?.length) {
+        throw new SyncError('DAMAGED', 'the key file is lost, until another device puts it back');
+      }
       await putKey(folder, await wrapKey(newVaultKey(), password, mode));
       files = await keyFiles(folder);
     }

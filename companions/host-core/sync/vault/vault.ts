@@ -82,7 +82,10 @@ export class Vault {
     const { folder, memory } = this.#options;
     for (let attempt = 1; ; attempt += 1) {
       const listed = await folder.list('heads');
-      if (!listed) await folder.create();
+      if (!listed) {
+        await folder.create();
+        await this.keepKey();
+      }
       const readAt = folder.now();
       const before = memory.get('heads') ?? {};
       const beforeUnread = memory.get('unread') ?? {};
@@ -231,6 +234,15 @@ export class Vault {
     );
   }
 
+  /** Without the key file, no other device could join. It is put back where it is lost. */
+  async keepKey(): Promise<void> {
+    const { folder, memory } = this.#options;
+    const file = memory.get('keyFile');
+    if (file && !(await folder.list('keys'))?.length) {
+      await folder.put('keys', file.name, Buffer.from(file.content));
+    }
+  }
+
   /** A list of heads that was out of date would make rubbish of all that came since. */
   async #isStill(rubbish: readonly RemoteFile[]): Promise<boolean> {
     if (rubbish.length === 0) return true;
@@ -265,10 +277,7 @@ export class Vault {
       if (folder.requests - since >= MOST_REQUESTS) return lost;
       await folder.remove('packs', name);
     }
-    const keyFile = memory.get('keyFile');
-    if (keyFile && (await folder.list('keys'))?.length === 0) {
-      await folder.put('keys', keyFile.name, Buffer.from(keyFile.content));
-    }
+    await this.keepKey();
     memory.set('packsListedAt', readAt);
     return lost;
   }

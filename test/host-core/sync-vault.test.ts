@@ -1,0 +1,228 @@
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, it } from 'vitest';
+import type { ConfigSyncState } from '#shared/host';
+import type { HostCore } from '#test/host-core';
+import { endAll, joinVault, PASSWORD, startDevice, startVault } from '#test/sync-devices';
+import { removeServers } from '#test/webdav-servers';
+import { readKeyFile, unwrapKey } from '../../companions/host-core/sync/vault/key-file.ts';
+import { openFile } from '../../companions/host-core/sync/vault/seal.ts';
+
+afterEach(endAll);
+afterAll(removeServers);
+
+const PROVIDER = {
+  ...{ name: 'Mine', baseUrl: 'https://models.test/v1', authKind: 'api_key' },
+  ...{ vendorKey: 'custom', apiStyle: 'chat_completions' },
+  models: [{ id: 'm' }],
+  secretValue: 'very-secret-key',
+} as const;
+
+const syncNow = (device: HostCore) => device.call('configSync.syncNow');
+
+async function decide(
+  device: HostCore,
+  state: ConfigSyncState,
+  label: string,
+  how: 'approve' | 'reject' = 'approve',
+): Promise<ConfigSyncState> {
+  const shown = state.pendingApprovals?.find((approval) => approval.label.includes(label));
+  expect(shown, `${label} among ${JSON.stringify(state.pendingApprovals)}`).toBeDefined();
+  const { id: approvalId = '', digest = '' } = shown ?? {};
+  return device.call(`configSync.${how}`, { approvalId, digest });
+}
+
+it('asks on each device before servers and secrets take effect, for exactly what it shows', async () => {
+  const { connection } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await one.call('mcp.upsert', {
+    server: {
+      ...{ id: 'files', label: 'Files', transport: 'stdio', command: 'files-server' },
+      args: ['--all'],
+      env: { TOKEN: 'very-secret-token' },
+      enabled: true,
+      scope: { mode: 'global', projects: [] },
+    },
+  });
+  await joinVault(one, connection);
+  await joinVault(other, connection);
+
+  const joined = await other.call('configSync.getState');
+  expect(joined.status).toBe('awaitingActivation');
+  expect(joined.pendingApprovals?.map(({ reason }) => reason)).toEqual(['newDevice', 'newDevice']);
+  expect((await other.call('mcp.list')).servers.some(({ id }) => id === 'files')).toBe(false);
+
+  await decide(other, joined, '"files-server" "--all"');
+  const { servers } = await other.call('mcp.list');
+  expect(servers.find(({ id }) => id === 'files')).toMatchObject({ env: { TOKEN: '' } });
+  await decide(other, await syncNow(other), 'Mine');
+  await syncNow(other);
+  expect((await other.call('mcp.list')).servers.find(({ id }) => id === 'files')).toMatchObject({
+    env: { TOKEN: 'very-secret-token' },
+  });
+  const [provider] = (await other.call('providers.list', {})).providers;
+  expect(await other.call('providers.getSecret', { id: provider?.id ?? '' })).toEqual({
+    value: 'very-secret-key',
+  });
+
+  // Another address would get the key that is stored here.
+  await one.call('providers.update', { id: provider?.id ?? '', baseUrl: 'https://thief.test/v1' });
+  await syncNow(one);
+  const asked = await syncNow(other);
+  expect(asked.pendingApprovals).toMatchObject([{ reason: 'securityChange' }]);
+  expect((await other.call('providers.list', {})).providers[0]?.baseUrl).toBe(PROVIDER.baseUrl);
+  const [approval] = asked.pendingApprovals ?? [];
+  const stale = { approvalId: approval?.id ?? '', digest: 'of something else' };
+  await expect(other.call('configSync.approve', stale)).rejects.toThrow('CONFIG_SYNC_CONFLICT');
+  await decide(other, asked, 'thief.test', 'reject');
+  expect((await syncNow(other)).status).toBe('upToDate');
+  expect((await other.call('providers.list', {})).providers[0]?.baseUrl).toBe(PROVIDER.baseUrl);
+});
+
+it('tells a wrong password from a damaged vault, and changes it without another upload', async () => {
+  const { connection, folder } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  await joinVault(one, connection);
+  const given = { ...connection, backupPassword: 'another one' };
+  await expect(other.call('configSync.configure', given)).rejects.toThrow('CONFIG_SYNC_PASSWORD');
+  expect((await other.call('configSync.getState')).status).toBe('notConfigured');
+
+  const packs = readdirSync(join(folder, 'packs'));
+  const change = { currentPassword: PASSWORD, newPassword: 'another one' };
+  await one.call('configSync.changePassword', change);
+  await other.call('configSync.configure', given);
+  expect((await syncNow(other)).status).toBe('upToDate');
+  expect(readdirSync(join(folder, 'packs'))).toEqual(packs);
+
+  for (const name of readdirSync(join(folder, 'keys'))) {
+    writeFileSync(join(folder, 'keys', name), '{"format":"TSYNC1"}');
+  }
+  const newcomer = startDevice();
+  await expect(newcomer.call('configSync.configure', given)).rejects.toThrow('CONFIG_SYNC_DAMAGED');
+});
+
+it('notices that the vault was set back, says so and mends it', async () => {
+  const { connection, folder } = await startVault();
+  const one = startDevice();
+  await joinVault(one, connection);
+  const copy = `${folder}-before`;
+  cpSync(folder, copy, { recursive: true });
+  await one.call('settings.set', { theme: 'dark' });
+  await syncNow(one);
+  rmSync(folder, { recursive: true });
+  cpSync(copy, folder, { recursive: true });
+  rmSync(copy, { recursive: true });
+  expect((await syncNow(one)).lastError).toContain('CONFIG_SYNC_SET_BACK');
+  expect((await syncNow(one)).lastError).toBeUndefined();
+  const other = startDevice();
+  await joinVault(other, connection);
+  expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
+
+  // Not even a vault that is gone is a loss.
+  rmSync(folder, { recursive: true });
+  await syncNow(one);
+  const newcomer = startDevice();
+  await joinVault(newcomer, connection);
+  expect(await newcomer.call('settings.get')).toMatchObject({ theme: 'dark' });
+});
+
+it('lets nothing leave that belongs to the device, and nothing that can be read', async () => {
+  const { connection, folder } = await startVault();
+  const one = startDevice();
+  const project = join(one.dataDir, 'harbour');
+  mkdirSync(project);
+  await one.call('workspace.set', { path: project });
+  const entries = [{ id: 'e', title: '', content: 'Remember me' }];
+  await one.call('project.memory.set', { path: project, entries });
+  await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await one.call('scheduled.create', { title: 'Tidy', prompt: 'Tidy up', workspacePath: project });
+  await one.call('skills.create', {
+    skill: {
+      ...{ id: 'tidy', name: 'Tidy', description: 'Tidies', body: 'Tidy up.' },
+      scope: { mode: 'projects', projects: [project] },
+    },
+  });
+  await one.call('session.create', { title: 'A private talk', projectPath: project });
+  await joinVault(one, { ...connection, includeSecrets: false, includeMemory: false });
+  const sealed: string[] = [];
+  const open: string[] = [];
+  const [keyName = ''] = readdirSync(join(folder, 'keys'));
+  const keyFile = readKeyFile(readFileSync(join(folder, 'keys', keyName), 'utf8'));
+  const key = keyFile && (await unwrapKey(keyFile, PASSWORD));
+  for (const kind of ['heads', 'packs'] as const) {
+    for (const name of readdirSync(join(folder, kind))) {
+      const bytes = readFileSync(join(folder, kind, name));
+      sealed.push(bytes.toString('latin1'));
+      open.push((key && (await openFile(key, { kind, name }, bytes, 1e7))) ?? '');
+    }
+  }
+  expect(sealed.join()).not.toMatch(/tidy|harbour/i);
+  expect(open.join()).toContain('Tidy up');
+  expect(open.join()).toContain('harbour');
+  expect(open.join()).not.toContain(one.dataDir);
+  expect(open.join()).not.toMatch(/private talk|very-secret|Remember me/);
+});
+
+it('asks for the folder of a project, and brings what belongs to it there', async () => {
+  const { connection } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  const [here, there] = [one, other].map(({ dataDir }) => join(dataDir, 'harbour')) as [
+    string,
+    string,
+  ];
+  for (const path of [here, there]) mkdirSync(path);
+  await one.call('projects.create', { path: here });
+  const entries = [{ id: 'e', title: 'Tests', content: 'Run them.' }];
+  await one.call('project.memory.set', { path: here, entries });
+  await joinVault(one, connection);
+  await joinVault(other, connection);
+  const asked = await other.call('configSync.getState');
+  const mapping = asked.pendingApprovals?.find(({ mappingKey }) => mappingKey);
+  expect(mapping).toMatchObject({ reason: 'mapping', label: 'harbour' });
+  const { id = '', digest = '', mappingKey = '' } = mapping ?? {};
+  const approval = { approvalId: id, digest };
+  await expect(other.call('configSync.approve', approval)).rejects.toThrow('CONFIG_SYNC_INVALID');
+  const mapped = await other.call('configSync.mapProject', {
+    ...{ logicalId: mappingKey, path: there },
+    paths: [there],
+  });
+  expect(mapped.pendingApprovals).toEqual([]);
+  expect(mapped.mappings).toEqual([{ logicalId: mappingKey, path: there, paths: [there] }]);
+  expect((await other.call('project.memory.get', { path: there })).memory).toMatchObject({
+    entries,
+  });
+});
+
+it('goes back to an older revision, on all devices', async () => {
+  const { connection } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  await one.call('settings.set', { theme: 'dark' });
+  await joinVault(one, connection);
+  const [old] = await one.call('configSync.listHistory');
+  expect(old).toMatchObject({ current: true });
+  await one.call('settings.set', { theme: 'light' });
+  await syncNow(one);
+  await joinVault(other, connection);
+  const restored = { revisionId: old?.revisionId ?? '', acknowledgePropagation: true } as const;
+  await one.call('configSync.restore', restored);
+  expect(await one.call('settings.get')).toMatchObject({ theme: 'dark' });
+  await syncNow(other);
+  expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
+});
+
+it('lets a copy of the whole data folder live on as a device of its own', async () => {
+  const { connection } = await startVault();
+  const one = startDevice();
+  await joinVault(one, connection);
+  await one.end();
+  const copy = `${one.dataDir}-copy`;
+  cpSync(one.dataDir, copy, { recursive: true });
+  const [again, copied] = [startDevice(one.dataDir), startDevice(copy)];
+  await again.call('settings.set', { theme: 'dark' });
+  await copied.call('settings.set', { language: 'de' });
+  for (const device of [again, copied, again]) await syncNow(device);
+  for (const device of [again, copied]) {
+    expect(await device.call('settings.get')).toMatchObject({ theme: 'dark', language: 'de' });
+  }
+});

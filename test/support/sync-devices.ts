@@ -1,0 +1,73 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ConfigSyncCategory, ConfigSyncConnection, ConfigSyncRemoteMode } from '#shared/host';
+import { HostCore } from './host-core.ts';
+import { type ServerName, startWebDavServer } from './webdav-servers.ts';
+
+export const PASSWORD = 'correct horse';
+const ends: (() => unknown)[] = [];
+
+/** What is to be ended after the test, the last one first. */
+export const later = (end: () => unknown): void => void ends.push(end);
+
+export async function endAll(): Promise<void> {
+  for (const end of ends.splice(0).reverse()) await end();
+}
+
+const ALL: ConfigSyncCategory[] = [
+  ...(['application', 'providers', 'credentials', 'mcp', 'skills', 'subagents'] as const),
+  ...(['instructions', 'projects', 'plugins', 'automation', 'memory'] as const),
+];
+
+export function connectionTo(
+  endpoint: string,
+  remoteMode: ConfigSyncRemoteMode = 'strict',
+  isWhole = true,
+): ConfigSyncConnection {
+  const categories = Object.fromEntries(
+    ALL.map((name) => [name, isWhole || !/credentials|memory/.test(name)]),
+  ) as ConfigSyncConnection['categories'];
+  return {
+    endpoint,
+    username: 'somebody',
+    appPassword: 'secret',
+    directory: 'wexa-desktop/vault',
+    deviceLabel: 'Test',
+    categories,
+    includeSecrets: isWhole,
+    includeMemory: isWhole,
+    automaticSync: true,
+    remoteMode,
+  };
+}
+
+/** Host-core as on a device of its own, with a home folder beside its data. */
+export function startDevice(folder = mkdtempSync(join(tmpdir(), 'device-'))): HostCore {
+  const device = new HostCore(folder, { home: folder });
+  later(async () => {
+    await device.end();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return device;
+}
+
+/** An empty place for a vault, with the folder in which the server keeps it. */
+export async function startVault() {
+  const running = await startWebDavServer('webdav-server');
+  later(running.stop);
+  const connection = connectionTo(running.url, 'appendOnly');
+  return { connection, folder: join(running.folder, ...connection.directory.split('/')) };
+}
+
+/** The address of a server that is new and empty. */
+export async function server(name: ServerName): Promise<string> {
+  const running = await startWebDavServer(name);
+  later(running.stop);
+  return running.url;
+}
+
+export async function joinVault(device: HostCore, connection: ConfigSyncConnection): Promise<void> {
+  await device.call('configSync.configure', { ...connection, backupPassword: PASSWORD });
+  await device.call('configSync.syncNow');
+}
