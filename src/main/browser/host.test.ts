@@ -168,6 +168,9 @@ it('follows no link to files or other schemes, and opens no windows', async () =
   page.openWindow('https://two.example');
   page.openWindow('file:///etc/passwd');
   expect(onOpenUrl.mock.calls).toEqual([['https://two.example/', 'a']]);
+  page.pressedAt -= 2;
+  page.openWindow('https://unasked.example');
+  expect(onOpenUrl).toHaveBeenCalledTimes(1);
 });
 
 it('ends its pages with its plugin', async () => {

@@ -263,9 +263,13 @@ export class BrowserPane {
     page.onLoadFinished(() => void this.#followFiles(page));
     page.onReservedKey((key) => this.#window?.page.pressKey(key));
 
+    // One window for each press of the user: a script could want any number of them.
+    let openedFor = 0;
     page.setWindowOpenHandler((address) => {
       const url = parseAllowedExternalUrl(address);
-      if (url) this.#options.onOpenUrl(url);
+      if (!url || page.pressedAt === openedFor) return 'deny';
+      openedFor = page.pressedAt;
+      this.#options.onOpenUrl(url);
       return 'deny';
     });
     page.onWillNavigate(({ url, isMainFrame, refuse }) => {

@@ -92,6 +92,8 @@ export interface Page {
   readonly devTools: { readonly isOpen: boolean; open(): void; close(): void };
   readonly debugger: PageDebugger;
 
+  /** When the user last pressed something on the page, as `Date.now` counts; 0 before that. */
+  readonly pressedAt: number;
   /**
    * Decides about every window that the page wants to open: "deny", or "external" to hand the
    * address to the system. A later handler takes the place of an earlier one; default "deny".

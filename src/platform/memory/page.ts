@@ -49,6 +49,7 @@ export class MemoryPage implements Page {
   hangs = false;
   isDestroyed = false;
   isLoading = false;
+  pressedAt = 0;
   title = '';
   zoomFactor = 1;
 
@@ -225,8 +226,9 @@ export class MemoryPage implements Page {
     return allowed;
   }
 
-  /** The page wants another window for the address. */
+  /** The user presses something for which the page wants another window. */
   openWindow(address: string): void {
+    this.pressedAt += 1;
     if (this.#windowOpen(address) === 'external') this.#openExternal(address);
   }
 

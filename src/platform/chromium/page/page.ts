@@ -71,7 +71,6 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #secret = randomUUID();
   /** Hosts, each with the mark of the pictures that the user has asked for: "example.com#mark". */
   readonly #pictureHosts = new Set<string>();
-  #pressedAt = Number.NEGATIVE_INFINITY;
   #protocol: ProtocolSession | undefined;
   /** The page stands still until its user has answered. */
   #isAsking = false;
@@ -79,6 +78,7 @@ export class ChromiumPage implements Page, TrafficSource {
   #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
 
   title = '';
+  pressedAt = 0;
   isDestroyed = false;
   #zoomFactor = 1;
   #size: Size = { width: 0, height: 0 };
@@ -244,7 +244,7 @@ export class ChromiumPage implements Page, TrafficSource {
   /** A script that saves files unasked could fill the user's folder, or leave something there. */
   allowsDownload(url: string): boolean {
     const isMadeHere = /^(blob|data):/.test(url);
-    const isWanted = isMadeHere && Date.now() - this.#pressedAt < PRESS_COUNTS_MS;
+    const isWanted = isMadeHere && Date.now() - this.pressedAt < PRESS_COUNTS_MS;
     return this.session.allowsDownload(url) ?? isWanted;
   }
 
@@ -376,7 +376,7 @@ export class ChromiumPage implements Page, TrafficSource {
 
   #hear(message: PageNews): void {
     const { theme } = this.#with;
-    if (message[0] === 'press' || message[0] === 'touch') this.#pressedAt = Date.now();
+    if (message[0] === 'press' || message[0] === 'touch') this.pressedAt = Date.now();
     if (message[0] === 'notice') this.notifier.hear(message[1], message[2]);
     else if (message[0] === 'open') this.#windowWanted(message[1]);
     else if (message[0] === 'key') this.#reservedKey.emit(message[1]);
