@@ -58,7 +58,7 @@ export interface RegistrarOptions {
   untilStarted(): Promise<void> | null;
 }
 
-/** These carry secrets, so only the main window may send them. */
+/** These carry secrets or bring in what runs, so only the main window may send them. */
 const SECRET_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'secretsSet',
   'secretsDelete',
@@ -70,6 +70,10 @@ const SECRET_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'mcpList',
   'mcpUpsert',
   'mcpImport',
+  'mcpImportScan',
+  'mcpImportRun',
+  'modelConfigImportRun',
+  'pluginImportExtension',
   'configSyncConfigure',
   'configSyncTest',
   'configSyncUnlock',

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { TranscriptMessage } from '#shared/chat';
 import { stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
+import { MAX_HOST_STDIN_LINE_BYTES } from '#shared/rpc';
 
 /** A third of what one request may hold, as a character can take three bytes. */
 const PART_CHARACTERS = 16 * 1024 * 1024;
@@ -15,10 +16,14 @@ export async function withAllMessages<Answer>(
   all: readonly TranscriptMessage[],
   request: (given: { messages: TranscriptMessage[]; delivery?: string }) => Promise<Answer>,
 ): Promise<Answer> {
-  try {
-    return await request({ messages: [...all] });
-  } catch (error) {
-    if (stableCode(error) !== 'LIMIT_EXCEEDED') throw error;
+  const leastBytes = all.reduce((sum, { content }) => sum + content.length, 0);
+  // To find out by trying would keep this process from everything else for a second.
+  if (leastBytes < MAX_HOST_STDIN_LINE_BYTES) {
+    try {
+      return await request({ messages: [...all] });
+    } catch (error) {
+      if (stableCode(error) !== 'LIMIT_EXCEEDED') throw error;
+    }
   }
   const delivery = randomUUID();
   let messages: TranscriptMessage[] = [];

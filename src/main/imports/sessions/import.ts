@@ -1,4 +1,6 @@
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { createInOrder } from '#main/core';
 import type { Logger } from '#main/log';
 import { withAllMessages } from '#main/sessions';
 import type { HostClient } from '#shared/host';
@@ -34,10 +36,13 @@ const idOf = ({ source, externalId }: ImportCandidate) => `import-${source}-${ex
 
 /** Chats are read side by side, while host-core stores those before them. */
 const AT_ONCE = 4;
+/** Of longer ones, only one is held at a time. */
+const LONG_BYTES = 8 * 1024 * 1024;
 
 /** Makes desktop sessions of the chats that other coding tools keep below the home folder. */
 export function createSessionImport({ logger, home = homedir() }: SessionImportOptions) {
   const latest = new LatestScan<ImportCandidate>('session', logger);
+  const inOrder = createInOrder<'long'>();
   const tools = { home, toIso: createToIso(logger) };
   const importers: SessionImporter[] = [
     createClaudeCodeImporter(tools),
@@ -45,6 +50,26 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
     createCodexImporter(tools),
     createWexaImporter(tools),
   ];
+
+  async function takeOver(host: () => HostClient, candidate: ImportCandidate): Promise<boolean> {
+    const { source, title, projectPath, createdAt, updatedAt } = candidate;
+    const importer = importers.find((one) => one.source === source);
+    if (!importer) throw new Error(`unknown import source: ${source}`);
+    const { messages, ...model } = await importer.convert(candidate);
+    const session = {
+      id: idOf(candidate),
+      title,
+      ...(projectPath && { projectPath }),
+      ...model,
+      mode: 'agent' as const,
+      createdAt,
+      updatedAt,
+    };
+    const { imported } = await withAllMessages(host(), messages, (given) =>
+      host().call('session.import', { session, ...given }),
+    );
+    return imported;
+  }
 
   return {
     /**
@@ -85,23 +110,9 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
         atOnce: AT_ONCE,
         nameOf: ({ title }) => title,
         async take(candidate) {
-          const { source, title, projectPath, createdAt, updatedAt } = candidate;
-          const importer = importers.find((one) => one.source === source);
-          if (!importer) throw new Error(`unknown import source: ${source}`);
-          const { messages, ...model } = await importer.convert(candidate);
-          const session = {
-            id: idOf(candidate),
-            title,
-            ...(projectPath && { projectPath }),
-            ...model,
-            mode: 'agent' as const,
-            createdAt,
-            updatedAt,
-          };
-          const { imported } = await withAllMessages(host(), messages, (given) =>
-            host().call('session.import', { session, ...given }),
-          );
-          return imported;
+          const { size } = await stat(candidate.filePath);
+          const work = () => takeOver(host, candidate);
+          return size > LONG_BYTES ? inOrder('long', work) : work();
         },
       });
     },
