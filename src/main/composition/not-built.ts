@@ -11,10 +11,4 @@ export const NOT_BUILT = {
     'phoneConnectionDisconnect',
     'phoneConnectionCancelPairing',
   ],
-  'Working on other machines': [
-    'remoteHostList',
-    'remoteHostPair',
-    'remoteHostRemove',
-    'remoteHostBootstrap',
-  ],
 } as const satisfies Record<string, readonly RequestKey[]>;

@@ -67,6 +67,7 @@ import {
   createCommandPalette,
   createComposer,
 } from '#main/workspace';
+import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { RequestKey } from '#shared/ipc';
 import { captureOf } from './automation.ts';
 import { composeBrowser } from './browser.ts';
@@ -203,7 +204,14 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     events,
     ends,
   });
-  const remoteHosts = createRemoteHosts();
+  const remoteHosts = createRemoteHosts({
+    dataDir,
+    encryption: shell.keyStore,
+    events,
+    sendToRenderer,
+    clientInfo: { name: APP_NAME, version: APP_VERSION },
+    log: (level, message, data) => logger.app('runtime', level, message, { data }),
+  });
   ends.add('ending the back ends', () => remoteHosts.closeAll());
   const dock = createDock();
   const browserHost = composeBrowser({
@@ -267,6 +275,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
     onPageReady() {
       void turns.pageCatchUp.tellNewPage();
+      remoteHosts.tellNewPage();
       agentExtensions.showPrompts();
     },
     sendToRenderer,

@@ -15,6 +15,7 @@ import {
 } from '#main/plugins';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
+import { registerRemoteHostIpc } from '#main/remote';
 import { registerScheduledIpc } from '#main/scheduled';
 import { registerSessionIpc } from '#main/sessions';
 import {
@@ -226,6 +227,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     installed: parts.installed,
     dataDir,
   });
+  registerRemoteHostIpc({ registrar, remoteHosts: parts.remoteHosts });
   registerMarketIpc({ registrar, network, logger });
 
   for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);

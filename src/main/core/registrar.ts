@@ -42,6 +42,8 @@ export interface IpcRegistrar {
 /** Takes the calls that address a session on a remote host. */
 export interface RequestRouter {
   route(channel: string, args: unknown[]): Promise<RoutedAnswer>;
+  /** Adds what remote hosts have to the answer of this machine. */
+  complete(key: RequestKey, args: unknown[], answer: unknown): unknown;
 }
 
 export type RoutedAnswer = { remote: true; value: unknown } | typeof ROUTE_LOCAL;
@@ -78,6 +80,8 @@ const SECRET_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'configSyncTest',
   'configSyncUnlock',
   'configSyncChangePassword',
+  'remoteHostPair',
+  'remoteHostBootstrap',
 ]);
 
 /** What a window needs that opens before the back ends are up. All else waits for them. */
@@ -134,8 +138,11 @@ export function createRegistrar(options: RegistrarOptions) {
   function handle(key: RequestKey, handler: AnyHandler): void {
     register(key, async (_sender, args) => {
       if (!ANSWERED_WHILE_STARTING.has(key)) await options.untilStarted();
-      const routed = await options.getRouter()?.route(IPC.invoke[key], args);
-      return routed && routed !== ROUTE_LOCAL ? routed.value : handler(...args);
+      const router = options.getRouter();
+      const routed = await router?.route(IPC.invoke[key], args);
+      if (routed && routed !== ROUTE_LOCAL) return routed.value;
+      const answer = await handler(...args);
+      return router ? router.complete(key, args, answer) : answer;
     });
     handlers.set(key, handler);
   }

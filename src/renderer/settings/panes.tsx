@@ -6,6 +6,7 @@ import {
   Mic,
   Plug,
   ScrollText,
+  Server,
   Settings2,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
@@ -76,6 +77,12 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   subagents: {
     icon: AgentIcon,
     content: lazyPart(async () => (await import('./subagents/subagents-pane.tsx')).SubagentsPane),
+  },
+  remoteHosts: {
+    icon: scaledIcon(Server),
+    content: lazyPart(
+      async () => (await import('./remote-hosts/remote-hosts-pane.tsx')).RemoteHostsPane,
+    ),
   },
   about: {
     icon: InfoIcon,

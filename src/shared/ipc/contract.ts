@@ -8,6 +8,7 @@ import type { McpPushes, McpRequests } from './areas/mcp.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
 import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
+import type { RemoteHostRequests } from './areas/remote-hosts.ts';
 import type { ScheduledRequests } from './areas/scheduled.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
@@ -35,6 +36,7 @@ export interface RequestContract
     NotificationRequests,
     PluginRequests,
     ProviderRequests,
+    RemoteHostRequests,
     ScheduledRequests,
     SessionRequests,
     SettingsRequests,

@@ -8,6 +8,7 @@ export type * from './areas/mcp.ts';
 export type * from './areas/notifications.ts';
 export type * from './areas/plugins.ts';
 export type * from './areas/providers.ts';
+export type * from './areas/remote-hosts.ts';
 export type * from './areas/scheduled.ts';
 export type * from './areas/sessions.ts';
 export type * from './areas/settings.ts';

@@ -1,0 +1,328 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentPromptRequest, PlanProposal, QueueSummary } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import { IPC, type RequestAnswer, type RequestArgs, type SessionConfiguration } from '#shared/ipc';
+import { RacpError, type RacpSessionSnapshot } from '#shared/racp';
+import type { RacpAsk } from './client/index.ts';
+import type { HostSessions } from './host-sessions.ts';
+import {
+  makeRemoteSessionId,
+  parseRemoteApprovalRequestId,
+  parseRemoteSessionId,
+  sessionIdForCall,
+} from './ids.ts';
+import { racpSessionToSummary, snapshotToSessionDetail } from './records.ts';
+import type { RemoteBackend } from './router.ts';
+
+export interface RemoteBackendOptions {
+  hostKey: string;
+  client: { request: RacpAsk };
+  sessions: HostSessions;
+  newRequestId?(): string;
+}
+
+/** The requests of the window that another machine answers for its sessions. */
+const HANDLED = [
+  'agentPrompt',
+  'agentQueuePush',
+  'agentQueueList',
+  'agentStop',
+  'agentAbort',
+  'agentCompact',
+  'agentGetStatus',
+  'agentSteer',
+  'sessionGet',
+  'sessionConfigure',
+  'sessionFork',
+  'sessionRename',
+  'sessionDelete',
+  'toolResolvePermission',
+  'askToolResolve',
+  'plansResolve',
+  'plansPending',
+] as const;
+type HandledKey = (typeof HANDLED)[number];
+
+const KEYS: ReadonlyMap<string, HandledKey> = new Map(HANDLED.map((key) => [IPC.invoke[key], key]));
+
+/** The session that a request addresses, by both of its names. */
+interface Address {
+  sessionId: string;
+  hostSessionId: string;
+}
+
+type Handlers = {
+  [Key in HandledKey]: (
+    address: Address,
+    ...args: RequestArgs<Key>
+  ) => RequestAnswer<Key> | Promise<RequestAnswer<Key>>;
+};
+
+const internal = (message: string) => new CodedError('INTERNAL', message);
+const unavailable = (message: string) => new CodedError('CAPABILITY_UNAVAILABLE', message);
+
+/** The failure as the window reads it. A host that does not answer is as good as cut off. */
+function toWindowError(error: unknown): unknown {
+  if (!(error instanceof RacpError)) return error;
+  const { code, message, retriable } = error;
+  return new CodedError(code === 'TIMEOUT' ? 'HOST_DISCONNECTED' : code, message, { retriable });
+}
+
+function addressOf(args: readonly unknown[]): Address {
+  const sessionId = sessionIdForCall(args);
+  if (sessionId === undefined) throw internal('call does not address a remote session');
+  const parsed = parseRemoteSessionId(sessionId);
+  if (!parsed) throw internal('malformed remote session id');
+  return { sessionId, hostSessionId: parsed.hostSessionId };
+}
+
+/** What stands for a proposal that was told to an earlier run of the application. */
+function unknownPlan(resolution: RequestArgs<'plansResolve'>[0]): PlanProposal {
+  const { proposalId: id, sessionId, turnId, toolCallId, version = 1 } = resolution;
+  const now = new Date().toISOString();
+  return {
+    id,
+    sessionId,
+    turnId,
+    toolCallId,
+    kind: 'plan',
+    status: 'pending',
+    title: '',
+    question: '',
+    plan: '',
+    artifact: { relativePath: '', sha256: '', sizeBytes: 0 },
+    version,
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** The members that have a value. */
+const given = <Values extends object>(values: Values): Partial<Values> =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value)) as Partial<Values>;
+
+/** The requests for the sessions of one host. */
+interface SessionBackend extends RemoteBackend {
+  /** Reads anew what waits in a session. Never fails. */
+  refreshQueue(hostSessionId: string): Promise<void>;
+}
+
+/** Answers the window's requests for the sessions of one host. */
+export function createRemoteBackend(options: RemoteBackendOptions): SessionBackend {
+  const { hostKey, sessions, newRequestId = randomUUID } = options;
+  const { request } = options.client;
+  const context = () => ({ requestId: newRequestId() });
+
+  /** Transcripts are long: who asks for one that is on its way gets the same. */
+  const attaching = new Map<string, Promise<RacpSessionSnapshot | undefined>>();
+
+  function attach(hostSessionId: string): Promise<RacpSessionSnapshot | undefined> {
+    const underWay = attaching.get(hostSessionId);
+    if (underWay) return underWay;
+    const answer = request('session/attach', {
+      sessionId: hostSessionId,
+      includeSnapshot: true,
+    })
+      .then(({ snapshot }) => {
+        if (snapshot) sessions.setQueue(hostSessionId, snapshot.queuedTurns);
+        return snapshot;
+      })
+      .finally(() => attaching.delete(hostSessionId));
+    attaching.set(hostSessionId, answer);
+    return answer;
+  }
+
+  async function startTurn(
+    { hostSessionId }: Address,
+    prompt: AgentPromptRequest & { idempotencyKey?: string },
+    admission: 'queue' | 'reject_if_busy',
+  ) {
+    const { content, attachments, messageId, sessionMessageId, idempotencyKey } = prompt;
+    if (attachments?.length) {
+      throw unavailable('this remote host does not accept attachments');
+    }
+    const key = given({ idempotencyKey });
+    return request('turn/start', {
+      sessionId: hostSessionId,
+      admission,
+      ...key,
+      input: { text: content, ...given({ sessionMessageId, messageId }) },
+      context: { ...context(), ...key },
+    });
+  }
+
+  const queued = (
+    { sessionId, hostSessionId }: Address,
+    { content, sessionMessageId }: AgentPromptRequest,
+    { id, queuePosition = 0 }: { id: string; queuePosition?: number },
+  ): QueueSummary => {
+    const createdAt = new Date().toISOString();
+    const entry = {
+      id,
+      sessionId,
+      content,
+      ...given({ sessionMessageId }),
+      position: queuePosition,
+      createdAt,
+    };
+    // One that could start at once waits for nothing.
+    if (queuePosition > 0) sessions.enqueue(hostSessionId, entry);
+    return entry;
+  };
+
+  async function turnOf({ hostSessionId }: Address, turnId?: string): Promise<string | undefined> {
+    if (turnId) return turnId;
+    const { session } = await request('session/get', { sessionId: hostSessionId });
+    return session.activeTurnId;
+  }
+
+  const handlers: Handlers = {
+    async agentPrompt(address, prompt) {
+      try {
+        const { accepted, turn } = await startTurn(address, prompt, 'reject_if_busy');
+        return { accepted, turnId: turn.id };
+      } catch (error) {
+        const isBusy = error instanceof RacpError && error.code === 'AGENT_BUSY';
+        if (!isBusy || prompt.admission !== 'queue') throw error;
+      }
+      // The session looked free, but another prompt came first.
+      const { accepted, turn } = await startTurn(address, prompt, 'queue');
+      return { accepted, turnId: turn.id, queued: queued(address, prompt, turn) };
+    },
+    async agentQueuePush(address, prompt) {
+      const { turn } = await startTurn(address, prompt, 'queue');
+      return queued(address, prompt, turn);
+    },
+    async agentQueueList({ hostSessionId }) {
+      if (!sessions.queue(hostSessionId)) await attach(hostSessionId);
+      return { entries: sessions.queue(hostSessionId) ?? [] };
+    },
+    async agentStop(address, { turnId: named }: { sessionId: string; turnId?: string }) {
+      const turnId = await turnOf(address, named);
+      if (!turnId) return { requested: false };
+      await request('turn/stop', { turnId });
+      return { requested: true };
+    },
+    async agentAbort(address, { turnId: named }) {
+      const turnId = await turnOf(address, named);
+      if (!turnId) return { aborted: false };
+      await request('turn/interrupt', { turnId });
+      return { aborted: true };
+    },
+    async agentCompact({ hostSessionId }) {
+      await request('session/compact', { sessionId: hostSessionId });
+      return { accepted: true };
+    },
+    async agentGetStatus({ sessionId, hostSessionId }) {
+      const { session } = await request('session/get', { sessionId: hostSessionId });
+      const { status, activeTurnId, planningState } = session;
+      return {
+        status: {
+          sessionId,
+          isRunning: status === 'running',
+          ...(activeTurnId && { currentTurnId: activeTurnId }),
+          pendingToolConfirmations: status === 'waiting_permission' ? 1 : 0,
+          planningState,
+        },
+        // These come as events.
+        waiting: { permissions: [], questions: [] },
+      };
+    },
+    agentSteer() {
+      throw unavailable('steering is not available on a remote host');
+    },
+
+    async sessionGet({ sessionId, hostSessionId }) {
+      const snapshot = await attach(hostSessionId);
+      if (!snapshot) throw internal('remote host returned no snapshot');
+      return { session: snapshotToSessionDetail(sessionId, snapshot) };
+    },
+    async sessionConfigure({ sessionId, hostSessionId }, _id, change: SessionConfiguration = {}) {
+      const { mode, providerId, modelId, thinkingLevel, permissionMode } = change;
+      const { session } = await request('session/configure', {
+        sessionId: hostSessionId,
+        ...given({ mode, providerId, modelId, thinkingLevel, permissionMode }),
+      });
+      sessions.set(session);
+      return { session: racpSessionToSummary(sessionId, session) };
+    },
+    async sessionFork({ hostSessionId }, { title, throughMessageId }) {
+      const { session } = await request('session/fork', {
+        sessionId: hostSessionId,
+        ...given({ title, throughMessageId }),
+      });
+      const snapshot = await attach(session.id);
+      const branchId = makeRemoteSessionId(hostKey, session.id);
+      const branch = snapshot ?? { session, items: [], queuedTurns: [], hasMoreHistory: false };
+      return { session: snapshotToSessionDetail(branchId, branch) };
+    },
+    async sessionRename({ hostSessionId }, _id, title) {
+      await request('session/rename', { sessionId: hostSessionId, title });
+      return { ok: true };
+    },
+    async sessionDelete({ hostSessionId }) {
+      await request('session/delete', { sessionId: hostSessionId });
+      return { ok: true };
+    },
+
+    async toolResolvePermission(_address, { requestId, decision }) {
+      const approval = parseRemoteApprovalRequestId(requestId);
+      if (!approval) throw internal('malformed remote approval request id');
+      const { hostApprovalId: approvalId } = approval;
+      await request('approval/respond', { approvalId, decision, context: context() });
+      return { ok: true };
+    },
+    async askToolResolve(_address, { requestId, answers }) {
+      await request('input/respond', { inputId: requestId, answers, context: context() });
+      return { ok: true };
+    },
+    async plansResolve({ hostSessionId }, resolution) {
+      const { proposalId, action, targetPermissionMode } = resolution;
+      const isApproved = action === 'approve';
+      const known = sessions.plan(hostSessionId);
+      const permission = isApproved && targetPermissionMode ? targetPermissionMode : undefined;
+      await request('approval/respond', {
+        approvalId: proposalId,
+        decision: action,
+        ...(permission && { permissionMode: permission }),
+        context: context(),
+      });
+      sessions.forgetPlan(hostSessionId);
+      return {
+        // The session's next planning event brings the real one.
+        proposal: {
+          ...(known?.id === proposalId ? known : unknownPlan(resolution)),
+          status: isApproved ? 'approved' : 'rejected',
+          updatedAt: new Date().toISOString(),
+        },
+        state: 'inactive',
+        action,
+        ...(permission && { targetPermissionMode: permission }),
+      };
+    },
+    plansPending({ hostSessionId }) {
+      const plan = sessions.plan(hostSessionId);
+      if (!plan) return { plans: [] };
+      return { plans: [plan], state: 'awaiting_approval', kind: plan.kind };
+    },
+  };
+
+  return {
+    async refreshQueue(hostSessionId) {
+      // An answer that is on its way already may be older than what has happened.
+      await attaching.get(hostSessionId)?.catch(() => {});
+      await attach(hostSessionId).catch(() => {});
+    },
+    handles: (channel) => KEYS.has(channel),
+    async invoke(channel, args) {
+      const key = KEYS.get(channel);
+      if (!key) throw internal(`remote backend has no handler for ${channel}`);
+      const handler = handlers[key] as (address: Address, ...rest: readonly unknown[]) => unknown;
+      try {
+        return await handler(addressOf(args), ...args);
+      } catch (error) {
+        throw toWindowError(error);
+      }
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import { WebSocket } from 'ws';
+import { CodedError } from '#shared/errors';
+import { RACP_WS_SUBPROTOCOL } from '#shared/racp';
+
+/** One open connection to a host. Each handler can be set once. */
+export interface RacpTransport {
+  send(frame: string): void;
+  close(code?: number, reason?: string): void;
+  onMessage(handler: (frame: string) => void): void;
+  onClose(handler: (end: { code: number; reason: string }) => void): void;
+  onError(handler: (error: Error) => void): void;
+}
+
+export interface WsTransportOptions {
+  url: string;
+  token: string;
+  connectTimeoutMs?: number;
+}
+
+/** A line that was cut without a word is noticed after one to two of these. */
+const SIGN_OF_LIFE_MS = 10_000;
+
+/** As much as one text can hold. */
+const MAX_FRAME_BYTES = 512 * 1024 * 1024;
+
+export function isLoopbackAddress(address: string | undefined): boolean {
+  const plain = (address ?? '').replace(/^::ffff:/, '');
+  return plain === '::1' || /^127\.\d+\.\d+\.\d+$/.test(plain);
+}
+
+const failed = (message: string, code = 'REMOTE_CONNECTION_FAILED') =>
+  new CodedError(code, message);
+
+/** Keeps tokens off the net: only this machine may be spoken to without encryption. */
+function assertSafe(url: string): void {
+  const { protocol, hostname } = new URL(url);
+  if (protocol !== 'ws:' && protocol !== 'wss:') {
+    throw failed('RACP endpoint must be ws:// or wss://');
+  }
+  if (protocol === 'ws:' && hostname !== 'localhost' && !isLoopbackAddress(hostname)) {
+    throw failed('plain ws:// is accepted only on loopback');
+  }
+}
+
+/** Ends a connection that does not answer any more. */
+function watchOver(socket: WebSocket): void {
+  let isAlive = true;
+  socket.on('pong', () => {
+    isAlive = true;
+  });
+  const timer = setInterval(() => {
+    if (!isAlive) return socket.terminate();
+    isAlive = false;
+    socket.ping();
+  }, SIGN_OF_LIFE_MS).unref();
+  socket.on('close', () => clearInterval(timer));
+}
+
+function transportOf(socket: WebSocket): RacpTransport {
+  return {
+    send: (frame) => socket.send(frame),
+    close: (code = 1000, reason) => socket.close(code, reason),
+    onMessage(handler) {
+      socket.on('message', (data, isBinary) => {
+        if (!isBinary) handler(data.toString());
+      });
+    },
+    onClose(handler) {
+      socket.on('close', (code, reason) => handler({ code, reason: reason.toString() }));
+    },
+    onError: (handler) => void socket.on('error', handler),
+  };
+}
+
+/** Opens a web socket anew at every call. Fails before anything is sent for an unsafe address. */
+export function wsClientTransport({ url, token, connectTimeoutMs = 10_000 }: WsTransportOptions) {
+  return async (): Promise<RacpTransport> => {
+    assertSafe(url);
+    const socket = new WebSocket(url, RACP_WS_SUBPROTOCOL, {
+      headers: { Authorization: `Bearer ${token}` },
+      handshakeTimeout: connectTimeoutMs,
+      // A transcript comes in one piece.
+      maxPayload: MAX_FRAME_BYTES,
+    });
+    await new Promise<void>((resolve, reject) => {
+      socket.once('open', resolve);
+      // Stays for what a socket still reports that was torn down below.
+      socket.on('error', (error) => reject(failed(error.message)));
+      socket.once('unexpected-response', (_request, { statusCode }) => {
+        const isRefused = statusCode === 401 || statusCode === 403;
+        const code = isRefused ? 'REMOTE_AUTH_FAILED' : undefined;
+        reject(failed(`upgrade refused: ${statusCode}`, code));
+        socket.terminate();
+      });
+    });
+    watchOver(socket);
+    return transportOf(socket);
+  };
+}

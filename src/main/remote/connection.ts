@@ -1,0 +1,168 @@
+import type { MainEvents, SendToRenderer } from '#main/core';
+import type { AgentEvent, SessionRecord } from '#shared/chat';
+import { ErrorCodes, messageOf } from '#shared/errors';
+import type { RacpEvent, RacpSession } from '#shared/racp';
+import { createRemoteBackend } from './backend.ts';
+import type { RemoteHostClient } from './client/index.ts';
+import { createRemoteEventBridge, type RemoteHostLifecycleEvent } from './event-bridge.ts';
+import { createHostSessions } from './host-sessions.ts';
+import { makeRemoteSessionId, parseRemoteSessionId } from './ids.ts';
+import type { LogLine } from './log.ts';
+import type { BackendRouter } from './router.ts';
+
+export interface RemoteHostConnectionOptions {
+  hostKey: string;
+  client: RemoteHostClient['client'];
+  router: BackendRouter;
+  events: Pick<MainEvents, 'agent' | 'sessions'>;
+  sendToRenderer: SendToRenderer;
+  log?: LogLine;
+  newRequestId?(): string;
+}
+
+/** The sessions of one host as they stand in this window. */
+export interface RemoteHostConnection {
+  hostKey: string;
+  /** Settles once its sessions can be used. */
+  open(): Promise<void>;
+  close(): void;
+  sessions(): SessionRecord[];
+  /** For a page that has not heard of what runs. */
+  tellRunning(): void;
+  /** Nothing more is heard of what runs: no session may seem to run for ever. */
+  endRunning(): void;
+}
+
+export function createRemoteHostConnection(
+  options: RemoteHostConnectionOptions,
+): RemoteHostConnection {
+  const { hostKey, client, router, events, sendToRenderer, log } = options;
+  const registered = new Map<string, string>();
+  let unsubscribe: (() => void) | undefined;
+
+  const sessions = createHostSessions({
+    hostKey,
+    onQueueChange: (change) => sendToRenderer('agentQueueChanged', change),
+    onQueueMoved: (hostSessionId) => void backend.refreshQueue(hostSessionId),
+  });
+  const backend = createRemoteBackend({
+    hostKey,
+    client,
+    sessions,
+    ...(options.newRequestId && { newRequestId: options.newRequestId }),
+  });
+
+  const tell = (sessionId: string, event: AgentEvent, turnId?: string) =>
+    events.agent.emit({
+      envelope: { sessionId, ...(turnId && { turnId }), ts: Date.now(), event },
+      origin: 'remote',
+    });
+
+  async function watch(hostSessionId: string): Promise<void> {
+    await client
+      .request('events/subscribe', { scope: 'session', sessionId: hostSessionId })
+      .catch((error) => {
+        log?.('warn', `events/subscribe failed for session ${hostSessionId}`, messageOf(error));
+      });
+  }
+
+  async function register(session: RacpSession): Promise<void> {
+    sessions.set(session);
+    const { id: hostSessionId } = session;
+    if (registered.has(hostSessionId)) return;
+    const remoteSessionId = makeRemoteSessionId(hostKey, hostSessionId);
+    router.registerBackend(remoteSessionId, backend);
+    registered.set(hostSessionId, remoteSessionId);
+    await watch(hostSessionId);
+  }
+
+  function unregister(hostSessionId: string): void {
+    const remoteSessionId = registered.get(hostSessionId);
+    if (remoteSessionId === undefined) return;
+    registered.delete(hostSessionId);
+    router.unregisterBackend(remoteSessionId);
+  }
+
+  /** Somebody else has answered the plan that waits in this window. */
+  function settlePlan({ id, planningState: state }: RacpSession, sessionId: string): void {
+    if (!sessions.plan(id) || state === 'awaiting_approval') return;
+    sessions.forgetPlan(id);
+    tell(sessionId, { type: 'planning_state', state });
+  }
+
+  function follow(event: RemoteHostLifecycleEvent): void {
+    const { kind, hostSessionId, remoteSessionId, session } = event;
+    if (kind === 'session.created') void register(session);
+    else if (kind === 'session.changed') {
+      sessions.set(session);
+      settlePlan(session, remoteSessionId);
+    } else {
+      unregister(hostSessionId);
+      sessions.delete(hostSessionId);
+    }
+  }
+
+  const bridge = createRemoteEventBridge({
+    hostKey,
+    emitAgent(envelope) {
+      const { hostSessionId = '' } = parseRemoteSessionId(envelope.sessionId) ?? {};
+      sessions.followPlan(hostSessionId, envelope);
+      events.agent.emit({ envelope, origin: 'remote' });
+    },
+    emitSessions: (change) => events.sessions.emit(change),
+    onLifecycle: follow,
+    log,
+  });
+
+  function receive(event: RacpEvent): void {
+    sessions.follow(event);
+    bridge.handle(event);
+  }
+
+  return {
+    hostKey,
+
+    async open() {
+      if (unsubscribe) return;
+      unsubscribe = client.subscribe(receive);
+      // All at once: over a slow line, each answer that is waited for takes its time.
+      const watching = client.request('events/subscribe', { scope: 'host' }).catch((error) => {
+        log?.('warn', 'events/subscribe host scope failed', messageOf(error));
+      });
+      try {
+        const { sessions: listed } = await client.request('session/list');
+        await Promise.all(listed.map(register));
+      } catch (error) {
+        const message = 'session/list failed; connection stays with no registered sessions';
+        log?.('error', message, messageOf(error));
+      }
+      await watching;
+    },
+
+    close() {
+      if (!unsubscribe) return;
+      unsubscribe();
+      unsubscribe = undefined;
+      for (const hostSessionId of [...registered.keys()]) unregister(hostSessionId);
+    },
+
+    sessions: sessions.records,
+
+    tellRunning() {
+      for (const [hostSessionId, turnId] of sessions.running()) {
+        tell(makeRemoteSessionId(hostKey, hostSessionId), { type: 'agent_start' }, turnId);
+        // Brings what the turn waits for, too.
+        if (registered.has(hostSessionId)) void watch(hostSessionId);
+      }
+    },
+
+    endRunning() {
+      const message = 'the connection to the other machine was lost';
+      const error = { code: ErrorCodes.HOST_DISCONNECTED, message };
+      for (const [hostSessionId, turnId] of sessions.running()) {
+        sessions.stopped(hostSessionId);
+        tell(makeRemoteSessionId(hostKey, hostSessionId), { type: 'error', error }, turnId);
+      }
+    },
+  };
+}

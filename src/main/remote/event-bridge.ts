@@ -1,0 +1,163 @@
+import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { SessionPushes } from '#shared/ipc';
+import type {
+  RacpApprovalRequest,
+  RacpEvent,
+  RacpEventKind,
+  RacpInputRequest,
+  RacpSession,
+} from '#shared/racp';
+import { record } from '#shared/values';
+import { makeRemoteApprovalRequestId, makeRemoteSessionId } from './ids.ts';
+import type { LogLine } from './log.ts';
+
+/** A host has another session, one less, or one that is not as it was. */
+export interface RemoteHostLifecycleEvent {
+  kind: 'session.created' | 'session.changed' | 'session.archived';
+  hostSessionId: string;
+  remoteSessionId: string;
+  session: RacpSession;
+}
+
+export interface RemoteEventBridgeOptions {
+  hostKey: string;
+  emitAgent(envelope: AgentEventEnvelope): void;
+  emitSessions(change: SessionPushes['sessionsChanged']): void;
+  /** Is told before the window is. */
+  onLifecycle?(event: RemoteHostLifecycleEvent): void;
+  log?: LogLine;
+}
+
+/** What the agent has done, and the window shows as it stands. */
+const AGENT_NEWS: ReadonlySet<RacpEventKind> = new Set([
+  'item.started',
+  'item.delta',
+  'item.completed',
+  'tool.progress',
+  'turn.queued',
+  'turn.started',
+  'turn.completed',
+  'turn.interrupted',
+  'turn.failed',
+  'turn.canceled',
+  'turn.activity',
+]);
+
+/** These name a session and a request, and so come in events of their own, with ids made here. */
+const ASKING: ReadonlySet<unknown> = new Set(['tool_permission_request', 'asktool_request']);
+
+function agentEventOf({ payload }: RacpEvent): AgentEvent | undefined {
+  const event = record(record(payload)?.event);
+  return typeof event?.type === 'string' && !ASKING.has(event.type)
+    ? (event as AgentEvent)
+    : undefined;
+}
+
+function planningEventOf({ payload }: RacpEvent): AgentEvent | undefined {
+  const event = record(record(payload)?.event);
+  if (event?.state === undefined) return undefined;
+  const { sessionId: _theirs, ...planning } = event;
+  return { type: 'planning_state', ...planning } as AgentEvent;
+}
+
+function permissionEventOf(sessionId: string, payload: unknown): AgentEvent | undefined {
+  const { id, kind } = record(payload) ?? {};
+  // A plan or goal is known from the session's planning events.
+  if (typeof id !== 'string' || kind !== 'tool') return undefined;
+  const { toolName = '', risk = 'medium', ...approval } = payload as RacpApprovalRequest;
+  const { agentName, parentToolCallId } = approval;
+  return {
+    type: 'tool_permission_request',
+    request: {
+      requestId: makeRemoteApprovalRequestId(sessionId, id),
+      sessionId,
+      toolCallId: '',
+      toolName,
+      argsPreview: null,
+      risk,
+      reason: approval.summary,
+      ...(agentName && { agentName }),
+      ...(parentToolCallId && { parentToolCallId }),
+    },
+  };
+}
+
+function questionEventOf(sessionId: string, payload: unknown): AgentEvent | undefined {
+  const { id, questions } = record(payload) ?? {};
+  if (typeof id !== 'string' || !Array.isArray(questions)) return undefined;
+  const input = payload as RacpInputRequest;
+  return {
+    type: 'asktool_request',
+    request: {
+      requestId: id,
+      sessionId,
+      toolCallId: input.parentToolCallId ?? '',
+      questions: input.questions.map(({ question, options, multiSelect }) => ({
+        question,
+        options,
+        multiSelect,
+      })),
+    },
+  };
+}
+
+/** Tells the window what happens on a host, as if it happened here. */
+export function createRemoteEventBridge(options: RemoteEventBridgeOptions) {
+  const { hostKey, emitAgent, emitSessions, onLifecycle, log } = options;
+
+  function tellOfHost(event: RacpEvent): void {
+    const session = record(record(event.payload)?.session);
+    if (typeof session?.id !== 'string') {
+      log?.('warn', `host-scope ${event.kind} carried no session`, event);
+      return;
+    }
+    const { kind: told } = event;
+    const kind =
+      told === 'session.created' || told === 'session.changed' ? told : 'session.archived';
+    const remoteSessionId = makeRemoteSessionId(hostKey, session.id);
+    onLifecycle?.({
+      kind,
+      hostSessionId: session.id,
+      remoteSessionId,
+      session: session as unknown as RacpSession,
+    });
+    emitSessions({
+      reason: `remote.${kind}`,
+      ...(kind === 'session.created' && { selectSessionId: remoteSessionId }),
+    });
+  }
+
+  function tellOfSession(event: RacpEvent): void {
+    if (typeof event.sessionId !== 'string') return;
+    const { kind, turnId, parentToolCallId, agentName, occurredAt, payload } = event;
+    const sessionId = makeRemoteSessionId(hostKey, event.sessionId);
+    const tell = (agentEvent: AgentEvent | undefined, ts = Date.parse(occurredAt)) => {
+      if (!agentEvent) return;
+      emitAgent({
+        sessionId,
+        ...(turnId && { turnId }),
+        ts: ts || Date.now(),
+        event: agentEvent,
+        ...(parentToolCallId && { parentToolCallId }),
+        ...(agentName && { agentName }),
+      });
+    };
+    if (AGENT_NEWS.has(kind)) tell(agentEventOf(event));
+    else if (kind === 'session.changed') tell(planningEventOf(event));
+    // The time to answer is counted from here, as the other machine's clock may be wrong.
+    else if (kind === 'approval.requested') tell(permissionEventOf(sessionId, payload), Date.now());
+    else if (kind === 'input.requested') tell(questionEventOf(sessionId, payload), Date.now());
+  }
+
+  return {
+    /** Never fails. */
+    handle(event: RacpEvent): void {
+      try {
+        if (event.scope === 'host') tellOfHost(event);
+        else if (event.scope === 'session') tellOfSession(event);
+      } catch (error) {
+        log?.('warn', `remote event bridge failed on ${event.kind}`, error);
+      }
+    },
+  };
+}

@@ -1,0 +1,326 @@
+import {
+  createInOrder,
+  type MainEvents,
+  type RequestRouter,
+  type SendToRenderer,
+} from '#main/core';
+import { newestFirst } from '#main/sessions';
+import type { KeyStore } from '#platform';
+import type { SessionRecord } from '#shared/chat';
+import { CodedError, messageOf } from '#shared/errors';
+import type { RemoteHostSummary, RequestAnswer, RequestArgs } from '#shared/ipc';
+import { trimmed } from '#shared/values';
+import {
+  createRacpRemoteHostClient,
+  exchangePairingToken,
+  type RemoteHostClient,
+  wsClientTransport,
+} from './client/index.ts';
+import { createRemoteHostConnection, type RemoteHostConnection } from './connection.ts';
+import { synthesizeHostKey } from './host-key.ts';
+import type { LogLine } from './log.ts';
+import {
+  createRemoteHostRegistry,
+  type RemoteHostRecord,
+  type RemoteHostRegistry,
+  sshMetadataOf,
+} from './registry.ts';
+import { createBackendRouter } from './router.ts';
+import {
+  createSshBootstrap,
+  createSshTunnelManager,
+  type SshBootstrapOptions,
+  type SshBootstrapRequest,
+  type SshHostMetadata,
+  type SshTunnelManager,
+  synthesizeSshHostKey,
+  validateTarget,
+} from './ssh/index.ts';
+
+export interface RemoteHostsOptions {
+  dataDir: string;
+  encryption: KeyStore;
+  events: Pick<MainEvents, 'agent' | 'sessions'>;
+  sendToRenderer: SendToRenderer;
+  /** The desktop as other machines know it. They get the program of the same version. */
+  clientInfo: { name: string; version: string };
+  log?: LogLine;
+  tunnels?: SshTunnelManager;
+  sshBootstrap?: Partial<SshBootstrapOptions>;
+}
+
+export interface RemoteHostPairRequest {
+  url: string;
+  pairingToken: string;
+  label?: string;
+  hostKey?: string;
+}
+
+/** The connections to the user's other machines. */
+export interface RemoteHosts {
+  /** Takes the requests that address a session on one of them. */
+  router: RequestRouter;
+  /** Connects all that are stored, and answers how many came up. */
+  open(): Promise<number>;
+  closeAll(): Promise<void>;
+  /** The sessions of those that were reached in this run. */
+  sessions(): SessionRecord[];
+  /** Tells a page that comes late what runs on them. */
+  tellNewPage(): void;
+
+  list(): Promise<RemoteHostSummary[]>;
+  /** Fails without a trace; a host that was paired but can't be opened is stored all the same. */
+  pair(request: RemoteHostPairRequest): Promise<RemoteHostSummary>;
+  bootstrap(request: SshBootstrapRequest): Promise<{
+    host: RemoteHostSummary;
+    ssh: SshHostMetadata;
+    steps: string[];
+  }>;
+  remove(hostKey: string): Promise<void>;
+}
+
+/** A host that was reached in this run. Its line may have gone since. */
+interface OpenHost {
+  adapter: RemoteHostClient;
+  connection: RemoteHostConnection;
+  url: string;
+}
+
+const invalid = (message: string, field?: string) =>
+  new CodedError('INVALID_ARGUMENT', message, field && { field });
+
+function assertHostKey(hostKey: string): string {
+  if (hostKey.includes(':')) throw invalid("hostKey must not contain ':'", 'hostKey');
+  return hostKey;
+}
+
+/** The key, unless another machine has it: then the first free one that is made from it. */
+async function freeKey(
+  registry: RemoteHostRegistry,
+  wanted: string,
+  isSame: (host: RemoteHostRecord) => boolean,
+): Promise<string> {
+  const others = new Set(
+    (await registry.list()).flatMap((host) => (isSame(host) ? [] : host.hostKey)),
+  );
+  let key = wanted;
+  for (let number = 2; others.has(key); number += 1) key = `${wanted}-${number}`;
+  return key;
+}
+
+export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
+  const { dataDir, encryption, events, sendToRenderer, clientInfo, log } = options;
+  const registry = createRemoteHostRegistry({ dataDir, encryption, log });
+  const tunnels = options.tunnels ?? createSshTunnelManager({ log });
+  const router = createBackendRouter({ log });
+  const inOrder = createInOrder<string>();
+  const hosts = new Map<string, OpenHost>();
+  let isClosed = false;
+
+  const bootstrapper = createSshBootstrap({
+    version: clientInfo.version,
+    exchangePairing: (pairing) => exchangePairingToken({ ...pairing, clientInfo, log }),
+    log,
+    ...options.sshBootstrap,
+  });
+
+  function assertOpen(): void {
+    if (isClosed) throw new CodedError('AGENT_UNAVAILABLE', 'remote hosts are not ready yet');
+  }
+
+  const tellSessionsChanged = (what: string) =>
+    events.sessions.emit({ reason: `remote.host.${what}` });
+
+  const summaryOf = (host: RemoteHostRecord): RemoteHostSummary => {
+    const opened = hosts.get(host.hostKey);
+    return {
+      hostKey: host.hostKey,
+      label: host.label,
+      url: opened?.url ?? host.url,
+      connected: opened?.adapter.state() === 'connected',
+      transport: sshMetadataOf(host) ? 'ssh' : 'direct',
+    };
+  };
+
+  async function openHost(host: RemoteHostRecord): Promise<void> {
+    const { hostKey, deviceToken, sshSecret } = host;
+    const ssh = sshMetadataOf(host);
+    const { url } = ssh ? await tunnels.open(hostKey, ssh, sshSecret) : host;
+    const adapter = createRacpRemoteHostClient({
+      transport: wsClientTransport({ url, token: deviceToken }),
+      clientInfo,
+      log,
+      onStateChange(state) {
+        if (state === 'disconnected' || state === 'error') connection.endRunning();
+      },
+    });
+    const connection = createRemoteHostConnection({
+      hostKey,
+      client: adapter.client,
+      router,
+      events,
+      sendToRenderer,
+      log,
+    });
+    try {
+      await adapter.connect();
+      await connection.open();
+      assertOpen();
+    } catch (error) {
+      connection.close();
+      adapter.close();
+      if (ssh) await tunnels.close(hostKey);
+      throw error;
+    }
+    hosts.set(hostKey, { adapter, connection, url });
+    tellSessionsChanged('opened');
+  }
+
+  async function closeHost(hostKey: string): Promise<void> {
+    const host = hosts.get(hostKey);
+    if (!host) return;
+    hosts.delete(hostKey);
+    // What runs there goes on, but is no longer heard of.
+    host.adapter.close();
+    host.connection.close();
+    await tunnels.close(hostKey);
+  }
+
+  /** Stores the host before it is opened: what was agreed with it can't be agreed again. */
+  async function addHost(host: RemoteHostRecord): Promise<RemoteHostSummary> {
+    await registry.upsert(host);
+    await closeHost(host.hostKey);
+    await openHost(host).catch((error) => {
+      const message = `remote host ${host.hostKey} paired but failed to open`;
+      log?.('warn', message, messageOf(error));
+    });
+    return summaryOf(host);
+  }
+
+  const sessions = () => [...hosts.values()].flatMap(({ connection }) => connection.sessions());
+
+  /** All of them, or those that are asked for by their ids. */
+  function withRemoteSessions(
+    [request]: Partial<RequestArgs<'sessionList'>>,
+    answer: RequestAnswer<'sessionList'>,
+  ): RequestAnswer<'sessionList'> {
+    const { ids } = request ?? {};
+    const remote = ids ? sessions().filter(({ id }) => ids.includes(id)) : sessions();
+    if (remote.length === 0) return answer;
+    return { ...answer, sessions: [...answer.sessions, ...remote].sort(newestFirst) };
+  }
+
+  return {
+    router: {
+      route: router.route,
+      // Requests of this process do not come here, so they see the sessions of this machine only.
+      complete: (key, args, answer) =>
+        key === 'sessionList'
+          ? withRemoteSessions(args as [], answer as RequestAnswer<'sessionList'>)
+          : answer,
+    },
+
+    async open() {
+      const stored = await registry.list();
+      // One that does not answer would keep the others waiting.
+      const opened = await Promise.all(
+        stored.map((host) =>
+          inOrder(host.hostKey, async () => {
+            if (isClosed || hosts.has(host.hostKey)) return false;
+            await openHost(host);
+            return true;
+          }).catch((error) => {
+            const message = `remote host ${host.hostKey} failed to open; leaving it disconnected`;
+            log?.('warn', message, messageOf(error));
+            return false;
+          }),
+        ),
+      );
+      const count = opened.filter(Boolean).length;
+      if (count > 0) log?.('info', 'remote hosts connected', { count });
+      return count;
+    },
+
+    async closeAll() {
+      isClosed = true;
+      await Promise.all([...hosts.keys()].map(closeHost));
+      await tunnels.dispose();
+    },
+
+    sessions,
+    tellNewPage() {
+      for (const { adapter, connection } of hosts.values()) {
+        if (adapter.state() === 'connected') connection.tellRunning();
+      }
+    },
+
+    async list() {
+      assertOpen();
+      return (await registry.list()).map(summaryOf);
+    },
+
+    async pair(request) {
+      assertOpen();
+      const url = trimmed(request.url);
+      const pairingToken = trimmed(request.pairingToken);
+      if (!url || !pairingToken) throw invalid('url and pairingToken are required');
+      const label = trimmed(request.label) ?? 'desktop';
+      const given = trimmed(request.hostKey);
+      const wanted = assertHostKey(given ?? synthesizeHostKey(url, label));
+      registry.assertCanStore();
+      const hostKey = given ?? (await freeKey(registry, wanted, (host) => host.url === url));
+      return inOrder(hostKey, async () => {
+        const pairing = { url, pairingToken, label, clientInfo, log };
+        const deviceToken = await exchangePairingToken(pairing);
+        return addHost({ hostKey, label, url, deviceToken });
+      });
+    },
+
+    async bootstrap(request) {
+      assertOpen();
+      const host = trimmed(request.host);
+      if (!host) throw invalid('host is required', 'host');
+      const label = trimmed(request.label) ?? host;
+      const target = validateTarget({ ...request, host });
+      const given = trimmed(request.hostKey);
+      const wanted = assertHostKey(given ?? synthesizeSshHostKey(target, label));
+      registry.assertCanStore();
+      const isSame = (known: RemoteHostRecord) => {
+        const ssh = sshMetadataOf(known);
+        return ssh?.host === target.host && ssh.port === target.port && ssh.user === target.user;
+      };
+      const hostKey = given ?? (await freeKey(registry, wanted, isSame));
+      return inOrder(hostKey, async () => {
+        const outcome = await bootstrapper.bootstrap({ ...request, host, label, hostKey });
+        const { forward, url, deviceToken, ssh, sshSecret, steps } = outcome;
+        await closeHost(hostKey);
+        await tunnels.adopt(hostKey, ssh, forward);
+        const metadata = { transport: 'ssh', ssh };
+        const added = await addHost({
+          hostKey,
+          label,
+          url,
+          deviceToken,
+          ...(sshSecret && { sshSecret }),
+          metadata,
+        }).catch(async (error) => {
+          await tunnels.close(hostKey);
+          throw error;
+        });
+        return { host: added, ssh, steps };
+      });
+    },
+
+    async remove(given) {
+      assertOpen();
+      const hostKey = trimmed(given);
+      if (!hostKey) throw invalid('hostKey is required', 'hostKey');
+      await inOrder(hostKey, async () => {
+        await closeHost(hostKey);
+        await tunnels.close(hostKey);
+        await registry.remove(hostKey);
+      });
+      tellSessionsChanged('removed');
+    },
+  };
+}

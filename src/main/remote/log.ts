@@ -1,0 +1,1 @@
+export type LogLine = (level: 'info' | 'warn' | 'error', message: string, data?: unknown) => void;

@@ -1,0 +1,46 @@
+import type { QueueSummary, SessionRecord, SessionWindow } from '#shared/chat';
+import type { RacpSession, RacpSessionSnapshot, RacpTurn } from '#shared/racp';
+
+/** The record of a session as the window lists it. */
+export const racpSessionToSummary = (id: string, session: RacpSession): SessionRecord => ({
+  id,
+  source: 'remote',
+  // All else that the window does with a session of its own needs this machine.
+  capabilities: { canPrompt: true },
+  title: session.title,
+  messageCount: session.messageCount ?? 0,
+  mode: session.mode,
+  planningState: session.planningState,
+  thinkingLevel: 'off',
+  permissionMode: session.permissionMode,
+  updatedAt: session.updatedAt,
+  createdAt: session.createdAt,
+});
+
+/** The session with its whole transcript, as hosts answer no pages. */
+export function snapshotToSessionDetail(id: string, snapshot: RacpSessionSnapshot): SessionWindow {
+  const messages = snapshot.items.map(({ content }) => content);
+  return {
+    ...racpSessionToSummary(id, snapshot.session),
+    messageCount: messages.length,
+    messages,
+    messageStart: 0,
+    messageEnd: messages.length,
+    hasMoreBefore: snapshot.hasMoreHistory,
+    hasMoreAfter: false,
+  };
+}
+
+/** A turn that waits. Hosts do not say what its prompt was. */
+export const turnToQueueSummary = (
+  sessionId: string,
+  { id, queuePosition, startedAt }: RacpTurn,
+  place: number,
+  content = '',
+): QueueSummary => ({
+  id,
+  sessionId,
+  content,
+  position: queuePosition ?? place,
+  createdAt: startedAt ?? new Date().toISOString(),
+});

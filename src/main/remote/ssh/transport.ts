@@ -1,0 +1,169 @@
+import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
+import type { LogLine } from '../log.ts';
+import { createSharedAskpass } from './askpass.ts';
+import { lastSshDiagnostic, redactBootstrapOutput } from './output.ts';
+import { waitForLoopbackConnect } from './ports.ts';
+import { collect, failedToStart, runCommand, type SshCommandResult } from './run-command.ts';
+import { type SshTarget, sshCommonArgs } from './target.ts';
+
+/** A port of this machine that leads to one of the other. */
+export interface SshForward {
+  localPort: number;
+  /** Settles once its ssh has ended. */
+  close(): Promise<void>;
+}
+
+export interface SshForwardRequest {
+  localPort: number;
+  /** As the other machine sees it. */
+  remoteHost: string;
+  remotePort: number;
+  timeoutMs?: number;
+}
+
+/** What can be done on one machine. A run that ends with another status than 0 fails. */
+export interface SshTransport {
+  exec(command: string, options?: { timeoutMs?: number }): Promise<SshCommandResult>;
+  /** Has the shell there read a script; `command` names it in a failure. */
+  execWithInput(
+    command: string,
+    input: string,
+    options?: { timeoutMs?: number },
+  ): Promise<SshCommandResult>;
+  forward(request: SshForwardRequest): Promise<SshForward>;
+  /** Ends every ssh at once, forwards included. */
+  dispose(): void;
+}
+
+export interface SystemSshOptions {
+  log?: LogLine;
+  binary?: string;
+  extraOptions?: readonly string[];
+}
+
+const EXEC_TIMEOUT_MS = 120_000;
+const FORWARD_TIMEOUT_MS = 30_000;
+const CLOSE_GRACE_MS = 5000;
+
+const forwardFailed = (message: string) => new CodedError('REMOTE_FORWARD_FAILED', message);
+
+function assertSuccess(command: string, { code, ...said }: SshCommandResult): void {
+  if (code === 0) return;
+  const stderr = redactBootstrapOutput(said.stderr).slice(-2000);
+  const stdout = redactBootstrapOutput(said.stdout).slice(-4000);
+  const diagnostic = lastSshDiagnostic(stderr);
+  const message = `ssh command failed with exit code ${code}${diagnostic && `: ${diagnostic}`}`;
+  throw new CodedError('HOST_BOOTSTRAP_FAILED', message, { command, code, stderr, stdout });
+}
+
+/** Asks the program to end, and ends it when it does not. */
+function endGently(child: ChildProcess): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => {
+      child.kill('SIGKILL');
+      resolve();
+    }, CLOSE_GRACE_MS).unref();
+    child.on('close', () => {
+      clearTimeout(timer);
+      resolve();
+    });
+    child.kill('SIGTERM');
+  });
+}
+
+/** Reaches a machine through the system's own ssh, with the user's settings, keys and agent. */
+export function createSystemSshTransport(
+  target: SshTarget,
+  { log, binary = 'ssh', extraOptions = [] }: SystemSshOptions = {},
+): SshTransport {
+  const askpass = createSharedAskpass(target.password);
+  const children = new Set<ChildProcess>();
+  const args = [...sshCommonArgs(target), ...extraOptions];
+
+  function track(child: ChildProcess): void {
+    children.add(child);
+    const forget = () => void children.delete(child);
+    child.on('close', forget).on('error', forget);
+  }
+
+  async function run(
+    command: string,
+    ownArgs: readonly string[],
+    { input, timeoutMs = EXEC_TIMEOUT_MS }: { input?: string; timeoutMs?: number },
+  ): Promise<SshCommandResult> {
+    const { env, release } = await askpass.acquire();
+    try {
+      const options = { env, input, timeoutMs, onSpawn: track };
+      const result = await runCommand(binary, [...args, ...ownArgs], options);
+      assertSuccess(command, result);
+      return result;
+    } finally {
+      release();
+    }
+  }
+
+  async function forward(request: SshForwardRequest): Promise<SshForward> {
+    const { localPort, remoteHost, remotePort, timeoutMs = FORWARD_TIMEOUT_MS } = request;
+    const { env, release } = await askpass.acquire();
+    const probing = new AbortController();
+    let child: ChildProcessWithoutNullStreams | undefined;
+    let hasExited = false;
+    let stderr = () => '';
+    const diagnostic = () => stderr().trim().slice(-500);
+    try {
+      const lead = `127.0.0.1:${localPort}:${remoteHost}:${remotePort}`;
+      const ssh = spawn(binary, [...args, '-N', '-L', lead], { env, windowsHide: true });
+      child = ssh;
+      track(ssh);
+      stderr = collect(ssh.stderr);
+      const early = new Promise<never>((_, reject) => {
+        ssh.on('close', (code) => {
+          hasExited = true;
+          const why = `(code ${code ?? -1}): ${diagnostic() || 'no diagnostic'}`;
+          reject(forwardFailed(`ssh exited before the forward was ready ${why}`));
+        });
+        ssh.on('error', (error) => {
+          hasExited = true;
+          reject(failedToStart(binary, error, 'REMOTE_FORWARD_FAILED'));
+        });
+      });
+      // Also after the forward was ready, when nobody waits for it any more.
+      early.catch(() => {});
+      await Promise.race([waitForLoopbackConnect(localPort, timeoutMs, probing.signal), early]);
+      if (hasExited) {
+        const where = `the forward on 127.0.0.1:${localPort}`;
+        throw forwardFailed(`ssh exited before ${where} was ready`);
+      }
+    } catch (error) {
+      probing.abort();
+      child?.kill('SIGKILL');
+      if (stableCode(error)) throw error;
+      throw forwardFailed(`port forward failed: ${diagnostic() || messageOf(error)}`);
+    } finally {
+      release();
+    }
+
+    const ssh = child;
+    let closing: Promise<void> | undefined;
+    return {
+      localPort,
+      close() {
+        closing ??= hasExited ? Promise.resolve() : endGently(ssh);
+        return closing;
+      },
+    };
+  }
+
+  return {
+    exec: (command, options = {}) => run(command, [command], options),
+    execWithInput: (command, input, options = {}) => run(command, ['sh -s'], { ...options, input }),
+    forward,
+    dispose() {
+      for (const child of children) child.kill('SIGKILL');
+      children.clear();
+      askpass.dispose();
+      log?.('info', 'ssh transport disposed', { host: target.host });
+    },
+  };
+}

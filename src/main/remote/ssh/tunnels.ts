@@ -1,0 +1,91 @@
+import { createInOrder } from '#main/core';
+import { messageOf } from '#shared/errors';
+import type { LogLine } from '../log.ts';
+import { racpUrlForLocalPort } from './bootstrap.ts';
+import { reserveLocalPort } from './ports.ts';
+import { type SshHostMetadata, sshTargetOf } from './request.ts';
+import { createSystemSshTransport, type SshForward, type SshTransport } from './transport.ts';
+
+/** The way to a host through its forward. */
+export interface SshTunnel {
+  url: string;
+  localPort: number;
+}
+
+/** Keeps at most one forward for each host. */
+export interface SshTunnelManager {
+  /** Answers the tunnel that the host has, or opens one. */
+  open(hostKey: string, ssh: SshHostMetadata, sshSecret?: string): Promise<SshTunnel>;
+  /** Takes over a forward that somebody else has opened, in place of the host's earlier one. */
+  adopt(hostKey: string, ssh: SshHostMetadata, forward: SshForward): Promise<SshTunnel>;
+  close(hostKey: string): Promise<void>;
+  /** Ends all of them. */
+  dispose(): Promise<void>;
+}
+
+export interface SshTunnelOptions {
+  log?: LogLine;
+  buildTransport?(ssh: SshHostMetadata, sshSecret?: string): SshTransport;
+  reservePort?(): Promise<number>;
+}
+
+interface Entry {
+  tunnel: SshTunnel;
+  forward: SshForward;
+  /** Absent for an adopted forward, which is all that is left of its transport. */
+  transport?: SshTransport;
+}
+
+export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunnelManager {
+  const { log, reservePort = reserveLocalPort } = options;
+  const {
+    buildTransport = (ssh, secret) => createSystemSshTransport(sshTargetOf(ssh, secret), { log }),
+  } = options;
+  const entries = new Map<string, Entry>();
+  const inOrder = createInOrder<string>();
+
+  function enter(hostKey: string, forward: SshForward, transport?: SshTransport): SshTunnel {
+    const { localPort } = forward;
+    const tunnel = { url: racpUrlForLocalPort(localPort), localPort };
+    entries.set(hostKey, { tunnel, forward, transport });
+    return tunnel;
+  }
+
+  async function end(hostKey: string): Promise<void> {
+    const entry = entries.get(hostKey);
+    entries.delete(hostKey);
+    await entry?.forward.close().catch((error) => {
+      log?.('warn', 'ssh forward close threw', { error: messageOf(error) });
+    });
+    entry?.transport?.dispose();
+  }
+
+  async function open(hostKey: string, ssh: SshHostMetadata, sshSecret?: string) {
+    const known = entries.get(hostKey);
+    if (known) return known.tunnel;
+    const transport = buildTransport(ssh, sshSecret);
+    try {
+      const { remotePort } = ssh;
+      const localPort = await reservePort();
+      const forward = await transport.forward({ localPort, remoteHost: '127.0.0.1', remotePort });
+      log?.('info', 'ssh forward open', { hostKey, localPort, remotePort });
+      return enter(hostKey, forward, transport);
+    } catch (error) {
+      transport.dispose();
+      throw error;
+    }
+  }
+
+  return {
+    open: (hostKey, ssh, sshSecret) => inOrder(hostKey, () => open(hostKey, ssh, sshSecret)),
+    adopt: (hostKey, _ssh, forward) =>
+      inOrder(hostKey, async () => {
+        await end(hostKey);
+        return enter(hostKey, forward);
+      }),
+    close: (hostKey) => inOrder(hostKey, () => end(hostKey)),
+    async dispose() {
+      await Promise.all([...entries.keys()].map(end));
+    },
+  };
+}
