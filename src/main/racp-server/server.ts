@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { headerOf, isLocalRequest, type SendToRenderer } from '#main/core';
 import { EventStream } from '#main/turn-queue';
-import type { AgentEventEnvelope } from '#shared/chat';
+import type { AgentEventEnvelope, AgentEventType } from '#shared/chat';
 import { RACP_WS_PATH, RACP_WS_SUBPROTOCOL } from '#shared/racp';
 import { type Admission, type ConnectionOptions, serveConnection } from './connection.ts';
 import type { PairedDevices } from './devices.ts';
@@ -45,13 +45,8 @@ function refuse(socket: Duplex, status: keyof typeof REASONS): void {
   );
 }
 
-const isTold = (event: AgentEventEnvelope['event']) =>
-  event.type === 'agent_start' ||
-  event.type === 'agent_end' ||
-  event.type === 'error' ||
-  event.type === 'tool_permission_request' ||
-  event.type === 'tool_end' ||
-  event.type === 'planning_state';
+/** After these, a session stands otherwise in the list. */
+const CHANGES: readonly AgentEventType[] = ['agent_start', 'agent_end', 'error', 'planning_state'];
 
 /** Serves paired desktops on this machine's own address. Refuses all others before any message. */
 export async function createRacpServer(options: RacpServerOptions): Promise<RacpServer> {
@@ -114,7 +109,7 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
       if (key !== 'agentMessage') return;
       const envelope = payload as AgentEventEnvelope;
       publishAgentEvent(agentHost, envelope);
-      if (!envelope.parentToolCallId && isTold(envelope.event)) sessions.changed();
+      if (!envelope.parentToolCallId && CHANGES.includes(envelope.event.type)) sessions.changed();
     },
 
     async dispose() {

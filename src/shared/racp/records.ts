@@ -23,13 +23,17 @@ export interface RacpTurn {
   error?: RacpRemoteError;
 }
 
-/** Something that the agent may not do before somebody agrees. */
+/**
+ * Something that the agent may not do before somebody agrees. Of a tool call it has all that the
+ * user should see before that, and the call's id: the request is over when the call is.
+ */
 export interface RacpApprovalRequest
   extends Partial<
-    Pick<ToolPermissionRequest, 'toolName' | 'risk' | 'agentName' | 'parentToolCallId'>
+    Omit<ToolPermissionRequest, 'requestId' | 'sessionId' | 'reason' | 'sessionScope'>
   > {
   id: string;
   kind: 'tool' | 'plan' | 'goal';
+  /** What the call does, and what "allow-session" covers, in English. */
   summary: string;
 }
 
@@ -47,6 +51,8 @@ export interface RacpApprovalResult {
 export interface RacpInputRequest {
   id: string;
   questions: AskQuestion[];
+  /** The call that waits for the answers. */
+  toolCallId?: string;
   parentToolCallId?: string;
 }
 

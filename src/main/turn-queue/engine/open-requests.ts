@@ -21,17 +21,10 @@ export interface OpenRequest {
 const KEPT_REQUESTS = 500;
 
 export function toolRequest(request: ToolPermissionRequest): [string, OpenRequest] {
-  const { requestId: id, sessionId, toolCallId, toolName, reason, risk } = request;
-  const { agentName, parentToolCallId, sessionScope } = request;
+  const { requestId: id, sessionId, reason, sessionScope, ...call } = request;
+  const { toolCallId, toolName } = call;
   const summary = [reason, sessionScope].filter(Boolean).join(' ') || toolName;
-  return [
-    id,
-    {
-      sessionId,
-      toolCallId,
-      approval: { id, kind: 'tool', summary, toolName, risk, agentName, parentToolCallId },
-    },
-  ];
+  return [id, { sessionId, toolCallId, approval: { id, kind: 'tool', summary, ...call } }];
 }
 
 /** The request that an event makes, if it makes one. */
@@ -43,7 +36,7 @@ export function requestOf({
   if (event.type === 'tool_permission_request') return toolRequest(event.request);
   if (event.type === 'asktool_request') {
     const { requestId: id, toolCallId, questions } = event.request;
-    return [id, { sessionId, toolCallId, input: { id, questions, parentToolCallId } }];
+    return [id, { sessionId, toolCallId, input: { id, questions, toolCallId, parentToolCallId } }];
   }
   if (event.type === 'planning_state' && event.state === 'awaiting_approval' && event.proposalId) {
     const { proposalId: id, kind = 'plan', title, question, version } = event;
