@@ -68,6 +68,7 @@ export function Composer() {
         'composer-shell',
         inputBlocked && 'is-gated',
         isTarget && 'is-drop-target',
+        voice.isListening && 'is-listening',
       )}
       {...handlers}
     >

@@ -83,6 +83,13 @@ export function cancelDictation(): void {
   );
 }
 
+/** Closes the microphone when another page lies over the draft. What was said so far is kept. */
+export function leaveDictation(): void {
+  const { phase } = useDictation.getState();
+  if (phase === 'listening') void finishDictation();
+  else if (phase !== 'transcribing') cancelDictation();
+}
+
 /** Follows the recordings for a draft. When the draft goes from the screen, its recording ends. */
 export function followDictation(): () => void {
   const unfollow = api.onVoiceStateChanged(({ requestId, ...state }) => {

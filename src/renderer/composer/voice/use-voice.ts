@@ -6,6 +6,7 @@ import {
   finishDictation,
   followDictation,
   isActivePhase,
+  leaveDictation,
   startDictation,
   useDictation,
 } from './dictation.ts';
@@ -14,10 +15,10 @@ import {
  * Dictation for the draft on screen. `toggle` starts a recording, unless that is blocked, and ends
  * one that listens. The microphone is open only while the composer is there to show it.
  */
-export function useVoice(draftKey: string, blocked: boolean): { toggle(): void } {
+export function useVoice(draftKey: string, blocked: boolean) {
   const isShown = useAppStore(({ page }) => page === 'chat');
-  const isActive = useDictation(({ phase }) => isActivePhase(phase));
-  const hasFailed = useDictation(({ phase }) => phase === 'error');
+  const phase = useDictation((state) => state.phase);
+  const isActive = isActivePhase(phase);
 
   const toggle = () => {
     if (isActive) void finishDictation();
@@ -30,15 +31,15 @@ export function useVoice(draftKey: string, blocked: boolean): { toggle(): void }
   const toggleByKey = useEffectEvent(toggle);
   useEffect(() => {
     if (isShown) return offerShortcut('voiceToggle', () => toggleByKey());
-    // Another page lies over the draft. What was said so far is not lost.
-    if (useDictation.getState().phase === 'listening') void finishDictation();
-    else if (useDictation.getState().phase !== 'transcribing') cancelDictation();
+    leaveDictation();
     return undefined;
   }, [isShown]);
-  useEffect(() => {
-    if (isShown && (isActive || hasFailed)) return offerShortcut('voiceCancel', cancelDictation);
-    return undefined;
-  }, [isShown, isActive, hasFailed]);
 
-  return { toggle };
+  const canCancel = isShown && (isActive || phase === 'error');
+  useEffect(
+    () => (canCancel ? offerShortcut('voiceCancel', cancelDictation) : undefined),
+    [canCancel],
+  );
+
+  return { isListening: phase === 'listening', toggle };
 }
