@@ -20,6 +20,10 @@ interface Device {
 export interface PairedDevices {
   /** Names this machine to its clients, the same at every start. */
   hostId: string;
+  /** Where they found this machine last; 0 at first. Whoever is paired looks there again. */
+  port: number;
+  /** Fails when it can't be written. */
+  notePort(port: number): Promise<void>;
   /** A token that lets one desktop pair, once, until it expires. Another one takes its place. */
   offerPairing(lifetimeMs: number): { token: string; expiresAt: number };
   isPairingToken(token: string): boolean;
@@ -35,7 +39,9 @@ const isSame = (one: string, other: string) =>
   one.length === other.length && timingSafeEqual(Buffer.from(one), Buffer.from(other));
 
 /** A damaged file counts as none: who was paired has to pair again. */
-async function readDevices(path: string): Promise<{ hostId?: string; devices: Device[] }> {
+async function readDevices(
+  path: string,
+): Promise<{ hostId?: string; port?: unknown; devices: Device[] }> {
   const text = await readFile(path, 'utf8').catch((error) => {
     if (error.code === 'ENOENT') return '';
     throw error;
@@ -51,7 +57,7 @@ async function readDevices(path: string): Promise<{ hostId?: string; devices: De
       ? { id: String(id), label: String(label), digest: String(digest), pairedAt: String(pairedAt) }
       : [],
   );
-  return { hostId: trimmed(record(file)?.hostId), devices };
+  return { hostId: trimmed(record(file)?.hostId), port: record(file)?.port, devices };
 }
 
 export async function openPairedDevices(
@@ -59,16 +65,23 @@ export async function openPairedDevices(
   now: () => number = Date.now,
 ): Promise<PairedDevices> {
   const path = join(dataDir, 'paired-devices.json');
-  const { hostId = randomUUID(), devices } = await readDevices(path);
+  const { hostId = randomUUID(), devices, ...known } = await readDevices(path);
+  let port = Number.isInteger(known.port) ? Number(known.port) : 0;
   let offer: { digest: string; expiresAt: number } | undefined;
-  const save = () => replaceFile(path, `${JSON.stringify({ hostId, devices }, null, 2)}\n`, 0o600);
-  await save();
+  const save = () =>
+    replaceFile(path, `${JSON.stringify({ hostId, port, devices }, null, 2)}\n`, 0o600);
 
   const isOffered = (token: string) =>
     offer !== undefined && now() < offer.expiresAt && isSame(digestOf(token), offer.digest);
 
   return {
     hostId,
+    port,
+
+    async notePort(present) {
+      port = present;
+      await save();
+    },
 
     offerPairing(lifetimeMs) {
       const token = newToken();

@@ -17,7 +17,7 @@ const MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
 const COMPRESSED_FROM_BYTES = 4096;
 
 export interface RacpServerOptions extends Omit<MethodOptions, 'sessions'> {
-  /** Any free one when 0. */
+  /** When 0, the one of the last run, or else any free one. */
   port: number;
   devices: PairedDevices;
   host: Omit<ConnectionOptions['host'], 'id'>;
@@ -96,13 +96,23 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
       }),
     );
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(options.port, '127.0.0.1', resolve);
+  const listen = (port: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(port, '127.0.0.1', () => {
+        server.off('error', reject);
+        resolve();
+      });
+    });
+  await listen(options.port || devices.port).catch((error) => {
+    if (options.port) throw error;
+    return listen(0);
   });
+  const { port } = server.address() as AddressInfo;
+  await devices.notePort(port);
 
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
 
     push(key, payload) {
       if (key === 'sessionsChanged') sessions.changed();

@@ -46,7 +46,7 @@ export type RacpCapability =
   | 'terminal';
 
 interface ConnectionMethods {
-  /** The first request. The host closes a connection that says nothing. */
+  /** The first request: nothing else is answered before it. */
   'connection/initialize': (params: {
     protocolVersion: string;
     client: { name: string; version: string };

@@ -70,12 +70,14 @@ export async function untilFree(
 /** Does the errands of programs that were started while this one runs. */
 export function doErrands(
   { shell: { application } }: Foundation,
+  isQuitting: () => boolean,
   run: (errand: Errand) => Promise<Answer>,
 ): void {
   const known = new Set<string>();
   application.onSecondStart(async ({ argv }) => {
     const errand = errandOf(argv);
-    if (!errand || known.has(errand.id) || !/^[\w-]+$/.test(errand.id)) return;
+    // Whoever asks now takes this program's place in a moment.
+    if (isQuitting() || !errand || known.has(errand.id) || !/^[\w-]+$/.test(errand.id)) return;
     known.add(errand.id);
     const outcome = await run(errand).then(
       (answer) => ({ answer }),

@@ -124,6 +124,6 @@ export async function openRemoteHost(
       ...(pairingLifetimeMs && { pairing: devices.offerPairing(pairingLifetimeMs) }),
     };
   }
-  doErrands(foundation, run);
+  doErrands(foundation, () => state.quitting, run);
   return { run, quit };
 }
