@@ -64,20 +64,18 @@ function permissionEventOf(sessionId: string, payload: unknown): AgentEvent | un
   const { id, kind } = record(payload) ?? {};
   // A plan or goal is known from the session's planning events.
   if (typeof id !== 'string' || kind !== 'tool') return undefined;
-  const { toolName = '', risk = 'medium', ...approval } = payload as RacpApprovalRequest;
-  const { agentName, parentToolCallId } = approval;
+  const { id: _id, kind: _kind, summary, ...call } = payload as RacpApprovalRequest;
   return {
     type: 'tool_permission_request',
     request: {
+      toolCallId: '',
+      toolName: '',
+      argsPreview: null,
+      risk: 'medium',
+      ...call,
       requestId: makeRemoteApprovalRequestId(sessionId, id),
       sessionId,
-      toolCallId: '',
-      toolName,
-      argsPreview: null,
-      risk,
-      reason: approval.summary,
-      ...(agentName && { agentName }),
-      ...(parentToolCallId && { parentToolCallId }),
+      reason: summary,
     },
   };
 }
@@ -91,7 +89,7 @@ function questionEventOf(sessionId: string, payload: unknown): AgentEvent | unde
     request: {
       requestId: id,
       sessionId,
-      toolCallId: input.parentToolCallId ?? '',
+      toolCallId: input.toolCallId ?? input.parentToolCallId ?? '',
       questions: input.questions.map(({ question, options, multiSelect }) => ({
         question,
         options,
