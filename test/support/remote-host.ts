@@ -1,0 +1,94 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import process from 'node:process';
+import { text } from 'node:stream/consumers';
+import { vi } from 'vitest';
+import type { RacpEvent } from '#shared/racp';
+import {
+  createRacpRemoteHostClient,
+  wsClientTransport,
+} from '../../src/main/remote/client/index.ts';
+
+const clientInfo = { name: 'a test', version: '1' };
+
+/** The packed program, installed for a user whose home folder is `home`. */
+export function installRemoteHost(home: string, environment: Record<string, string>) {
+  const env = { ...process.env, HOME: home, ...environment };
+  mkdirSync(home, { recursive: true });
+  const site = join(home, 'site');
+  const archive = execFileSync(process.execPath, ['scripts/pack-remote-host.mjs', site], {
+    encoding: 'utf8',
+  }).trim();
+  execFileSync('tar', ['-xzf', archive], { cwd: home });
+  const install = () =>
+    execFileSync('sh', [join(home, basename(archive, '.tar.gz'), 'install.sh')], { env });
+  install();
+  const program = join(home, '.wexa-desktop/wexa-host/current/wexa-host.js');
+  const children: ChildProcess[] = [];
+
+  return {
+    install,
+    dataDir: join(home, '.wexa-desktop/wexa-host/data'),
+
+    /** Starts it as the installation does, and answers what it says when it is ready. */
+    async start() {
+      const child = spawn(process.execPath, [program, '--port', '0', '--pair'], {
+        env,
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      children.push(child);
+      let said = '';
+      child.stdout.on('data', (piece) => (said += piece));
+      const line = (mark: string) =>
+        JSON.parse(new RegExp(`^${mark} (.*)$`, 'm').exec(said)?.[1] ?? '');
+      await vi.waitFor(() => line('WEXA_HOST_PAIRING_TOKEN'), 30_000);
+      const { port } = line('WEXA_HOST_READY');
+      const pairingToken: string = line('WEXA_HOST_PAIRING_TOKEN').token;
+      return { child, url: `ws://127.0.0.1:${port}/v1/racp/ws`, pairingToken };
+    },
+
+    /** Somebody on that machine enters a key. */
+    async enterKey(key: string) {
+      const child = spawn(process.execPath, [program, '--key'], { env });
+      child.stdin.end(`${key}\n`);
+      const [said, complaint] = await Promise.all([text(child.stdout), text(child.stderr)]);
+      return said + complaint;
+    },
+
+    async end() {
+      for (const child of children) {
+        if (child.exitCode !== null || child.signalCode !== null) continue;
+        child.kill();
+        await once(child, 'exit');
+      }
+    },
+  };
+}
+
+/** A desktop at the other end of the line. */
+export async function connectDesktop(url: string, token: string) {
+  const events: RacpEvent[] = [];
+  const { client, connect, close } = createRacpRemoteHostClient({
+    transport: wsClientTransport({ url, token }),
+    clientInfo,
+  });
+  client.subscribe((event) => events.push(event));
+  await connect();
+  return {
+    request: client.request,
+    close,
+    events,
+
+    /** The next event that fits, also among those that have come. */
+    next: <Found>(find: (event: RacpEvent) => Found | undefined | false): Promise<Found> =>
+      vi.waitFor(() => {
+        for (const event of events) {
+          const found = find(event);
+          if (found) return found;
+        }
+        throw new Error('no such event has come');
+      }, 20_000),
+  };
+}
