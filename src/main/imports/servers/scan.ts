@@ -97,7 +97,7 @@ function draftOf(
   index: number,
 ): ServerDraft {
   const externalId = mcpImportId(name, index);
-  const label = trimmed(entry.label) ?? trimmed(entry.name) ?? externalId;
+  const label = trimmed(entry.label) ?? trimmed(entry.name) ?? (name.trim() || externalId);
   const read = readForeignServer(externalId, { ...plainEntry(source, entry), label });
   const found = { source, externalId, path, label };
   if (typeof read === 'string') return found;

@@ -12,10 +12,13 @@ export interface NpmChoiceOptions {
   dialogs: Pick<Dialogs, 'messageBox' | 'open'>;
   state: Pick<MainWindowState, 'mainWindow'>;
   texts(): Texts;
+  /** Without a path, looks where it usually is. */
+  find?: typeof findNpm;
 }
 
 /** Finds npm, and has the user choose one where there is none. The choice is remembered. */
-export function createNpmChoice({ dataDir, dialogs, state, texts }: NpmChoiceOptions) {
+export function createNpmChoice(options: NpmChoiceOptions) {
+  const { dataDir, dialogs, state, texts, find = findNpm } = options;
   const file = join(dataDir, 'npm-path.json');
 
   async function remembered(): Promise<string | undefined> {
@@ -35,7 +38,7 @@ export function createNpmChoice({ dataDir, dialogs, state, texts }: NpmChoiceOpt
       return window && !window.isDestroyed ? window : undefined;
     };
     const known = await remembered();
-    const found = (known && (await findNpm(known))) || (await findNpm());
+    const found = (known && (await find(known))) || (await find());
     if (found) return found;
     for (let chosen = known; ; ) {
       const title = text(chosen ? 'plugins.npmInvalidTitle' : 'plugins.npmMissingTitle');
@@ -65,7 +68,7 @@ export function createNpmChoice({ dataDir, dialogs, state, texts }: NpmChoiceOpt
       );
       [chosen] = paths;
       if (!chosen) return undefined;
-      const npm = await findNpm(chosen);
+      const npm = await find(chosen);
       if (!npm) continue;
       try {
         await replaceFile(file, JSON.stringify({ npmPath: chosen }), 0o600);

@@ -44,8 +44,8 @@ export function registerExtensionImportIpc(options: ExtensionImportOptions): voi
     if (!path) return { canceled: true } as const;
     const plugin = await generatePlugin(path, join(dataDir, 'plugins', 'imported'));
     const dependencies = await installDependencies(plugin.path, { findNpm });
-    await switchOffEarlier(plugin);
     await installed.loadDev(plugin.path, 'importExtension');
+    await switchOffEarlier(plugin);
     return { canceled: false, id: plugin.id, dependencies } as const;
   });
 }

@@ -42,11 +42,10 @@ function useGroupsBySource<Item extends { source: keyof typeof SOURCES; path?: s
   const { t } = useTranslator();
   return useCallback(
     (items: readonly Item[]) =>
-      groupBy(items, (item) => ({
-        id: item.source,
-        name: t(SOURCES[item.source]),
-        path: placeOf?.(item),
-      })),
+      groupBy(items, (item) => {
+        const path = placeOf?.(item);
+        return { id: `${item.source} ${path}`, name: t(SOURCES[item.source]), path };
+      }),
     [t, placeOf],
   );
 }

@@ -4,6 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { ChevronIcon, joinClassNames, useNearWindow } from '#renderer/kit';
 import type { ImportSelection } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
+import { shortenHomePath } from '../projects/project-index.ts';
 import type { ImportGroup } from './groups.ts';
 
 /** What can be chosen. */
@@ -130,7 +131,7 @@ function GroupRows<Item extends ImportItem>(props: ImportGroupRowsProps<Item>) {
         </button>
         {path && (
           <code className="truncate" title={path}>
-            {path}
+            {shortenHomePath(path)}
           </code>
         )}
       </header>
