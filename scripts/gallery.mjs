@@ -59,6 +59,7 @@ const SCREENS = [
   'question',
   'tasks',
   'general',
+  'voice',
   'skills',
   'import',
   'mcp',

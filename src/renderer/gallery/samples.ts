@@ -535,6 +535,7 @@ SAMPLES.steps = () => {
 SAMPLES.tasks = () => ({ page: 'scheduled' });
 SAMPLES.general = () => ({ page: 'settings' });
 SAMPLES.ai = () => ({ page: 'settings', settingsTab: 'ai' });
+SAMPLES.voice = () => ({ page: 'settings', settingsTab: 'voice', settings: {} });
 for (const settingsTab of ['skills', 'mcp', 'subagents', 'import']) {
   SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
 }
